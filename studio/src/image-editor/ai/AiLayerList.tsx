@@ -28,6 +28,7 @@ function AiLayerRow({ layer, separation }: { layer: AiLayerEntry; separation: Se
   const { id, name, url, isBase, visible, opacity } = layer;
   const isSelected = id === separation.selectedId;
   const offset = offsetOf(layer, separation.base);
+  const origin = offsetOf(layer.origin, separation.base);
   const move = (to: 'up' | 'down') => setSeparation(editor, { layers: moveEditorLayer(separation.layers, layer, to) });
   const offsetField = (axis: 'x' | 'y', label: string) => (
     <DebouncedNumberField
@@ -79,8 +80,8 @@ function AiLayerRow({ layer, separation }: { layer: AiLayerEntry; separation: Se
           {t('position', '位置')}
           {offsetField('x', t('offset_x', '水平偏移'))}
           {offsetField('y', t('offset_y', '垂直偏移'))}
-          {(offset.x !== 0 || offset.y !== 0) && (
-            <StudioButton variant="ghost" size="compact" onClick={() => setOffset(editor, id, { x: 0, y: 0 })}>
+          {(offset.x !== origin.x || offset.y !== origin.y) && (
+            <StudioButton variant="ghost" size="compact" onClick={() => setOffset(editor, id, origin)}>
               {t('reset_position', '归位')}
             </StudioButton>
           )}

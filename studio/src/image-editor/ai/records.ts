@@ -1,6 +1,7 @@
 /** What the AI tools hold for an open editor. It outlives their panels, which go with the side bar. */
 import type { PlacedAiLayer } from '#studio/state/images/ai/placement.ts';
 import type { Size } from '#studio/state/images/pictures.ts';
+import type { Frame } from '../layers/reframe.ts';
 import type { OcrBox } from './ocrBoxes.ts';
 
 /** The repaired background or one cut-out, with the region that it was paired with. */
@@ -19,9 +20,13 @@ export const NO_EXTRACTION = {
   results: [] as readonly TextExtractImage[],
   /** The size of the picture that was sent, in whose pixels the boxes are given. */
   sentSize: { width: 1, height: 1 } as Size,
+  /** What the editor showed when the picture was sent. */
+  sentFrame: undefined as Frame | undefined,
 };
 
 export interface AiLayerEntry extends PlacedAiLayer {
+  /** Where it was cut out. */
+  origin: PlacedAiLayer;
   id: string;
   name: string;
   visible: boolean;
@@ -39,6 +44,8 @@ export const NO_SEPARATION = {
   layers: [] as readonly AiLayerEntry[],
   /** Of the background layer, in whose pixels offsets are given. */
   base: { width: 1, height: 1 } as Size,
+  /** What the editor showed when the picture was sent. */
+  sentFrame: undefined as Frame | undefined,
   selectedId: null as string | null,
   isExporting: false,
 };

@@ -5,7 +5,7 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { fileNameOf } from '#studio/state/files/assetKinds.ts';
 import { pollDecompose, submitDecompose } from '#studio/state/images/ai/decompose.ts';
 import { deliverLayers } from '#studio/state/images/ai/delivery.ts';
-import { placeAiLayers } from '#studio/state/images/ai/placement.ts';
+import { type PlacedAiLayer, placeAiLayers } from '#studio/state/images/ai/placement.ts';
 import { recoverPendingTasks } from '#studio/state/images/ai/recovery.ts';
 import type { Size } from '#studio/state/images/pictures.ts';
 import { persistImageBlob, persistLayerImageBlob, readImageBlob } from '#studio/state/images/projectImages.ts';
@@ -14,8 +14,11 @@ import type { ImageEditor } from '../core/ImageEditor.ts';
 import { appendStickerLayers } from '../core/layerEdits.ts';
 import { resolveAiSourceImage } from '../core/render.ts';
 import { type EditorSession, safeClose } from '../core/session.ts';
+import { type EditorState, openedFrameOf } from '../core/state.ts';
 import { composeLayersToPngBlob } from '../layers/compose.ts';
+import { DEFAULT_CROP_RECT, fitCropRectToPercentRatio } from '../layers/crop.ts';
 import { createLayerId, patchLayer, type StickerLayer } from '../layers/records.ts';
+import type { Frame } from '../layers/reframe.ts';
 import { reportClientErrorFromCatch } from './errorReports.ts';
 import type { AiLayerEntry, Separation } from './records.ts';
 import { projectIdOf } from './textTasks.ts';
@@ -38,12 +41,12 @@ export async function runSeparation(editor: ImageEditor): Promise<void> {
   if (isBusy(separation)) return;
   setSeparation(editor, { status: 'submitting', error: '', layers: [], stage: null, startedAt: Date.now() });
   try {
-    const image = await resolveAiSourceImage(editor);
+    const { url: image, frame } = await resolveAiSourceImage(editor);
     editor.signal.throwIfAborted();
     const names = { sourceName: placeOf(editor).sourceName, projectId: projectIdOf(editor.file) };
     const taskId = await submitDecompose({ image, prompt: separation.prompt, ...names });
     setSeparation(editor, { status: 'processing', stage: 'processing' });
-    await followTask(editor, taskId, image);
+    await followTask(editor, taskId, image, { frame });
   } catch (error) {
     fail(editor, error);
   }
@@ -61,11 +64,18 @@ export async function collectPaidTasks(editor: ImageEditor): Promise<void> {
   if (!running || editor.state.separation.status !== 'idle') return;
   const { taskId, stage = null, createdAt = Date.now(), sourceName } = running;
   setSeparation(editor, { status: 'processing', stage, startedAt: createdAt });
-  await followTask(editor, taskId, editor.state.opened.url, sourceName).catch((error: unknown) => fail(editor, error));
+  await followTask(editor, taskId, editor.state.opened.url, { sourceName }).catch((error: unknown) =>
+    fail(editor, error),
+  );
 }
 
 /** When the editor goes first, the layers are left to the next recovery. */
-async function followTask(editor: ImageEditor, taskId: string, sentImage: string, sentName?: string): Promise<void> {
+async function followTask(
+  editor: ImageEditor,
+  taskId: string,
+  sentImage: string,
+  sent: { frame?: Frame; sourceName?: string | undefined },
+): Promise<void> {
   const onStage = (stage: string | null) => setSeparation(editor, { stage });
   const result = await pollDecompose(taskId, { signal: editor.signal, onStage });
   onStage('succeeded');
@@ -73,23 +83,37 @@ async function followTask(editor: ImageEditor, taskId: string, sentImage: string
     index === 0
       ? text('layer_base_name', '背景底图')
       : text('layer_default_name', '图层 {index}', { index: index + 1 });
-  const place = { ...placeOf(editor), ...(sentName && { sourceName: sentName }) };
+  const place = { ...placeOf(editor), ...(sent.sourceName && { sourceName: sent.sourceName }) };
   const { urls, localizeFailed } = await deliverLayers({ taskId, layerImages: result.layerImages, nameOf, ...place });
   const { layers, base } = await placeAiLayers(urls, result, sentImage);
   const entries = layers.map((layer, i) => ({
     ...layer,
+    origin: layer,
     id: `layer-${i + 1}`,
     name: nameOf(i),
     visible: true,
     opacity: 1,
   }));
-  setSeparation(editor, { status: 'ready', stage: null, taskId, base, layers: entries });
+  setSeparation(editor, {
+    status: 'ready',
+    stage: null,
+    taskId,
+    base,
+    layers: entries,
+    sentFrame: sent.frame ?? frameLike(editor.state, base),
+  });
   if (localizeFailed) {
     notify(
       'warning',
       text('toast_layers_not_persisted', '部分图层本地化失败，仍为上游临时地址，请先导出到本地素材或合成'),
     );
   }
+}
+
+/** Of a task from an earlier session only the shape is known: all of its picture lies in the middle of the opened one. */
+function frameLike(state: EditorState, { width, height }: Size): Frame {
+  const ratio = width / height / (state.opened.width / state.opened.height);
+  return { ...openedFrameOf(state), part: fitCropRectToPercentRatio(DEFAULT_CROP_RECT, ratio) };
 }
 
 function fail(editor: ImageEditor, error: unknown): void {
@@ -102,7 +126,7 @@ export const updateAiLayer = (editor: ImageEditor, id: string, patch: Partial<Ai
   setSeparation(editor, { layers: patchLayer(editor.state.separation.layers, id, patch) });
 
 /** Whole pixels from the background's centre to the layer's. */
-export const offsetOf = ({ xPct, yPct }: AiLayerEntry, base: Size) => ({
+export const offsetOf = ({ xPct, yPct }: PlacedAiLayer, base: Size) => ({
   x: Math.round((xPct / 100 - 0.5) * base.width),
   y: Math.round((yPct / 100 - 0.5) * base.height),
 });
@@ -157,7 +181,7 @@ export const composeToNewAsset = (editor: ImageEditor): Promise<void> =>
 
 /** The layers take the base image's place, where and as the panel shows them. */
 export function applyLayersToEditor(editor: ImageEditor): void {
-  const { layers, taskId } = editor.state.separation;
+  const { layers, taskId, sentFrame } = editor.state.separation;
   const stickers = layers.map(({ name, url, xPct, yPct, widthPct, opacity, aspect, visible }): StickerLayer => ({
     id: createLayerId('sticker-ai'),
     name,
@@ -172,7 +196,7 @@ export function applyLayersToEditor(editor: ImageEditor): void {
     source: 'ai-layer',
     sourceTaskId: taskId,
   }));
-  appendStickerLayers(editor, stickers, 'none');
+  appendStickerLayers(editor, stickers, 'none', sentFrame);
   editor.change({ bgHidden: true });
   setActiveTab(editor, 'layers');
   const done = '已铺入 {count} 个图层，可直接拖动调整；完成后点「保存」覆盖当前图';

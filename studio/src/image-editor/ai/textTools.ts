@@ -27,7 +27,7 @@ export async function handleExtractText(session: EditorSession): Promise<void> {
   if (editor.state.extraction.isRunning) return;
   setExtraction(editor, { isRunning: true, error: '', progress: '' });
   try {
-    const sent = await resolveAiSourceImage(editor);
+    const { url: sent, frame: sentFrame } = await resolveAiSourceImage(editor);
     const sentSize = (await loadImageSize(sent)) ?? currentImage(editor.state);
     editor.signal.throwIfAborted();
     const taskId = await submitTextExtract(editor, sent);
@@ -36,7 +36,7 @@ export async function handleExtractText(session: EditorSession): Promise<void> {
     const measured = await Promise.all(images.map(async (url) => ({ url, size: await loadImageSize(url) })));
     const results = resolveExtractImages(measured, boxes, sentSize);
     if (results.length === 0) throw new Error(text('extract_empty', '未提取到结果'));
-    setExtraction(editor, { results, sentSize });
+    setExtraction(editor, { results, sentSize, sentFrame });
     applyResults(session, results);
   } catch (error) {
     setExtraction(editor, { error: errorText(error) || text('extract_failed', '文字提取失败') });
@@ -48,9 +48,9 @@ export async function handleExtractText(session: EditorSession): Promise<void> {
 /** A repaired background takes the base image's place. */
 function applyResults(session: EditorSession, chosen: readonly TextExtractImage[]): void {
   const { editor } = session;
-  const { results, sentSize } = editor.state.extraction;
+  const { results, sentSize, sentFrame } = editor.state.extraction;
   const layers = chosen.map((result) => buildExtractStickerLayer(result, results.indexOf(result), sentSize));
-  appendStickerLayers(editor, layers, 'all');
+  appendStickerLayers(editor, layers, 'all', sentFrame);
   if (chosen.some((result) => isBackground(result, results.indexOf(result), sentSize))) {
     editor.change({ bgHidden: true });
   }

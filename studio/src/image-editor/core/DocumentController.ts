@@ -13,7 +13,7 @@ import {
 } from './document.ts';
 import type { DocumentFolder } from './documentFolder.ts';
 import type { ImageEditor } from './ImageEditor.ts';
-import { currentImage, hasUnsavedChanges, uncropped } from './state.ts';
+import { editOnOpened, frameOf, hasUnsavedChanges, openedFrameOf } from './state.ts';
 import { editorText } from './texts.ts';
 
 const QUIET_MS = 800;
@@ -54,9 +54,9 @@ export class DocumentController {
     });
   }
 
-  /** The layers as they lie on the whole picture: the file on the disk has not been cropped yet. */
+  /** The layers as they lie on the opened picture: its file has been neither cropped nor turned yet. */
   get #content(): DocumentContent | null {
-    return contentOf(uncropped(this.#editor.state));
+    return contentOf(editOnOpened(this.#editor.state));
   }
 
   #currentSignature(): string {
@@ -131,9 +131,9 @@ export class DocumentController {
       this.#known = { revision: 0, changeId: '' };
       this.#signature = NO_DOCUMENT;
     } else if (incoming.revision > known.revision && !isChanged) {
-      const { edit } = this.#editor.state;
+      const { state } = this.#editor;
       const kept = editOf(incoming);
-      const { stickerLayers } = reframed({ ...edit, ...kept }, currentImage(this.#editor.state).frame);
+      const { stickerLayers } = reframed({ ...state.edit, ...kept }, openedFrameOf(state), frameOf(state));
       this.#editor.change({ ...kept, stickerLayers });
       this.#known = incoming;
       this.#signature = this.#currentSignature();

@@ -69,6 +69,23 @@ export class ImageEditor {
     this.#show(this.#history[direction](this.state.edit), NOTHING_BEING_DRAWN);
   }
 
+  get isDragging(): boolean {
+    return this.#history.isDragging;
+  }
+
+  beginDrag(): void {
+    this.#history.beginDrag();
+  }
+
+  endDrag(): void {
+    this.#history.endDrag();
+  }
+
+  /** Brings back the edit from before the drag, and other state with it. */
+  takeBackDrag(along: Partial<EditorState>): void {
+    this.#show(this.#history.takeBackDrag(this.state.edit), along);
+  }
+
   /** Layers that are gone leave the selection. */
   #show(edit: EditorHistorySnapshot, along: Partial<EditorState>): void {
     const { selectedStickerIds, selectedTextId } = { ...this.state, ...along };

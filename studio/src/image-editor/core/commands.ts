@@ -1,10 +1,12 @@
 /** What the toolbar, the panels and the keys do to the edit as a whole. */
 import { translate } from '#studio/i18n/language.tsx';
 import { dialogRegistry } from '#studio/registries/registries.ts';
+import type { TransformSettings } from '#studio/state/images/adjustments.ts';
 import type { LeavingRequest } from '#studio/state/saving/lastWrites.ts';
 import { canStepCrop, type HistoryStep, stepCrop } from './cropping.ts';
+import { reframed } from '../layers/reframe.ts';
 import type { ImageEditor } from './ImageEditor.ts';
-import { type EditorState, type EditorTab, hasPendingCrop, isLocked, NOTHING_BEING_DRAWN } from './state.ts';
+import { type EditorState, type EditorTab, frameOf, hasPendingCrop, isLocked, NOTHING_BEING_DRAWN } from './state.ts';
 import { editorText } from './texts.ts';
 
 export const setActiveTab = (editor: ImageEditor, activeTab: EditorTab): void =>
@@ -37,6 +39,13 @@ export const askAuthor = (key: string, question: string, request?: LeavingReques
     dialogRegistry.open('builtin.dialog.confirm', dialog, { signal: request?.signal });
     request?.signal.addEventListener('abort', () => answer(false));
   });
+
+/** The layers are turned and mirrored with the picture. */
+export const transformPicture = (editor: ImageEditor, transform: TransformSettings): void =>
+  editor.change((edit) => ({
+    ...reframed(edit, frameOf(editor.state), frameOf({ ...editor.state, edit: { ...edit, transform } })),
+    transform,
+  }));
 
 export async function toggleBackgroundVisibility(editor: ImageEditor): Promise<void> {
   const question = '启用透明背景后，当前裁剪框会在保存时被忽略。是否继续？';

@@ -1,32 +1,38 @@
 /** An applied crop replaces the base image, and is a step of a short history of its own. */
 import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
-import { cropPicture, encodeCanvas } from '#studio/state/images/pictures.ts';
+import { type CropRect, cropPicture, encodeCanvas } from '#studio/state/images/pictures.ts';
 import {
   type AspectRatioPreset,
   DEFAULT_CROP_RECT,
   fitCropRectToPercentRatio,
   getCropPercentRatio,
-  rectWithin,
 } from '../layers/crop.ts';
-import { reframed } from '../layers/reframe.ts';
+import { reframed, turnedRect, turnedSize, unturnedRect } from '../layers/reframe.ts';
 import type { ImageEditor } from './ImageEditor.ts';
-import { currentImage, type EditorState, shownScale } from './state.ts';
+import { croppedPart, currentImage, type EditorState, frameOf } from './state.ts';
 import { editorText } from './texts.ts';
 
 const MAX_HISTORY = 5;
 export const imageLoadError = (): string => editorText('image_not_loaded', '图片加载失败，请重试');
 
 export function percentRatioOf(state: EditorState, preset = state.aspectRatio): number | undefined {
-  const { width, height } = currentImage(state);
+  const { width, height } = turnedSize(currentImage(state), state.edit.transform);
   return getCropPercentRatio(preset, width / height);
 }
+
+/** The crop frame is kept in percent of the picture as it is, and drawn and dragged on the turned one. */
+export const shownCropRect = ({ cropRect, edit }: EditorState): CropRect => turnedRect(cropRect, edit.transform);
+
+export const setShownCropRect = (editor: ImageEditor, rect: CropRect): void =>
+  editor.set(({ edit }) => ({ cropRect: unturnedRect(rect, edit.transform) }));
 
 export function setAspectRatio(editor: ImageEditor, aspectRatio: AspectRatioPreset): void {
   const { state } = editor;
   if (aspectRatio === state.aspectRatio) return;
   const ratio = percentRatioOf(state, aspectRatio);
-  editor.set({ aspectRatio, cropRect: ratio ? fitCropRectToPercentRatio(state.cropRect, ratio) : state.cropRect });
+  editor.set({ aspectRatio });
+  if (ratio) setShownCropRect(editor, fitCropRectToPercentRatio(shownCropRect(state), ratio));
 }
 
 export async function applyCrop(editor: ImageEditor): Promise<void> {
@@ -35,8 +41,7 @@ export async function applyCrop(editor: ImageEditor): Promise<void> {
   try {
     const canvas = cropPicture(await editor.loadPicture(currentImage(state).url, imageLoadError()), state.cropRect);
     const { width, height } = canvas;
-    const frame = rectWithin(state.cropRect, rectWithin(DEFAULT_CROP_RECT, currentImage(state).frame));
-    const cropped = { url: editor.hold(await encodeCanvas(canvas)), width, height, frame };
+    const cropped = { url: editor.hold(await encodeCanvas(canvas)), width, height, frame: croppedPart(state) };
     const cropHistory = [...state.cropHistory.slice(0, state.cropHistoryIndex + 1), cropped].slice(-MAX_HISTORY);
     showCrop(editor, { cropHistory, cropHistoryIndex: cropHistory.length - 1, cropRect: DEFAULT_CROP_RECT });
     for (const image of state.cropHistory) if (!cropHistory.includes(image)) editor.release(image.url);
@@ -53,9 +58,7 @@ export async function applyCrop(editor: ImageEditor): Promise<void> {
 function showCrop(editor: ImageEditor, change: Partial<EditorState>): void {
   const before = editor.state;
   const after = { ...before, ...change };
-  const frame = rectWithin(currentImage(after).frame, currentImage(before).frame);
-  const zoom = shownScale(after) / shownScale(before);
-  editor.amend((edit) => reframed(edit, frame, zoom), change);
+  editor.amend((edit) => reframed(edit, frameOf({ ...before, edit }), frameOf({ ...after, edit })), change);
 }
 
 export type HistoryStep = 'undo' | 'redo';

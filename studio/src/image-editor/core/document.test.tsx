@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createSticker, createText, type StickerLayer } from '../layers/records.ts';
 import { stubEditors } from '../testEditor.ts';
+import { transformPicture } from './commands.ts';
 import { applyCrop } from './cropping.ts';
 import { appendStickerLayers, appendTextLayers, deleteLayer, updateSticker } from './layerEdits.ts';
 import { moveDocuments, moveLayerSources, moveSession } from './moves.ts';
@@ -64,7 +65,7 @@ test('undo brings back the pixels of a restored layer that was replaced or delet
   expect(namesIn(FOLDER)).toEqual([]);
 });
 
-test('a crop that was not saved leaves the layers in their places on the whole picture', async () => {
+test('a crop and a turn that were not saved leave the layers in their places on the whole picture', async () => {
   const { open, changeManifest } = await withLayer();
   const { editor, layerDocument, close } = await open();
   appendTextLayers(editor, [createText()]);
@@ -75,9 +76,11 @@ test('a crop that was not saved leaves the layers in their places on the whole p
   await changeManifest(() => ({ revision: 5 }));
   await layerDocument.reload();
   expect(editor.state.edit).toMatchObject(shown);
-  updateSticker(editor, 'x', { xPct: 50 });
+  transformPicture(editor, { rotation: 90, flipH: true, flipV: false });
+  updateSticker(editor, 'x', { xPct: 30, yPct: 50 });
   await close();
-  expect((await open()).editor.state.edit.stickerLayers).toMatchObject([{ xPct: 75, widthPct: 30 }]);
+  const kept = { xPct: 75, yPct: 70, widthPct: 30, rotation: 0, mirrored: false };
+  expect((await open()).editor.state.edit.stickerLayers).toMatchObject([kept]);
 });
 
 test('of a borrowed manifest only sound layers in its own folder are taken', async () => {

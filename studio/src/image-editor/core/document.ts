@@ -62,6 +62,7 @@ const LayerSchema = z.looseObject({
   opacity: within(0, 1),
   aspect: z.number().transform((aspect) => (aspect > 0 ? aspect : 1)),
   hidden: isTrue,
+  mirrored: z.boolean().optional().catch(undefined),
   name: optionalText,
   detectedText: optionalText,
 });

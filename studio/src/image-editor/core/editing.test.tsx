@@ -8,7 +8,7 @@ import type { StudioExecutionContext } from '#studio/state/operations/executionC
 import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
 import { createSticker, createText } from '../layers/records.ts';
 import { coloursAt, stubEditors, testPicture } from '../testEditor.ts';
-import { setActiveTab, stepHistory } from './commands.ts';
+import { setActiveTab, stepHistory, transformPicture } from './commands.ts';
 import { applyCrop } from './cropping.ts';
 import { handleStickerFile } from './intake.ts';
 import { handleEditorKey } from './keys.ts';
@@ -20,7 +20,7 @@ import { currentImage, hasUnsavedChanges } from './state.ts';
 const EDITED = '/film/assets/images/edited';
 const RIGHT_HALF = { x: 50, y: 0, width: 50, height: 100 };
 
-test('a burst is one step, thirty are kept, and on their tab crops are undone first', async () => {
+test('a burst is one step, thirty are kept, a drag is taken back, and on their tab crops are undone first', async () => {
   const { editor } = await stubEditors().open();
   const now = vi.spyOn(performance, 'now');
   for (let brightness = 0; brightness < 93; brightness++) {
@@ -38,6 +38,17 @@ test('a burst is one step, thirty are kept, and on their tab crops are undone fi
   expect(shown()).toEqual([101, 2]);
   editor.change({ filterPreset: 'bw' });
   expect(editor.state.canRedoEdit).toBe(false);
+
+  const before = editor.state.edit;
+  editor.beginDrag();
+  for (const filterPreset of ['cold', 'film'] as const) {
+    now.mockReturnValue(performance.now() + 1000);
+    editor.change({ filterPreset });
+  }
+  editor.takeBackDrag({});
+  expect(editor.state.edit).toBe(before);
+  stepHistory(editor, 'undo');
+  expect(editor.state.edit.filterPreset).toBe('none');
 });
 
 test('the picture is mirrored, then turned, and the layers lie on it in their order', async () => {
@@ -57,7 +68,7 @@ test('the picture is mirrored, then turned, and the layers lie on it in their or
   editor.change({ bgHidden: true, drawShapes: [{ ...box, start: { x: 40, y: 0 }, end: { x: 90, y: 100 } }] });
   const sticker = { ...createSticker(editor.hold(await testPicture()), 2), widthPct: 60, rotation: 180 };
   appendStickerLayers(editor, [sticker, { ...sticker, id: 'unseen', widthPct: 200, hidden: true }]);
-  const colours = async () => coloursAt(await renderEdit(editor), [5, 50], [30, 50], [65, 35]);
+  const colours = async () => coloursAt(await renderEdit(editor), [5, 50], [30, 50], [65, 45]);
   expect(await colours()).toEqual(['-', '00f', 'f00']);
   moveLayer(editor, 'draw', 'top');
   expect(await colours()).toEqual(['-', '00f', '0f0']);
@@ -84,6 +95,28 @@ test('a crop, pending or applied, leaves the layers where they lie on the pictur
   expect(editor.state.edit.stickerLayers).toEqual([sticker]);
 });
 
+test('layers are turned and mirrored with the picture, also when its background is hidden', async () => {
+  const { open, files, holdUploads } = stubEditors();
+  holdUploads();
+  files.set('/film/wide.png', await testPicture(400, 200));
+  const { editor } = await open('wide.png');
+  const sticker = createSticker(editor.hold(await testPicture(400, 200)), 2);
+  appendStickerLayers(editor, [{ ...sticker, xPct: 70, yPct: 40, widthPct: 40, rotation: 90 }]);
+  const triangle = { id: 'tip', kind: 'triangle', style: 'fill', color: '#00ff00', size: 1 } as const;
+  editor.change({ drawShapes: [{ ...triangle, start: { x: 2, y: 32 }, end: { x: 42, y: 98 } }] });
+  const places = [5, 20, 35, 45, 65, 75, 95].flatMap((x) => [5, 25, 45, 65, 85].map((y): [number, number] => [x, y]));
+  const before = await coloursAt(await renderEdit(editor), ...places);
+
+  transformPicture(editor, { rotation: 0, flipH: true, flipV: false });
+  transformPicture(editor, { rotation: 90, flipH: true, flipV: false });
+  const turned = places.map(([x, y]): [number, number] => [100 - y, 100 - x]);
+  expect(await coloursAt(await renderEdit(editor), ...turned)).toEqual(before);
+  editor.change({ bgHidden: true });
+  const alone = await coloursAt(await renderEdit(editor), ...turned);
+  expect(alone.map((colour, at) => (colour === '-' ? before[at] : colour))).toEqual(before);
+  expect(new Set(alone)).toEqual(new Set(['-', '0f0', 'fff', 'f00', '00f']));
+});
+
 test('the tool operation gives the file of the same edit by hand', async () => {
   const { open, files, namesIn } = stubEditors();
   const session = await open();
@@ -94,13 +127,15 @@ test('the tool operation gives the file of the same edit by hand', async () => {
   await applyCrop(editor);
   expect(hasUnsavedChanges(editor.state)).toBe(true);
   await saveAsNewAsset(session);
-  await editImage({ path: 'a.png', crop }, context);
+  expect(session.onClose).toHaveBeenCalledWith(`assets/images/edited/${namesIn(EDITED)[0]}`);
+  const sameCut = { path: 'a.png', crop, namePrefix: 'a' };
+  await editImage(sameCut, context);
   const [name = ''] = namesIn(EDITED);
-  expect([name, namesIn(EDITED).length]).toEqual([expect.stringMatching(/^edit-\w{16}\.png$/), 1]);
+  expect([name, namesIn(EDITED).length]).toEqual([expect.stringMatching(/^a-\w{16}\.png$/), 1]);
 
   const painted = new Blob(['painted on since']);
   files.set(`${EDITED}/${name}`, painted);
-  await editImage({ path: 'a.png', crop }, context);
+  await editImage(sameCut, context);
   expect(namesIn(EDITED)).toEqual([name.replace('.png', '-2.png'), name]);
   expect(files.get(`${EDITED}/${name}`)).toBe(painted);
 
@@ -108,7 +143,7 @@ test('the tool operation gives the file of the same edit by hand', async () => {
   const transform = { ...DEFAULT_TRANSFORM, rotation: 270 };
   editor.change({ adjust: { ...DEFAULT_ADJUST, ...adjust }, transform, filterPreset: 'film' });
   await saveAsNewAsset(session);
-  const result = await editImage({ path: 'a.png', crop, adjust, transform, filter: 'film' }, context);
+  const result = await editImage({ path: 'a.png', crop, adjust, transform, filter: 'film', namePrefix: 'a' }, context);
   expect(result).toMatchObject({ width: 60, height: 50 });
   expect(namesIn(EDITED)).toHaveLength(3);
 
@@ -214,17 +249,18 @@ test('a dropped drawing becomes a raster file of the project in one step, and wh
 });
 
 test.each([
-  ['Delete', 'body', false, 0, true],
-  ['Delete', 'text', false, 1, false],
-  ['Delete', 'body', true, 1, true],
-  ['z', 'range', false, 0, true],
-  ['z', 'text', false, 1, false],
-  ['z', 'body', true, 1, true],
-  ['y', 'body', false, 1, true],
-])('%s in %s, saving: %s', async (key, focus, isBaking, layersLeft, isTaken) => {
+  ['Delete', 'body', {}, 0, true],
+  ['Delete', 'body', { activeTab: 'adjust' }, 1, false],
+  ['Delete', 'text', {}, 1, false],
+  ['Delete', 'body', { isBaking: true }, 1, true],
+  ['z', 'range', {}, 0, true],
+  ['z', 'text', {}, 1, false],
+  ['z', 'body', { isBaking: true }, 1, true],
+  ['y', 'body', {}, 1, true],
+] as const)('%s in %s, with %o', async (key, focus, state, layersLeft, isTaken) => {
   const session = await stubEditors().open();
   appendTextLayers(session.editor, [createText()]);
-  session.editor.set({ isBaking });
+  session.editor.set({ activeTab: 'text', ...state });
   const target = focus === 'body' ? document.body : Object.assign(document.createElement('input'), { type: focus });
   const event = new KeyboardEvent('keydown', { key, ctrlKey: key.length === 1, cancelable: true });
   handleEditorKey(session, Object.defineProperty(event, 'target', { value: target }));

@@ -7,10 +7,10 @@ import { layerAt } from '../layers/flatten.ts';
 import type { LayerKey } from '../layers/order.ts';
 import { createLayerId, sanitizeImageEditorTextInput } from '../layers/records.ts';
 import { extentOf, scaleSticker, scaleText, snapLayerPosition, snapRotation } from '../layers/transforms.ts';
-import { percentRatioOf } from './cropping.ts';
+import { percentRatioOf, setShownCropRect, shownCropRect } from './cropping.ts';
 import type { ImageEditor } from './ImageEditor.ts';
 import { selectLayer, updateLayer, updateSticker, updateText } from './layerEdits.ts';
-import { isLocked } from './state.ts';
+import { isLocked, NOTHING_BEING_DRAWN } from './state.ts';
 
 /** The element that is as large as the picture on the screen, and holds all that is pressed here. */
 export const FRAME_CLASS = 'image-frame';
@@ -23,7 +23,7 @@ interface Drag {
 
 export const isMainPress = ({ isPrimary, button }: Press): boolean => isPrimary && button === 0;
 
-/** `begin` may decline. While the editor is locked a drag changes nothing. */
+/** `begin` may decline. While the editor is locked a drag changes nothing. Escape takes it back. */
 function dragOnFrame(
   editor: ImageEditor,
   press: Press,
@@ -35,24 +35,30 @@ function dragOnFrame(
   const frame = press.currentTarget.closest(`.${FRAME_CLASS}`)!.getBoundingClientRect();
   const inPercent = (x: number, y: number) => ({ x: (x / frame.width) * 100, y: (y / frame.height) * 100 });
   const placeOf = (event: Press | PointerEvent) => inPercent(event.clientX - frame.left, event.clientY - frame.top);
+  const { cropRect } = editor.state;
   const drag = begin(placeOf(press), frame);
   if (!drag) return;
+  editor.beginDrag();
   followPointer(press, {
     move: (dx, dy, event) => isLocked(editor.state) || drag.move(placeOf(event), inPercent(dx, dy), event),
-    end: () => drag.end?.(),
+    end: () => {
+      drag.end?.();
+      editor.endDrag();
+    },
+    takeBack: () => editor.takeBackDrag({ cropRect, ...NOTHING_BEING_DRAWN }),
   });
 }
 
 /** Resizes the crop frame by a handle, or moves it when there is none. */
 export function dragCrop(editor: ImageEditor, press: Press, handle?: CropHandle): void {
-  const start = editor.state.cropRect;
+  const start = shownCropRect(editor.state);
   const ratio = percentRatioOf(editor.state);
   const rectAt = ({ x, y }: Point) => {
     if (!handle) return moveCropRect(start, x, y);
     const free = resizeCropRect(start, handle, x, y);
     return ratio ? constrainCropRectToPercentRatio(free, handle, ratio) : free;
   };
-  dragOnFrame(editor, press, () => ({ move: (_, offset) => editor.set({ cropRect: rectAt(offset) }) }));
+  dragOnFrame(editor, press, () => ({ move: (_, offset) => setShownCropRect(editor, rectAt(offset)) }));
 }
 
 export function dragLayer(editor: ImageEditor, press: Press, key: LayerKey, mode: 'move' | 'scale' | 'rotate'): void {

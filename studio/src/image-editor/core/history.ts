@@ -6,6 +6,8 @@ export class BurstHistory<Snapshot> {
   #past: Snapshot[] = [];
   #future: Snapshot[] = [];
   #changedAt = -Infinity;
+  /** All changes of a drag are one step. */
+  #drag: 'none' | 'begun' | 'changed' = 'none';
 
   get canUndo(): boolean {
     return this.#past.length > 0;
@@ -18,9 +20,31 @@ export class BurstHistory<Snapshot> {
   /** Called with each change's previous state. */
   record(before: Snapshot): void {
     const now = performance.now();
-    if (now - this.#changedAt >= BURST_MS) this.#past = [...this.#past, before].slice(-LIMIT);
+    const isOneStep = this.#drag === 'changed' || (this.#drag === 'none' && now - this.#changedAt < BURST_MS);
+    if (!isOneStep) this.#past = [...this.#past, before].slice(-LIMIT);
+    if (this.#drag === 'begun') this.#drag = 'changed';
     this.#changedAt = now;
     this.#future = [];
+  }
+
+  get isDragging(): boolean {
+    return this.#drag !== 'none';
+  }
+
+  beginDrag(): void {
+    this.#drag = 'begun';
+  }
+
+  endDrag(): void {
+    this.#drag = 'none';
+  }
+
+  /** Gives what was before the drag. */
+  takeBackDrag(current: Snapshot): Snapshot {
+    const before = this.#drag === 'changed' ? this.#past.pop() : undefined;
+    this.#changedAt = -Infinity;
+    this.endDrag();
+    return before ?? current;
   }
 
   rewrite(change: (snapshot: Snapshot) => Snapshot): void {

@@ -46,10 +46,9 @@ function followWorkbench(): void {
 
 async function open(file: ImageFile): Promise<void> {
   hosted = file;
-  const close = () => {
-    const { mediaEditAsset } = getView();
+  const close = (shownNext = getView().mediaEditAsset) => {
     setView({ mediaEditAsset: null });
-    if (mediaEditAsset && getView().viewportTab === 'media-edit') previewFile(mediaEditAsset);
+    if (shownNext && getView().viewportTab === 'media-edit') previewFile(shownNext);
   };
   try {
     const session = await openSession(file, close);

@@ -1,9 +1,9 @@
 import { isKeyOfField, isKeyOfOthers } from '#studio/state/shortcuts/dispatch.ts';
 import type { LayerMove } from '../layers/order.ts';
 import { stepHistory } from './commands.ts';
-import { activeLayerKey, deleteLayer, moveLayer } from './layerEdits.ts';
+import { deleteSelection, moveLayer, selectedLayerKeys } from './layerEdits.ts';
 import { type EditorSession, safeClose } from './session.ts';
-import { isLocked } from './state.ts';
+import { isLocked, showsSelection } from './state.ts';
 
 /** The moves of a layer by each key, without and with Ctrl. */
 const MOVES: Readonly<Record<string, [LayerMove, LayerMove]>> = {
@@ -17,10 +17,12 @@ const MOVES: Readonly<Record<string, [LayerMove, LayerMove]>> = {
 export function handleEditorKey(session: EditorSession, event: KeyboardEvent): void {
   if (isKeyOfOthers(event) || isKeyOfField(event) || document.querySelector('.popover-panel')) return;
   const act = actionOf(session, event);
-  if (!act) return;
+  const { editor } = session;
+  // Escape takes a drag back.
+  if (!act || (editor.isDragging && event.key === 'Escape')) return;
   event.preventDefault();
   event.stopImmediatePropagation();
-  if (!isLocked(session.editor.state) || event.key === 'Escape') act();
+  if ((!isLocked(editor.state) && !editor.isDragging) || event.key === 'Escape') act();
 }
 
 function actionOf(session: EditorSession, { key, ctrlKey, metaKey, shiftKey, target }: KeyboardEvent) {
@@ -30,8 +32,8 @@ function actionOf(session: EditorSession, { key, ctrlKey, metaKey, shiftKey, tar
   // In the other panels these keys mean their own files and rows.
   if (!(target instanceof Element) || !target.matches('body, .viewport *, .media-edit-root *')) return undefined;
   if (key === 'Escape') return () => void safeClose(session);
-  const layer = activeLayerKey(editor.state);
+  const [layer] = showsSelection(editor.state) ? selectedLayerKeys(editor.state) : [];
   const move = MOVES[key]?.[Number(withCtrl)];
   if (layer && move) return () => moveLayer(editor, layer, move);
-  return layer && (key === 'Delete' || key === 'Backspace') ? () => deleteLayer(editor, layer) : undefined;
+  return layer && (key === 'Delete' || key === 'Backspace') ? () => deleteSelection(editor) : undefined;
 }

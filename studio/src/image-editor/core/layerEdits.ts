@@ -16,17 +16,23 @@ import {
   type StickerLayer,
   type TextLayer,
 } from '../layers/records.ts';
+import { type Frame, reframed } from '../layers/reframe.ts';
 import type { ImageEditor } from './ImageEditor.ts';
-import { type EditorState, NOTHING_BEING_DRAWN } from './state.ts';
+import { type EditorState, frameOf, NOTHING_BEING_DRAWN, UNTOUCHED } from './state.ts';
 
+/** `placedIn` is the frame that the layers were placed in, when the picture may have been cropped or turned since. */
 export function appendStickerLayers(
   editor: ImageEditor,
-  layers: readonly StickerLayer[],
+  added: readonly StickerLayer[],
   select: 'last' | 'all' | 'none' = 'last',
+  placedIn?: Frame,
 ): void {
-  if (layers.length === 0) return;
-  const selectedStickerIds = (select === 'all' ? layers : layers.slice(-1)).map(({ id }) => id);
-  const selection = select === 'none' ? {} : { selectedStickerIds };
+  if (added.length === 0) return;
+  const layers = placedIn
+    ? reframed({ ...UNTOUCHED, stickerLayers: added }, placedIn, frameOf(editor.state)).stickerLayers
+    : added;
+  const selected = select === 'all' ? layers : layers.slice(-1);
+  const selection = select === 'none' ? {} : selectionOfStickers(selected.map(({ id }) => id));
   editor.change(({ stickerLayers }) => ({ stickerLayers: [...stickerLayers, ...layers] }), selection);
 }
 
@@ -46,12 +52,13 @@ export function updateText(editor: ImageEditor, id: string, patch: Partial<TextL
 export const updateLayer = (editor: ImageEditor, key: LayerKey, patch: Partial<PlacedLayer>): void =>
   (kindOfKey(key) === 'text' ? updateText : updateSticker)(editor, idOfKey(key), patch);
 
-/** The keys act on a selected picture first, so choosing a text lets go of it: Delete must not take the wrong layer. */
+/** Choosing a text lets go of the pictures, and the other way round: Delete must not take the wrong layer. */
 const selectionOfText = (selectedTextId: string) => ({ selectedTextId, selectedStickerIds: [] });
+const selectionOfStickers = (selectedStickerIds: string[]) => ({ selectedStickerIds, selectedTextId: null });
 
 export function selectLayer(editor: ImageEditor, key: LayerKey): void {
   const id = idOfKey(key);
-  editor.set(kindOfKey(key) === 'text' ? selectionOfText(id) : { selectedStickerIds: [id] });
+  editor.set(kindOfKey(key) === 'text' ? selectionOfText(id) : selectionOfStickers([id]));
 }
 
 export const clearSelection = (editor: ImageEditor): void =>
@@ -60,18 +67,28 @@ export const clearSelection = (editor: ImageEditor): void =>
 export const isLayerSelected = (state: EditorState, key: LayerKey): boolean =>
   kindOfKey(key) === 'text' ? state.selectedTextId === idOfKey(key) : state.selectedStickerIds.includes(idOfKey(key));
 
-export function activeLayerKey({ selectedStickerIds: [stickerId], selectedTextId }: EditorState): LayerKey | undefined {
-  if (stickerId) return createStickerLayerKey(stickerId);
-  return selectedTextId ? createTextLayerKey(selectedTextId) : undefined;
+/** The one that the order keys move comes first. */
+export function selectedLayerKeys({ selectedStickerIds, selectedTextId }: EditorState): LayerKey[] {
+  return selectedTextId ? [createTextLayerKey(selectedTextId)] : selectedStickerIds.map(createStickerLayerKey);
 }
 
 export const moveLayer = (editor: ImageEditor, key: LayerKey, move: LayerMove): void =>
   editor.change(({ layerOrder }) => ({ layerOrder: moveEditorLayer(layerOrder, key, move) }));
 
 export function deleteLayer(editor: ImageEditor, key: LayerKey): void {
-  const isOther = ({ id }: PlacedLayer) => id !== idOfKey(key);
-  const { edit } = editor.state;
-  if (key === 'draw') editor.change(hasDrawing(edit) ? EMPTY_DRAWING : {}, NOTHING_BEING_DRAWN);
-  else if (kindOfKey(key) === 'text') editor.change({ textLayers: edit.textLayers.filter(isOther) });
-  else editor.change({ stickerLayers: edit.stickerLayers.filter(isOther) });
+  if (key !== 'draw') deleteLayers(editor, [key]);
+  else editor.change((edit) => (hasDrawing(edit) ? EMPTY_DRAWING : {}), NOTHING_BEING_DRAWN);
+}
+
+export const deleteSelection = (editor: ImageEditor): void => deleteLayers(editor, selectedLayerKeys(editor.state));
+
+/** When nothing else is left to see, the background shows again. */
+function deleteLayers(editor: ImageEditor, keys: readonly LayerKey[]): void {
+  const ids = keys.map(idOfKey);
+  const isOther = ({ id }: PlacedLayer) => !ids.includes(id);
+  editor.change((edit) => {
+    const [stickerLayers, textLayers] = [edit.stickerLayers.filter(isOther), edit.textLayers.filter(isOther)];
+    const isEmpty = stickerLayers.length + textLayers.length === 0 && !hasDrawing(edit);
+    return { stickerLayers, textLayers, bgHidden: edit.bgHidden && !isEmpty };
+  });
 }

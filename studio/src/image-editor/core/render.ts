@@ -3,9 +3,18 @@ import { bakeEffects } from '#studio/state/images/bake.ts';
 import { cropPicture, encodeCanvas, loadBlobImage, shrinkPicture } from '#studio/state/images/pictures.ts';
 import { isWebUrl, persistImageBlob } from '#studio/state/images/projectImages.ts';
 import { flattenLayers } from '../layers/flatten.ts';
-import { reframed } from '../layers/reframe.ts';
+import { type Frame, reframed } from '../layers/reframe.ts';
+import { applyCrop } from './cropping.ts';
 import type { ImageEditor, ImageFile } from './ImageEditor.ts';
-import { currentImage, type EditorState, hasAnyEffect, hasPendingCrop, isCropped, shownScale } from './state.ts';
+import {
+  croppedPart,
+  currentImage,
+  type EditorState,
+  frameOf,
+  hasAnyEffect,
+  hasPendingCrop,
+  isCropped,
+} from './state.ts';
 
 export const isUnchanged = (state: EditorState): boolean => !hasAnyEffect(state) && !isCropped(state);
 
@@ -16,12 +25,12 @@ export async function renderEdit(editor: ImageEditor): Promise<Blob> {
   if (!hasAnyEffect(state)) return asRaster(await editor.fetchImageAsBlob(url));
   const image = await editor.loadPicture(url);
   const isCropPending = hasPendingCrop(state);
-  const edit = isCropPending ? reframed(state.edit, state.cropRect) : state.edit;
+  const frame = frameOf(state);
+  const edit = isCropPending ? reframed(state.edit, frame, { ...frame, part: croppedPart(state) }) : state.edit;
   // Drawings keep the scale at which they were made, whichever tab is open now.
-  const scale = shownScale(state);
   return bakeEffects(isCropPending ? cropPicture(image, state.cropRect) : image, edit, {
     drawLayers: (pen) =>
-      flattenLayers(pen, edit, { width: pen.canvas.width * scale, height: pen.canvas.height * scale }),
+      flattenLayers(pen, edit, { width: pen.canvas.width * frame.scale, height: pen.canvas.height * frame.scale }),
     signal,
   });
 }
@@ -32,15 +41,20 @@ export const isVectorPicture = ({ type }: Blob): boolean => type === 'image/svg+
 export const asRaster = async (blob: Blob): Promise<Blob> =>
   isVectorPicture(blob) ? encodeCanvas(shrinkPicture(await loadBlobImage(blob))) : blob;
 
-/** What the AI tools are sent: the picture as the author sees it. */
-export async function resolveAiSourceImage(editor: ImageEditor): Promise<string> {
+/** What the AI tools are sent: the picture as the author sees it, with the frame that their results belong in. */
+export async function resolveAiSourceImage(editor: ImageEditor): Promise<{ url: string; frame: Frame }> {
+  if (hasPendingCrop(editor.state)) {
+    await applyCrop(editor);
+    if (editor.state.cropError) throw new Error(editor.state.cropError);
+  }
   const { state, file } = editor;
-  if (isUnchanged(state) && !isVectorFile(file)) return state.opened.url;
+  const frame = frameOf(state);
+  if (isUnchanged(state) && !isVectorFile(file)) return { url: state.opened.url, frame };
   const stored = await persistImageBlob(await renderEdit(editor), {
     projectRoot: file.projectRoot,
     namePrefix: 'layer',
   });
-  return stored.displayUrl;
+  return { url: stored.displayUrl, frame };
 }
 
 const isVectorFile = ({ relativePath }: ImageFile) => /\.svg$/i.test(relativePath);

@@ -4,6 +4,7 @@ import { blobToBase64, decodeBase64ToBytes } from '#studio/platform/base64.ts';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { readStoredText, storeText } from '#studio/platform/storedText.ts';
+import { fileNameOf } from '#studio/state/files/assetKinds.ts';
 import { digestHex } from '#studio/state/files/assetFiles.ts';
 import { keepOriginalBytes, tellOfOutsideChanges } from '#studio/state/files/originals.ts';
 import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
@@ -31,12 +32,12 @@ export interface EditorSession {
   layerDocument: DocumentController;
   /** Digest of the picture's file when the editor opened; none when the file was gone by then. */
   openedDigest: Promise<string | undefined>;
-  /** Asks the host to close this editor. */
-  onClose: () => void;
+  /** Asks the host to close this editor, and to show the picture at the path, or else the one that was open. */
+  onClose: (shownNext?: string) => void;
 }
 
 /** Rejects when the picture can't be shown. When only its layer document can't be read, the author gets a notice. */
-export async function openSession(file: ImageFile, onClose: () => void): Promise<EditorSession> {
+export async function openSession(file: ImageFile, onClose: EditorSession['onClose']): Promise<EditorSession> {
   const url = projectAssetUrl(file.projectRoot, file.relativePath);
   const folder = new DocumentFolder(file);
   const [{ width, height }, restored] = await Promise.all([
@@ -84,8 +85,8 @@ export async function safeClose({ editor, onClose }: EditorSession, request?: Le
 export const overwriteImage = (session: EditorSession): Promise<void> =>
   save(session, ['save_failed', '保存失败，请重试'], async () => {
     const { editor, layerDocument } = session;
-    if (isUnchanged(editor.state)) return true;
-    if (!(await mayLoseAnimation(editor))) return false;
+    if (isUnchanged(editor.state)) return editor.file.relativePath;
+    if (!(await mayLoseAnimation(editor))) return undefined;
     const content = await blobToBase64(await renderEdit(editor));
     // Read only now: the picture may have been renamed during the bake.
     const { projectRoot, relativePath } = editor.file;
@@ -97,7 +98,7 @@ export const overwriteImage = (session: EditorSession): Promise<void> =>
     markProjectFileRewritten(projectRoot, relativePath);
     notify('success', editorText('overwritten', '已覆盖保存：{path}', { path: relativePath }));
     if (kept) tellOfOutsideChanges(kept);
-    return true;
+    return relativePath;
   });
 
 /** Another program may have saved the picture since it was opened. Gives the place of that version in the project. */
@@ -117,21 +118,27 @@ async function mayLoseAnimation(editor: ImageEditor): Promise<boolean> {
 
 export const saveAsNewAsset = (session: EditorSession): Promise<void> =>
   save(session, ['create_node_failed', '保存为新素材失败，请重试'], async () => {
-    const { relativePath: path } = await persistImageBlob(await renderEdit(session.editor), session.editor.file);
+    const { projectRoot, relativePath } = session.editor.file;
+    const namePrefix = fileNameOf(relativePath).replace(/\.[^.]+$/, '');
+    const { relativePath: path } = await persistImageBlob(await renderEdit(session.editor), {
+      projectRoot,
+      namePrefix,
+    });
     notify('success', editorText('saved_as_asset', '已另存为新素材：{path}', { path }));
-    return true;
+    return path;
   });
 
-/** After a failure the editor stays open with everything as it was, and so it does when `write` gives false. */
+/** `write` gives the path of the saved picture. Without one the editor stays open as it was, and so it does after a failure. */
 async function save(
   { editor, onClose }: EditorSession,
   [key, failure]: [string, string],
-  write: () => Promise<boolean>,
+  write: () => Promise<string | undefined>,
 ) {
   if (isLocked(editor.state)) return;
   editor.set({ isBaking: true, ...NOTHING_BEING_DRAWN });
   try {
-    if ((await write()) && !editor.signal.aborted) onClose();
+    const saved = await write();
+    if (saved && !editor.signal.aborted) onClose(saved);
   } catch (error) {
     const reason = editor.signal.aborted ? '' : errorText(error);
     notify('error', reason || editorText(key, failure));

@@ -4,7 +4,6 @@ import {
   DEFAULT_TRANSFORM,
   type HslChannel,
   isAdjusted,
-  isOnItsSide,
   isTransformed,
   needsPixels,
 } from '#studio/state/images/adjustments.ts';
@@ -14,7 +13,7 @@ import { NO_EXTRACTION, NO_SEPARATION } from '../ai/records.ts';
 import { type AspectRatioPreset, DEFAULT_CROP_RECT, hasPendingCropRect, rectWithin } from '../layers/crop.ts';
 import { type DrawShape, EMPTY_DRAWING, hasDrawing, type Point, type ShapeKind } from '../layers/drawing.ts';
 import type { Layers } from '../layers/flatten.ts';
-import { reframed } from '../layers/reframe.ts';
+import { type Frame, reframed, turnedSize } from '../layers/reframe.ts';
 import type { PsdLayers } from '../psd/records.ts';
 import { isPersistableEditorLayer } from './document.ts';
 
@@ -104,9 +103,30 @@ export const currentImage = (state: EditorState): BaseImage => state.cropHistory
 
 export const isCropped = (state: EditorState): boolean => currentImage(state) !== state.opened;
 
-/** The edit as it lies on the whole of the opened picture. */
-export const uncropped = (state: EditorState): EditorHistorySnapshot =>
-  isCropped(state) ? reframed(state.edit, rectWithin(DEFAULT_CROP_RECT, currentImage(state).frame)) : state.edit;
+/** The frame that the layers are placed in, whichever tab is open. */
+export const frameOf = (state: EditorState): Frame => ({
+  opened: state.opened,
+  part: currentImage(state).frame,
+  transform: state.edit.transform,
+  scale: shownScale(state),
+});
+
+/** The opened picture as its file has it. */
+export const openedFrameOf = (state: EditorState): Frame => ({
+  ...frameOf(state),
+  part: DEFAULT_CROP_RECT,
+  transform: DEFAULT_TRANSFORM,
+});
+
+/** The edit as it lies on the opened picture. */
+export const editOnOpened = (state: EditorState): EditorHistorySnapshot =>
+  isCropped(state) || isTransformed(state.edit.transform)
+    ? reframed(state.edit, frameOf(state), openedFrameOf(state))
+    : state.edit;
+
+/** The pending crop as a part of the opened picture. */
+export const croppedPart = (state: EditorState): CropRect =>
+  rectWithin(state.cropRect, rectWithin(DEFAULT_CROP_RECT, currentImage(state).frame));
 
 export const hasPendingCrop = ({ edit, cropRect }: EditorState): boolean =>
   !edit.bgHidden && hasPendingCropRect(cropRect);
@@ -152,23 +172,24 @@ export const hasAnyEffect = (state: EditorState): boolean =>
   state.edit.stickerLayers.length > 0 ||
   TAB_KEYS.some((tab) => tab !== 'crop' && isTabDirty(state, tab));
 
-/** The crop tab shows the picture as it is, so that the frame is in its own percent. */
+/** The crop tab shows the picture's own colours. */
 export const showsEffects = ({ activeTab, edit }: EditorState): boolean => activeTab !== 'crop' && !edit.bgHidden;
+
+/** On the other tabs a selected layer can't be told from the rest, so no key may change it. */
+export const showsSelection = ({ activeTab }: EditorState): boolean => activeTab === 'text' || activeTab === 'layers';
 
 export const needsPixelPreview = (state: EditorState): boolean =>
   showsEffects(state) && (isTransformed(state.edit.transform) || needsPixels(state.edit.adjust));
 
 /** The picture's size on the screen: fitted to the room, and never enlarged. */
-export function shownSize(state: EditorState, withEffects = showsEffects(state)): Size {
-  const image = currentImage(state);
-  const isTurned = withEffects && isOnItsSide(state.edit.transform);
-  const [width, height] = isTurned ? [image.height, image.width] : [image.width, image.height];
-  const scale = Math.min(1, state.bounds.width / width, state.bounds.height / height);
+export function shownSize(state: EditorState): Size {
+  const { width, height } = turnedSize(currentImage(state), state.edit.transform);
+  const scale = shownScale(state);
   return { width: width * scale, height: height * scale };
 }
 
-/** Screen pixels for each of the picture's, with its effects. */
+/** Screen pixels for each of the picture's. */
 export function shownScale(state: EditorState): number {
-  const [shown, image] = [shownSize(state, !state.edit.bgHidden), currentImage(state)];
-  return Math.hypot(shown.width, shown.height) / Math.hypot(image.width, image.height);
+  const { width, height } = turnedSize(currentImage(state), state.edit.transform);
+  return Math.min(1, state.bounds.width / width, state.bounds.height / height);
 }

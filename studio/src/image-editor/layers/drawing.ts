@@ -1,5 +1,6 @@
 /** Strokes, shapes and labels. Places are in percent of the picture, sizes in pixels of the screen that they were drawn on. */
-import type { Pen, Size } from '#studio/state/images/pictures.ts';
+import { createPen, type Pen, type Size } from '#studio/state/images/pictures.ts';
+import { FONT_FAMILIES } from './records.ts';
 
 export interface Point {
   x: number;
@@ -25,13 +26,17 @@ export interface DrawShape extends Mark {
   start: Point;
   end: Point;
   size: number;
+  /** Quarter turns in degrees clockwise, by which a triangle points. */
+  rotation?: number;
 }
 
-/** Placed by its top left corner. */
+/** Placed by its top left corner, and turned about its middle. */
 export interface DrawTextLabel extends Mark, Point {
   text: string;
   /** In steps of `LABEL_STEP_PX`. */
   fontSize: number;
+  /** Degrees clockwise. */
+  rotation?: number;
 }
 
 export interface Drawing {
@@ -41,6 +46,9 @@ export interface Drawing {
 }
 
 export const LABEL_STEP_PX = 4;
+/** Named by its fonts: what a bare "sans-serif" is depends on the page's language, which a canvas doesn't know. */
+export const LABEL_FONT = FONT_FAMILIES[0].value;
+const labelFontOf = (size: number) => `700 ${size}px ${LABEL_FONT}`;
 export const EMPTY_DRAWING: Drawing = { drawPaths: [], drawShapes: [], drawTextLabels: [] };
 
 export const hasDrawing = ({ drawPaths, drawShapes, drawTextLabels }: Drawing): boolean =>
@@ -59,15 +67,27 @@ export function shapeEndAt({ kind, start }: DrawShape, point: Point, shown: Size
 /** Outlines are SVG path texts in percent, which the preview and the file both draw. */
 export const lineThrough = (points: readonly Point[]): string => `M${points.map(({ x, y }) => `${x} ${y}`).join('L')}`;
 
-export function outlineOf({ kind, start, end }: DrawShape): string {
+export function outlineOf({ kind, start, end, rotation = 0 }: DrawShape): string {
   const [left, right] = [Math.min(start.x, end.x), Math.max(start.x, end.x)];
   const [top, bottom] = [Math.min(start.y, end.y), Math.max(start.y, end.y)];
   const [x, y] = [(left + right) / 2, (top + bottom) / 2];
-  if (kind === 'triangle') return `M${x} ${top}L${right} ${bottom}H${left}Z`;
+  if (kind === 'triangle') {
+    const turns = (4 + rotation / 90) % 4;
+    if (turns === 1) return `M${right} ${y}L${left} ${bottom}V${top}Z`;
+    if (turns === 2) return `M${x} ${bottom}L${left} ${top}H${right}Z`;
+    if (turns === 3) return `M${left} ${y}L${right} ${top}V${bottom}Z`;
+    return `M${x} ${top}L${right} ${bottom}H${left}Z`;
+  }
   if (kind === 'diamond') return `M${x} ${top}L${right} ${y}L${x} ${bottom}L${left} ${y}Z`;
   if (kind !== 'ellipse' && kind !== 'circle') return `M${left} ${top}H${right}V${bottom}H${left}Z`;
   const arc = `A${x - left} ${y - top} 0 0 1`;
   return `M${left} ${y}${arc} ${right} ${y}${arc} ${left} ${y}Z`;
+}
+
+/** In pixels of the screen that it was written on. */
+export function labelSizeOf({ text, fontSize }: DrawTextLabel): Size {
+  const height = LABEL_STEP_PX * fontSize;
+  return { width: Object.assign(createPen(1, 1), { font: labelFontOf(height) }).measureText(text).width, height };
 }
 
 /** `shown` is the picture's size on the screen. */
@@ -83,15 +103,22 @@ export function drawLayerToCanvas(pen: Pen, drawing: Drawing, shown: Size): void
   };
 
   pen.save();
-  Object.assign(pen, { lineCap: 'round', lineJoin: 'round', textBaseline: 'top' });
+  Object.assign(pen, { lineCap: 'round', lineJoin: 'round', textAlign: 'center' });
   for (const path of drawing.drawPaths) paint(lineThrough(path.points), path);
   for (const shape of drawing.drawShapes) paint(outlineOf(shape), shape, shape.style === 'fill');
-  for (const { x, y, text, color, fontSize } of drawing.drawTextLabels) {
+  for (const { x, y, text, color, fontSize, rotation = 0 } of drawing.drawTextLabels) {
     const size = Math.max(8, LABEL_STEP_PX * fontSize * scale);
-    pen.font = `700 ${size}px sans-serif`;
+    pen.font = labelFontOf(size);
     Object.assign(pen, { fillStyle: color, strokeStyle: 'rgba(0,0,0,0.55)', lineWidth: Math.max(1, 0.08 * size) });
-    pen.strokeText(text, (x / 100) * width, (y / 100) * height);
-    pen.fillText(text, (x / 100) * width, (y / 100) * height);
+    const measured = pen.measureText(text);
+    // The page centres a line between the font's ascent and descent.
+    const baseline = (measured.fontBoundingBoxAscent - measured.fontBoundingBoxDescent) / 2;
+    pen.save();
+    pen.translate((x / 100) * width + measured.width / 2, (y / 100) * height + size / 2);
+    pen.rotate((rotation * Math.PI) / 180);
+    pen.strokeText(text, 0, baseline);
+    pen.fillText(text, 0, baseline);
+    pen.restore();
   }
   pen.restore();
 }

@@ -47,6 +47,7 @@ async function drawSticker(pen: Pen, layer: StickerLayer): Promise<void> {
   const height = width / layer.aspect;
   pen.save();
   moveOnto(pen, layer);
+  if (layer.mirrored) pen.scale(-1, 1);
   Object.assign(pen, { globalAlpha: layer.opacity, imageSmoothingQuality: 'medium' });
   pen.drawImage(image, -width / 2, -height / 2, width, height);
   pen.restore();

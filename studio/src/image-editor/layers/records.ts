@@ -22,6 +22,8 @@ export interface StickerLayer extends PlacedLayer {
   widthPct: number;
   /** The picture's width by its height. */
   aspect: number;
+  /** From left to right, before it is turned. */
+  mirrored?: boolean;
 }
 
 export interface TextLayer extends PlacedLayer {

@@ -1,34 +1,58 @@
-/** A crop changes the frame that layers are placed in, and not where they lie on the picture. */
-import type { TransformSettings } from '#studio/state/images/adjustments.ts';
-import type { CropRect } from '#studio/state/images/pictures.ts';
-import type { Point } from './drawing.ts';
+/** Layers are placed in percent of a frame. They stay where they lie on the picture when it is cropped, turned or mirrored. */
+import { isOnItsSide, type TransformSettings } from '#studio/state/images/adjustments.ts';
+import type { CropRect, Size } from '#studio/state/images/pictures.ts';
+import { type DrawTextLabel, labelSizeOf, type Point } from './drawing.ts';
 import type { Layers } from './flatten.ts';
-import type { PlacedLayer } from './records.ts';
 
-/** `frame` is a part of the picture that the layers are in, and `zoom` how much larger the screen will show it. */
-export function reframed<Edit extends Layers & { transform: TransformSettings }>(
-  edit: Edit,
-  frame: CropRect,
-  zoom = 1,
-): Edit {
-  const { x, y, width, height } = turned(frame, edit.transform);
-  const placed = (point: Point) => ({ x: ((point.x - x) * 100) / width, y: ((point.y - y) * 100) / height });
-  const centred = ({ xPct, yPct }: PlacedLayer) => {
-    const centre = placed({ x: xPct, y: yPct });
-    return { xPct: centre.x, yPct: centre.y };
+/** What the editor shows: a part of the opened picture, mirrored and then turned. */
+export interface Frame {
+  opened: Size;
+  part: CropRect;
+  transform: TransformSettings;
+  /** Screen pixels for each of the picture's. */
+  scale: number;
+}
+
+export const turnedSize = ({ width, height }: Size, transform: TransformSettings): Size =>
+  isOnItsSide(transform) ? { width: height, height: width } : { width, height };
+
+export function reframed<Edit extends Layers>(edit: Edit, from: Frame, to: Frame): Edit {
+  const map = placesIn(to).multiply(placesIn(from).inverse());
+  const placed = ({ x, y }: Point): Point => pointOn(map, x, y);
+  const centred = ({ xPct, yPct }: { xPct: number; yPct: number }) => {
+    const { x, y } = placed({ x: xPct, y: yPct });
+    return { xPct: x, yPct: y };
   };
-  const widened = (share: number) => (share * 100) / width;
+  const { isMirrored, rotated, lettersRotated } = turnBetween(from.transform, to.transform);
+  const [before, after] = [shownSizeOf(from), shownSizeOf(to)];
+  const zoom = to.scale / from.scale;
+  const widened = (share: number) => tidy((share * zoom * before.width) / after.width);
+  const relabelled = (label: DrawTextLabel): DrawTextLabel => {
+    const { width, height } = labelSizeOf(label);
+    const [halfWidth, halfHeight] = [width * 50, height * 50];
+    const centre = placed({ x: label.x + halfWidth / before.width, y: label.y + halfHeight / before.height });
+    return {
+      ...label,
+      x: centre.x - (halfWidth * zoom) / after.width,
+      y: centre.y - (halfHeight * zoom) / after.height,
+      fontSize: label.fontSize * zoom,
+      rotation: lettersRotated(label.rotation ?? 0),
+    };
+  };
   return {
     ...edit,
     stickerLayers: edit.stickerLayers.map((layer) => ({
       ...layer,
       ...centred(layer),
       widthPct: widened(layer.widthPct),
+      rotation: rotated(layer.rotation),
+      ...(isMirrored && { mirrored: !layer.mirrored }),
     })),
     textLayers: edit.textLayers.map((layer) => ({
       ...layer,
       ...centred(layer),
       fontSizePct: widened(layer.fontSizePct),
+      rotation: lettersRotated(layer.rotation),
     })),
     drawPaths: edit.drawPaths.map((path) => ({ ...path, points: path.points.map(placed), size: path.size * zoom })),
     drawShapes: edit.drawShapes.map((shape) => ({
@@ -36,27 +60,70 @@ export function reframed<Edit extends Layers & { transform: TransformSettings }>
       start: placed(shape.start),
       end: placed(shape.end),
       size: shape.size * zoom,
+      rotation: rotated(shape.rotation ?? 0),
     })),
-    drawTextLabels: edit.drawTextLabels.map((label) => ({
-      ...label,
-      ...placed(label),
-      fontSize: label.fontSize * zoom,
-    })),
+    drawTextLabels: edit.drawTextLabels.map(relabelled),
   };
 }
 
-/** Layers lie on the mirrored and turned picture, and a crop frame on the picture before that. */
-function turned({ x, y, width, height }: CropRect, { rotation, flipH, flipV }: TransformSettings): CropRect {
-  const turn = new DOMMatrix()
+/** A part of the picture before it is mirrored and turned, in percent of the picture after that. */
+export const turnedRect = (rect: CropRect, transform: TransformSettings): CropRect => rectOn(turnOf(transform), rect);
+
+export const unturnedRect = (rect: CropRect, transform: TransformSettings): CropRect =>
+  rectOn(turnOf(transform).inverse(), rect);
+
+const shownSizeOf = ({ opened, part, transform, scale }: Frame): Size =>
+  turnedSize(
+    { width: (opened.width * part.width * scale) / 100, height: (opened.height * part.height * scale) / 100 },
+    transform,
+  );
+
+const turnOf = ({ rotation, flipH, flipV }: TransformSettings): DOMMatrix =>
+  new DOMMatrix()
     .translate(50, 50)
     .rotate(rotation)
     .scale(flipH ? -1 : 1, flipV ? -1 : 1)
     .translate(-50, -50);
-  const [one, other] = [turn.transformPoint({ x, y }), turn.transformPoint({ x: x + width, y: y + height })];
+
+/** From percent of the opened picture to percent of the frame. */
+const placesIn = ({ part, transform }: Frame): DOMMatrix =>
+  turnOf(transform)
+    .scale(100 / part.width, 100 / part.height)
+    .translate(-part.x, -part.y);
+
+/** A matrix turns by a hair less than a quarter, which must not show as an edit. */
+const tidy = (value: number) => Math.round(value * 1e9) / 1e9;
+
+function pointOn(map: DOMMatrix, x: number, y: number): Point {
+  const point = map.transformPoint({ x, y });
+  return { x: tidy(point.x), y: tidy(point.y) };
+}
+
+function rectOn(map: DOMMatrix, { x, y, width, height }: CropRect): CropRect {
+  const [one, other] = [pointOn(map, x, y), pointOn(map, x + width, y + height)];
   return {
     x: Math.min(one.x, other.x),
     y: Math.min(one.y, other.y),
-    width: Math.abs(one.x - other.x),
-    height: Math.abs(one.y - other.y),
+    width: tidy(Math.abs(one.x - other.x)),
+    height: tidy(Math.abs(one.y - other.y)),
   };
+}
+
+/** From -180 to 180. */
+const inHalfTurns = (degrees: number) =>
+  Math.abs(degrees) > 180 ? degrees - 360 * Math.round(degrees / 360) : degrees;
+
+/** What the way from one transform to another does to the angle of a layer. */
+function turnBetween(from: TransformSettings, to: TransformSettings) {
+  const { a, b, c, d } = turnOf(to).multiply(turnOf(from).inverse());
+  const isMirrored = a * d < b * c;
+  // A mirrored layer is mirrored from left to right first, and turned by the rest.
+  const turn = Math.round((Math.atan2(...(isMirrored ? ([-b, -a] as const) : ([b, a] as const))) * 180) / Math.PI);
+  const rotated = (rotation: number) => inHalfTurns(isMirrored ? turn - rotation : turn + rotation);
+  /** Letters are never mirrored, and a mirror doesn't put them upside down. */
+  const lettersRotated = (rotation: number) => {
+    const next = rotated(rotation);
+    return isMirrored && Math.abs(inHalfTurns(next - rotation)) > 90 ? inHalfTurns(next + 180) : next;
+  };
+  return { isMirrored, rotated, lettersRotated };
 }

@@ -1,14 +1,16 @@
-/** The base image and the visible picture and text layers go out as a layered file. Effects and the drawing do not. */
+/** The base image and the visible picture and text layers go out as a layered file. Adjustments, filters and the drawing do not. */
 import { parseToRgba } from '#studio/components/inputs/colors.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { type TextValues, translate } from '#studio/i18n/language.tsx';
 import { downloadBlob } from '#studio/platform/downloadBlob.ts';
 import { errorText } from '#studio/platform/errorText.ts';
+import { drawEffects } from '#studio/state/images/bake.ts';
 import { createPen, loadCanvasImage, type Pen, type Size } from '#studio/state/images/pictures.ts';
 import type { ImageEditor } from '../core/ImageEditor.ts';
-import { currentImage } from '../core/state.ts';
+import { currentImage, UNTOUCHED } from '../core/state.ts';
 import { layerAt } from '../layers/flatten.ts';
 import { type PlacedLayer, type StickerLayer, type TextLayer, textMetricsOf } from '../layers/records.ts';
+import { turnedSize } from '../layers/reframe.ts';
 import type { PsdExportLayer, PsdToWrite } from './records.ts';
 import { createWorkerClient } from './workerClient.ts';
 
@@ -36,14 +38,15 @@ export async function handleExportPsd(editor: ImageEditor): Promise<void> {
 
 export async function exportToPsd(editor: ImageEditor): Promise<Blob> {
   const { edit } = editor.state;
-  const base = currentImage(editor.state);
+  const { url, ...size } = currentImage(editor.state);
+  const base = turnedSize(size, edit.transform);
   const { width, height } = base;
   if (Math.max(width, height) > MAX_PSD_SIDE) {
     const values = { width, height, most: MAX_PSD_SIDE };
     throw new Error(text('tooLarge', '图像尺寸 {width}×{height} 超过 PSD 单边上限 {most}', values));
   }
-  const background = createPen(width, height);
-  if (!edit.bgHidden) background.drawImage(await editor.loadPicture(base.url), 0, 0, width, height);
+  const { transform, bgHidden } = edit;
+  const background = await drawEffects(await editor.loadPicture(url), { ...UNTOUCHED, transform, bgHidden });
   const layers: PsdExportLayer[] = [
     { name: ofLayers('background', '背景'), left: 0, top: 0, bitmap: await takeBitmap(background) },
   ];
@@ -57,8 +60,9 @@ export async function exportToPsd(editor: ImageEditor): Promise<Blob> {
       if (image) layers.push({ name, ...(await centred(renderSticker(image, layer, base), layer, base)) });
       else notify('warning', text('layerLeftOut', '图层「{name}」无法读取，未写入 PSD', { name: layer.name || name }));
     } else if (layer.content.trim()) {
-      const pixels = await centred(renderText(layer, base), layer, base);
-      layers.push({ name: layer.content.slice(0, 20), ...pixels, text: typeRecordOf(layer, base) });
+      const { pen, textStart } = renderText(layer, base);
+      const pixels = await centred(pen, layer, base);
+      layers.push({ name: layer.content.slice(0, 20), ...pixels, text: typeRecordOf(layer, base), textStart });
     }
   }
   const bitmaps = layers.map(({ bitmap }) => bitmap);
@@ -77,35 +81,44 @@ async function centred(pen: Pen, { xPct, yPct }: PlacedLayer, base: Size) {
 /** A quarter turn leaves a hair over the whole pixel. */
 const wholePixels = (length: number) => Math.max(1, Math.ceil(length - 1e-6));
 
-function renderSticker(
-  image: HTMLImageElement,
-  { widthPct, aspect, rotation, opacity }: StickerLayer,
-  base: Size,
-): Pen {
-  const width = (widthPct / 100) * base.width;
-  const height = width / aspect;
+/** A canvas around a turned box, whose middle is the origin. */
+function createTurnedPen(width: number, height: number, { rotation, opacity }: PlacedLayer): Pen {
   const angle = (rotation * Math.PI) / 180;
   const [cos, sin] = [Math.abs(Math.cos(angle)), Math.abs(Math.sin(angle))];
   const pen = createPen(wholePixels(width * cos + height * sin), wholePixels(width * sin + height * cos));
   pen.translate(pen.canvas.width / 2, pen.canvas.height / 2);
   pen.rotate(angle);
-  Object.assign(pen, { globalAlpha: opacity, imageSmoothingQuality: 'medium' });
+  pen.globalAlpha = opacity;
+  return pen;
+}
+
+function renderSticker(image: HTMLImageElement, layer: StickerLayer, base: Size): Pen {
+  const width = (layer.widthPct / 100) * base.width;
+  const height = width / layer.aspect;
+  const pen = createTurnedPen(width, height, layer);
+  if (layer.mirrored) pen.scale(-1, 1);
+  pen.imageSmoothingQuality = 'medium';
   pen.drawImage(image, -width / 2, -height / 2, width, height);
   return pen;
 }
 
-function renderText(layer: TextLayer, base: Size): Pen {
+function renderText(layer: TextLayer, base: Size) {
   const { font } = textMetricsOf(layer, base.width);
   const measured = Object.assign(createPen(1, 1), { font }).measureText(layer.content);
-  const ascent = measured.actualBoundingBoxAscent;
-  const pen = createPen(wholePixels(measured.width), wholePixels(ascent + measured.actualBoundingBoxDescent));
-  Object.assign(pen, { font, fillStyle: layer.color, globalAlpha: layer.opacity });
-  pen.fillText(layer.content, 0, ascent);
-  return pen;
+  const { width, fontBoundingBoxAscent: ascent, fontBoundingBoxDescent: descent } = measured;
+  const pen = createTurnedPen(width, ascent + descent, layer);
+  Object.assign(pen, { font, fillStyle: layer.color });
+  const start = { x: -width / 2, y: (ascent - descent) / 2 };
+  pen.fillText(layer.content, start.x, start.y);
+  const onPicture = new DOMMatrix()
+    .translate((layer.xPct / 100) * base.width, (layer.yPct / 100) * base.height)
+    .rotate(layer.rotation);
+  const { x, y } = onPicture.transformPoint(start);
+  return { pen, textStart: { x, y } };
 }
 
-function typeRecordOf({ content, fontFamily, fontSizePct, color }: TextLayer, base: Size) {
+function typeRecordOf({ content, fontFamily, fontSizePct, rotation, color }: TextLayer, base: Size) {
   const { r, g, b } = parseToRgba(color);
   const firstFont = fontFamily.split(',', 1)[0]!.replace(/["']/g, '').trim();
-  return { content, fontFamily: firstFont, fontSize: (fontSizePct / 100) * base.width, color: { r, g, b } };
+  return { content, fontFamily: firstFont, fontSize: (fontSizePct / 100) * base.width, rotation, color: { r, g, b } };
 }

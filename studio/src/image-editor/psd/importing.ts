@@ -1,7 +1,8 @@
 /** A layered file comes in: parsed in a worker, chosen from in the picker, placed in percent of its canvas. */
 import { clamp } from '#core';
 import { rgbaToCss } from '#studio/components/inputs/colors.ts';
-import { translate } from '#studio/i18n/language.tsx';
+import { type TextValues, translate } from '#studio/i18n/language.tsx';
+import { errorText } from '#studio/platform/errorText.ts';
 import type { Size } from '#studio/state/images/pictures.ts';
 import type { ImageEditor } from '../core/ImageEditor.ts';
 import { appendStickerLayers, appendTextLayers } from '../core/layerEdits.ts';
@@ -28,12 +29,24 @@ const readPsdFile = createWorkerClient<Blob, ReadPsd>(
 export async function importPsd(editor: ImageEditor, file: Blob, busyText: string): Promise<void> {
   editor.set({ psdParsing: busyText });
   try {
-    const psd = await readPsdFile(file);
+    const psd = await readPsdFile(file).catch((error: unknown) => {
+      throw new Error(reasonOf(errorText(error)), { cause: error });
+    });
     if (psd.composite) appendStickerLayers(editor, [createSticker(editor.hold(psd.composite), psd.width / psd.height)]);
     else editor.set({ psdPicker: { ...psd, layers: psd.layers.map(named) } });
   } finally {
     editor.set({ psdParsing: '' });
   }
+}
+
+/** The reader gives its reasons in English, and in terms of the file format. */
+function reasonOf(message: string): string {
+  const text = (key: string, fallback: string, values?: TextValues) =>
+    translate(`canvas.imageNode.usePsdImport.${key}`, fallback, values);
+  const mode = /^Color mode not supported: (.*)/.exec(message)?.[1];
+  if (mode) return text('colorMode', '不支持 {mode} 颜色模式，请先在原软件中转换为 RGB', { mode: mode.toUpperCase() });
+  if (/memory limit/.test(message)) return text('tooMuchMemory', '图层过大，内存不足');
+  return /^[\x20-\x7e]*$/.test(message) ? text('damaged', '文件已损坏，或不是 PSD 文件') : message;
 }
 
 const named = (layer: PsdImportLayer, index: number): PsdImportLayer => ({
@@ -63,10 +76,11 @@ export function importPsdLayers(editor: ImageEditor, picked: readonly PsdImportL
 function toTextLayer({ text, height }: PsdImportLayer, canvas: Size): TextLayer | undefined {
   const content = text && sanitizeImageEditorTextInput(text.content).trim();
   if (!content) return undefined;
-  const { fontSize = 0, fontFamily, color, bold = false, italic = false } = text;
+  const { fontSize = 0, fontFamily, rotation = 0, color, bold = false, italic = false } = text;
   return {
     ...createText(),
     content,
+    rotation,
     fontSizePct: clamp(((fontSize > 0 ? fontSize : Math.max(12, height * 0.7)) / canvas.width) * 100, 0.5, 50),
     fontFamily: fontFamily ? `${JSON.stringify(fontFamily)}, system-ui, sans-serif` : FONT_FAMILIES[0].value,
     color: color ? rgbaToCss({ ...color, a: 1 }) : '#ffffff',

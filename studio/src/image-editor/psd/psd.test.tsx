@@ -1,5 +1,6 @@
 import { readPsd, writePsd } from 'ag-psd';
 import { expect, test } from 'vitest';
+import { transformPicture } from '../core/commands.ts';
 import { appendStickerLayers, appendTextLayers } from '../core/layerEdits.ts';
 import { renderEdit } from '../core/render.ts';
 import { createSticker, createText } from '../layers/records.ts';
@@ -48,6 +49,15 @@ test('what a mask or a clipping hides stays hidden', async () => {
   expect(await coloursAt(await renderEdit(editor), [10, 50], [40, 50], [75, 50])).toEqual(['0f0', '0ff', '00f']);
 });
 
+test('a text that was enlarged and turned in its own program comes in as it was seen there', async () => {
+  const { editor } = await stubEditors().open();
+  const text = { text: '标题', transform: [0, 2, -2, 0, 50, 10], style: { fontSize: 30 } };
+  const children = [{ left: 20, top: 10, imageData: new ImageData(60, 120), text }];
+  await importPsd(editor, new Blob([writePsd({ width: 300, height: 200, children })]), '…');
+  importPsdLayers(editor, editor.state.psdPicker!.layers, editor.state.psdPicker!);
+  expect(editor.state.edit.textLayers).toMatchObject([{ fontSizePct: 20, rotation: 90 }]);
+});
+
 test('a file without layers comes in as its merged picture', async () => {
   const { editor } = await stubEditors().open();
   const flat = writePsd({ width: 4, height: 2, imageData: new ImageData(4, 2) });
@@ -85,4 +95,8 @@ test('an export holds the visible layers in their order and a merged picture, an
     fontSizePct: 3,
     color: '#ff8000',
   });
+
+  transformPicture(editor, { rotation: 90, flipH: false, flipV: false });
+  const turned = readPsd(await (await exportToPsd(editor)).arrayBuffer(), { useImageData: true });
+  expect(turned.children).toMatchObject([{ right: 100, bottom: 400 }, {}, { top: 94, bottom: 307 }, {}, {}, {}]);
 });

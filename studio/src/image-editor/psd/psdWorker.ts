@@ -102,10 +102,13 @@ async function toImportLayer(layer: Layer): Promise<PsdImportLayer> {
 function textOf(data: LayerTextData | undefined): PsdLayerText | undefined {
   if (typeof data?.text !== 'string') return undefined;
   const { font, fontSize, fillColor, fauxBold, fauxItalic } = { ...data.styleRuns?.[0]?.style, ...data.style };
+  // What the author of the file did with the transform tool is not in the font size.
+  const [xx = 1, xy = 0, yx = 0, yy = 1] = data.transform ?? [];
   return {
     content: data.text,
     fontFamily: font?.name,
-    fontSize,
+    fontSize: fontSize && fontSize * Math.hypot(yx, yy),
+    rotation: Math.round((Math.atan2(xy, xx) * 180) / Math.PI),
     color: fillColor && 'r' in fillColor ? fillColor : undefined,
     bold: fauxBold === true,
     italic: fauxItalic === true,

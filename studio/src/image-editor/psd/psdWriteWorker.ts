@@ -15,7 +15,7 @@ serve(({ width, height, layers }: PsdToWrite): Blob => {
   return new Blob([writePsd(document)], { type: 'application/octet-stream' });
 });
 
-function toLayer({ name, left, top, bitmap, text }: PsdExportLayer): Layer {
+function toLayer({ name, left, top, bitmap, text, textStart }: PsdExportLayer): Layer {
   const { width, height } = bitmap;
   const pen = offscreenPen(width, height);
   pen.drawImage(bitmap, 0, 0);
@@ -24,5 +24,6 @@ function toLayer({ name, left, top, bitmap, text }: PsdExportLayer): Layer {
   if (!text) return layer;
   const style = { font: { name: text.fontFamily ?? '' }, fontSize: text.fontSize, fillColor: text.color };
   const box = { left, top, right: left + width, bottom: top + height };
-  return { ...layer, text: { text: text.content, transform: [1, 0, 0, 1, 0, 0], ...box, style } };
+  const { a, b, c, d, e, f } = new DOMMatrix().translate(textStart?.x, textStart?.y).rotate(text.rotation);
+  return { ...layer, text: { text: text.content, transform: [a, b, c, d, e, f], ...box, style } };
 }

@@ -6,6 +6,8 @@ export interface PsdLayerText {
   fontFamily?: string | undefined;
   /** In pixels of the document. */
   fontSize?: number | undefined;
+  /** Degrees clockwise. */
+  rotation?: number;
   color?: Record<'r' | 'g' | 'b', number> | undefined;
   bold?: boolean;
   italic?: boolean;
@@ -37,6 +39,8 @@ export interface ReadPsd extends PsdLayers {
 }
 
 export interface PsdExportLayer extends Placed {
+  /** Where the line of a text begins, on its baseline. */
+  textStart?: { x: number; y: number };
   bitmap: ImageBitmap;
 }
 

@@ -1,8 +1,10 @@
 import clsx from 'clsx';
 import { cropRegion } from '#studio/state/images/pictures.ts';
+import { shownCropRect } from '../core/cropping.ts';
 import { dragCrop } from '../core/gestures.ts';
 import { currentImage } from '../core/state.ts';
 import { CROP_HANDLES, type CropHandle } from '../layers/crop.ts';
+import { turnedSize } from '../layers/reframe.ts';
 import { useEditor, useEditorState, useTexts } from './context.ts';
 
 /** The corner or side of a box that a handle is named for. */
@@ -14,8 +16,9 @@ export const handlePlace = (handle: CropHandle) => ({
 
 export function CropOverlay() {
   const editor = useEditor();
-  const rect = useEditorState((state) => state.cropRect);
-  const pixels = cropRegion(useEditorState(currentImage), rect);
+  const state = useEditorState((all) => all);
+  const rect = shownCropRect(state);
+  const pixels = cropRegion(turnedSize(currentImage(state), state.edit.transform), rect);
   const hint = useTexts('imageNode.cropOverlay')('dragToResize', '拖动调整裁剪框');
   const box = { left: `${rect.x}%`, top: `${rect.y}%`, width: `${rect.width}%`, height: `${rect.height}%` };
   const isAtTheBottom = rect.y + rect.height > 92;

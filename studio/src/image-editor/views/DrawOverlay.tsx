@@ -3,7 +3,15 @@ import { memo, useLayoutEffect, useRef, useState } from 'react';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { confirmTextLabel } from '../core/gestures.ts';
-import { type DrawPath, type DrawShape, LABEL_STEP_PX, lineThrough, outlineOf, type Point } from '../layers/drawing.ts';
+import {
+  type DrawPath,
+  type DrawShape,
+  LABEL_FONT,
+  LABEL_STEP_PX,
+  lineThrough,
+  outlineOf,
+  type Point,
+} from '../layers/drawing.ts';
 import { MAX_IMAGE_EDITOR_TEXT_LENGTH } from '../layers/records.ts';
 import { useEditor, useEditorState, useTexts } from './context.ts';
 
@@ -30,7 +38,13 @@ export function DrawOverlay() {
         {labels.map((label) => (
           <span
             key={label.id}
-            style={{ ...placeOf(label), color: label.color, fontSize: label.fontSize * LABEL_STEP_PX }}
+            style={{
+              ...placeOf(label),
+              color: label.color,
+              fontFamily: LABEL_FONT,
+              fontSize: label.fontSize * LABEL_STEP_PX,
+              rotate: `${label.rotation ?? 0}deg`,
+            }}
           >
             {label.text}
           </span>

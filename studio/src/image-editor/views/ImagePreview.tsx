@@ -1,11 +1,12 @@
 /** The picture, fitted to the room, with its layers over it. Everything on it is placed in percent of its frame. */
 import clsx from 'clsx';
 import { type PointerEvent, useCallback, useId } from 'react';
-import { buildCssFilter, buildCssTransform, isOnItsSide } from '#studio/state/images/adjustments.ts';
+import { buildCssFilter, buildCssTransform } from '#studio/state/images/adjustments.ts';
 import { usePerfState } from '#studio/state/performance/knobs.ts';
 import { FRAME_CLASS, handleDrawStart, isMainPress } from '../core/gestures.ts';
 import { clearSelection } from '../core/layerEdits.ts';
 import { currentImage, isReadOnly, shownSize, showsEffects } from '../core/state.ts';
+import { turnedSize } from '../layers/reframe.ts';
 import { useEditor, useEditorState, useTexts } from './context.ts';
 import { CropOverlay } from './CropOverlay.tsx';
 import { DrawOverlay } from './DrawOverlay.tsx';
@@ -88,11 +89,8 @@ function BaseImage({ width, height }: { width: number; height: number }) {
   const alt = useTexts('imageNode.imagePreview')('editPreview', '编辑预览');
   const showBaked = useCallback((place: HTMLElement | null) => place?.replaceChildren(baked ?? ''), [baked]);
 
-  const size = withEffects && isOnItsSide(transform) ? { width: height, height: width } : { width, height };
-  const effects = withEffects && {
-    filter: buildCssFilter(adjust, filterPreset, sharpenFilterId),
-    transform: buildCssTransform(transform),
-  };
+  const size = turnedSize({ width, height }, transform);
+  const filter = withEffects ? buildCssFilter(adjust, filterPreset, sharpenFilterId) : undefined;
   const side = -adjust.sharpen / 100;
   return (
     <>
@@ -112,7 +110,7 @@ function BaseImage({ width, height }: { width: number; height: number }) {
         crossOrigin="anonymous"
         src={url}
         alt={alt}
-        style={{ ...size, ...effects, ...(baked && { visibility: 'hidden' }) }}
+        style={{ ...size, filter, transform: buildCssTransform(transform), ...(baked && { visibility: 'hidden' }) }}
       />
       {baked && <div ref={showBaked} className="image-base size-full *:size-full" role="img" aria-label={alt} />}
     </>
@@ -121,7 +119,7 @@ function BaseImage({ width, height }: { width: number; height: number }) {
 
 /** Shows the size of the picture itself, not of its smaller preview. */
 function SizeBadge() {
-  const { width, height } = useEditorState(currentImage);
-  const isTurned = useEditorState((state) => showsEffects(state) && isOnItsSide(state.edit.transform));
-  return <span className="image-size top-2 right-2">{isTurned ? `${height} × ${width}` : `${width} × ${height}`}</span>;
+  const transform = useEditorState(({ edit }) => edit.transform);
+  const { width, height } = turnedSize(useEditorState(currentImage), transform);
+  return <span className="image-size top-2 right-2">{`${width} × ${height}`}</span>;
 }

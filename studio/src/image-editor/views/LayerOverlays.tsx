@@ -6,7 +6,7 @@ import { IconButton } from '#studio/components/StudioButton.tsx';
 import type { Size } from '#studio/state/images/pictures.ts';
 import { InlineTextReplaceCard } from '../ai/InlineTextReplaceCard.tsx';
 import { dragLayer } from '../core/gestures.ts';
-import { deleteLayer, isLayerSelected } from '../core/layerEdits.ts';
+import { deleteSelection, isLayerSelected } from '../core/layerEdits.ts';
 import { isReadOnly } from '../core/state.ts';
 import { layerAt } from '../layers/flatten.ts';
 import { kindOfKey, type LayerKey } from '../layers/order.ts';
@@ -83,7 +83,7 @@ function StickerOverlay({ layerKey, layer, level, frame, isLive }: OverlayProps<
           className={clsx('size-full', isLive && 'is-live')}
           crossOrigin="anonymous"
           src={layer.src}
-          style={{ opacity: progress ? 0.6 : layer.opacity }}
+          style={{ opacity: progress ? 0.6 : layer.opacity, scale: layer.mirrored ? '-1 1' : undefined }}
           onPointerDown={(press) => dragLayer(editor, press, layerKey, 'move')}
           onDoubleClick={() => setCardOpen(true)}
         />
@@ -189,7 +189,7 @@ function LayerToolbar({ layerKey, place, children }: LayerToolbarProps) {
       {children}
       <OrderButtons layerKey={layerKey} withShortcuts />
       <i className="mx-0.5 h-4 w-px bg-line-strong" />
-      <IconButton className="text-err" label={`${label} (Delete)`} onClick={() => deleteLayer(editor, layerKey)}>
+      <IconButton className="text-err" label={`${label} (Delete)`} onClick={() => deleteSelection(editor)}>
         <Trash2 />
       </IconButton>
     </div>

@@ -23,7 +23,7 @@ const PANELS: Record<EditorTab, ComponentType> = {
   aiLayers: AiLayersPanel,
 };
 
-const FOR_THE_BASE_IMAGE: readonly EditorTab[] = ['adjust', 'filter', 'transform'];
+const FOR_THE_BASE_IMAGE: readonly EditorTab[] = ['adjust', 'filter'];
 
 export function SidePanel() {
   const t = useTexts('imageNode.editorControlPanel');
@@ -43,7 +43,7 @@ export function SidePanel() {
             <p className="image-notice">
               {t(
                 'transparentBgHint',
-                '透明背景已启用，该面板对底图的调色/滤镜/变换均不生效。如需恢复，请在「图层」中取消隐藏背景。',
+                '透明背景已启用，该面板对底图的调色/滤镜均不生效。如需恢复，请在「图层」中取消隐藏背景。',
               )}
             </p>
           )}

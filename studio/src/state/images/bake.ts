@@ -42,8 +42,9 @@ export async function bakeEffects(picture: Picture, effects: Effects, options: B
 
 /** The base image alone. The page can answer the author between the passes. */
 export async function drawEffects(picture: Picture, effects: Effects, signal?: AbortSignal): Promise<Pen> {
-  const isTurned = !effects.bgHidden && isOnItsSide(effects.transform);
-  const pen = isTurned ? createPen(picture.height, picture.width) : createPen(picture.width, picture.height);
+  const pen = isOnItsSide(effects.transform)
+    ? createPen(picture.height, picture.width)
+    : createPen(picture.width, picture.height);
 
   for (const { isWanted, run, failure } of effects.bgHidden ? [] : passesOf(picture, effects)) {
     if (!isWanted) continue;

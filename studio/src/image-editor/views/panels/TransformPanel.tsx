@@ -1,6 +1,7 @@
 import { FlipHorizontal2, FlipVertical2, RotateCcw, RotateCw } from 'lucide-react';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { DEFAULT_TRANSFORM, isTransformed, type TransformSettings } from '#studio/state/images/adjustments.ts';
+import { transformPicture } from '../../core/commands.ts';
 import { useEditor, useEditorState, useTexts } from '../context.ts';
 import { Field, ResetRow, Tile } from './controls.tsx';
 
@@ -9,7 +10,7 @@ export function TransformPanel() {
   const t = useTexts('imageNode.transformPanel');
   const transform = useEditorState(({ edit }) => edit.transform);
   const { rotation, flipH, flipV } = transform;
-  const change = (patch: Partial<TransformSettings>) => editor.change({ transform: { ...transform, ...patch } });
+  const change = (patch: Partial<TransformSettings>) => transformPicture(editor, { ...transform, ...patch });
   return (
     <>
       <Field label={t('rotate', '旋转')} value={`${t('currentRotation', '当前角度')} ${rotation}°`}>
@@ -39,7 +40,7 @@ export function TransformPanel() {
       <ResetRow
         label={t('reset', '复位')}
         isSet={isTransformed(transform)}
-        onReset={() => editor.change({ transform: DEFAULT_TRANSFORM })}
+        onReset={() => transformPicture(editor, DEFAULT_TRANSFORM)}
       />
     </>
   );
