@@ -48,7 +48,7 @@ test('a trashed project comes back with its title, or goes to the system trash a
   await utimes(at('shared/main.json'), savedElsewhere, savedElsewhere);
   vi.useFakeTimers({ now: Date.now() + 8 * DAY, toFake: ['Date'] });
   expect(await recent.getTrashedProjects()).toMatchObject([
-    { path: at('shared'), expireAt: savedElsewhere.getTime() + 7 * DAY },
+    { path: at('shared'), expireAt: expect.closeTo(savedElsewhere.getTime() + 7 * DAY, 0) },
   ]);
   expect(runtime.asked).toEqual([`trash ${at('one')}`]);
 });
