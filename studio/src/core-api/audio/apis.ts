@@ -6,7 +6,7 @@ import { assertMediaReference } from '#studio/state/files/projectPaths.ts';
 import { defineStudioApi, type StudioApiDefinition, StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { requireChapter } from '../graph/chapterAccess.ts';
 import { commitNodeFields } from '../interactions/nodes.ts';
-import { warningsOf } from '../parameters.ts';
+import { startItem, warningsOf } from '../parameters.ts';
 
 const inChapter = z.object({ chapterIndex: z.number().optional().describe('章节序号（从 0 起）；省略为当前章节') });
 const percent = z.int().min(0).max(100);
@@ -18,7 +18,7 @@ const getZoneMusicOverview = defineStudioApi({
   access: 'query',
   title: '查看区域背景音乐分布概况',
   description: '查看章节里哪些场景与交互节点配置了区域音乐，以及它们组成了哪些区域。',
-  parameters: inChapter,
+  parameters: inChapter.extend({ startItem: startItem.describe('nodes 从第几个节点列起（从 0 起），用于分批读取') }),
   execute: async (parameters, context) => {
     const { chapter, index: chapterIndex } = requireChapter(parameters.chapterIndex, context);
     const all = (['scene', 'interaction'] as const).flatMap((kind) =>
@@ -38,7 +38,7 @@ const getZoneMusicOverview = defineStudioApi({
       totalNodesCount: all.length,
       zonesCount: zones.length,
       zones,
-      nodes,
+      nodes: nodes.slice(parameters.startItem),
       unconfiguredNodeIds: idsWith(''),
     };
   },

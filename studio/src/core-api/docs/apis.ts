@@ -59,8 +59,11 @@ export const docsApis: StudioApiDefinition[] = [
     id: 'docs.extractOutline',
     title: '提取剧本大纲结构',
     description: '提取文档的标题树，用于快速把握故事结构。',
-    parameters: z.object({ path: pathLike('interactive.md') }),
-    execute: ({ path }, context) => documents.extractOutline(path, context),
+    parameters: z.object({ path: pathLike('interactive.md'), startItem }),
+    execute: async ({ path, startItem: first }, context) => {
+      const { headings, ...outline } = await documents.extractOutline(path, context);
+      return { ...outline, headings: headings.slice(first) };
+    },
   }),
   defineStudioApi({
     ...QUERY,

@@ -96,6 +96,7 @@ test('a long script is cut, paged and outlined to its end', async () => {
   expect(await call('docs.extractOutline', { path })).toMatchObject({
     headings: [{}, { line: 3002 }, { title: '后记' }],
   });
+  expect(await call('docs.extractOutline', { path, startItem: 2 })).toMatchObject({ headings: [{ title: '后记' }] });
 });
 
 test.each([

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { PloqLoadingScreenSchema, PloqLongPressSpeedSchema } from '#schema';
 import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
+import { startItem } from '../parameters.ts';
 import { type HealthIssue, validateProjectHealth } from './health.ts';
 import { getMeta, getPloqExportSummary, getStarMapConfig, updateMeta, updateStarMapConfig } from './project.ts';
 
@@ -46,8 +47,9 @@ export const projectApis: StudioApiDefinition[] = [
     title: '工程健康体检',
     description:
       '诊断全工程的连线错误、不可达的孤儿节点与未关联视频的场景，并检查开始画面在待开始、待授权与错误状态下的点击入口和进度绑定。error 会阻止正式导出，但从不阻止自动保存。返回结构化的问题列表（severity、message、chapterIndex、nodeId），可据此逐条修复。',
+    parameters: z.object({ startItem }),
     execute: async (_, context) => validateProjectHealth(context.getSnapshot()),
-    toModel: ({ passed, issues }) => ({ passed, issues: errorsFirst(issues) }),
+    toModel: ({ passed, issues }, { startItem: first }) => ({ passed, issues: errorsFirst(issues).slice(first) }),
   }),
   defineStudioApi({
     ...QUERY,
