@@ -1,3 +1,5 @@
+import { useSignalStore } from '#studio/platform/signalStore.ts';
+import { projectFileRewrites } from '#studio/state/saving/projectFileUrl.ts';
 import { ArrowLeft, Download, Eye, Film, Pencil, X } from 'lucide-react';
 import { lazy, type ReactNode, Suspense, useEffect, useEffectEvent } from 'react';
 import { notify } from '#studio/components/notice.tsx';
@@ -63,6 +65,7 @@ export function ResourcePreviewPanel() {
 function Viewer({ kind, remoteUrl, ...file }: ProjectFileProps & { kind: ViewerKind; remoteUrl: string | null }) {
   const { t } = useLanguage();
   const { projectRoot, relativePath } = file;
+  useSignalStore(projectFileRewrites);
   const url = remoteUrl ?? projectAssetUrl(projectRoot, relativePath);
   if (kind === 'voice') return <VoiceAnalysisPreview key={url} {...file} />;
   if (kind === 'animation') return <AnimationPreview key={url} {...file} url={url} isRemote={remoteUrl !== null} />;

@@ -3,6 +3,8 @@ import { useEffect } from 'react';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { openDocument, useOpenWork } from '../document/openWork.ts';
 import { getCloudDraftManifest } from '../downloads/cloudDrafts.ts';
+import { isStaticImageFile } from '../files/assetKinds.ts';
+import { markProjectFileRewritten } from '../saving/projectFileUrl.ts';
 import { type AssetPreviewRequest, OPEN_ASSET_PREVIEW_EVENT, resolveAssetPreviewTarget } from './assetPreview.ts';
 import { useWindowRequest } from './navigation.ts';
 import { getView, setView, type StageTarget, useView } from './viewState.ts';
@@ -34,7 +36,7 @@ function servePreviewRequest(request: AssetPreviewRequest): void {
 export function usePreviewAssetController(): void {
   useWindowRequest(OPEN_ASSET_PREVIEW_EVENT, servePreviewRequest);
   const localFile = useView(({ previewAsset, previewUrl }) => (previewUrl ? null : previewAsset));
-  useVanishedFile(useOpenWork().projectRoot, localFile);
+  useOutsideChanges(useOpenWork().projectRoot, localFile);
 }
 
 const PRESET_KINDS = [
@@ -61,8 +63,11 @@ function toAbsolutePath(projectRoot: string, path: string): string {
   return `${root.replace(/\/+$/, '')}/${relative.replace(/^\/+/, '')}`;
 }
 
-/** Closes the preview of a file that was deleted outside. A cloud draft's may not have arrived yet. */
-function useVanishedFile(projectRoot: string | null, path: string | null): void {
+/**
+ * Closes the preview of a file that was deleted outside, and shows a picture anew that was changed there. A cloud draft's
+ * file may not have arrived yet.
+ */
+function useOutsideChanges(projectRoot: string | null, path: string | null): void {
   useEffect(() => {
     if (!projectRoot || !path || !isDesktopRuntime()) return undefined;
     const relative = path.replace(/^[\\/]+/, '');
@@ -71,11 +76,23 @@ function useVanishedFile(projectRoot: string | null, path: string | null): void 
     if (cloudAssets && Object.hasOwn(cloudAssets, relative)) return undefined;
 
     let isShown = true;
-    const check = async () => {
-      const exists = await project.pathExists(toAbsolutePath(projectRoot, path)).catch(() => true);
-      if (isShown && !exists) resetPreview();
+    let changedAt: number | undefined;
+    const check = async (isFirst = false) => {
+      const file = await project.readDirTreeIfExists(toAbsolutePath(projectRoot, path)).catch(() => undefined);
+      if (!isShown || file === undefined) return;
+      // The viewer tells of a file that was missing from the start.
+      if (!file) {
+        if (!isFirst) resetPreview();
+        return;
+      }
+      const before = changedAt;
+      changedAt = file.isDir ? undefined : file.mtimeMs;
+      if (before !== undefined && changedAt !== before && isStaticImageFile(path)) {
+        markProjectFileRewritten(projectRoot, relative);
+      }
     };
     const unsubscribe = project.onDirChanged(() => void check());
+    void check(true);
     return () => {
       isShown = false;
       unsubscribe();
