@@ -13,6 +13,7 @@ import { projectFiles } from '../../host/assetAddresses.ts';
 import { describeWork } from '../../host/work.ts';
 import { FakeScreen, SILENCE } from '../../media/testMedia.ts';
 import { PlaySession } from '../../play/playSession.ts';
+import { listHudButtons } from '../hudButtons.ts';
 import { listViews } from '../placing.ts';
 
 type Raw = Record<string, unknown>;
@@ -408,6 +409,17 @@ test('the references that the sdk and the settings hand out lead to files, also 
   const references = [work.get().coverRef!, media.get().video.assetRef!, 'sea.m4a', 'badge.png', 'other.png'];
   const addresses = ['cover.jpg', 'a.mp4', 'sea.m4a', 'badge.png'].map((name) => `vantoro-local://local/film/${name}`);
   expect(references.map(assets.url)).toEqual([...addresses, '']);
+});
+
+test('a button without a label of its own bears the name of its extension', () => {
+  const manifest = { encoding: 'utf8', content: '{"name":"小店"}' };
+  const source = { channel: 'dev', entry: 'a.ts', files: { 'manifest.json': manifest }, digest: '0'.repeat(64) };
+  const views = [
+    { id: 'shop', slot: 'hudItem', opens: 'goods' },
+    { id: 'goods', slot: 'modal' },
+  ];
+  const buttons = listHudButtons(makeWork([extension('x', views, { source })]));
+  expect(buttons.find(({ opens }) => opens === 'goods')).toMatchObject({ title: '小店', look: { text: '小店' } });
 });
 
 test('a work that is open twice keeps the slots and the explored ways of both pages', async () => {

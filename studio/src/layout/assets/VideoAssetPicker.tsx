@@ -170,7 +170,9 @@ function useLink(props: VideoAssetPickerProps, projectRoot: string | null): Link
   const isListed = isBroughtAlong || Object.hasOwn(getCloudDraftManifest(projectRoot)?.assets ?? {}, value);
   const isPresent =
     !tree || isListed || flattenFiles(tree).some(({ relativePath }) => relativePath === value || relativePath === path);
-  return withThumbnail({ label: value, isMissing: !isPresent }, () => projectAssetUrl(projectRoot, path));
+  return withThumbnail({ label: value, isMissing: !isPresent }, () =>
+    isBroughtAlong && !scope?.dir ? undefined : projectAssetUrl(projectRoot, path),
+  );
 }
 
 const REFUSED_FLASH_MS = 800;
