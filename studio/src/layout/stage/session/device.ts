@@ -38,11 +38,15 @@ export function orientationOn(presetId: string, stage: UniversalStageData, now: 
   return isChosen ? now.orientation : (naturalOrientationOf(presetId) ?? now.orientation);
 }
 
-/** Sizes of stickers and fonts rest on the frame, so it stays once there is a sticker. */
+/** Buttons that the theme lays out are as large on every frame. */
+const needsFrame = (stage: UniversalStageData) => stage.entities.some(({ layoutMode }) => layoutMode !== 'layout');
+
+const lacksFrame = (stage: UniversalStageData) => !hasValidFrame(stage) && needsFrame(stage);
+
+/** Sizes of stickers and fonts rest on the frame, so it stays once a sticker needs it. */
 function resolveStageFramePatch(stage: UniversalStageData, next: { width: number; height: number }) {
-  if (stage.entities.length > 0 && hasValidFrame(stage))
-    return { baseWidth: stage.baseWidth, baseHeight: stage.baseHeight };
-  const { width, height } = stage.entities.length > 0 ? resolveStageBaseBoxes(stage).devBox : next;
+  if (needsFrame(stage) && hasValidFrame(stage)) return { baseWidth: stage.baseWidth, baseHeight: stage.baseHeight };
+  const { width, height } = needsFrame(stage) ? resolveStageBaseBoxes(stage).devBox : next;
   return { baseWidth: width, baseHeight: height };
 }
 
@@ -53,10 +57,6 @@ const deviceFieldsOf = (device: TestDevice) => ({
 
 export const withDevice = (stage: UniversalStageData, device: TestDevice): UniversalStageData =>
   withFields(stage, { ...deviceFieldsOf(device), ...resolveStageFramePatch(stage, deviceSizeOf(device)) });
-
-/** Buttons that the theme lays out are as large on every frame. */
-const lacksFrame = (stage: UniversalStageData) =>
-  !hasValidFrame(stage) && stage.entities.some(({ layoutMode }) => layoutMode !== 'layout');
 
 /** What isn't stored of frame and device follows from the background's ratio, so it is written down before that changes. */
 export function withRatio(stage: UniversalStageData, bgNaturalRatio: number, device: TestDevice): UniversalStageData {

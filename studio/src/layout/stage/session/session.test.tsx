@@ -109,6 +109,15 @@ test('another device is held its own way until the author turns one, and the fra
   session().toggleOrientation();
   session().setDevicePresetId('pc-16-9');
   expect(shown()).toEqual([1080, 1920, 1280]);
+
+  // A button that the theme lays out needs no frame, so the next sticker gets that of the device it is placed on.
+  openWork();
+  session().setMediaNaturalRatio(16 / 9);
+  session().addEntity('button');
+  session().setDevicePresetId('pc-16-9');
+  session().setDevicePresetId('phone-9-16');
+  session().addEntity('image');
+  expect(shown()).toEqual([390, 844, 390]);
 });
 
 test("the loop of the scene before stays inside that scene, and a focus request finds its sticker's moment", () => {
