@@ -5,14 +5,15 @@ import type { ScreenEvents } from '../media/screen.ts';
 import { StageTrial } from './stageTrial.ts';
 
 test.each([
-  ['scene_freeze_frame', { videoTime: 1, playing: true }],
-  ['interaction_video', { videoTime: 1, playing: true }],
-  ['scene_video', { videoTime: 5, playing: false }],
-])('behind a stage of 5 s, the end of a film in mode %s leaves the trial at %j', (mode, state) => {
+  ['scene_freeze_frame', 5, { videoTime: 1, playing: true }],
+  ['interaction_video', 5, { videoTime: 1, playing: true }],
+  ['interaction_video', 0, { videoTime: 5, playing: false }],
+  ['scene_video', 5, { videoTime: 5, playing: false }],
+])('the end of a film in mode %s, with %d s to decide, leaves the trial at %j', (mode, timeoutSeconds, state) => {
   const background = { mode, bgMediaType: 'video', timeRange: { start: 3, end: 3 } };
   const told: StagePreviewEvent[] = [];
   let events!: ScreenEvents;
-  const trial = new StageTrial({ background, duration: 5, timeoutSeconds: 5 } as StagePreviewPayload, {
+  const trial = new StageTrial({ background, duration: 5, timeoutSeconds } as StagePreviewPayload, {
     screen: (given) => new FakeScreen((events = given)),
     sounds: () => SILENCE,
     tell: (event) => void told.push(event),

@@ -102,10 +102,9 @@ export class StageTrial {
 
   async #showBackground(): Promise<void> {
     const { background } = this.#payload;
-    if (
-      !(await this.screen.show(pictureOf(background, this.#isRepeated ? background.timeRange.start : this.#filmTime)))
-    )
-      return;
+    const isLoop = this.#isRepeated;
+    const from = isLoop ? background.timeRange.start : this.#filmTime;
+    if (!(await this.screen.show(pictureOf(background, from, isLoop)))) return;
     const { ratio, length } = this.screen;
     if (this.#isRepeated && this.#time > 0) this.screen.seek(this.#filmTime);
     if (!ratio) return;
@@ -194,9 +193,9 @@ export class StageTrial {
     return this.#payload.background.mode === 'scene_loop_slice';
   }
 
-  /** The interaction's own film, which goes round until the stage's time is over. */
+  /** The interaction's own film, which goes round until the time to decide is over. Without a limit one round is the stage. */
   get #isWaitingFilm(): boolean {
-    return this.#payload.background.mode === 'interaction_video';
+    return this.#payload.background.mode === 'interaction_video' && this.#payload.timeoutSeconds > 0;
   }
 
   get #isRepeated(): boolean {
@@ -281,11 +280,14 @@ function changedValues(
 }
 
 /** A film on repeat begins at `from` in each round. */
-function pictureOf({ bgMediaType, bgMediaUrl: address = '', mode, timeRange }: StageMedia, from: number): Picture {
+function pictureOf(
+  { bgMediaType, bgMediaUrl: address = '', mode, timeRange }: StageMedia,
+  from: number,
+  isLoop: boolean,
+): Picture {
   if (!address || bgMediaType === 'none') return { kind: 'none' };
   if (bgMediaType === 'image') return { kind: 'image', address, fit: 'contain' };
   const film = { kind: 'film', address, from, volume: 1 } as const;
   if (mode === 'scene_freeze_frame') return { ...film, isStill: true };
-  if (mode === 'interaction_video') return { ...film, isLoop: true };
-  return mode === 'scene_loop_slice' ? { ...film, isLoop: true, to: timeRange.end } : film;
+  return { ...film, isLoop, ...(mode === 'scene_loop_slice' && { to: timeRange.end }) };
 }
