@@ -4,12 +4,17 @@ import type { PloqSnapshot } from '#schema';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { type Files, folderInMemory } from '#studio/state/operations/testFolder.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
+import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { loadStudioApis } from './loadStudioApis.ts';
 
-/** The work is closed again when the test ends. */
+/** The work is closed again when the test ends, and never saved. */
 export function openTestStudio(snapshot: PloqSnapshot, files: Files = {}) {
-  openDocument.open(snapshot, '/works/test');
-  onTestFinished(() => openDocument.close());
+  const projectRoot = '/works/test';
+  openDocument.open(snapshot, projectRoot);
+  onTestFinished(() => {
+    openDocument.close();
+    projectSaveController.giveUp(projectRoot);
+  });
   const context = createStudioExecutionContext(openDocument.work, {
     caller: { source: 'agent' },
     fs: folderInMemory(files),

@@ -1,11 +1,11 @@
 import { afterEach, expect, test } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
-import { selectNodes } from '#studio/state/view/viewState.ts';
+import { setView } from '#studio/state/view/viewState.ts';
 import { requestCull, requestMount } from './flexQueue.ts';
 import { NodeFlexLayer } from './NodeFlexLayer.tsx';
 import { CanvasCullingScope, useSoftCulling } from './softCulling.tsx';
 
-afterEach(() => selectNodes([]));
+afterEach(() => setView({ selectedNodeIds: [] }));
 
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
 
@@ -63,10 +63,10 @@ test('the content of a selected node stays when it leaves the view', async () =>
   const screen = await render(canvas(layer, 0));
   const isMounted = () => screen.container.textContent === 'preview';
   await expect.poll(isMounted).toBe(true);
-  selectNodes(['a"b']);
+  setView({ selectedNodeIds: ['a"b'] });
   await screen.rerender(canvas(layer, 1000));
   await new Promise((resolve) => setTimeout(resolve, 150));
   expect(isMounted()).toBe(true);
-  selectNodes([]);
+  setView({ selectedNodeIds: [] });
   await expect.poll(isMounted).toBe(false);
 });

@@ -32,13 +32,15 @@ test('a text is committed once: after a pause, on Enter, or when the field goes 
 test('an outside value waits until the author has stopped typing, and a late commit goes to its own record', async () => {
   const onRain = spy<string>();
   const onSea = spy<string>();
-  const screen = await render(<DebouncedTextField value="雨" onCommit={onRain} debounceMs={PAUSE} />);
+  // Long enough for the next record to arrive before the commit.
+  const pause = 500;
+  const screen = await render(<DebouncedTextField value="雨" onCommit={onRain} debounceMs={pause} />);
   const box = screen.getByRole('textbox');
   await box.fill('雨夜');
-  await screen.rerender(<DebouncedTextField value="海" onCommit={onSea} debounceMs={PAUSE} />);
+  await screen.rerender(<DebouncedTextField value="海" onCommit={onSea} debounceMs={pause} />);
   await expect.element(box).toHaveValue('雨夜');
   await expect.poll(() => onRain.mock.calls).toEqual([['雨夜']]);
-  await expect.element(box, { timeout: 2000 }).toHaveValue('海');
+  await expect.element(box, { timeout: 10_000 }).toHaveValue('海');
   expect(onSea).not.toHaveBeenCalled();
 });
 

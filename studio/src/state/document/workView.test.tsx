@@ -37,6 +37,10 @@ test('another work is first drawn with nothing left of the last one', async () =
 });
 
 test('focus mode hides the console and gives it back, unless a selected node ends it', () => {
+  const work = createMinimalPloqSnapshot();
+  const [chapter, scene] = [work.chapters[0]!, work.chapters[0]!.scenes[0]!];
+  const scenes = ['sc-1', 'sc-2'].map((id) => ({ ...scene, id }));
+  openDocument.open({ ...work, chapters: [{ ...chapter, scenes }] }, RAIN);
   const state = () => [getView().focusMode, getView().consoleVisible];
   toggleConsole();
   toggleFocusMode();
