@@ -86,7 +86,9 @@ test('a story of three videos and a choice is built, changed, undone and found a
   await page.keyboard.press('Control+a');
   const [cardX, cardY] = await centreOf(card('海边'));
   await drag(page, [cardX, cardY], [cardX + 30, cardY + 60]);
-  const heights = () => cards.evaluateAll((nodes) => nodes.map(({ style }) => new DOMMatrix(style.transform).f));
+  // A drag is stored in whole pixels, and the key moves the nodes from there.
+  const heights = () =>
+    cards.evaluateAll((nodes) => nodes.map(({ style }) => Math.round(new DOMMatrix(style.transform).f)));
   const dragged = await heights();
   await page.keyboard.press('ArrowUp');
   await expect.poll(heights).toEqual(dragged.map((height) => height - 10));

@@ -156,6 +156,8 @@ test('the cut of a loop is placed on the file’s own frames, in one edit for ea
 test('cards are dragged to another layer, and their menu spares a locked sticker', async () => {
   await inspect({ name: '甲', zIndex: 30, isLocked: true }, { name: '乙', zIndex: 20 });
   setView({ selectedEntityId: null });
+  // The open card folds up, which moves the cards below it.
+  await expect.poll(() => document.querySelector('.sticker-row.is-selected')).toBe(null);
   await userEvent.dragAndDrop(page.getByText('乙'), page.getByText('甲'), { targetPosition: { x: 4, y: 1 } });
   await expect.poll(() => getStageSession().entities.map(({ zIndex }) => zIndex)).toEqual([20, 30]);
 

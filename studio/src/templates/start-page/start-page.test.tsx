@@ -1,4 +1,3 @@
-import { toast } from 'sonner';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
 import { page, userEvent } from 'vitest/browser';
@@ -84,8 +83,6 @@ beforeEach(() => {
   trashed = [];
   project = mainProcess();
   onReady.mockReset();
-  // Notices of the test before would lie over the buttons.
-  toast.dismiss();
   const update = { onUpdateStatus: () => () => undefined, checkForUpdate: async () => undefined };
   vi.stubGlobal('vantoroDesktop', { project, ...update });
 });
