@@ -205,13 +205,20 @@ test('a bundle of the sibling product opens in the browser, its media under addr
   expect(sidecarUrls.size).toBe(0);
 });
 
-test("the studio's own works pass the adapter unchanged", () => {
-  const chapter = buildChapter({
-    scenes: [buildScene('s1'), buildScene('s2', { handles: [] })],
-    interactions: [buildInteraction('n1')],
-    connections: [buildConnection('s1', 's1-end', 's2')],
-  });
-  const entries = packPloqEntries(ingestPloqEntries(buildWork({ chapters: [chapter] })));
+test("the studio's own works, old and new, come from a bundle as they do from a folder", () => {
+  const exits = (...times: number[]) => times.map((timestamp) => ({ id: `at-${timestamp}`, timestamp, label: '' }));
+  const textsOf = (scene: Record<string, unknown>) => {
+    const connections = [buildConnection('s1', 's1-end', 's2'), buildConnection('s2', 'gone', 's1')];
+    const scenes = [buildScene('s1'), buildScene('s2', scene)];
+    const chapter = buildChapter({ scenes, interactions: [buildInteraction('n1')], connections });
+    return new Map(Object.entries(buildWork({ chapters: [chapter] })));
+  };
   const open = (texts: ReadonlyMap<string, string>) => ingestPloqEntries(Object.fromEntries(texts));
-  expect(open(adaptKestrinPloqEntries(entries))).toEqual(open(entries));
+  for (const entries of [
+    packPloqEntries(open(textsOf({ handles: [] }))),
+    textsOf({ totalDuration: 0, handles: exits(0) }),
+    textsOf({ totalDuration: undefined, durationSeconds: 12, handles: exits(9, 3) }),
+  ]) {
+    expect(open(adaptKestrinPloqEntries(entries))).toEqual(open(entries));
+  }
 });

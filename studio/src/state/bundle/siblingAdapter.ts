@@ -79,9 +79,12 @@ function giveHandleText(connection: RawRecord): void {
   if (!isText(connection.sourceHandle)) connection.sourceHandle = '';
 }
 
+/** A lost exit becomes the earliest, as it does when the same chapter is opened from a folder. */
 function sceneHandle(scene: RawRecord, handle: string): unknown {
-  const ids = recordsOf(scene.handles).map(({ id }) => id);
-  return ids.length === 0 || ids.includes(handle) ? handle : ids[0];
+  const handles = recordsOf(scene.handles);
+  if (handles.length === 0 || handles.some(({ id }) => id === handle)) return handle;
+  const timeOf = ({ timestamp }: RawRecord) => (typeof timestamp === 'number' ? timestamp : 0);
+  return handles.toSorted((a, b) => timeOf(a) - timeOf(b))[0]!.id;
 }
 
 /** The sibling product puts prefixes of its own before the id of a branch. */
@@ -100,10 +103,15 @@ function fillRequiredSceneLikeFields(node: RawRecord): void {
     node.endingType = node.isEnding === true ? 'victory' : 'failure';
   }
   delete node.isEnding;
-  if (typeof node.totalDuration !== 'number' || !(node.totalDuration > 0)) {
+  const hasHandles = Array.isArray(node.handles) && node.handles.length > 0;
+  // Older studios wrote the length under another name.
+  if (typeof node.totalDuration !== 'number') node.totalDuration = node.durationSeconds;
+  // In new works the length is open, and an exit at 0 stands for the end: with a length it would stand for the start.
+  const isOpen = node.totalDuration === 0 && hasHandles;
+  if (!isOpen && !(typeof node.totalDuration === 'number' && node.totalDuration > 0)) {
     node.totalDuration = DEFAULT_SCENE_DURATION_SECONDS;
   }
-  if (!Array.isArray(node.handles) || node.handles.length === 0) {
+  if (!hasHandles) {
     const id = `${isText(node.id) ? node.id : 'scene'}#h_default`;
     node.handles = [{ id, timestamp: node.totalDuration, label: '默认', loopDuration: 0, loopVolume: 0 }];
   }
