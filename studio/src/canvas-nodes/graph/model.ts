@@ -10,20 +10,14 @@ import {
   resolveAssetUrl,
   resolveSceneVideoUrl,
 } from '#schema';
-import {
-  CANVAS_NODE_SIZE,
-  collectRewindEdgeKeys,
-  createConnectivityEdgeId,
-  edgeKey,
-  layoutBlueprintNodes,
-  TIMEOUT_HANDLE_ID,
-} from '#core';
+import { CANVAS_NODE_SIZE, collectRewindEdgeKeys, createConnectivityEdgeId, edgeKey, TIMEOUT_HANDLE_ID } from '#core';
 import { CONNECTIVITY_UNREACHABLE_COLOR } from '#studio/connectivity/analyze.ts';
 import { type CommercialSummaries, interactionCommercialSummaries } from '#studio/state/commercial/summaries.ts';
 import { buildNodeExtensionMountCounts } from '#studio/player-extensibility/mounts/nodeMounts.ts';
 import { withFields } from '#studio/state/edits/records.ts';
 import { STUDIO_TOKEN } from '#studio/components/studioToken.ts';
 import { resolveRenderHandle, type StoryNode } from '#studio/state/edits/connections.ts';
+import { placeUnplacedNodes } from '#studio/state/edits/placement.ts';
 
 export const NODE_W = CANVAS_NODE_SIZE.width;
 export const NODE_H = CANVAS_NODE_SIZE.height;
@@ -117,11 +111,11 @@ export function buildGraph(
   const entryIds = scenes.filter(({ isEntry }) => isEntry).map(({ id }) => id);
   const derived = buildEdges(snapshot, chapterIndex);
 
-  const positionOf = placeNodes([...scenes, ...interactions], derived, entryIds);
+  const firstPlaces = new Map(snapshot.chapters.flatMap((chapter) => [...placeUnplacedNodes(chapter)]));
   const toNode = (data: SceneNodeData | InteractionNodeData): StoryCanvasNode => ({
     id: data.id,
     type: 'story',
-    position: positionOf(data),
+    position: { ...(data.canvasPosition ?? firstPlaces.get(data.id) ?? { x: 0, y: 0 }) },
     data,
     selected: data.id === selectedNodeId,
   });
@@ -142,14 +136,6 @@ export function buildGraph(
     ],
     edges: toCanvasEdges(derived, rewinds, connectivityColors, onDeleteConnection),
   };
-}
-
-/** Nodes that the author has placed never move; the others stand where the layout puts them. */
-function placeNodes(nodes: readonly StoryNode[], edges: readonly DerivedCanvasEdge[], entryIds: readonly string[]) {
-  const isPlaced = nodes.every(({ canvasPosition }) => canvasPosition);
-  const ids = nodes.map(({ id }) => id);
-  const laidOut = isPlaced ? {} : layoutBlueprintNodes(ids, edges, { entryIds });
-  return ({ id, canvasPosition }: StoryNode) => ({ ...(canvasPosition ?? laidOut[id] ?? { x: 0, y: 0 }) });
 }
 
 /** An unchanged node keeps its data, which spares its card and, in large chapters, much time. */

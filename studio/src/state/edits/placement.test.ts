@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest';
 import { choice, scene, story } from './testStory.ts';
-import { interactionNodeSize, placeCreatedNode } from './placement.ts';
+import {
+  estimateNodeSize,
+  interactionNodeSize,
+  placeCreatedNode,
+  placeUnplacedNodes,
+  rectsOverlap,
+} from './placement.ts';
 
 const at = (x: number, y: number) => ({ canvasPosition: { x, y } });
 
@@ -26,6 +32,24 @@ test('a wanted point counts, but snaps to the row of its mount and never covers 
   expect(placeCreatedNode(chapter!, undefined, { x: 900.5, y: -4.5 })).toEqual({ x: 901, y: -4 });
   expect(placeCreatedNode(chapter!)).toEqual({ x: 360, y: 0 });
   expect(placeCreatedNode({ ...chapter!, scenes: [] })).toEqual({ x: 560, y: 220 });
+});
+
+test('cards that nobody has placed cover no other at the first sight', () => {
+  const facts = { requiredConditions: [{ variableName: 'hp', operator: '>', value: 1 }] };
+  const exits = ['1', '2', '3', '4', '5', '6'].map((id) => ({ id, name: id, ...facts }));
+  const loose = { stage: { outputs: exits } };
+  const nodes = { scenes: [scene('a')], interactions: [choice('c', [], loose), choice('d', [], loose)] };
+  const covered = (parts: Parameters<typeof story>[0]) => {
+    const chapter = story(parts).chapters[0]!;
+    const places = placeUnplacedNodes(chapter);
+    const rects = [...chapter.scenes, ...chapter.interactions].map((node) => ({
+      ...(node.canvasPosition ?? places.get(node.id)!),
+      ...estimateNodeSize(node),
+    }));
+    return rects.some((rect, index) => rects.slice(index + 1).some((other) => rectsOverlap(rect, other)));
+  };
+  expect(covered(nodes)).toBe(false);
+  expect(covered({ ...nodes, scenes: [scene('a', [10], at(40, 400))] })).toBe(false);
 });
 
 test('an interaction without a video is as tall as its card', () => {

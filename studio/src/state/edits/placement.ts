@@ -1,5 +1,5 @@
 /** Where a new node goes on the canvas: beside the exit that it continues, near the wanted point, and over no other node. */
-import type { PloqCanvasPosition, PloqChapter, PloqInteraction } from '#schema';
+import { normalizeInteractionExits, type PloqCanvasPosition, type PloqChapter, type PloqInteraction } from '#schema';
 import {
   CANVAS_NODE_SIZE,
   collectChildOrder,
@@ -26,6 +26,9 @@ const SEARCH_ROWS = 12;
 /** Shown on an interaction's card in place of a video. */
 const INTERACTION_STANDBY_BAND_HEIGHT = 122;
 const INTERACTION_ADD_BRANCH_ROW_HEIGHT = 36;
+const EXIT_NAME_HEIGHT = 36;
+/** One line says what an exit asks for, another what it changes. */
+const EXIT_FACT_LINE_HEIGHT = 16;
 
 export interface NodeSize {
   width: number;
@@ -50,10 +53,13 @@ export function interactionNodeSize(exitCount: number, hasVideo = true): NodeSiz
 }
 
 /** The height of an interaction's card before it has been drawn. */
-function estimateCanvasInteractionHeight(
-  interaction: Pick<PloqInteraction, 'options' | 'stage' | 'videoAssetId'>,
-): number {
-  return interactionNodeSize(interactionExitCount(interaction), Boolean(interaction.videoAssetId)).height;
+function estimateCanvasInteractionHeight(interaction: PloqInteraction): number {
+  const { height } = interactionNodeSize(interactionExitCount(interaction), Boolean(interaction.videoAssetId));
+  return normalizeInteractionExits(interaction).reduce((sum, { requiredConditions, variableEffects }) => {
+    const factLines = Number(requiredConditions.length > 0) + Number(variableEffects.length > 0);
+    const row = EXIT_NAME_HEIGHT + EXIT_FACT_LINE_HEIGHT * factLines;
+    return sum + Math.max(0, row - INTERACTION_EXIT_ROW_HEIGHT);
+  }, height);
 }
 
 export function estimateNodeSize(node: StoryNode): NodeSize {
@@ -196,6 +202,24 @@ export function placeCreatedNode(
   const row = goOn(mount.id).y;
   const isNear = Math.abs(wanted.y - row) <= MAGNET_RADIUS_Y;
   return placeFreeRect(isNear ? { x: Math.max(wanted.x, mount.x + NODE_GAP_X), y: row } : wanted, size, placed);
+}
+
+/** Where nodes without a place are first shown: as the layout has them, but clear of those that the author has placed. */
+export function placeUnplacedNodes(chapter: PloqChapter): Map<string, PloqCanvasPosition> {
+  const unplaced = [...chapter.scenes, ...chapter.interactions].filter(({ canvasPosition }) => !canvasPosition);
+  const places = new Map<string, PloqCanvasPosition>();
+  if (unplaced.length === 0) return places;
+  const laidOut = new Map(formatLayout(chapter).map(({ id, x, y }) => [id, { x, y }]));
+  const taken = chapterNodeRects(chapter);
+  const isAllNew = taken.length === 0;
+  for (const node of unplaced) {
+    const wanted = laidOut.get(node.id) ?? FALLBACK_ORIGIN;
+    const size = estimateNodeSize(node);
+    const place = isAllNew ? wanted : placeFreeRect(wanted, size, taken);
+    if (!isAllNew) taken.push({ id: node.id, ...place, ...size });
+    places.set(node.id, place);
+  }
+  return places;
 }
 
 /** Lays out the whole chapter along its story. */
