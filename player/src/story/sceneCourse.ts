@@ -1,14 +1,7 @@
 import type { PloqConnection } from '#schema';
-import { sceneLength } from '#core';
+import { hasReached, sceneLength } from '#core';
 import type { SceneNode, StoryGraph } from './graph.ts';
-import {
-  defaultConnection,
-  describeTimeline,
-  hasReached,
-  listSceneExits,
-  type SceneExit,
-  type Timeline,
-} from './sceneExits.ts';
+import { defaultConnection, describeTimeline, listSceneExits, type SceneExit, type Timeline } from './sceneExits.ts';
 
 /** Where a scene is taken up. */
 export interface Cue {

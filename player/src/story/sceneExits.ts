@@ -1,13 +1,7 @@
-import type { PloqConnection, PloqHandle, PloqScene } from '#schema';
-import { handleTime } from '#core';
+import type { PloqConnection, PloqScene } from '#schema';
+import { hasReached, listTimedHandles, type TimedHandle } from '#core';
 
-/** Video frames never fall exactly on a handle. */
-const TOLERANCE_SEC = 0.05;
-
-export interface SceneExit {
-  handle: PloqHandle;
-  /** Seconds into the scene. */
-  at: number;
+export interface SceneExit extends TimedHandle {
   connection: PloqConnection | undefined;
 }
 
@@ -18,20 +12,12 @@ export function listSceneExits(
   length: number | undefined,
 ): SceneExit[] {
   if (length === undefined) return [];
-  return scene.handles
-    .map((handle) => ({ handle, at: handleTime(scene, handle, length) }))
-    .filter(({ at }) => at <= length + TOLERANCE_SEC)
-    .toSorted((a, b) => a.at - b.at)
-    .map(({ handle, at }, position) => ({
-      handle,
-      at,
-      connection: connections.find(
-        ({ sourceHandle }) => sourceHandle === handle.id || (position === 0 && !sourceHandle),
-      ),
-    }));
+  return listTimedHandles(scene, length).map(({ handle, at }, position) => ({
+    handle,
+    at,
+    connection: connections.find(({ sourceHandle }) => sourceHandle === handle.id || (position === 0 && !sourceHandle)),
+  }));
 }
-
-export const hasReached = (time: number, at: number): boolean => time >= at - TOLERANCE_SEC;
 
 /** What a finished scene follows when none of its handles leads anywhere. */
 export function defaultConnection(

@@ -139,7 +139,7 @@ test('time that runs out leads on; choices in a ring end', () => {
   expect(unreachableEdges(ring(0))).toEqual(['x b']);
 });
 
-test('a victory opens the next chapter; a scene without its video opens nothing', () => {
+test('a victory opens the next chapter; only a scene whose video is lost ends the way', () => {
   const chapters = (endingType: string, videoAssetId = 'clip') => {
     const next = { scenes: [scene('b'), scene('c')], connections: ['b b-end c'] };
     return work({ scenes: [scene('a', { endingType, videoAssetId })], connections: [] }, next);
@@ -147,8 +147,15 @@ test('a victory opens the next chapter; a scene without its video opens nothing'
   expect(unreachableEdges(chapters('victory'))).toEqual([]);
   expect(unreachableEdges(chapters('failure'))).toEqual(['b c']);
   expect(unreachableEdges(chapters('victory', 'gone'))).toEqual(['b c']);
-  const blank = work({ scenes: [scene('a'), scene('b', { videoAssetId: '' })], connections: ['a a-end b'] });
-  expect(unreachableEdges(blank)).toEqual(['a b']);
+
+  // Written before it is filmed: the opening scene of a new work has no length of its own, and its exit stands at 0.
+  const unfilmed = { videoAssetId: '', totalDuration: 0, handles: [exit('end', 0), exit('beyond', 6)] };
+  const story = ['a end b', 'a beyond c', 'b b-end c'];
+  const draft = work({
+    scenes: [scene('a', unfilmed), scene('b', { videoAssetId: '' }), scene('c')],
+    connections: story,
+  });
+  expect(unreachableEdges(draft)).toEqual(['a c']);
 });
 
 test('nothing is called unreachable before all is explored', () => {

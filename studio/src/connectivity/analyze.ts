@@ -10,7 +10,7 @@ import {
   type PloqSnapshot,
   resolveSceneVideoUrl,
 } from '#schema';
-import { createConnectivityEdgeId, TIMEOUT_HANDLE_ID } from '#core';
+import { createConnectivityEdgeId, listTimedHandles, sceneLength, TIMEOUT_HANDLE_ID } from '#core';
 import { atOnce, type Steps } from '#studio/platform/inPieces.ts';
 import { STUDIO_TOKEN } from '#studio/components/studioToken.ts';
 import { type Budget, consumeBudget } from './budget.ts';
@@ -110,7 +110,7 @@ function playScene(search: Search, state: PlayState): void {
   const scene = graph.scenes.get(sceneId);
   if (!scene) return;
   const nodeKey = createConnectivityNodeKey(chapterIndex, sceneId);
-  if (!search.reachedNodes.has(nodeKey) && !hasConfiguredVideo(search.snapshot, scene)) {
+  if (!search.reachedNodes.has(nodeKey) && !canPlay(search.snapshot, scene)) {
     search.invalidScenes.add(nodeKey);
     return;
   }
@@ -120,9 +120,10 @@ function playScene(search: Search, state: PlayState): void {
   search.reachedNodes.add(nodeKey);
 
   const connections = connectionsFrom(graph, sceneId);
-  const handles = playableHandles(scene);
+  // How long a video runs may not be known here; then all its handles count as reached.
+  const handles = listTimedHandles(scene, sceneLength(scene) ?? Number.MAX_VALUE);
   for (let index = nextHandleIndex; index < handles.length; index++) {
-    const { id } = handles[index]!;
+    const { id } = handles[index]!.handle;
     const exit = connections.find(({ sourceHandle }) => sourceHandle === id || (index === 0 && !sourceHandle));
     if (!exit) continue;
     followFromScene(search, graph, state, exit, index + 1);
@@ -134,11 +135,6 @@ function playScene(search: Search, state: PlayState): void {
       : [];
   for (const connection of defaults) followFromScene(search, graph, state, connection, 1);
   if (defaults.length === 0 && scene.endingType === 'victory') enterChapter(search, chapterIndex + 1, variables);
-}
-
-/** Exits that the video reaches before it ends. */
-function playableHandles({ handles, totalDuration }: PloqScene): PloqScene['handles'] {
-  return handles.filter(({ timestamp }) => timestamp <= totalDuration).sort((a, b) => a.timestamp - b.timestamp);
 }
 
 function followFromScene(
@@ -252,9 +248,9 @@ function createConnectivityNodeKey(chapterIndex: number, nodeId: string): string
   return `${chapterIndex}\0${nodeId}`;
 }
 
-/** A scene without a video can't be played. */
-function hasConfiguredVideo(snapshot: PloqSnapshot, { videoAssetId }: PloqScene): boolean {
-  return resolveSceneVideoUrl(snapshot.resources, videoAssetId).trim() !== '';
+/** A scene without a video shows for its length; one whose video is lost ends the way. */
+function canPlay(snapshot: PloqSnapshot, { videoAssetId }: PloqScene): boolean {
+  return !videoAssetId || resolveSceneVideoUrl(snapshot.resources, videoAssetId).trim() !== '';
 }
 
 const fingerprints = new WeakMap<VariableChanges, string>();

@@ -1,4 +1,5 @@
 /** Mentions of what the story is made of: chapters, nodes, variables and props. */
+import { sceneLength } from '#core';
 import type { PloqScene } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { isScene, readExits } from '#studio/state/edits/connections.ts';
@@ -70,10 +71,11 @@ export const ChapterMentionProvider: MentionProvider<{ chapterIndex: number }> =
 };
 
 function sceneOffer(
-  { label: name, totalDuration, videoAssetId }: PloqScene,
+  scene: PloqScene,
   { sceneRole, roleLabel }: ReturnType<typeof summarizeSceneSemantics>,
   where: string,
 ) {
+  const { label: name, videoAssetId } = scene;
   const media = videoAssetId
     ? translate('agent.mention.scene_media', '素材: {path}', { path: videoAssetId })
     : translate('agent.mention.no_media', '无素材');
@@ -82,7 +84,7 @@ function sceneOffer(
     label: translate('agent.mention.scene', '场景·{name} ({role})', { name, role }),
     description: translate('agent.mention.scene_facts', '{where} · 时长 {seconds}s · {media}', {
       where,
-      seconds: totalDuration,
+      seconds: sceneLength(scene) ?? 0,
       media,
     }),
   };

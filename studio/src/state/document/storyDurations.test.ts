@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { ingestPloqEntries } from '#schema';
+import { createMinimalPloqSnapshot, ingestPloqEntries } from '#schema';
 import {
   buildChapter,
   buildConnection,
@@ -36,6 +36,11 @@ test('a way on counts when it is longer than the rest of the scene', () => {
   expect(longestPath({ scenes, connections: ['a at-20 b'] })).toBe(120);
   expect(longestPath({ scenes, connections: ['a at-20 c'] })).toBe(60);
   expect(longestPath({ scenes: [] }, { scenes })).toBe(0);
+});
+
+test('the scenes of a new work count as long as players see them', () => {
+  const durations = calculateBlueprintDurations(createMinimalPloqSnapshot());
+  expect(durations).toMatchObject({ formattedTotalDuration: '5秒', formattedMaxPathDuration: '5秒' });
 });
 
 test('a choice without a way on resumes the scene that led to it, whichever that was', () => {

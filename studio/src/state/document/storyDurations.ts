@@ -1,5 +1,6 @@
 /** How long a work runs: all its scenes together, and the longest way that a player can take through them. */
 import { pickEntryScene, type PloqChapter, type PloqConnection, type PloqScene, type PloqSnapshot } from '#schema';
+import { listTimedHandles, sceneLength } from '#core';
 import { type Budget, consumeBudget } from '#studio/connectivity/budget.ts';
 import {
   type ChapterGraph,
@@ -43,7 +44,7 @@ export function describeDurations(
   language: string,
 ): BlueprintDurations {
   const scenes = chaptersOf(snapshot).flatMap((chapter) => chapter.scenes);
-  const total = scenes.reduce((sum, scene) => sum + getSceneDuration(scene), 0);
+  const total = scenes.reduce((sum, scene) => sum + lengthOf(scene), 0);
   return {
     totalDurationSeconds: toHundredths(total),
     maxPathDurationSeconds: toHundredths(longest),
@@ -54,10 +55,8 @@ export function describeDurations(
 
 const toHundredths = (seconds: number) => Math.round(seconds * 100) / 100;
 
-function getSceneDuration(scene: PloqScene | undefined): number {
-  const duration = scene?.totalDuration;
-  return typeof duration === 'number' && duration > 0 ? duration : 0;
-}
+/** In seconds; 0 while the length of the scene's video isn't known. */
+const lengthOf = (scene: PloqScene) => sceneLength(scene) ?? 0;
 
 /** Where loops cross, the ways through them can't all be walked: the longest found within so many steps counts. */
 const MAX_PATH_STEPS = 50_000;
@@ -130,7 +129,7 @@ interface Story {
 function* walkScene(story: Story, chapterIndex: number, scene: PloqScene, startIndex: number, offset: number): Walk {
   const chapter = story.chapters[chapterIndex];
   if (!chapter) return { v: 0, cutAt: 0 };
-  const duration = getSceneDuration(scene);
+  const duration = lengthOf(scene);
   const from = Math.min(duration, Math.max(0, offset));
   const key = [chapterIndex, scene.id, startIndex, Math.round(from * 100)].join('\0');
   const known = enter(story.trace, key);
@@ -140,15 +139,15 @@ function* walkScene(story: Story, chapterIndex: number, scene: PloqScene, startI
   const connections = connectionsFrom(graph, scene.id);
   let best = 0;
   let cutAt = 0;
-  const handles = reachableHandles(scene, duration);
+  const handles = listTimedHandles(scene, duration).filter(({ at }) => at >= 0);
   for (let index = startIndex; index < handles.length; index++) {
-    const { id, timestamp } = handles[index]!;
-    const exit = connections.find(({ sourceHandle }) => sourceHandle === id);
-    const resumption = { origin: scene, resumeIndex: index + 1, resumeTime: timestamp };
+    const { handle, at } = handles[index]!;
+    const exit = connections.find(({ sourceHandle }) => sourceHandle === handle.id);
+    const resumption = { origin: scene, resumeIndex: index + 1, resumeTime: at };
     const walk = exit && follow(story, chapterIndex, graph, exit, resumption);
     if (!walk) continue;
     const below = yield walk;
-    best = Math.max(best, timestamp - from + below.v);
+    best = Math.max(best, at - from + below.v);
     cutAt = Math.max(cutAt, below.cutAt);
   }
   let toEnd = duration - from;
@@ -159,12 +158,6 @@ function* walkScene(story: Story, chapterIndex: number, scene: PloqScene, startI
     cutAt = Math.max(cutAt, below.cutAt);
   }
   return leave(story.trace, key, { v: Math.max(best, toEnd), cutAt });
-}
-
-function reachableHandles({ handles }: PloqScene, duration: number): PloqScene['handles'] {
-  return handles
-    .filter(({ timestamp }) => timestamp >= 0 && timestamp <= duration)
-    .sort((a, b) => a.timestamp - b.timestamp);
 }
 
 /** Where a scene goes on after an interaction that leads nowhere else. */

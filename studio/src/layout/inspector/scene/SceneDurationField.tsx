@@ -1,5 +1,6 @@
 import clsx from 'clsx';
 import { useEffect, useState } from 'react';
+import { sceneLength } from '#core';
 import { type PloqResources, resolveSceneVideoUrl } from '#schema';
 import { DebouncedNumberField } from '#studio/components/inputs/DebouncedFields.tsx';
 import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
@@ -76,9 +77,10 @@ function describeSceneDuration(
 /** A scene lasts as long as its video. Without one, or one whose length can't be read, the author says how long. */
 export function SceneDurationField({ schema, value, context }: CustomControlProps) {
   const { t, getValue, updateFields, resources } = context;
-  const duration = firstNumber(value, schema.defaultValue, FIXED_DURATION);
+  const totalDuration = firstNumber(value, schema.defaultValue, FIXED_DURATION);
   const videoAssetId = asText(getValue('videoAssetId'));
   const videoSeconds = useVideoDuration(videoAssetId, resources);
+  const duration = sceneLength({ videoAssetId, totalDuration }, videoSeconds ?? undefined) ?? 0;
   const hasVideo = videoAssetId !== '';
   const status = describeSceneDuration(duration, hasVideo, videoSeconds, t);
 

@@ -1,5 +1,6 @@
 import { AudioLines, FolderTree, Timer, WandSparkles } from 'lucide-react';
 import { useMemo } from 'react';
+import { sceneLength } from '#core';
 import type { PloqHandle, PloqResources, PloqScene, PloqSnapshot } from '#schema';
 import type { ComponentSchema } from '#studio/components/inspector/schema.ts';
 import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
@@ -59,7 +60,7 @@ export function SceneNodeComponent({ data, onUpdateNode, ...surroundings }: Scen
       {!data.isEntry && !leadsOn && <SceneEnding data={data} onUpdateNode={onUpdateNode} />}
       <TimelineHandleList
         handles={midVideoHandles(data)}
-        duration={data.totalDuration}
+        duration={sceneLength(data) ?? 0}
         onUpdateHandle={(handleId, change) =>
           editHandles(({ handles }) =>
             handles.map((handle) => (handle.id === handleId ? { ...handle, ...change(handle) } : handle)),

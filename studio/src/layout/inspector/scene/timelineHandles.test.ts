@@ -22,9 +22,10 @@ test.each([
   [0.5, [], 0.5, '中途触发 #1'],
   [10, [2, 9.5], 10, '中途触发 #3'],
   [12.345, [11], 12, '中途触发 #2'],
+  [0, [4.5], 5, '中途触发 #2'],
 ])('in a scene of %s s with exits at %j a new one comes at %s s', (totalDuration, times, timestamp, label) => {
   const handles = [createEndExit('s', totalDuration), ...times.map((time) => at(time))];
-  const scene = { id: 's', totalDuration, handles };
+  const scene = { id: 's', videoAssetId: '', totalDuration, handles };
   expect(midVideoHandles(scene).map((handle) => handle.timestamp)).toEqual(times);
   expect(createTimelineHandle(scene)).toMatchObject({ timestamp, label, loopDuration: 0, loopVolume: 0 });
 });

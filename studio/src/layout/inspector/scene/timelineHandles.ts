@@ -1,9 +1,10 @@
 /** Exits in the middle of a scene's video. A stretch that loops after its exit never runs past the scene's end. */
+import { sceneLength } from '#core';
 import type { PloqHandle, PloqScene } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { findEndExit, round2 } from '#studio/state/edits/endExits.ts';
 
-type SceneTimes = Pick<PloqScene, 'id' | 'handles' | 'totalDuration'>;
+type SceneTimes = Pick<PloqScene, 'id' | 'handles' | 'totalDuration' | 'videoAssetId'>;
 
 export const roundTime = (seconds: unknown): number =>
   typeof seconds === 'number' && !Number.isNaN(seconds) ? round2(Math.max(0, seconds)) : 0;
@@ -36,7 +37,7 @@ export function createTimelineHandle(scene: SceneTimes): PloqHandle {
   const next = others.length > 0 ? round2(Math.max(...others.map(({ timestamp }) => timestamp ?? 0)) + 1) : 1;
   return {
     id: `handle-${Date.now()}`,
-    timestamp: Math.max(0, Math.min(next, scene.totalDuration)),
+    timestamp: Math.min(next, sceneLength(scene) ?? next),
     label: translate('inspector.scene.timeline_title', '中途触发 #{n}', { n: others.length + 1 }),
     loopDuration: 0,
     loopVolume: 0,

@@ -1,5 +1,12 @@
 /** What lies under the stage, and how long the stage lasts over it. */
-import { clamp, EMPTY_STAGE_MEDIA, resolveNodeStageMedia, type StageMedia, type UpstreamScene } from '#core';
+import {
+  clamp,
+  EMPTY_STAGE_MEDIA,
+  resolveNodeStageMedia,
+  sceneLength,
+  type StageMedia,
+  type UpstreamScene,
+} from '#core';
 import type { PloqResources, PloqSnapshot } from '#schema';
 import { withLoopDuration, withTriggerTime } from '#studio/layout/inspector/scene/timelineHandles.ts';
 import { round2 } from '#studio/state/edits/endExits.ts';
@@ -83,7 +90,7 @@ export function patchUpstreamHandleInSnapshot(
   const chapters = mapChanged(snapshot.chapters, (chapter) => {
     const scenes = mapChanged(chapter.scenes, (scene) => {
       if (scene.id !== sceneId) return scene;
-      const length = scene.totalDuration > 0 ? scene.totalDuration : Number.MAX_SAFE_INTEGER;
+      const length = sceneLength(scene) ?? Number.MAX_SAFE_INTEGER;
       const handles = mapChanged(scene.handles, (handle) => {
         if (handle.id !== handleId) return handle;
         const moved =

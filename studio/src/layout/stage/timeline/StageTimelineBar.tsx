@@ -1,6 +1,6 @@
 import { ChevronDown, ChevronUp, Clock, Pin, Scissors } from 'lucide-react';
 import { type PointerEvent, useState, useSyncExternalStore } from 'react';
-import { clamp, type UpstreamScene } from '#core';
+import { clamp, sceneLength, type UpstreamScene } from '#core';
 import type { PloqScene } from '#schema';
 import { DebouncedNumberField } from '#studio/components/inputs/DebouncedFields.tsx';
 import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
@@ -96,7 +96,7 @@ function Header({ onCollapse }: { onCollapse: () => void }) {
         <UpstreamAnchor
           key={`${upstreamScene.sceneId} ${upstreamScene.handleId}`}
           anchor={upstreamScene}
-          sceneDuration={scene?.totalDuration ?? 0}
+          sceneDuration={(scene && sceneLength(scene)) ?? 0}
         />
       ) : (
         <span>
