@@ -218,11 +218,17 @@ test('frames for the assistant: the first twelve times, in order, and those beyo
 test('animated pictures stay animated, and sound is taken out of films', async () => {
   const { root } = await workWithFilm();
   const at = (name: string) => join(root, name);
-  for (const name of ['moving.gif', 'moving.png', 'moving.webp', 'still.png']) {
+  const endings: Record<string, string | undefined> = {
+    'moving.gif': '.gif',
+    'moving.png': '.gif',
+    'moving.webp': undefined,
+    'still.png': '.webp',
+  };
+  for (const name of Object.keys(endings)) {
     const output = name === 'moving.png' ? ['-f', 'apng'] : name.startsWith('still') ? ['-frames:v', '1'] : [];
     execFileSync('ffmpeg', ['-v', 'error', '-i', at('film.mkv'), '-an', '-r', '5', ...output, at(name)]);
-    const { targetExt } = await resolveImageArtifactShape(at(name));
-    expect([name, targetExt]).toEqual([name, name.startsWith('moving') ? '.gif' : '.webp']);
+    const shape = await resolveImageArtifactShape(at(name));
+    expect([name, shape?.targetExt]).toEqual([name, endings[name]]);
   }
   const options = { format: 'webp', maxDimension: 80 } as const;
   expect(await transcodeImage(at('moving.gif'), at('small.gif'), options)).toMatchObject({ success: true, width: 161 });

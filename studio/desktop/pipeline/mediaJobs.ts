@@ -39,9 +39,10 @@ interface ImageArtifactShape {
   operation: 'image-animated-gif' | 'image-v2';
 }
 
-/** GIF is the one animated picture that every target shows. */
-export async function resolveImageArtifactShape(imagePath: string): Promise<ImageArtifactShape> {
+/** GIF is what other animated pictures become. Null for an animated WebP: ffmpeg can't read it, and every target plays it. */
+export async function resolveImageArtifactShape(imagePath: string): Promise<ImageArtifactShape | null> {
   const animated = await readMediaHeader(imagePath).then(sniffAnimatedRaster, () => false);
+  if (animated && /\.webp$/i.test(imagePath)) return null;
   if (animated) return { animated, targetExt: '.gif', operation: 'image-animated-gif' };
   return { animated, targetExt: await stillEnding(), operation: 'image-v2' };
 }

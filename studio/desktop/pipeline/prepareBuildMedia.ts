@@ -133,9 +133,9 @@ const JOBS: Record<ReturnType<typeof mediaKindOf>, PlanJob> = {
   },
 
   async image(sourcePath, relativePath, { imageQuality: quality = 80, imageMaxDimension }) {
-    const { animated, targetExt, operation } = await resolveImageArtifactShape(sourcePath);
-    // ffmpeg cannot read animated WebP; every target plays it as it is.
-    if (animated && /\.webp$/i.test(relativePath)) return null;
+    const shape = await resolveImageArtifactShape(sourcePath);
+    if (!shape) return null;
+    const { animated, targetExt, operation } = shape;
     const maxDimension = imageMaxDimension ?? (/cover|thumb/i.test(relativePath) ? 720 : 1920);
     const options = { format: 'webp', quality, maxDimension } as const;
     return {

@@ -16,7 +16,7 @@ const video = (sourcePath: string): TranscodeBatchItem => ({ sourcePath, mediaKi
 async function workWithMedia() {
   const disk = await folderWith({ 'work/.HV/project.json': '{}', 'work/broken.mp4': 'no film' });
   const projectRoot = join(disk, 'work');
-  const outputs = ['-frames:v', '1', 'sea.png', '-frames:v', '1', 'sea.jpg', 'sea.mkv'];
+  const outputs = ['-frames:v', '1', 'sea.png', '-frames:v', '1', 'sea.jpg', 'sea.mkv', 'moving.webp'];
   execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc=s=64x36:d=0.2', ...outputs], {
     cwd: projectRoot,
   });
@@ -32,12 +32,13 @@ async function workWithMedia() {
 
 test('results lie beside their sources under names of their own, and a broken film costs only itself', async () => {
   const { run } = await workWithMedia();
-  const items = [image('sea.png'), video('broken.mp4'), image('sea.jpg'), video('sea.mkv')];
+  const items = [image('sea.png'), video('broken.mp4'), image('sea.jpg'), video('sea.mkv'), image('moving.webp')];
   const { success, results, failures } = await run(items);
   expect([success, failures.map(({ sourcePath }) => sourcePath)]).toEqual([false, ['broken.mp4']]);
   const names = results.map(({ targetPath }) => basename(targetPath));
-  expect(names).toEqual(['sea.optimized.webp', 'sea.jpg.optimized.webp', 'sea.optimized.mp4']);
-  expect((await run(items)).results.map(({ hitCache }) => hitCache)).toEqual([true, true, true]);
+  expect(names).toEqual(['sea.optimized.webp', 'sea.jpg.optimized.webp', 'sea.optimized.mp4', 'moving.optimized.webp']);
+  expect(results[3]).toMatchObject({ savedPercent: 0, usedEncoder: 'copy' });
+  expect((await run(items)).results.map(({ hitCache }) => hitCache)).toEqual([true, true, true, true]);
 });
 
 test('nothing is written over a source, or outside the allowed folders', async () => {

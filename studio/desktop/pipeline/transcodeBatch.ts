@@ -1,5 +1,5 @@
 // Converts the media that an author picked, one after another, and puts the results among the project's files.
-import { stat } from 'node:fs/promises';
+import { copyFile, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import type {
   TranscodeBatchItem,
@@ -171,6 +171,11 @@ class Batch {
   }
 }
 
+async function copyAsItIs(source: string, output: string): Promise<TranscodeResult> {
+  await copyFile(source, output);
+  return { success: true, usedEncoder: 'copy', outputSize: (await stat(output)).size, durationMs: 0 };
+}
+
 async function planJob(source: string, item: TranscodeBatchItem, token: CancelSource, report: Report): Promise<Job> {
   if (item.mediaKind === 'video') {
     const video = resolveVideoTranscodeOptions(item.videoOptions);
@@ -197,7 +202,10 @@ async function planJob(source: string, item: TranscodeBatchItem, token: CancelSo
   if (item.mediaKind === 'image') {
     const { quality = 80, maxDimension = 1920 } = item.imageOptions ?? {};
     const options = { format: 'webp', quality, maxDimension } as const;
-    const { operation, targetExt: extension } = await resolveImageArtifactShape(source);
+    const shape = await resolveImageArtifactShape(source);
+    if (!shape)
+      return { operation: 'copy', extension: '.webp', options: {}, run: (output) => copyAsItIs(source, output) };
+    const { operation, targetExt: extension } = shape;
     return { operation, extension, options, run: halfWay((output) => transcodeImage(source, output, options, token)) };
   }
   const { format, bitrate, sampleRate, channels } = item.audioOptions ?? {};

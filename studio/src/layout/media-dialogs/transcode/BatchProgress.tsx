@@ -19,12 +19,12 @@ export function BatchProgress({ status, percent, fileTitle, speedLine, log, resp
         <strong className="min-w-0 flex-1 truncate font-semibold" role="status">
           {isRunning
             ? fileTitle || t('transcode.run.busy', '正在转码中...')
-            : t(`transcode.run.${status === 'done' ? 'done' : 'stopped'}`)}
+            : t(`transcode.run.${status === 'error' ? 'stopped' : status}`)}
         </strong>
         <span className="text-xs text-faint tabular-nums">{speedLine}</span>
         <span className="tabular-nums">{percent}%</span>
       </div>
-      <ProgressBar percent={percent} tone={isRunning ? 'busy' : status === 'done' ? 'ok' : 'err'} />
+      <ProgressBar percent={percent} tone={status === 'done' ? 'ok' : status === 'error' ? 'err' : 'busy'} />
       <div ref={lines} className="transcode-log" role="log">
         {log.map(({ time, text, kind }, index) => (
           <p key={index} className={LOG_LOOKS[kind]}>

@@ -17,7 +17,7 @@ export interface TranscodeLogEntry {
 }
 
 export interface BatchState {
-  status: 'idle' | 'running' | 'done' | 'error';
+  status: 'idle' | 'running' | 'done' | 'error' | 'cancelled';
   /** The progress of the current file. */
   percent: number;
   fileTitle: string;
@@ -64,7 +64,8 @@ export class BatchRun {
       if (this.#isCancelled) return;
       const items = toBatchItems(paths, choice);
       const response = await bridge.transcodeBatch({ projectRoot, items, outputMode, targetDir });
-      this.#change({ status: response.success ? 'done' : 'error', percent: 100, response });
+      if (this.#isCancelled && !response.success) this.#change({ status: 'cancelled', response });
+      else this.#change({ status: response.success ? 'done' : 'error', percent: 100, response });
       this.#summarise(response);
     } catch (error) {
       this.#fail(error);
@@ -79,10 +80,13 @@ export class BatchRun {
     this.#log('warn', translate('export_log.stopping', '正在中断并清理转码进程...'));
     getProjectBridge()
       .cancelTranscode()
-      .then(() => this.state.get().status === 'running' && this.#change({ status: 'error' }), this.#fail);
+      .then(() => this.state.get().status === 'running' && this.#change({ status: 'cancelled' }), this.#fail);
   };
 
   readonly #follow = ({ current, total, currentFile, percent, stage, fps, speed, detail }: TranscodeProgress): void => {
+    if (stage === 'done') this.#log('success', translate('export_log.done', '[完成] {currentFile}', { currentFile }));
+    // All files that are left fail of the cancellation.
+    if (this.#isCancelled) return;
     const speedLine = [fps && `FPS: ${fps}`, speed && translate('transcode.run.speed', '速度: {speed}', { speed })]
       .filter(Boolean)
       .join(' ');
@@ -95,7 +99,6 @@ export class BatchRun {
       }),
       ...(speedLine && { speedLine }),
     });
-    if (stage === 'done') this.#log('success', translate('export_log.done', '[完成] {currentFile}', { currentFile }));
     if (stage === 'error')
       this.#log(
         'error',
