@@ -33,7 +33,8 @@ SetCompressor /SOLID lzma
 !include "MUI2.nsh"
 !include "FileFunc.nsh"
 
-Name "${product}"
+; The pages take a single "&" for the mark of a shortcut key.
+Name "${product}" "${product.replaceAll('&', '&&')}"
 OutFile ${sourcePath(facts.outFile)}
 InstallDir "$LOCALAPPDATA\\Programs\\${product}"
 InstallDirRegKey HKCU ${ownKey} "InstallDir"
