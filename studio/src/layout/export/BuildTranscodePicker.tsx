@@ -1,3 +1,4 @@
+import clsx from 'clsx';
 import { ChevronDown, ChevronRight } from 'lucide-react';
 import { useState } from 'react';
 import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
@@ -16,7 +17,9 @@ import {
   CQ_MIN,
   type CustomRecipe,
   DEFAULT_CUSTOM_RECIPE,
+  readBitrate,
   recipeOfPreset,
+  recipeProblem,
 } from '#studio/state/export/recipes.ts';
 
 const resolutionChips = (t: TranslateFn) =>
@@ -71,13 +74,23 @@ export function BuildTranscodePicker({ value, onChange }: BuildTranscodePickerPr
         </StudioButton>
       </div>
       {isOpen && (
-        <Recipe recipe={shown} edit={(fields) => onChange({ preset: 'custom', custom: { ...shown, ...fields } })} />
+        <Recipe
+          recipe={shown}
+          problem={recipeProblem(value)}
+          edit={(fields) => onChange({ preset: 'custom', custom: { ...shown, ...fields } })}
+        />
       )}
     </div>
   );
 }
 
-function Recipe({ recipe, edit }: { recipe: CustomRecipe; edit: (fields: Partial<CustomRecipe>) => void }) {
+interface RecipeProps {
+  recipe: CustomRecipe;
+  problem: string | undefined;
+  edit: (fields: Partial<CustomRecipe>) => void;
+}
+
+function Recipe({ recipe, problem, edit }: RecipeProps) {
   const { t } = useLanguage();
   const hasBitrate = recipe.bitrate.trim() !== '';
   const bitrateLabel = t('packaging.transcode.bitrate', '视频目标码率');
@@ -102,16 +115,17 @@ function Recipe({ recipe, edit }: { recipe: CustomRecipe; edit: (fields: Partial
         />
       </PropertyRow>
       {hasBitrate ? (
-        <PropertyRow key="bitrate" label={bitrateLabel}>
+        <PropertyRow key="bitrate" label={bitrateLabel} error={problem}>
           <SegmentedControl options={BITRATE_CHIPS} value={recipe.bitrate} onChange={(bitrate) => edit({ bitrate })} />
           <span className="unity-unit">{t('common.custom', '自定义')}</span>
           {/* The field goes away when it is emptied, so its text counts only when the author leaves it. */}
           <DebouncedTextField
             ariaLabel={bitrateLabel}
+            className={clsx(problem && 'border-err')}
             placeholder="3500k / 4M"
             debounceMs={Infinity}
             value={recipe.bitrate}
-            onCommit={(bitrate) => edit({ bitrate })}
+            onCommit={(typed) => edit({ bitrate: readBitrate(typed) ?? typed })}
           />
           <span className="unity-unit">kbps</span>
         </PropertyRow>

@@ -1,7 +1,12 @@
 import { expect, test, vi } from 'vitest';
 import { followMovedFiles, loadPackagingConfig, mergeWithDefault, savePackagingConfig } from './packagingConfig.ts';
 import { isAndroidPackageCancelled, withPackagingJob } from './packagingJob.ts';
-import { DEFAULT_CUSTOM_RECIPE, resolveBuildTranscodeOptions } from './recipes.ts';
+import {
+  DEFAULT_CUSTOM_RECIPE,
+  readBitrate,
+  resolveBuildTranscodeOptions,
+  saveSharedTranscodeRecipe,
+} from './recipes.ts';
 
 test.each([
   [{ android: { splash: { mode: 'none', durationSeconds: 9 } } }, { splash: { mode: 'none', durationSeconds: 5 } }],
@@ -29,6 +34,29 @@ test('no password reaches the file, and the next dialog reads what the last has 
   void savePackagingConfig('/work', config);
   void followMovedFiles('/work', [{ oldRelPath: 'art', newRelPath: 'pictures' }]);
   expect((await loadPackagingConfig('/work')).android.appIconAssetId).toBe('pictures/icon.png');
+});
+
+test.each([
+  ['4 Mbps', '4M'],
+  [' 4m', '4M'],
+  ['１５００', '1500k'],
+  ['1.5 Mbit/s', '1.5M'],
+  ['3500kbps', '3500k'],
+  ['4', null],
+  ['4000000', null],
+  ['fast', null],
+])('a bitrate typed as "%s" is read as %s', (typed, expected) => {
+  expect(readBitrate(typed)).toBe(expected);
+});
+
+test('a bitrate that is none stops the export, and is not kept', async () => {
+  const writeTextFile = vi.fn<() => Promise<void>>();
+  vi.stubGlobal('vantoroDesktop', { project: { writeTextFile } });
+  const selection = { preset: 'custom', custom: { ...DEFAULT_CUSTOM_RECIPE, bitrate: 'fast' } } as const;
+  expect(() => resolveBuildTranscodeOptions(selection)).toThrow('「fast」无效');
+  expect(await saveSharedTranscodeRecipe('/work', selection)).toBe(false);
+  expect(writeTextFile).not.toHaveBeenCalled();
+  expect(mergeWithDefault({ desktop: { customVideoBitrate: 'fast' } }).desktop.customVideoBitrate).toBe('3500k');
 });
 
 test('a blank bitrate means quality first, and a preset ignores the custom values', () => {

@@ -66,7 +66,13 @@ export const PACKAGE_NAME_REGEX = /^[a-z]\w*(?:\.[a-z]\w*)+$/i;
 
 export const transcodeSelectionOf = (section: TranscodeFields): BuildTranscodeSelection => ({
   preset: section.transcodePreset,
-  custom: customRecipeFromFields(section),
+  custom: {
+    resolution: section.customVideoResolution,
+    bitrate: section.customVideoBitrate,
+    cq: section.customVideoCq,
+    maxFps: section.customVideoMaxFps,
+    level: section.customVideoLevel,
+  },
 });
 
 export const transcodeFieldsOf = ({ preset, custom }: BuildTranscodeSelection): TranscodeFields => ({

@@ -1,9 +1,10 @@
 /** The author's one choice of how films are compressed, which all exports and the batch conversion share. */
+import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 
 export interface CustomRecipe {
   resolution: string;
-  /** Empty where quality comes first. */
+  /** As typed. Empty where quality comes first. */
   bitrate: string;
   /** Lower is sharper. */
   cq: number;
@@ -89,13 +90,36 @@ export const DEFAULT_TRANSCODE_SELECTION: BuildTranscodeSelection = {
   custom: DEFAULT_CUSTOM_RECIPE,
 };
 
-export function resolveBuildTranscodeOptions({ preset, custom }: BuildTranscodeSelection): BuildTranscodeOptions {
+/** In kbit/s. Beyond them it is a slip, such as "4" for 4 Mbps. */
+const [MIN_BITRATE, MAX_BITRATE] = [100, 200_000];
+
+/** What the engine takes for "4 Mbps", "4m" or "4000"; null for what is no bitrate. */
+export function readBitrate(typed: string): string | null {
+  const text = typed.normalize('NFKC').trim();
+  const [, amount, unit = 'k'] = /^(\d+(?:\.\d+)?) *(?:([km])(?:bps|b\/s|bit\/s)?)?$/i.exec(text) ?? [];
+  const isMega = unit.toLowerCase() === 'm';
+  const rate = Number(amount) * (isMega ? 1000 : 1);
+  return rate >= MIN_BITRATE && rate <= MAX_BITRATE ? `${amount}${isMega ? 'M' : 'k'}` : null;
+}
+
+/** Why the recipe can't be used. */
+export function recipeProblem({ preset, custom: { bitrate } }: BuildTranscodeSelection): string | undefined {
+  if (preset !== 'custom' || !bitrate.trim() || readBitrate(bitrate)) return undefined;
+  return translate('packaging.transcode.unknown_bitrate', '目标码率「{bitrate}」无效，请输入如 3500k 或 4 Mbps', {
+    bitrate,
+  });
+}
+
+export function resolveBuildTranscodeOptions(selection: BuildTranscodeSelection): BuildTranscodeOptions {
+  const problem = recipeProblem(selection);
+  if (problem) throw new Error(problem);
+  const { preset, custom } = selection;
   const { recipe } = buildTranscodePreset(preset);
   if (preset !== 'custom') return { ...recipe };
   return {
     ...recipe,
     videoResolution: custom.resolution,
-    videoBitrate: custom.bitrate.trim() || undefined,
+    videoBitrate: readBitrate(custom.bitrate) ?? undefined,
     videoCq: custom.cq,
     videoMaxFps: custom.maxFps,
     videoLevel: custom.level,
@@ -118,9 +142,10 @@ export const customRecipeToFields = ({ resolution, bitrate, cq, maxFps, level }:
 export function customRecipeFromFields(fields: Partial<Record<keyof CustomRecipeFields, unknown>>): CustomRecipe {
   const { resolution, bitrate, cq, maxFps, level } = DEFAULT_CUSTOM_RECIPE;
   const numberOr = (value: unknown, fallback: number) => (Number.isFinite(value) ? (value as number) : fallback);
+  const { customVideoBitrate: stored = bitrate } = fields;
   return {
     resolution: BUILD_RESOLUTIONS.find((known) => known === fields.customVideoResolution) ?? resolution,
-    bitrate: typeof fields.customVideoBitrate === 'string' ? fields.customVideoBitrate : bitrate,
+    bitrate: stored === '' ? '' : (readBitrate(String(stored)) ?? bitrate),
     cq: numberOr(fields.customVideoCq, cq),
     maxFps: numberOr(fields.customVideoMaxFps, maxFps),
     level: BUILD_LEVELS.find((known) => known === fields.customVideoLevel) ?? level,
@@ -140,9 +165,10 @@ export async function loadSharedTranscodeRecipe(projectRoot: string): Promise<Bu
   }
 }
 
-/** Answers whether it was written. */
+/** Answers whether it was written: a recipe that can't be used isn't. */
 export async function saveSharedTranscodeRecipe(projectRoot: string, { preset, custom }: BuildTranscodeSelection) {
   try {
+    resolveBuildTranscodeOptions({ preset, custom });
     const text = JSON.stringify({ preset, ...customRecipeToFields(custom) }, null, 2);
     await getProjectBridge().writeTextFile(recipePath(projectRoot), text);
     return true;

@@ -1,7 +1,9 @@
+import clsx from 'clsx';
 import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
 import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
+import { ErrorLine } from '#studio/components/inspector/PropertyRow.tsx';
 import { type TextValues, useLanguage } from '#studio/i18n/language.tsx';
-import type { BuildPresetId } from '#studio/state/export/recipes.ts';
+import { type BuildPresetId, recipeProblem } from '#studio/state/export/recipes.ts';
 import { type BatchChoice, batchKindOf } from './batchItems.ts';
 
 const PRESETS: { value: BuildPresetId; metrics?: string }[] = [
@@ -105,8 +107,10 @@ export function BatchChoices({ paths, choice, onChange }: ChoiceProps & { paths:
   );
 }
 
-function CustomFields({ choice: { custom }, onChange }: ChoiceProps) {
+function CustomFields({ choice, onChange }: ChoiceProps) {
   const { t } = useLanguage();
+  const { custom } = choice;
+  const problem = recipeProblem(choice);
   const text = (key: string) => t(`transcode.dialog.${key}`);
   const original = { value: 'original', label: t('packaging.transcode.original_resolution', '原始分辨率（不缩放）') };
   return (
@@ -127,12 +131,15 @@ function CustomFields({ choice: { custom }, onChange }: ChoiceProps) {
         onChange={(bitrate) => onChange({ custom: { ...custom, bitrate } })}
       />
       <input
-        className="studio-input"
+        className={clsx('studio-input', problem && 'border-err')}
         aria-label={text('bitrate')}
         placeholder={text('bitrate_example')}
         value={custom.bitrate}
         onChange={(event) => onChange({ custom: { ...custom, bitrate: event.target.value } })}
       />
+      <div className="col-span-3">
+        <ErrorLine text={problem} />
+      </div>
     </div>
   );
 }

@@ -11,6 +11,7 @@ import {
   DEFAULT_CUSTOM_RECIPE,
   DEFAULT_TRANSCODE_SELECTION,
   loadSharedTranscodeRecipe,
+  recipeProblem,
 } from '#studio/state/export/recipes.ts';
 import { showInFileManager } from '../../assets/fileActions.ts';
 import type { FsTreeNode } from '../../assets/fsTree.ts';
@@ -54,7 +55,7 @@ export function TranscodeMediaDialog({
     status === 'idle' ? (
       <>
         <StudioButton onClick={onCancel}>{t('common.cancel', '取消')}</StudioButton>
-        <StudioButton variant="primary" disabled={paths.length === 0} onClick={start}>
+        <StudioButton variant="primary" disabled={paths.length === 0 || Boolean(recipeProblem(choice))} onClick={start}>
           {t('transcode.dialog.start', '开始优化转码 ({count} 项)', { count: paths.length })}
         </StudioButton>
       </>
