@@ -42,20 +42,26 @@ test('equal files are stored once, shared with the source, and made again only w
   expect((await stat(join(assets, names[2]!))).size).toBe(5);
 });
 
-test('one bad file spoils no other, and nothing is cleaned away', async () => {
-  const { assets, run } = await workWith({ 'a.svg': 'a', 'empty.svg': '', 'build/dist/assets/old.png': 'old' });
+test('one bad film spoils no other file, and nothing is cleaned away', async () => {
+  const { assets, run } = await workWith({ 'a.svg': 'a', 'bad.mov': 'none', 'build/dist/assets/old.png': 'old' });
+  expect(await run(['bad.mov', 'a.svg'])).toMatchObject({
+    entries: [{ relativePath: 'a.svg' }],
+    failures: [{ relativePath: 'bad.mov' }],
+  });
+  expect(await readdir(assets)).toContain('old.png');
+});
+
+test('files that cannot be exported are named before any other is converted', async () => {
+  const { run, details } = await workWith({ 'a.svg': 'a', 'empty.svg': '' });
   const film = `../${basename(await folderWith({ 'private.mp4': 'film' }))}/private.mp4`;
-  const result = await run(['gone.svg', 'empty.svg', film, 'a.svg']);
-  expect(result.entries.map(({ relativePath }) => relativePath)).toEqual(['a.svg']);
-  expect(result.failures).toEqual([
+  const { entries, failures } = await run(['a.svg', 'gone.svg', 'empty.svg', film, 'films.new/开场']);
+  expect([entries, details()]).toEqual([[], []]);
+  expect(failures).toEqual([
     { relativePath: 'gone.svg', error: expect.stringContaining('ENOENT') },
     { relativePath: 'empty.svg', error: expect.stringContaining('must be a non-empty file') },
     { relativePath: film, error: '作品文件夹以外和系统目录中的文件不能导出' },
+    { relativePath: 'films.new/开场', error: expect.stringContaining('没有扩展名') },
   ]);
-  expect(await readdir(assets)).toContain('old.png');
-
-  const nameless = await run(['a.svg', 'films.new/开场']);
-  expect(nameless).toMatchObject({ entries: [], failures: [{ relativePath: 'films.new/开场' }] });
 });
 
 test('on a full disk the export ends with the first file, and says why', async () => {

@@ -90,10 +90,13 @@ class AssetExport {
     await rmWithRetry(join(this.#distDir, 'app-config.json'));
     void cleanupLegacyBuildCache(this.projectRoot, this.needs.log);
     this.#previous = await readBuildManifest(this.#distDir);
-    // Nothing could tell a player what such a file is. The author hears of it before the other films are converted.
-    const nameless = relativePaths.filter((path) => extname(path) === '');
-    result.failures.push(...nameless.map((relativePath) => ({ relativePath, error: NO_ENDING })));
-    if (nameless.length > 0) return result;
+    // The author hears of a missing film at once, not when all others are converted.
+    for (const relativePath of relativePaths) {
+      await this.#assertUsable(relativePath).catch((error: unknown) =>
+        result.failures.push({ relativePath, error: messageOf(error) }),
+      );
+    }
+    if (result.failures.length > 0) return result;
 
     for (const [index, relativePath] of relativePaths.entries()) {
       const notify = (detail: string) => {
@@ -134,7 +137,9 @@ class AssetExport {
     return Promise.race([work, cancelled]);
   }
 
-  async #place(relativePath: string, notify: (message: string) => void): Promise<BuiltAsset> {
+  async #assertUsable(relativePath: string): Promise<void> {
+    // Nothing could tell a player what such a file is.
+    if (extname(relativePath) === '') throw new Error(NO_ENDING);
     const source = join(this.projectRoot, relativePath);
     // A missing source fails with the system's own words.
     await stat(source);
@@ -142,6 +147,10 @@ class AssetExport {
       throw new Error('作品文件夹以外和系统目录中的文件不能导出');
     }
     await getNonEmptyMediaFileSize(source);
+  }
+
+  async #place(relativePath: string, notify: (message: string) => void): Promise<BuiltAsset> {
+    const source = join(this.projectRoot, relativePath);
     const media = await this.needs.prepare(source, relativePath, this.options, this.cancelToken);
     const sourceSha256 = await digestSource(this.projectRoot, source, this.cancelToken);
     const key = computeOptimizationCacheKey(sourceSha256, media.cacheOptions);

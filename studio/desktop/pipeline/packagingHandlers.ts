@@ -1,5 +1,5 @@
 // The channels of exports. The packagers themselves are loaded when one is first asked for.
-import { join, resolve } from 'node:path';
+import { isAbsolute, join, resolve } from 'node:path';
 import type { PackagingProgressEvent } from '../bridge/records.ts';
 import type { ProjectServices } from '../project/services.ts';
 import type { DesktopRuntime, DesktopWindow } from '../runtime/index.ts';
@@ -96,17 +96,36 @@ function registerWebHandlers({ app, channels, guard, jobs }: Needs): void {
     const folder = await guard.assertWritableProjectPath(distDir, '安装网页播放器外壳');
     return (await import('./web/shell.ts')).installWebPlayerShell(app, folder, title, options ?? undefined);
   });
+  const checkOutput = async (chosen = '') => {
+    const folder = chosen.trim();
+    if (!folder) return undefined;
+    try {
+      if (!isAbsolute(folder)) throw new Error('No absolute path');
+      return await guard.assertWritableProjectPath(folder, '导出保存目录');
+    } catch (cause) {
+      throw new Error(`导出保存目录 越出允许的作品目录，请用「更改…」选择: ${folder}`, { cause });
+    }
+  };
+  channels.handle('project:check-web-zip', async (_, projectRoot, title, chosen) => {
+    const root = await guard.assertWritableProjectPath(projectRoot, '打包网页工程');
+    const output = await checkOutput(chosen);
+    return (await import('./web/archive.ts')).assertWebZipDeliverable(root, title, output);
+  });
   channels.handle('project:package-web-zip', (from, projectRoot, distDir, title, chosen, jobId) =>
     underJob(jobs, from, jobId, async (signal) => {
       const root = await guard.assertWritableProjectPath(projectRoot, '打包网页工程');
       const folder = await guard.assertWritableProjectPath(distDir, '打包网页产物目录');
-      const output = chosen?.trim() ? await guard.assertWritableProjectPath(chosen.trim(), '导出保存目录') : undefined;
+      const output = await checkOutput(chosen);
       return (await import('./web/archive.ts')).packageProjectWebZip(root, folder, title, output, signal);
     }),
   );
 }
 
 function registerAndroidPackagingHandlers({ app, channels, guard, jobs }: Needs): void {
+  channels.handle('project:check-android-apk', async (_, projectRoot, config) => {
+    const root = await guard.assertWritableProjectPath(projectRoot, '打包 Android');
+    await (await import('./android/run.ts')).readAndroidInputs(root, config);
+  });
   channels.handle('project:package-android-apk', (from, projectRoot, distDir, config, jobId) =>
     underJob(jobs, from, jobId, async (signal) => {
       const root = await guard.assertWritableProjectPath(projectRoot, '打包 Android');
@@ -125,6 +144,10 @@ function registerAndroidPackagingHandlers({ app, channels, guard, jobs }: Needs)
 }
 
 function registerDesktopPackagingHandlers({ app, channels, guard, jobs }: Needs): void {
+  channels.handle('project:check-desktop-app', async (_, projectRoot, config) => {
+    const root = await guard.assertWritableProjectPath(projectRoot, '打包桌面应用');
+    await (await import('./desktop/run.ts')).readDesktopInputs(root, config);
+  });
   channels.handle('project:package-desktop-app', (from, projectRoot, distDir, config, jobId) =>
     underJob(jobs, from, jobId, async (signal) => {
       const root = await guard.assertWritableProjectPath(projectRoot, '打包桌面应用');

@@ -6,14 +6,14 @@ import { unzipSync } from 'fflate';
 import { createQueues } from '../../bridge/queue.ts';
 import type { AndroidPackagingConfig, AndroidPackagingResult, PackagingProgressEvent } from '../../bridge/records.ts';
 import { pathExists } from '../../project/projectFs.ts';
-import { normalizeAppIcon, readAppIcon } from '../appIcon.ts';
+import { readAppIcon } from '../appIcon.ts';
 import { buildHostProgram, type Installation } from '../installation.ts';
 import { ANDROID_PACKAGE_CANCELLED, checkAbort, logLine, type Notify } from '../packagingJobs.ts';
 import { listShippedFiles, megabytes, safeFileName, safeTitle, sizeOfFiles, withSlashes } from '../shippedFiles.ts';
 import { type ApkEntry, MAX_APK_BYTES, writeApk } from './archive.ts';
 import { baseNameOf, checkAndroidBaseTemplateStatus, ensureAndroidBaseTemplate } from './base.ts';
 import { loadReleaseMaterial } from './certificate.ts';
-import { signApkV2, verifyApkV2 } from './signatureV2.ts';
+import { type ReleaseMaterial, signApkV2, verifyApkV2 } from './signatureV2.ts';
 import { findLauncherIconResourcePaths, patchArscStrings, patchAxmlStrings } from './stringPools.ts';
 import { verifyWithApksigner, zipalign } from './tools.ts';
 import { messageOf } from '../../unknownValues.ts';
@@ -38,6 +38,19 @@ for (const [event, level] of [['error', 'error'], ['stalled', 'warn']]) {
   }, true);
 }
 </script>`;
+
+/** What the author gives besides the work. Pages have it tested before the films are converted, which can take an hour. */
+export async function readAndroidInputs(
+  projectRoot: string,
+  { appIconAssetId, appName }: Pick<AndroidPackagingConfig, 'appIconAssetId' | 'appName'>,
+) {
+  const path = resolve(projectRoot, appIconAssetId ?? '');
+  const hasIcon = Boolean(appIconAssetId) && (await pathExists(path));
+  return {
+    icon: hasIcon ? await readAppIcon(projectRoot, path) : undefined,
+    material: await loadReleaseMaterial(projectRoot, appName),
+  };
+}
 
 /** By output folder: the temporary files that a run finds there were left by a studio that was ended. */
 const runs = createQueues();
@@ -93,14 +106,15 @@ class AndroidPackage {
 
   /** Answers the package's size. */
   async make(distDir: string, finalPath: string): Promise<number> {
+    const { icon, material } = await readAndroidInputs(this.projectRoot, this.config);
     const basePath = await this.#findBase();
     for (const [name, content] of Object.entries(unzipSync(await readFile(basePath)))) {
       if (!name.endsWith('/')) this.#entries.set(name, { content });
     }
     await this.#addWork(distDir, (await stat(basePath)).size);
     this.#rename();
-    await this.#replaceIcon();
-    const signed = await this.#writeSigned(dirname(finalPath));
+    if (icon) this.#replaceIcon(icon);
+    const signed = await this.#writeSigned(dirname(finalPath), material);
     const { size } = await stat(signed);
     checkAbort(this.signal);
     await rename(signed, finalPath);
@@ -212,13 +226,10 @@ class AndroidPackage {
     this.#report('patch_axml', 89, '已完成应用名称与资源表注入', line);
   }
 
-  async #replaceIcon(): Promise<void> {
-    const path = resolve(this.projectRoot, this.config.appIconAssetId ?? '');
-    if (!this.config.appIconAssetId || !(await pathExists(path))) return;
+  #replaceIcon(content: Buffer): void {
     this.#report('patch_axml', 89.5, '正在合规化处理应用图标...', {
       detail: '自动居中裁切并重采样至 512×512 标准尺寸',
     });
-    const content = await normalizeAppIcon(await readAppIcon(this.projectRoot, path));
     const table = this.#bytesOfBase('resources.arsc');
     const listed = (table ? findLauncherIconResourcePaths(table) : []).filter((name) => name.endsWith('.png'));
     const icons =
@@ -234,12 +245,11 @@ class AndroidPackage {
   }
 
   /** Answers the temporary file that is the finished package. */
-  async #writeSigned(folder: string): Promise<string> {
+  async #writeSigned(folder: string, material: ReleaseMaterial): Promise<string> {
     const { app, signal } = this;
     const id = randomUUID();
     const written = join(folder, `${TEMPORARY_PREFIX}unaligned_${id}.apk`);
     const aligned = join(folder, `${TEMPORARY_PREFIX}aligned_${id}.apk`);
-    const material = await loadReleaseMaterial(this.projectRoot, this.config.appName);
     this.#report('sign_apk', 92, '正在生成中间数据包并执行 4 字节对齐...', { detail: '准备 zipalign 内存对齐' });
     await writeApk(written, this.#entries, signal);
     const apk = (await zipalign(app, written, aligned, signal)) ? aligned : written;

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { createQueues } from '../../bridge/queue.ts';
 import type { DesktopPackagingConfig, DesktopPackagingResult, PackagingProgressEvent } from '../../bridge/records.ts';
 import { pathExists, readJsonRecord } from '../../project/projectFs.ts';
-import { normalizeAppIcon, readAppIcon } from '../appIcon.ts';
+import { readAppIcon } from '../appIcon.ts';
 import { buildHostProgram, type Installation } from '../installation.ts';
 import { computeFileSha256 } from '../mediaFiles.ts';
 import { checkAbort, logLine, type Notify } from '../packagingJobs.ts';
@@ -16,12 +16,37 @@ import { applyWindowsBranding, buildIco } from './branding.ts';
 import { HOST_NAME, hostFolderName, resolveDesktopBasePath } from './host.ts';
 import { buildWindowsInstaller, type InstallerProgress } from './installer.ts';
 import { cleanupOutputDirs, publishOutputDir } from './outputFolders.ts';
-import { applyWindowsSignature } from './signing.ts';
+import { applyWindowsSignature, openSigningStore, type WindowsSigner } from './signing.ts';
 import { messageOf } from '../../unknownValues.ts';
 
 const { collectFiles, copyFiles, megabytes, safeFileName, safeTitle, withSlashes } = shipped;
 const DATA_FILES = ['bundle.json', 'index.json', 'loading-screen.json'];
 const SPLASH_ELEMENT = '<div id="vantoro-boot-splash"';
+
+interface Inputs {
+  icon?: Buffer;
+  signer?: WindowsSigner;
+}
+
+/** What the author gives besides the work. Pages have it tested before the films are converted, which can take an hour. */
+export async function readDesktopInputs(
+  projectRoot: string,
+  { platform, iconPngPath, signing }: DesktopPackagingConfig,
+): Promise<Inputs> {
+  if (platform !== 'win32') return {};
+  const inputs: Inputs = {};
+  if (iconPngPath) {
+    if (!(await pathExists(iconPngPath))) throw new Error(`自定义图标不存在: ${iconPngPath}`);
+    // Windows shows no picture larger than this, and only square ones as they are.
+    inputs.icon = await readAppIcon(projectRoot, iconPngPath, 256);
+  }
+  if (signing?.pkcs12Path) {
+    const { pkcs12Path, password = '' } = signing;
+    if (!(await pathExists(pkcs12Path))) throw new Error(`签名证书不存在: ${pkcs12Path}`);
+    inputs.signer = openSigningStore(await readFile(pkcs12Path), password);
+  }
+  return inputs;
+}
 
 /** By project: each run removes the other folders that it finds. */
 const runs = createQueues();
@@ -61,7 +86,7 @@ class DesktopPackage {
   readonly #resources: string;
   readonly #applied = { icon: false, versionInfo: false, signed: false };
   readonly #warnings: string[] = [];
-  #icon?: Buffer;
+  #inputs: Inputs = {};
 
   constructor(
     private readonly app: Installation,
@@ -85,6 +110,7 @@ class DesktopPackage {
       if (await pathExists(join(distDir, name))) continue;
       throw new Error(`作品构建数据不完整：缺少 ${name}，请先执行「导出构建」再打包桌面应用。`);
     }
+    this.#inputs = await readDesktopInputs(this.projectRoot, this.config);
     const playerDir = await preparePlayer(this.app, this.notify);
     const hostDir = await this.#copyHost();
     await this.#inject(playerDir, distDir);
@@ -178,15 +204,10 @@ class DesktopPackage {
   }
 
   async #brand(program: string): Promise<void> {
-    const { iconPngPath, appName, versionName } = this.config;
-    if (iconPngPath) {
-      if (!(await pathExists(iconPngPath))) throw new Error(`自定义图标不存在: ${iconPngPath}`);
-      // Windows shows no picture larger than this, and only square ones as they are.
-      this.#icon = await normalizeAppIcon(await readAppIcon(this.projectRoot, iconPngPath), 256);
-    }
+    const { appName, versionName } = this.config;
     this.#report('apply_metadata', 72, '正在写入图标与版本信息...');
     const names = { productName: appName, fileDescription: this.#title, versionName, originalFilename: this.#program };
-    const { iconCount, versionInfo } = await applyWindowsBranding(program, names, this.#icon);
+    const { iconCount, versionInfo } = await applyWindowsBranding(program, names, this.#inputs.icon);
     Object.assign(this.#applied, { icon: iconCount > 0, versionInfo });
     if (!versionInfo) this.#warnings.push('可执行文件不含版本信息资源，已跳过版本信息写入');
     const summary = `应用名 ${this.#program}，${iconCount > 0 ? `图标 ${iconCount} 个尺寸` : '沿用基座图标'}`;
@@ -194,16 +215,15 @@ class DesktopPackage {
   }
 
   async #sign(program: string): Promise<void> {
-    const { pkcs12Path, password = '' } = this.config.signing ?? {};
-    if (!pkcs12Path) {
+    const { signer } = this.#inputs;
+    if (!signer) {
       this.#warnings.push('未配置签名证书：产物可直接运行，但首次启动会触发 SmartScreen 提示。');
       return;
     }
-    if (!(await pathExists(pkcs12Path))) throw new Error(`签名证书不存在: ${pkcs12Path}`);
     this.#report('apply_metadata', 80, '正在写入代码签名...');
-    const { subject, notAfter } = await applyWindowsSignature(program, await readFile(pkcs12Path), password);
+    await applyWindowsSignature(program, signer);
     this.#applied.signed = true;
-    const summary = `签名证书: ${subject}（有效期至 ${notAfter}）`;
+    const summary = `签名证书: ${signer.info.subject}（有效期至 ${signer.info.notAfter}）`;
     this.#report('apply_metadata', 84, '代码签名已写入', logLine('success', summary));
   }
 
@@ -239,7 +259,7 @@ class DesktopPackage {
         versionName,
         exeFileName: this.#program,
         productName: this.#safeTitle,
-        icon: this.#icon && buildIco(this.#icon),
+        icon: this.#inputs.icon && buildIco(this.#inputs.icon),
         signal: this.signal,
         onProgress: (progress) => this.notify({ stage: 'verify', title: '正在生成安装包...', ...describe(progress) }),
       });

@@ -8,6 +8,7 @@ import { calculateCheckSumForPE } from 'pe-library';
 import { generateExecutableWithSign, NtExecutable } from 'resedit';
 import type { SigningCertificateInfo } from '../../bridge/records.ts';
 import { CERTIFICATE_FOLDER, writeCertificateFiles } from '../certificateFiles.ts';
+import { messageOf } from '../../unknownValues.ts';
 
 const { asn1, pkcs12, pki } = forge;
 const STORE_FILE = 'windows-sign.pfx';
@@ -17,8 +18,10 @@ const SIGNATURE_ALIGNMENT = 8;
 
 const toBytes = (value: forge.asn1.Asn1): Buffer => Buffer.from(asn1.toDer(value).getBytes(), 'latin1');
 
-function loadPkcs12(bytes: Buffer, password: string) {
-  const store = pkcs12.pkcs12FromAsn1(asn1.fromDer(bytes.toString('latin1')), password);
+export type WindowsSigner = ReturnType<typeof openSigningStore>;
+
+export function openSigningStore(bytes: Buffer, password: string) {
+  const store = decrypt(bytes, password);
   const bagsOf = (bagType = '') => store.getBags({ bagType })[bagType] ?? [];
   const certificates = bagsOf(pki.oids.certBag);
   const [{ key } = {}] = [...bagsOf(pki.oids.pkcs8ShroudedKeyBag), ...bagsOf(pki.oids.keyBag)];
@@ -39,8 +42,16 @@ function loadPkcs12(bytes: Buffer, password: string) {
   return { certificateDer, privateKeyPem: pki.privateKeyToPem(key), info };
 }
 
-export async function applyWindowsSignature(path: string, store: Buffer, password: string) {
-  const { certificateDer, privateKeyPem, info } = loadPkcs12(store, password);
+function decrypt(bytes: Buffer, password: string) {
+  try {
+    return pkcs12.pkcs12FromAsn1(asn1.fromDer(bytes.toString('latin1')), password);
+  } catch (cause) {
+    const isLocked = /password/i.test(messageOf(cause));
+    throw new Error(isLocked ? '签名证书的密码不正确' : '所选文件不是可用的签名证书（.pfx / .p12）', { cause });
+  }
+}
+
+export async function applyWindowsSignature(path: string, { certificateDer, privateKeyPem }: WindowsSigner) {
   const joined = (pieces: Iterator<ArrayBuffer, void>) =>
     Buffer.concat(Array.from({ [Symbol.iterator]: () => pieces }, (piece) => Buffer.from(piece)));
   const program = NtExecutable.from(await readFile(path), { ignoreCert: true });
@@ -64,7 +75,6 @@ export async function applyWindowsSignature(path: string, store: Buffer, passwor
   );
   calculateCheckSumForPE(signed, true);
   await writeFile(path, Buffer.from(signed));
-  return info;
 }
 
 /** All of a program but its checksum and the entry that will point at the signature. */
@@ -106,7 +116,7 @@ export async function generateWindowsCertificate(projectRoot: string, commonName
 
   const store = toBytes(pkcs12.toPkcs12Asn1(key, certificate, '', { algorithm: '3des' }));
   await writeCertificateFiles(projectRoot, { [STORE_FILE]: store });
-  return { path: join(projectRoot, CERTIFICATE_FOLDER, STORE_FILE), ...loadPkcs12(store, '').info };
+  return { path: join(projectRoot, CERTIFICATE_FOLDER, STORE_FILE), ...openSigningStore(store, '').info };
 }
 
 const sanitizeDnAscii = (name: string): string => name.replace(/[^ -~]|[,+=<>#;"\\]/g, '').trim();

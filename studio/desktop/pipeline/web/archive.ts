@@ -1,11 +1,12 @@
 // Delivers the website as one archive, and in a folder of the author's choice also ready to run.
 import { randomUUID } from 'node:crypto';
-import { mkdir, readdir, rm, stat } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, rm, rmdir, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { packFolder } from '../../archive.ts';
 import { createQueues } from '../../bridge/queue.ts';
 import type { WebArchive } from '../../bridge/records.ts';
 import { isPathInsideRoot } from '../../project/projectFs.ts';
+import { distFolder } from '../buildCache.ts';
 import { checkAbort } from '../packagingJobs.ts';
 import { copyFiles, listShippedFiles, safeTitle, withSlashes } from '../shippedFiles.ts';
 import { assertWebExportIdle, publishWebExport } from './publish.ts';
@@ -16,6 +17,32 @@ const STAGING_PREFIX = '.web-export-';
 /** By output folder: whatever a run finds staged there was left by a studio that was ended. */
 const deliveries = createQueues();
 
+function deliveryOf(projectRoot: string, title: string, chosenFolder: string | undefined) {
+  const output = resolve(chosenFolder ?? join(projectRoot, 'build'));
+  const name = safeTitle(title.replaceAll('%', '_'), '未命名影游');
+  return {
+    output,
+    fileName: `${name}-web.zip`,
+    delivery: chosenFolder && join(output, `${name}-Web独立播放版`),
+  };
+}
+
+/** Pages ask it before the films are converted, which can take an hour. */
+export function assertWebZipDeliverable(projectRoot: string, title: string, chosenFolder?: string): Promise<void> {
+  const { output, delivery } = deliveryOf(projectRoot, title, chosenFolder);
+  return deliveries(output, async () => {
+    await openOutput(output, distFolder(projectRoot));
+    // Only a try tells on all systems whether a folder takes files.
+    await rmdir(await mkdtemp(join(output, STAGING_PREFIX)));
+    if (delivery) await assertWebExportIdle(delivery);
+  });
+}
+
+async function openOutput(output: string, distDir: string): Promise<void> {
+  if (isPathInsideRoot(distDir, output)) throw new Error('Web 输出位置不能在构建 dist 目录内部。');
+  await mkdir(output, { recursive: true });
+}
+
 export function packageProjectWebZip(
   projectRoot: string,
   distDir: string,
@@ -23,11 +50,8 @@ export function packageProjectWebZip(
   chosenFolder?: string,
   signal?: AbortSignal,
 ): Promise<WebArchive> {
-  const output = resolve(chosenFolder ?? join(projectRoot, 'build'));
-  const name = safeTitle(title.replaceAll('%', '_'), '未命名影游');
-  const fileName = `${name}-web.zip`;
+  const { output, fileName, delivery } = deliveryOf(projectRoot, title, chosenFolder);
   const zipPath = join(output, fileName);
-  const delivery = chosenFolder && join(output, `${name}-Web独立播放版`);
   const token = randomUUID();
   const staging = join(output, STAGING_PREFIX + token);
   const stagedZip = `${staging}.zip`;
@@ -55,8 +79,7 @@ export function packageProjectWebZip(
   };
 
   return deliveries(output, async () => {
-    if (isPathInsideRoot(distDir, output)) throw new Error('Web 输出位置不能在构建 dist 目录内部。');
-    await mkdir(output, { recursive: true });
+    await openOutput(output, distDir);
     await removeStaged(output);
     const [outcome] = await Promise.allSettled([deliver()]);
     const errors = await removeStaged(output);

@@ -77,11 +77,21 @@ interface PackageActionsProps {
   openLabel: string;
   onOpen: () => void;
   onRetry: () => void;
+  /** Back to the settings, of which one may be what made the run fail. */
+  onSettings: () => void;
   onClose: () => void;
 }
 
 /** The footer of the dialogs that make an app. */
-export function PackageActions({ run, children, openLabel, onOpen, onRetry, onClose }: PackageActionsProps) {
+export function PackageActions({
+  run,
+  children,
+  openLabel,
+  onOpen,
+  onRetry,
+  onSettings,
+  onClose,
+}: PackageActionsProps) {
   const { t } = useLanguage();
   const cancelling = t('packaging.dialog.cancelling', '正在取消打包…');
   switch (run.status) {
@@ -123,6 +133,7 @@ export function PackageActions({ run, children, openLabel, onOpen, onRetry, onCl
           <StudioButton autoFocus onClick={onClose}>
             {t('common.close', '关闭')}
           </StudioButton>
+          <StudioButton onClick={onSettings}>{t('webExport.start_over', '重新设置')}</StudioButton>
           <StudioButton variant="primary" onClick={onRetry}>
             {t('common.retry', '重试')}
           </StudioButton>

@@ -36,7 +36,7 @@ export interface RunTask {
   /** Runs the export, and answers the last update, which shows its success. */
   run(report: (update: RunUpdate) => void, signal: AbortSignal): Promise<RunUpdate>;
   cancelled: RunUpdate;
-  failed(message: string): RunUpdate;
+  failed(message: string, error: unknown): RunUpdate;
   /** For a run whose stages report on scales that overlap. */
   neverStepsBack?: boolean;
 }
@@ -95,7 +95,7 @@ export function usePackagingRun() {
       show(
         isAndroidPackageCancelled(error)
           ? task.cancelled
-          : { status: 'error', errorMessage, ...task.failed(errorMessage) },
+          : { status: 'error', errorMessage, ...task.failed(errorMessage, error) },
       );
     } finally {
       active.current = null;

@@ -42,10 +42,11 @@ const info = (text: string): PackagingLogLine => ({ kind: 'info', text });
 export function runAndroidPackagingPipeline(options: AndroidPackagingOptions): Promise<string> {
   const { projectRoot, config, baseVariant, onProgress, signal } = options;
   return withPackagingJob('android', signal, async (jobId) => {
+    const bridge = getProjectBridge();
+    await bridge.checkAndroidApk(projectRoot, config.android);
     const projectKey = await register(options);
     await build(options, jobId);
 
-    const bridge = getProjectBridge();
     const appConfig = appConfigOf(options, projectKey);
     checkAndroidPackageCancellation(signal);
     const turn =

@@ -66,6 +66,7 @@ function startMainProcess(files: Record<string, string> = {}) {
       disk.set(`${DIST}index.html`, SPLASH);
       return { success: true };
     }),
+    checkWebZip: async () => undefined,
     packageWebZip: vi.fn<(...args: unknown[]) => Promise<unknown>>(async () => ({
       success: true,
       zipPath: `${ROOT}/build/rain.zip`,

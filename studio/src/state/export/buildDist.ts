@@ -63,6 +63,9 @@ export interface BuildDistResult {
   webPlayerInstalled: boolean;
 }
 
+/** Names the files of the work that the author has to mend. */
+export class BuildAssetsError extends Error {}
+
 const CANCELLED = 'ANDROID_PACKAGE_CANCELLED';
 const toJson = (value: unknown): string => JSON.stringify(value, null, 2);
 
@@ -83,7 +86,10 @@ export async function exportBuildDistToFolder(
   assertGoingOn(signal);
   assertRuntimeExtensionExportRisk(snapshot, target, runtimeExtensionRiskAcknowledgement);
   assertLoadingScreenExportable(snapshot);
-  const build = new BuildFolder(projectRoot, getProjectBridge(), report, signal);
+  const { title } = snapshot.main.meta;
+  const bridge = getProjectBridge();
+  if (!skipWebPackaging && !playerOnly) await bridge.checkWebZip(projectRoot, title, options.outputDirectory);
+  const build = new BuildFolder(projectRoot, bridge, report, signal);
   report({
     stage: 'scanning_assets',
     percent: 5,
@@ -94,7 +100,6 @@ export async function exportBuildDistToFolder(
   const assets = await build.exportAssets(work.snapshot, mediaOptions);
   await build.writeWork(work, assets.entries, options);
 
-  const { title } = snapshot.main.meta;
   const webPlayerInstalled = !skipWebPackaging;
   if (webPlayerInstalled) await build.installPlayer(title, work, options);
   const archive = skipWebPackaging || playerOnly ? undefined : await build.packArchive(title, options);
@@ -187,7 +192,7 @@ class BuildFolder {
       const result = await this.bridge.exportBuildDistAssets(this.projectRoot, paths, { ...options, videoTailPads });
       assertGoingOn(this.signal);
       if (result.cancelled) throw new Error(this.signal ? CANCELLED : 'BUILD_EXPORT_CANCELLED');
-      if (result.failures.length > 0) throw new Error(describeBuildAssetFailures(work, result.failures));
+      if (result.failures.length > 0) throw new BuildAssetsError(describeBuildAssetFailures(work, result.failures));
       return result;
     } finally {
       unsubscribe();

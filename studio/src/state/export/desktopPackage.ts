@@ -46,6 +46,9 @@ export function runDesktopPackagingPipeline(options: DesktopPackagingOptions): P
       title: translate('export_log.converting_media_packing', '正在转码媒体并生成作品数据包...'),
       log,
     });
+    const bridge = getProjectBridge();
+    const hostConfig = hostConfigOf(options);
+    await bridge.checkDesktopApp(projectRoot, hostConfig);
     const settings = { splash: config.splash, skipWebPackaging: true };
     const transcode = transcodeSelectionOf(config.desktop);
     const build = await buildUnderJob(options, jobId, transcode, settings, reportBuild(onProgress));
@@ -57,7 +60,6 @@ export function runDesktopPackagingPipeline(options: DesktopPackagingOptions): P
       log: transcodeSummary(build),
     });
 
-    const bridge = getProjectBridge();
     const reportHost: ReportPackaging = (event) =>
       onProgress({
         ...event,
@@ -65,7 +67,7 @@ export function runDesktopPackagingPipeline(options: DesktopPackagingOptions): P
         percent: percentWithin([50, 100], event.percent / 100),
       });
     const answer = await withJobProgress(bridge.onDesktopPackageProgress, jobId, reportHost, () =>
-      bridge.packageDesktopApp(projectRoot, 'build/dist', hostConfig(options), jobId),
+      bridge.packageDesktopApp(projectRoot, 'build/dist', hostConfig, jobId),
     );
     if (!answer.success)
       throw new Error(
@@ -78,7 +80,7 @@ export function runDesktopPackagingPipeline(options: DesktopPackagingOptions): P
   });
 }
 
-function hostConfig({ projectRoot, snapshot, config, platform }: DesktopPackagingOptions): DesktopPackagingConfig {
+function hostConfigOf({ projectRoot, snapshot, config, platform }: DesktopPackagingOptions): DesktopPackagingConfig {
   const { desktop, android } = config;
   const { certificatePath: pkcs12Path, password } = desktop.signing;
   const appName = desktop.appName || android.appName;

@@ -83,6 +83,7 @@ export function AndroidPackageDialog(props: ExportDialogProps) {
       openLabel={t('packaging.dialog.open_folder', '打开输出文件夹')}
       onOpen={() => openFolder(`${projectRoot}/build/apk`)}
       onRetry={checkAndStart}
+      onSettings={showDetails}
       onClose={onCancel}
     >
       <StudioButton variant="primary" disabled={Boolean(user) && lacksBase} onClick={user ? checkAndStart : signIn}>

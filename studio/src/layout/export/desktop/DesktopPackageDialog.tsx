@@ -33,6 +33,10 @@ export function DesktopPackageDialog(props: ExportDialogProps & { platform?: Des
 
   const { desktop } = config;
   const edit = (fields: Partial<DesktopSection>) => patch('desktop', fields);
+  const showDetails = () => {
+    setTab('config');
+    run.reset();
+  };
   const start = () =>
     run.start({
       neverStepsBack: true,
@@ -67,6 +71,7 @@ export function DesktopPackageDialog(props: ExportDialogProps & { platform?: Des
       openLabel={t('packaging.desktop.open_folder', '打开产物目录')}
       onOpen={() => openFolder(outputDir)}
       onRetry={start}
+      onSettings={showDetails}
       onClose={onCancel}
     >
       <StudioButton variant="primary" onClick={start}>
@@ -109,7 +114,7 @@ export function DesktopPackageDialog(props: ExportDialogProps & { platform?: Des
           <ToDetails
             hint={t('packaging.desktop.settings_hint', '需要修改图标、签名证书或安装包选项？')}
             label={t('packaging.dialog.edit_settings', '修改详细参数与证书配置')}
-            onClick={() => setTab('config')}
+            onClick={showDetails}
           />
         </>
       ) : (

@@ -2,7 +2,7 @@
 import { translate } from '#studio/i18n/language.tsx';
 import { translateReport } from '#studio/i18n/reports.ts';
 import type { PackagingLogLine } from '#studio/platform/desktopBridge.ts';
-import type { BuildDistResult } from '#studio/state/export/buildDist.ts';
+import { BuildAssetsError, type BuildDistResult } from '#studio/state/export/buildDist.ts';
 import type { ExportProgressEvent } from '#studio/state/export/exportProgress.ts';
 import type { BuildTarget } from '#studio/state/export/extensionRelease.ts';
 import type { PackagingStep } from '#studio/state/export/packagingJob.ts';
@@ -55,8 +55,11 @@ export const unfinished = () => ({
     log: warning(translate('export_log.export_was_cancelled', '操作中断：已取消导出')),
   } satisfies RunUpdate,
   /** Each broken file has a line of its own in the message. */
-  failed: (message: string): RunUpdate => ({
-    title: translate('webExport.failed_title', '导出失败，请修复下列素材后重新导出'),
+  failed: (message: string, error: unknown): RunUpdate => ({
+    title:
+      error instanceof BuildAssetsError
+        ? translate('webExport.failed_title', '导出失败，请修复下列素材后重新导出')
+        : translate('webExport.failed', '导出失败'),
     logs: message.split(/\r?\n/).flatMap((text) => (text.trim() ? { kind: 'error', text } : [])),
   }),
 });

@@ -1,0 +1,54 @@
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { expect, test } from 'vitest';
+import { createProjectServices } from '../project/services.ts';
+import { folderWith, putFiles } from '../project/testFolder.ts';
+import { FakeWindow, fakeRuntime } from '../runtime/fakeRuntime.ts';
+import { readAppIcon } from './appIcon.ts';
+import { generateWindowsCertificate } from './desktop/signing.ts';
+import { registerPackagingHandlers } from './packagingHandlers.ts';
+
+const DRAWING = '<svg xmlns="http://www.w3.org/2000/svg" width="24" height="12"><path d="M0 0h24v12H0z"/></svg>';
+
+async function exportDialog() {
+  const disk = await folderWith({ 'work/.HV/project.json': '{}', 'work/notes.png': 'no picture', 'elsewhere/a': '' });
+  const runtime = fakeRuntime({ userDataFolder: join(disk, 'user') });
+  registerPackagingHandlers(runtime, createProjectServices(runtime));
+  const root = join(disk, 'work');
+  const ask = (verb: string, ...args: unknown[]) =>
+    runtime.call(new FakeWindow(), `project:check-${verb}`, root, ...args);
+  return { disk, root, ask };
+}
+
+test('a folder that cannot take the website is refused before the export, with the way out', async () => {
+  const { disk, root, ask } = await exportDialog();
+  for (const typed of ['我的导出', '~/out', join(disk, 'elsewhere')]) {
+    await expect(ask('web-zip', 'Rain', typed)).rejects.toThrow(`请用「更改…」选择: ${typed}`);
+  }
+  await expect(ask('web-zip', 'Rain', join(root, 'build/dist/out'))).rejects.toThrow('不能在构建 dist 目录内部');
+  await putFiles(root, { taken: 'a file' });
+  await expect(ask('web-zip', 'Rain', join(root, 'taken'))).rejects.toThrow('EEXIST');
+  for (const folder of ['', join(disk, 'user/documents/out')]) await ask('web-zip', 'Rain', folder);
+});
+
+test('so are an icon that is no picture, and a certificate that its password does not open', async () => {
+  const { root, ask } = await exportDialog();
+  const { path } = await generateWindowsCertificate(root, 'Rain', '');
+  const check = (inputs: object) => ask('desktop-app', { platform: 'win32', ...inputs });
+  await expect(check({ iconPngPath: join(root, 'notes.png') })).rejects.toThrow('不是可识别的图片');
+  await expect(ask('android-apk', { appIconAssetId: 'notes.png' })).rejects.toThrow('不是可识别的图片');
+  await expect(check({ signing: { pkcs12Path: path, password: 'x' } })).rejects.toThrow('签名证书的密码不正确');
+  await expect(check({ signing: { pkcs12Path: join(root, 'notes.png') } })).rejects.toThrow('不是可用的签名证书');
+  await check({ signing: { pkcs12Path: path, password: '' } });
+});
+
+test('drawings and animated pictures make square icons', async () => {
+  const { root } = await exportDialog();
+  const frames = Buffer.from(Array.from({ length: 8 * 32 * 3 }, (_, index) => index % 251));
+  const moving = sharp(frames, { raw: { width: 8, height: 32, channels: 3, pageHeight: 16 } }).webp();
+  await putFiles(root, { 'icon.svg': DRAWING, 'icon.webp': await moving.toBuffer() });
+  for (const name of ['icon.svg', 'icon.webp']) {
+    const icon = await readAppIcon(root, join(root, name), 256);
+    expect(await sharp(icon).metadata()).toMatchObject({ format: 'png', width: 256, height: 256 });
+  }
+});
