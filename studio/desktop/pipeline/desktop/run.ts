@@ -41,7 +41,7 @@ export async function readDesktopInputs(
     inputs.icon = await readAppIcon(projectRoot, iconPngPath, 256);
   }
   if (signing?.pkcs12Path) {
-    const { pkcs12Path, password = '' } = signing;
+    const { pkcs12Path, password } = signing;
     if (!(await pathExists(pkcs12Path))) throw new Error(`签名证书不存在: ${pkcs12Path}`);
     inputs.signer = openSigningStore(await readFile(pkcs12Path), password);
   }
