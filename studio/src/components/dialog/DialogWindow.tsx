@@ -11,6 +11,7 @@ import {
 } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { raiseOverDetachedWindows } from '../detached-window/windows.ts';
+import { useOwnDoubleClicks } from '../doubleClick.ts';
 import { isComposing } from '../keyboard.ts';
 import { IconButton } from '../StudioButton.tsx';
 import { popupHost, useWindowDocument } from '../windowDocument.ts';
@@ -69,6 +70,7 @@ export function DialogWindow({
   const { position, startDrag } = useDialogPosition(windowRef, width, storageKey);
   const [openerPath] = useState(() => pathToOpener(document.activeElement));
   const keepsFocus = modal || trapFocus;
+  useOwnDoubleClicks(true);
 
   // Asked for in a pop-out window, a dialog of the main one would open behind it.
   useEffect(() => {

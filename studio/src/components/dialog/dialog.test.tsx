@@ -201,6 +201,44 @@ test('closing: not while composing or once handled, not while locked, and by the
   expect(onClose).toHaveBeenCalledTimes(2);
 });
 
+test('a double click that closes a menu or a dialog doesn’t reach what lies behind; a later click does', async () => {
+  const clicked = vi.fn<() => void>();
+  function Canvas() {
+    const [open, setOpen] = useState('menu');
+    return (
+      <>
+        <button style={{ position: 'fixed', inset: 0 }} onClick={clicked} onDoubleClick={clicked}>
+          画布
+        </button>
+        {open === 'menu' && (
+          <DropdownMenu
+            open
+            anchorPoint={{ x: 20, y: 20 }}
+            items={[{ id: 'new', label: '新建' }]}
+            onOpenChange={() => setOpen('')}
+          />
+        )}
+        {open === 'dialog' && (
+          <DialogWindow title="新建" width={300} height={200} onClose={() => setOpen('')}>
+            <button onClick={() => setOpen('')}>创建</button>
+          </DialogWindow>
+        )}
+        <button style={{ position: 'fixed', bottom: 0 }} onClick={() => setOpen('dialog')}>
+          开
+        </button>
+      </>
+    );
+  }
+  await render(<Canvas />);
+  await page.getByRole('menuitem', { name: '新建' }).dblClick();
+  await page.getByRole('button', { name: '开' }).click();
+  await page.getByRole('button', { name: '创建' }).dblClick();
+  await expect.poll(shown).toEqual([]);
+  expect(clicked).not.toHaveBeenCalled();
+  await page.getByRole('button', { name: '画布' }).click();
+  expect(clicked).toHaveBeenCalledOnce();
+});
+
 test('Escape empties a search, and only then closes its dialog', async () => {
   const onClose = vi.fn<() => void>();
   function Finder() {

@@ -1,6 +1,7 @@
 import { Menu } from '@base-ui/react/menu';
 import clsx from 'clsx';
 import { type KeyboardEvent, type ReactElement, type ReactNode, useState } from 'react';
+import { useOwnDoubleClicks } from '../doubleClick.ts';
 import { popupHost, useWindowDocument } from '../windowDocument.ts';
 import { type DropdownMenuItem, DropdownMenuList } from './DropdownMenuList.tsx';
 import { isShutter, PopupShutter } from './PopupShutter.tsx';
@@ -55,6 +56,7 @@ export function DropdownMenu({
   };
   const close = () => changeOpen(false);
   useOpenPopupFlag(open);
+  useOwnDoubleClicks(open);
   const hadFocus = useHadFocus(open);
   const givesFocusBack = trigger !== undefined || hadFocus;
 
