@@ -8,7 +8,8 @@ import { formatSec, waveBarsOf } from './voice/waveform.ts';
 test.each([
   ['temp_audio/take.webm', 'voice', 'webm'],
   ['Temp_Audio/take.WEBM', 'webm', 'webm'],
-  ['effects/b.analysis.json', 'voice', 'animation'],
+  ['effects/b.analysis.json', 'voice', 'unsupported'],
+  ['extensions-dev/animals/manifest.json', 'code', 'unsupported'],
   ['ui/Anim/intro.json', 'animation', 'animation'],
   ['../levels.json', 'code', 'unsupported'],
   ['logo.svg', 'image', 'image'],

@@ -1,5 +1,5 @@
 /** Small pictures beside files and folders, as addresses of images. */
-import { getFileExtension, isDotLottieFile, isPagFile, isVoiceRecording } from '#studio/state/files/assetKinds.ts';
+import { getFileExtension, isAnimationAsset, isPagFile, isVoiceRecording } from '#studio/state/files/assetKinds.ts';
 
 const SHEET = 'M6 2h8l5 5v15H6zM14 2v5h5';
 const GLYPHS = {
@@ -70,9 +70,8 @@ export function getFileIconUrl(
   const extension = getFileExtension(fileName);
   if (mediaKind === 'images') return IMAGE;
   if (extension === 'webm' && (mediaKind === 'audios' || (!mediaKind && isVoiceRecording(relativePath)))) return AUDIO;
-  if (isDotLottieFile(fileName)) return LOTTIE;
   if (isPagFile(fileName)) return PAG;
-  if (extension === 'json' && /lottie|anim|effect/i.test(relativePath)) return LOTTIE;
+  if (isAnimationAsset(fileName, relativePath)) return LOTTIE;
   return EXTENSION_ICONS.get(extension) ?? FILE;
 }
 

@@ -34,6 +34,13 @@ test.each([
   expect(paths(filterTree(tree, filter))).toEqual(left);
 });
 
+test('of the JSON files only those that may be Lottie count as animations', () => {
+  const data = ['extensions-dev/match/levels.json', 'match/package.json', 'temp_audio/analysis/v.analysis.json'];
+  const files = [...data, 'extensions-dev/match/win.pag', 'rain.json'].map((path) => node(path));
+  const found = filterTree(node('', files) as FsFolder, { kind: 'animation' });
+  expect(paths(found)).toEqual(['extensions-dev/match/win.pag', 'rain.json']);
+});
+
 test('folders are found however they are written, and values follow their scope', () => {
   expect(subtreeAt(tree, 'clips\\intro\\')?.relativePath).toBe('clips/intro');
   expect([scopedAssetValue('ext/a/i.png', 'ext/a/'), scopedAssetValue('other/i.png', 'ext/a')]).toEqual([

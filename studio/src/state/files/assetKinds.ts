@@ -42,11 +42,16 @@ export interface KnownFile {
 /** Recorded voices are sounds, whatever their container. */
 export const isVoiceRecording = (relativePath: string): boolean => /(?:^|\/)temp_audio\//i.test(relativePath);
 
+/** JSON files that are never animations: an extension's sources, those of any package, and the records of spoken tests. */
+const PLAIN_JSON = /^extensions-dev\/.*\.json$|(?:^|\/)(?:manifest|package)\.json$|\.analysis\.json$/i;
+
 /** Whether a file is of the kind. By its name alone a WebM file counts as a video and as a sound. */
 export function matchesKindExtension(file: string | KnownFile, kind: string): boolean {
   const name = typeof file === 'string' ? file : file.name;
-  if (typeof file !== 'string' && getFileExtension(name) === 'webm') {
-    return kind === (file.mediaKind ?? (isVoiceRecording(file.relativePath) ? 'audios' : null));
+  if (typeof file !== 'string') {
+    if (PLAIN_JSON.test(file.relativePath)) return false;
+    if (getFileExtension(name) === 'webm')
+      return kind === (file.mediaKind ?? (isVoiceRecording(file.relativePath) ? 'audios' : null));
   }
   if (STRUCTURE_ENTRIES.has(name) || !Object.hasOwn(KIND_EXTENSIONS, kind)) return false;
   return KIND_EXTENSIONS[kind]!.includes(getFileExtension(name));
@@ -109,4 +114,4 @@ export const isSupportedPreviewFile = (fileName: string): boolean =>
 export const isAnimationAsset = (fileName: string, relativePath = ''): boolean =>
   isDotLottieFile(fileName) ||
   isPagFile(fileName) ||
-  (getFileExtension(fileName) === 'json' && /lottie|anim|effect/i.test(relativePath));
+  (getFileExtension(fileName) === 'json' && /lottie|anim|effect/i.test(relativePath) && !PLAIN_JSON.test(relativePath));
