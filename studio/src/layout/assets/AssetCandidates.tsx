@@ -3,8 +3,9 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 import { matchesKindExtension, ownFilesFirst } from '#studio/state/files/assetKinds.ts';
 import { collectAll } from './collectAll.ts';
 import { getFileIconUrl } from './fileIcons.ts';
-import { FolderTree, LocalFolderTree, PickerRow, RowIcon } from './FolderTrees.tsx';
+import { FolderTree, LocalFolderTree, PickerRow, RowIcon, RowsInView } from './FolderTrees.tsx';
 import { filterTreeByKind, flattenFiles, scopedAssetValue, subtreeAt, workRelativeAssetValue } from './fsTree.ts';
+import { PathLabel } from './PathLabel.tsx';
 import { useAssetHoverPreview } from './useAssetHoverPreview.ts';
 import { useLocalFsTree } from './useLocalFsTree.ts';
 import type { VideoAssetPickerProps } from './VideoAssetPicker.tsx';
@@ -90,20 +91,23 @@ function LocalCandidates(props: AssetCandidatesProps & { projectRoot: string }) 
         />
       )}
       {query && found.length + foundAlong.length === 0 && <NothingFound />}
-      {query &&
-        found.map(({ name, relativePath }) => (
-          <PickerRow
-            key={relativePath}
-            isSelected={toValue(relativePath) === value}
-            title={toValue(relativePath)}
-            onClick={() => onPick(toValue(relativePath))}
-            onPointerEnter={(event) => onHover(event, { name, relativePath })}
-            onPointerLeave={onLeave}
-          >
-            <RowIcon src={getFileIconUrl(name, relativePath)} />
-            <span className="truncate">{toValue(relativePath)}</span>
-          </PickerRow>
-        ))}
+      {query && (
+        <RowsInView rows={found}>
+          {(file) => (
+            <PickerRow
+              key={file.relativePath}
+              isSelected={toValue(file.relativePath) === value}
+              title={toValue(file.relativePath)}
+              onClick={() => onPick(toValue(file.relativePath))}
+              onPointerEnter={(event) => onHover(event, file)}
+              onPointerLeave={onLeave}
+            >
+              <RowIcon src={getFileIconUrl(file.name, file.relativePath)} />
+              <PathLabel path={toValue(file.relativePath)} />
+            </PickerRow>
+          )}
+        </RowsInView>
+      )}
       <AssetHoverPreview projectRoot={projectRoot} target={hoverTarget} />
     </>
   );

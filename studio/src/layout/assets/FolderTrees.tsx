@@ -1,12 +1,17 @@
 /** The folders of the asset picker: those of the project on the disk, or those of the work's own resource list. */
+import { useVirtualizer } from '@tanstack/react-virtual';
 import clsx from 'clsx';
 import { ChevronRight } from 'lucide-react';
-import { type ComponentProps, type PointerEvent, type ReactNode, useState } from 'react';
+import { type ComponentProps, type PointerEvent, type ReactNode, useMemo, useRef, useState } from 'react';
 import type { PloqAssetFolder } from '#schema';
 import { getFileIconUrl, getFolderIconUrl } from './fileIcons.ts';
 import type { FsFile, FsFolder } from './fsTree.ts';
+import { openRows } from './tree/rows.ts';
 
 export const indentOf = (depth: number): number => 8 + 14 * depth;
+
+/** In step with the rows' class. */
+const ROW_HEIGHT = 24;
 
 interface PickerRowProps extends ComponentProps<'button'> {
   depth?: number;
@@ -36,64 +41,91 @@ export const RowIcon = ({ src }: { src: string }) => (
 interface FolderRowProps {
   name: string;
   depth: number;
-  getIcon?: (isOpen: boolean) => string;
-  children: () => ReactNode;
+  isOpen: boolean;
+  onToggle: () => void;
+  children?: ReactNode;
 }
 
-/** Closed until it is clicked; what is in it is drawn only then. */
-function FolderRow({ name, depth, getIcon, children }: FolderRowProps) {
-  const [isOpen, setIsOpen] = useState(false);
+/** `children` stand before the name. */
+function FolderRow({ name, depth, isOpen, onToggle, children }: FolderRowProps) {
   return (
-    <>
-      <PickerRow depth={depth} aria-pressed={undefined} aria-expanded={isOpen} onClick={() => setIsOpen(!isOpen)}>
-        <ChevronRight size={12} className={clsx('flex-none text-muted transition-[rotate]', isOpen && 'rotate-90')} />
-        {getIcon && <RowIcon src={getIcon(isOpen)} />}
-        <span className="truncate">{name}</span>
-      </PickerRow>
-      {isOpen && children()}
-    </>
+    <PickerRow depth={depth} aria-pressed={undefined} aria-expanded={isOpen} onClick={onToggle}>
+      <ChevronRight size={12} className={clsx('flex-none text-muted transition-[rotate]', isOpen && 'rotate-90')} />
+      {children}
+      <span className="truncate">{name}</span>
+    </PickerRow>
   );
 }
 
-interface FileHover {
-  onHover?: (event: PointerEvent<HTMLElement>, file: FsFile) => void;
-  onLeave?: (event: PointerEvent<HTMLElement>) => void;
+interface RowsInViewProps<Row> {
+  rows: readonly Row[];
+  children: (row: Row) => ReactNode;
 }
 
-interface LocalFolderTreeProps extends FileHover {
+/** A long list of rows in a box that scrolls, of which only those in view are drawn. */
+export function RowsInView<Row>({ rows, children }: RowsInViewProps<Row>) {
+  const list = useRef<HTMLDivElement>(null);
+  const above = list.current ? list.current.offsetTop - list.current.parentElement!.offsetTop : 0;
+  const inView = useVirtualizer({
+    count: rows.length,
+    getScrollElement: () => list.current?.parentElement ?? null,
+    estimateSize: () => ROW_HEIGHT,
+    scrollMargin: above,
+    overscan: 4,
+  });
+  const shown = inView.getVirtualItems();
+  const paddingTop = (shown[0]?.start ?? above) - above;
+  return (
+    <div ref={list} className="flex-none" style={{ height: inView.getTotalSize(), paddingTop }}>
+      {shown.map(({ index }) => children(rows[index]!))}
+    </div>
+  );
+}
+
+interface LocalFolderTreeProps {
   folder: FsFolder;
-  depth?: number;
   /** A project-relative path. */
   value: string;
   onPick: (relativePath: string) => void;
+  onHover: (event: PointerEvent<HTMLElement>, file: FsFile) => void;
+  onLeave: () => void;
 }
 
-export function LocalFolderTree({ folder, depth = 0, ...tree }: LocalFolderTreeProps) {
-  const { value, onPick, onHover, onLeave } = tree;
-  return folder.children.map((child) =>
-    child.isDir ? (
-      <FolderRow
-        key={child.path}
-        name={child.name}
-        depth={depth}
-        getIcon={(isOpen) => getFolderIconUrl(child.name, isOpen)}
-      >
-        {() => <LocalFolderTree folder={child} depth={depth + 1} {...tree} />}
-      </FolderRow>
-    ) : (
-      <PickerRow
-        key={child.path}
-        depth={depth}
-        isSelected={value === child.relativePath}
-        title={child.relativePath}
-        onClick={() => onPick(child.relativePath)}
-        onPointerEnter={(event) => onHover?.(event, child)}
-        onPointerLeave={onLeave}
-      >
-        <RowIcon src={getFileIconUrl(child.name, child.relativePath)} />
-        <span className="truncate">{child.name}</span>
-      </PickerRow>
-    ),
+export function LocalFolderTree({ folder, value, onPick, onHover, onLeave }: LocalFolderTreeProps) {
+  const [openFolders, setOpenFolders] = useState<ReadonlySet<string>>(new Set());
+  const rows = useMemo(() => openRows(folder, openFolders, null), [folder, openFolders]);
+  const toggle = (path: string) =>
+    setOpenFolders((open) => new Set(open.has(path) ? [...open].filter((other) => other !== path) : [...open, path]));
+  return (
+    <RowsInView rows={rows}>
+      {({ node: shown, depth }) => {
+        // No folder is being named here.
+        const node = shown!;
+        const { name, relativePath } = node;
+        if (node.isDir) {
+          const isOpen = openFolders.has(relativePath);
+          return (
+            <FolderRow key={relativePath} {...{ name, depth, isOpen }} onToggle={() => toggle(relativePath)}>
+              <RowIcon src={getFolderIconUrl(name, isOpen)} />
+            </FolderRow>
+          );
+        }
+        return (
+          <PickerRow
+            key={relativePath}
+            depth={depth}
+            isSelected={value === relativePath}
+            title={relativePath}
+            onClick={() => onPick(relativePath)}
+            onPointerEnter={(event) => onHover(event, node)}
+            onPointerLeave={onLeave}
+          >
+            <RowIcon src={getFileIconUrl(name, relativePath)} />
+            <span className="truncate">{name}</span>
+          </PickerRow>
+        );
+      }}
+    </RowsInView>
   );
 }
 
@@ -114,10 +146,19 @@ export function FolderTree({ folder, depth = 0, value, onPick }: FolderTreeProps
         </PickerRow>
       ))}
       {folder.children.map((child) => (
-        <FolderRow key={child.id} name={child.name} depth={depth}>
-          {() => <FolderTree folder={child} depth={depth + 1} value={value} onPick={onPick} />}
-        </FolderRow>
+        <FolderSubTree key={child.id} folder={child} {...{ depth, value, onPick }} />
       ))}
+    </>
+  );
+}
+
+/** Closed until it is clicked; what is in it is drawn only then. */
+function FolderSubTree({ folder, depth = 0, ...tree }: FolderTreeProps) {
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <>
+      <FolderRow name={folder.name} {...{ depth, isOpen }} onToggle={() => setIsOpen(!isOpen)} />
+      {isOpen && <FolderTree folder={folder} depth={depth + 1} {...tree} />}
     </>
   );
 }

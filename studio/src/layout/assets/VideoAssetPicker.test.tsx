@@ -1,8 +1,10 @@
 import { useState } from 'react';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
 import type { PloqAssetFolder } from '#schema';
+import type { ImportResult } from '#studio/platform/desktopBridge.ts';
+import { replaceBrowserPloqSidecars } from '#studio/state/bundle/sidecars.ts';
 import { ProjectRootContext } from '#studio/state/files/projectRoot.tsx';
 import { VideoAssetPicker, type VideoAssetPickerProps } from './VideoAssetPicker.tsx';
 
@@ -16,6 +18,7 @@ const root = folder('Videos', [['v1', '序幕.mp4']], [folder('雨', [['v2', '�
 
 const onChange = vi.fn<(value: string) => void>();
 beforeEach(() => onChange.mockReset());
+afterEach(() => vi.unstubAllGlobals());
 
 function Picker({ start, projectRoot = null, ...props }: Partial<VideoAssetPickerProps> & Start) {
   const [value, setValue] = useState(start);
@@ -65,13 +68,18 @@ test('with one it links files of the wanted kind, also dropped ones under the na
     isDir: true,
     children: [file('雨.png'), file('雨.mp4')],
   };
+  const importPaths = vi.fn<(paths: string[], folder: string) => Promise<ImportResult>>(async () => ({
+    paths: ['/film/雨 2.png', '/film/雨 3.mp4'],
+    failures: [],
+    cancelled: false,
+  }));
   vi.stubGlobal('vantoroDesktop', {
     apiRequest: () => undefined,
     project: {
       readDirTree: async () => tree,
       onDirChanged: () => () => undefined,
       getPathForFile: ({ name }: File) => `/home/${name}`,
-      importPaths: async () => ({ paths: ['/film/雨 2.png'], failures: [], cancelled: false }),
+      importPaths,
     },
   });
   await render(<Picker start="雪.png" kind="images" projectRoot="/film" scope={{ knownRefs: ['徽章.png'] }} />);
@@ -85,10 +93,23 @@ test('with one it links files of the wanted kind, also dropped ones under the na
   await page.getByRole('button', { name: '徽章.png 扩展自带' }).click();
   await expect.element(page.getByText('关联的资源已不存在')).not.toBeInTheDocument();
 
-  const dataTransfer = new DataTransfer();
-  dataTransfer.items.add(new File(['x'], '雨.png'));
-  trigger()
-    .element()
-    .dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true }));
+  const drop = (...names: string[]) => {
+    const dataTransfer = new DataTransfer();
+    for (const name of names) dataTransfer.items.add(new File(['x'], name));
+    trigger()
+      .element()
+      .dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true }));
+  };
+  drop('雨.mp4');
+  drop('雨.mp4', '雨.png');
   await vi.waitFor(() => expect(onChange.mock.calls.flat()).toEqual(['雨.png', '徽章.png', '雨 2.png']));
+  expect(importPaths.mock.calls).toEqual([[['/home/雨.png', '/home/雨.mp4'], '/film']]);
+});
+
+test('in a plain browser a file of the imported bundle counts as there', async () => {
+  await render(<Picker start="films/港口.mp4" />);
+  await expect.element(page.getByText('关联的资源已不存在')).toBeVisible();
+  replaceBrowserPloqSidecars(new Map([['films/港口.mp4', new Uint8Array(1)]]));
+  await expect.element(page.getByText('关联的资源已不存在')).not.toBeInTheDocument();
+  await expect.element(trigger()).toHaveTextContent('films/港口.mp4');
 });

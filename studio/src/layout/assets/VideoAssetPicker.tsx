@@ -1,22 +1,27 @@
 import { Popover } from '@base-ui/react/popover';
 import clsx from 'clsx';
 import { ChevronDown } from 'lucide-react';
-import { type DragEvent, useEffect, useRef, useState } from 'react';
+import { type DragEvent, useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { PloqAssetFolder } from '#schema';
 import { topDialogZIndex } from '#studio/components/dialog/layers.ts';
 import { SearchField } from '#studio/components/inputs/SearchField.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useWindowDocument } from '#studio/components/windowDocument.ts';
-import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
-import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
+import { translate, type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
+import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
+import { resolveBrowserPloqSidecar, subscribeBrowserPloqSidecars } from '#studio/state/bundle/sidecars.ts';
 import { getCloudDraftManifest } from '#studio/state/downloads/cloudDrafts.ts';
+import { matchesKindExtension } from '#studio/state/files/assetKinds.ts';
+import { importFiles } from '#studio/state/files/importFile.ts';
 import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
 import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
+import { diskPathsOf } from './assetDrag.ts';
 import { AssetCandidates } from './AssetCandidates.tsx';
 import { collectAll } from './collectAll.ts';
 import { flattenFiles, scopedAssetValue, workRelativeAssetValue } from './fsTree.ts';
+import { PathLabel } from './PathLabel.tsx';
 import { useLocalFsTree } from './useLocalFsTree.ts';
 
 export type AssetPickerKind = 'videos' | 'images' | 'audios' | 'lottie' | 'pag' | 'animation';
@@ -60,7 +65,6 @@ export function VideoAssetPicker(props: VideoAssetPickerProps) {
   const openRoot = useProjectRoot();
   const projectRoot = isDesktopRuntime() ? openRoot : null;
   const link = useLink(props, projectRoot);
-  const nameStart = link.label.lastIndexOf('/') + 1;
   const [isOpen, setIsOpen] = useState(false);
   const [query, setQuery] = useState('');
   const { drag, ...dropHandlers } = useAssetDrop({ ...props, kind }, projectRoot);
@@ -82,6 +86,7 @@ export function VideoAssetPicker(props: VideoAssetPickerProps) {
           {...dropHandlers}
           className={clsx(
             'studio-input flex items-center gap-1.5 text-left',
+            !value && 'text-faint italic',
             drag === 'valid' && 'border-ok!',
             drag === 'invalid' && 'border-err!',
           )}
@@ -97,13 +102,7 @@ export function VideoAssetPicker(props: VideoAssetPickerProps) {
               onError={(event) => (event.currentTarget.style.visibility = 'hidden')}
             />
           )}
-          <span className={clsx('flex min-w-0 flex-1', !value && 'text-faint italic')}>
-            {/* A long path is cut at its beginning, since its end tells more. */}
-            <span className="shrink-999 truncate [direction:rtl]">
-              <bdi>{link.label.slice(0, nameStart)}</bdi>
-            </span>
-            <span className="truncate">{link.label.slice(nameStart)}</span>
-          </span>
+          <PathLabel path={link.label} />
           <ChevronDown size={12} className="flex-none text-muted" />
         </Popover.Trigger>
         <Popover.Portal container={document.body}>
@@ -152,6 +151,8 @@ function useLink(props: VideoAssetPickerProps, projectRoot: string | null): Link
   const { t } = useLanguage();
   const { value, root, scope, kind, emptyLabel = t('assetPicker.none', '— 未关联 —') } = props;
   const { tree } = useLocalFsTree(projectRoot);
+  const path = workRelativeAssetValue(value, scope?.dir);
+  const bundleUrl = useSyncExternalStore(subscribeBrowserPloqSidecars, () => resolveBrowserPloqSidecar(path));
   if (!value) return { label: emptyLabel, isMissing: false };
   const isBroughtAlong = scope?.knownRefs?.includes(value) === true;
 
@@ -159,14 +160,13 @@ function useLink(props: VideoAssetPickerProps, projectRoot: string | null): Link
     kind === 'images' && !link.isMissing ? { ...link, thumbnail: address() } : link;
   if (!projectRoot) {
     const entry = collectAll(root).find(({ asset }) => asset.id === value);
-    const isMissing = !isBroughtAlong && (scope?.dir !== undefined || !entry);
+    const isMissing = !isBroughtAlong && !bundleUrl && (scope?.dir !== undefined || !entry);
     const label = entry
       ? [entry.folderPath, entry.asset.name].filter(Boolean).join('/')
       : t('assetPicker.gone', '资源已不存在');
-    return withThumbnail({ label: scope ? value : label, isMissing }, () => entry?.asset.url);
+    return withThumbnail({ label: scope || bundleUrl ? value : label, isMissing }, () => bundleUrl || entry?.asset.url);
   }
 
-  const path = workRelativeAssetValue(value, scope?.dir);
   const isListed = isBroughtAlong || Object.hasOwn(getCloudDraftManifest(projectRoot)?.assets ?? {}, value);
   const isPresent =
     !tree || isListed || flattenFiles(tree).some(({ relativePath }) => relativePath === value || relativePath === path);
@@ -185,14 +185,25 @@ function useAssetDrop({ onChange, scope, kind }: DropInput, projectRoot: string 
   const flash = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(flash.current), []);
   const isMatch = ({ types }: DataTransfer) => types.includes(`text/vts-asset-kind-${kind}`) || types.includes('Files');
+  const refuse = () => {
+    setDrag('invalid');
+    flash.current = setTimeout(() => setDrag('idle'), REFUSED_FLASH_MS);
+  };
 
-  async function importFiles(files: readonly File[], folder: string): Promise<void> {
-    const bridge = getProjectBridge();
-    const paths = files.map((file) => bridge.getPathForFile(file)).filter(Boolean);
-    const imported = await bridge.importPaths(paths, scope?.dir ? `${folder}/${scope.dir}` : folder);
-    // The import may have changed the file's name, if that was taken.
-    const path = imported.paths[0]?.replaceAll('\\', '/').slice(folder.replace(/[\\/]+$/, '').length + 1);
-    if (path) onChange(scopedAssetValue(path, scope?.dir));
+  /** Links the first file of the wanted kind. What else was dropped with it comes into the project too. */
+  async function importDropped(files: readonly File[], folder: string): Promise<void> {
+    const isWanted = ({ name }: File) => matchesKindExtension(name, kind);
+    if (!files.some(isWanted)) return refuse();
+    const wantedFirst = files.toSorted((a, b) => Number(isWanted(b)) - Number(isWanted(a)));
+    const { first, failed } = await importFiles(
+      diskPathsOf(wantedFirst),
+      scope?.dir ? `${folder}/${scope.dir}` : folder,
+    );
+    if (first) onChange(first);
+    if (failed.length > 0) {
+      const reason = failed.join('、');
+      notify('error', translate('canvas.card.import_failed', '外部素材导入失败: {reason}', { reason }));
+    }
   }
 
   return {
@@ -214,13 +225,10 @@ function useAssetDrop({ onChange, scope, kind }: DropInput, projectRoot: string 
       const assetId = event.dataTransfer.getData('text/vts-asset-id');
       const value = scopedAssetValue(assetId, scope?.dir);
       if (files.length > 0 && projectRoot) {
-        importFiles(files, projectRoot).catch((error: unknown) => notify('error', errorText(error)));
+        importDropped(files, projectRoot).catch((error: unknown) => notify('error', errorText(error)));
       } else if (assetId && isMatch(event.dataTransfer) && (!scope?.dir || value !== assetId)) {
         onChange(value);
-      } else if (assetId) {
-        setDrag('invalid');
-        flash.current = setTimeout(() => setDrag('idle'), REFUSED_FLASH_MS);
-      }
+      } else if (assetId) refuse();
     },
   };
 }
