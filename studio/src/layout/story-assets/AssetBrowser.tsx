@@ -9,6 +9,7 @@ import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 import { useOpenWork } from '#studio/state/document/openWork.ts';
 import { matchesKindExtension, ownFilesFirst } from '#studio/state/files/assetKinds.ts';
 import { previewFile } from '#studio/state/view/preview.ts';
+import { setView, useView } from '#studio/state/view/viewState.ts';
 import { diskPathsOf } from '../assets/assetDrag.ts';
 import { AssetPanel, type AssetViewMode } from '../assets/AssetPanel.tsx';
 import type { AssetView } from '../assets/AssetSourceBar.tsx';
@@ -44,16 +45,16 @@ export function AssetBrowser({ children }: { children: ReactNode }) {
   const tree = useMemo(() => projectTree && filterTreeForBrowsing(projectTree), [projectTree]);
 
   const [viewMode, setViewMode] = useState<AssetViewMode>(readStoredText(VIEW_MODE_KEY) === 'tree' ? 'tree' : 'grid');
-  const [category, setCategory] = useState('all');
-  const [search, setSearch] = useState('');
+  const category = useView(({ assetCategory }) => assetCategory);
+  const search = useView(({ assetSearch }) => assetSearch);
   const searchQuery = useDeferredValue(search);
   const kind = category === 'all' ? undefined : category;
   const files = useFoundFiles(tree, kind, searchQuery);
 
-  const [view, setView] = useState<AssetView>(readStoredText(SOURCE_KEY) === 'cloud' ? 'cloud' : 'local');
+  const [view, showView] = useState<AssetView>(readStoredText(SOURCE_KEY) === 'cloud' ? 'cloud' : 'local');
   const [revealed, setRevealed] = useState<string>();
   const onViewChange = useCallback((next: AssetView) => {
-    setView(next);
+    showView(next);
     setRevealed(undefined);
     if (next !== 'downloads') storeText(SOURCE_KEY, next);
   }, []);
@@ -62,8 +63,7 @@ export function AssetBrowser({ children }: { children: ReactNode }) {
       onViewChange('local');
       setRevealed(path);
       // No filter may hide the file.
-      setCategory('all');
-      setSearch('');
+      setView({ assetCategory: 'all', assetSearch: '' });
       previewFile(path);
     },
     [onViewChange],
@@ -119,9 +119,13 @@ export function AssetBrowser({ children }: { children: ReactNode }) {
               placeholder={t('left_sidebar.resources.search_placeholder', '搜索素材文件名...')}
               clearLabel={t('left_sidebar.resources.clear_search', '清空搜索')}
               value={search}
-              onChange={setSearch}
+              onChange={(assetSearch) => setView({ assetSearch })}
             />
-            <SegmentedControl options={categoryTabs(t)} value={category} onChange={setCategory} />
+            <SegmentedControl
+              options={categoryTabs(t)}
+              value={category}
+              onChange={(assetCategory) => setView({ assetCategory })}
+            />
             {view === 'local' && <CloudDraftBanner projectRoot={pool.projectRoot} onLocal={() => void refresh()} />}
           </div>
           <AssetPanel

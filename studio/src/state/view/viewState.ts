@@ -47,6 +47,12 @@ const createView = () => ({
   /** Fetches the previewed remote file into the project. */
   previewDownload: null as (() => void) | null,
 
+  // What the asset pane lists. A click on a node takes the pane away, and the author comes back to the same files.
+  assetSearch: '',
+  assetCategory: 'all',
+  /** Paths of the folders that are open in its tree; the project's own is empty. */
+  openAssetFolders: new Set(['']) as ReadonlySet<string>,
+
   // Requests: the view that serves one sets it back to null.
   forceViewportTab: null as ViewportTab | null,
   forceLeftTab: null as string | null,

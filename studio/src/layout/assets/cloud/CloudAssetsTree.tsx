@@ -19,8 +19,8 @@ import { type CloudRow, cloudRows } from './rows.ts';
 /** The libraries and canvases behind each bound key, to be previewed, dragged and downloaded. */
 export function CloudAssetsTree({ pool, kind, searchQuery }: Pick<AssetPanelProps, 'pool' | 'kind' | 'searchQuery'>) {
   const { t } = useLanguage();
-  const { projectRoot, refresh } = pool;
-  const [state, data] = useCloudAssetsData();
+  const { work, projectRoot, refresh } = pool;
+  const [state, data] = useCloudAssetsData(work);
   const { keys, error } = state;
   const rows = useMemo(
     () => cloudRows({ state, data, filter: { kind, searchQuery }, projectRoot, t }),

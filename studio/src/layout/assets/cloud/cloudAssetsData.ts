@@ -1,8 +1,9 @@
-/** What one cloud tree has loaded and opened. */
-import { useEffect, useState } from 'react';
+/** What the cloud tree of a work has loaded and opened. */
+import { useEffect, useMemo } from 'react';
 import type { CanvasAssetKey } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
+import type { OpenWork } from '#studio/state/document/openWork.ts';
 import {
   type CloudCanvasPage,
   type CloudListing,
@@ -38,6 +39,8 @@ function withMember(set: ReadonlySet<string>, member: string, isMember: boolean)
 }
 
 export class CloudAssetsData {
+  /** How to ask again for what a node holds. A list that was loaded in parts stays as it is. */
+  readonly #reloads = new Map<string, () => void>();
   readonly state = createSignalStore<CloudAssetsState>({
     keys: null,
     expandedNodes: new Set(),
@@ -55,6 +58,8 @@ export class CloudAssetsData {
 
   loadPage(keyId: string, folderId?: string | null, cursor?: string | null): Promise<void> {
     const nodeId = pageNodeId(keyId, folderId);
+    if (cursor) this.#reloads.delete(nodeId);
+    else this.#reloads.set(nodeId, () => void this.loadPage(keyId, folderId));
     return this.load(cursor ? moreBusyId(nodeId) : nodeId, async () => {
       const page = await listCloudCanvases(keyId, folderId, cursor);
       this.#change(({ pagesByNode }) => {
@@ -72,11 +77,19 @@ export class CloudAssetsData {
   }
 
   loadAssets(source: CloudSource): Promise<void> {
+    this.#reloads.set(source.nodeId, () => void this.loadAssets(source));
     return this.load(source.nodeId, async () => {
       const listing = await listCloudAssets(source);
       this.#change(({ assetsByNode }) => ({ assetsByNode: { ...assetsByNode, [source.nodeId]: listing } }));
       void prefetchThumbs(source, listing.items);
     });
+  }
+
+  /** Shows what has changed in the open nodes since the author last looked. */
+  refresh(): void {
+    void this.loadKeys();
+    const { expandedNodes } = this.state.get();
+    for (const [nodeId, reload] of this.#reloads) if (expandedNodes.has(nodeId)) reload();
   }
 
   /** `load` runs each time the node opens. */
@@ -102,11 +115,20 @@ export class CloudAssetsData {
   }
 }
 
-export function useCloudAssetsData(): [CloudAssetsState, CloudAssetsData] {
-  const [data] = useState(() => new CloudAssetsData());
+const held = new WeakMap<OpenWork, CloudAssetsData>();
+
+/** What the author has opened stays so as long as the work is open, whatever the panel shows in between. */
+function dataOf(work: OpenWork): CloudAssetsData {
+  const data = held.get(work) ?? new CloudAssetsData();
+  held.set(work, data);
+  return data;
+}
+
+export function useCloudAssetsData(work: OpenWork): [CloudAssetsState, CloudAssetsData] {
+  const data = useMemo(() => dataOf(work), [work]);
   useEffect(() => {
     const loadKeys = () => void data.loadKeys();
-    loadKeys();
+    data.refresh();
     window.addEventListener(KEYS_CHANGED_EVENT, loadKeys);
     return () => window.removeEventListener(KEYS_CHANGED_EVENT, loadKeys);
   }, [data]);

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { getView, setView, useView } from '#studio/state/view/viewState.ts';
 
 const SAVE_DELAY_MS = 500;
 const NONE: readonly string[] = [];
@@ -14,23 +15,26 @@ const warn = (error: unknown) => console.warn('[assetTree] 无法读写文件夹
 export type OpenFolders = Pick<ReadonlySet<string>, 'has'>;
 
 /**
- * The project remembers the open folders of the whole tree, not those opened within a category. A search opens all that hold
- * a match, but for those that the author closes.
+ * Folders stay open as long as the work is. The project remembers those of the whole tree, not those opened within a
+ * category. A search opens all that hold a match, but for those that the author closes.
  */
 export function useLocalTreeExpanded(projectRoot: string, kind: string | undefined, query: string, revealed = '') {
-  const [expanded, setExpanded] = useState<ReadonlySet<string>>(() => new Set(foldersAbove(revealed)));
+  const expanded = useView(({ openAssetFolders }) => openAssetFolders);
   const [closed, setClosed] = useState<{ query: string; folders: readonly string[] }>({ query: '', folders: [] });
   const isRemembering = useRef(false);
   const saveTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
 
   useEffect(() => {
+    const setExpanded = (folders: Iterable<string>) =>
+      setView({ openAssetFolders: new Set([...folders, ...(revealed ? foldersAbove(revealed) : [])]) });
+    if (revealed) setExpanded(getView().openAssetFolders);
     if (kind) return undefined;
     let isWanted = true;
     const restore = async () => {
       const { resourceTree } = await getProjectBridge().readLocalState(projectRoot);
       if (!isWanted) return;
       const stored = (resourceTree as { expandedPaths?: unknown } | undefined)?.expandedPaths;
-      if (Array.isArray(stored)) setExpanded(new Set([...stored, ...(revealed ? foldersAbove(revealed) : [])]));
+      if (Array.isArray(stored)) setExpanded(stored);
       isRemembering.current = true;
     };
     restore().catch(warn);
@@ -54,7 +58,7 @@ export function useLocalTreeExpanded(projectRoot: string, kind: string | undefin
     const next = new Set(expanded);
     if (isOpen) next.add(folder);
     else next.delete(folder);
-    setExpanded(next);
+    setView({ openAssetFolders: next });
     if (!isRemembering.current) return;
     // The timer outlives the tree: a click on a node of the canvas takes the tree away at once.
     clearTimeout(saveTimer.current);
