@@ -11,12 +11,13 @@ import { findInterruptedMoves } from '#studio/state/files/moveLog.ts';
 import { editHistory } from '#studio/state/history/editHistory.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { getStickerFormatClipboard, setStickerFormatClipboard } from '../stage-inspector/entities/styleClipboard.ts';
-import { type AssetPool, followMove, movableEntries, moveEntries, renameEntry } from './fileChanges.ts';
+import { type AssetPool, followMove, movableEntries, moveEntries, pasteEntries, renameEntry } from './fileChanges.ts';
 import type { FsTreeNode } from './fsTree.ts';
 
 const texts = new Map<string, string>();
 const project = {
   movePaths: vi.fn<(paths: string[]) => Promise<string[]>>(),
+  copyPaths: vi.fn<(paths: string[], folder: string) => Promise<void>>(),
   renamePath: vi.fn<(path: string, name: string) => Promise<string>>(),
   pathExists: vi.fn<(path: string) => Promise<boolean>>(),
   readTextFileIfExists: async (path: string) => texts.get(path) ?? null,
@@ -53,6 +54,15 @@ afterEach(() => {
 test('a drop moves only what would get another place, and a folder takes its files along', () => {
   const dragged = ['img\\a.png', 'img', 'to/here.png', 'to', 'img2/b.png'].map((path) => `C:\\rain\\${path}`);
   expect(movableEntries('c:/rain', [...dragged, 'C:\\rainbow\\x.png'], 'to')).toEqual(['img', 'img2/b.png']);
+});
+
+test('a folder that is copied and still selected gets its copy beside it', async () => {
+  await pasteEntries(pool, ['films/night'], 'films/night');
+  await pasteEntries(pool, ['films/night'], 'sounds');
+  expect(project.copyPaths.mock.calls).toEqual([
+    [['/rain/films/night'], '/rain/films'],
+    [['/rain/films/night'], '/rain/sounds'],
+  ]);
 });
 
 test('references follow the moves that happened before one failed, under the names they really got', async () => {

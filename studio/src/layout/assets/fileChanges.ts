@@ -186,10 +186,13 @@ export const moveEntries = (pool: AssetPool, entries: readonly string[], folder:
     });
   });
 
+/** A copied folder that is still selected would be pasted into itself: its copy goes beside it. */
 export const pasteEntries = (pool: AssetPool, entries: readonly string[], folder: string) =>
   attempt(pool, 'paste_failed', () => {
-    const sources = outermost(entries).map((path) => absolutePathOf(pool, path));
-    return getProjectBridge().copyPaths(sources, absolutePathOf(pool, folder));
+    const copied = outermost(entries);
+    const target = copied.includes(folder) ? parentPathOf(folder) : folder;
+    const sources = copied.map((path) => absolutePathOf(pool, path));
+    return getProjectBridge().copyPaths(sources, absolutePathOf(pool, target));
   });
 
 export function confirmDelete(
