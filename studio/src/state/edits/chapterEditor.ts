@@ -1,6 +1,5 @@
 import type { PloqChapter, PloqConnection, PloqSnapshot } from '#schema';
 import { resolveSceneVideoUrl } from '#schema';
-import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import type { DocumentEditMeta } from '../document/commitDocumentEdit.ts';
 import type { OpenWork } from '../document/openDocument.ts';
@@ -22,7 +21,7 @@ import {
   pasteClonedPayloadIntoSnapshot,
 } from './clipboard.ts';
 import { findStoryNode, type StoryNode } from './connections.ts';
-import { canMount } from './nodeLayers.ts';
+import { tellOfLeftOutLayers, tellOfMissingFiles } from './foreignCopies.ts';
 import {
   batchUpdateGroupNameInSnapshot,
   batchUpdateZoneMusicInSnapshot,
@@ -43,8 +42,8 @@ import {
 /** What the editor needs of the window. The shown chapter is read anew for each edit. */
 export interface ChapterEditorInput {
   work: OpenWork;
-  /** The copied nodes. They outlive the work, so that they can be pasted into another. */
-  clipboard: { nodes: NodeClipboardPayload | null };
+  /** The copied nodes, and the folder of their work. They outlive the work, so that they can be pasted into another. */
+  clipboard: { nodes: NodeClipboardPayload | null; projectRoot?: string | null };
   selectedChapterIndex: number;
   /** Shows a chapter. Nodes of other chapters are no longer selected. */
   selectChapter: (index: number) => void;
@@ -168,11 +167,19 @@ export class ChapterEditor {
   // Copies
 
   copyNodes = (nodeIds: readonly string[], positions: Positions): void => {
-    const { clipboard } = this.#input;
-    clipboard.nodes = this.#copy(nodeIds, positions) ?? clipboard.nodes;
+    const { clipboard, work } = this.#input;
+    const nodes = this.#copy(nodeIds, positions);
+    if (nodes) Object.assign(clipboard, { nodes, projectRoot: work.projectRoot });
   };
 
-  pasteNodes = (): string[] => this.#paste(this.#input.clipboard.nodes);
+  pasteNodes = (): string[] => {
+    const { clipboard, work } = this.#input;
+    const { nodes } = clipboard;
+    const nodeIds = this.#paste(nodes);
+    const isFromElsewhere = nodeIds.length > 0 && clipboard.projectRoot !== work.projectRoot;
+    if (nodes && isFromElsewhere && work.projectRoot) void tellOfMissingFiles(work.projectRoot, nodes);
+    return nodeIds;
+  };
 
   duplicateNodes = (nodeIds: readonly string[], positions: Positions): string[] =>
     this.#paste(this.#copy(nodeIds, positions));
@@ -322,14 +329,4 @@ function findNode(work: PloqSnapshot | null, nodeId: string): StoryNode | undefi
 
 function findScene(work: PloqSnapshot, nodeId: string) {
   return work.chapters.flatMap(({ scenes }) => scenes).find(({ id }) => id === nodeId);
-}
-
-/** A copy from another work can't bring that work's extensions along. */
-function tellOfLeftOutLayers(work: PloqSnapshot, { layers }: NodeClipboardPayload): void {
-  const lacking = new Set(layers.flatMap((layer) => (canMount(work, layer) ? [] : layer.extensionId)));
-  if (lacking.size === 0) return;
-  const text = translate('canvas.copied_without_extension', '本作品没有扩展 {ids}，副本中由它提供的互动没有带过来', {
-    ids: [...lacking].join('、'),
-  });
-  notify('warning', text);
 }
