@@ -60,21 +60,24 @@ test('files are imported, sorted, looked at and edited, and the story keeps find
   const row = (name: string) => page.getByRole('treeitem', { name, exact: true });
   const search = page.getByPlaceholder('搜索素材文件名...');
 
-  await test.step('a dropped folder is searched, and its film becomes a scene', async () => {
+  await test.step('a dropped folder is searched, and its selected films become scenes', async () => {
     const shoot = join(studio.folder, 'shoot');
     mkdirSync(shoot);
     makeClips(shoot, ['harbour', 'storm']);
     await dropFiles(page, [shoot], ...(await centreOf(page.getByRole('option').first())));
     await search.fill('SHOOT');
     await expect(page.getByRole('option')).toHaveCount(2);
+    await page.getByRole('option').first().click();
+    await page.keyboard.press('Control+a');
     const canvas = (await page.locator('.react-flow').boundingBox())!;
     const emptyPlace: [number, number] = [canvas.x + canvas.width / 2, canvas.y + 70];
     await drag(page, await centreOf(page.getByRole('option', { name: 'harbour.mp4' })), emptyPlace);
-    await expect.poll(() => read('chapters/01-night.json')).toContain('shoot/harbour.mp4');
+    await expect.poll(() => read('chapters/01-night.json')).toMatch(/shoot\/harbour\.mp4.*shoot\/storm\.mp4/s);
   });
 
   await test.step('references follow a rename, and a move onto a name that is taken', async () => {
     if (!(await search.isVisible())) await page.getByRole('button', { name: '作品与资产' }).click();
+    await expect(search).toHaveValue('SHOOT');
     await search.fill('harbour');
     await page.getByRole('button', { name: '目录树列表视图' }).click();
     await expect(row('harbour.mp4')).toBeVisible();

@@ -2,13 +2,14 @@ import clsx from 'clsx';
 import { Clapperboard, Pencil } from 'lucide-react';
 import { type DragEvent, useEffect, useMemo, useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { SEVERAL_MIME } from '#studio/layout/assets/assetDrag.ts';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
 import { dropOnCanvas, readDroppedAssets } from './droppedAssets.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
 
 export type DragZone = 'none' | 'canvas' | 'node';
 
-const ASSET_DRAG_TYPES = ['text/vts-asset-id', 'text/vts-cloud-asset', 'Files'];
+const ASSET_DRAG_TYPES = ['text/vts-asset-id', SEVERAL_MIME, 'text/vts-cloud-asset', 'Files'];
 
 /** Not every drag that leaves the window says so. */
 const DRAG_STALE_MS = 400;
@@ -52,7 +53,9 @@ function createZoneTracking() {
   const follow = (event: globalThis.DragEvent) => {
     if (!isAssetDrag(event)) return;
     lastActivity = performance.now();
-    zone.set((event.target as Element).closest('[data-asset-drop-node]') ? 'node' : 'canvas');
+    // A card has use for a single file only.
+    const isForCard = !event.dataTransfer?.types.includes(SEVERAL_MIME);
+    zone.set(isForCard && (event.target as Element).closest('[data-asset-drop-node]') ? 'node' : 'canvas');
   };
 
   return {

@@ -25,7 +25,7 @@ test('each file that arrived becomes a scene, and the others are named', async (
   const screen = await render(<Notices />);
 
   const files = ['rain.png', 'lost.png', 'port.jpg', 'notes.txt'].map((name) => new File([''], name));
-  const nothing = { assetId: '', name: '', duration: 0, kind: null, cloudAsset: '' };
+  const nothing = { assetId: '', name: '', duration: 0, kind: null, assetIds: [], cloudAsset: '' };
   await dropOnCanvas(canvas, { ...nothing, files }, { x: 0, y: 0 });
 
   expect(project.importPaths).toHaveBeenCalledWith(['/home/rain.png', '/home/lost.png', '/home/port.jpg'], '/work');

@@ -2,9 +2,11 @@ import type { XYPosition } from '@xyflow/react';
 import type { PloqChapter } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
+import { readDraggedPaths, SEVERAL_MIME } from '#studio/layout/assets/assetDrag.ts';
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { chapterNodeRects, PLACEMENT_MARGIN, rectsOverlap } from '#studio/state/edits/placement.ts';
+import { fileNameOf } from '#studio/state/files/assetKinds.ts';
 import { toPosixRelative } from '#studio/state/files/projectPaths.ts';
 import { measureSceneVideo } from '#studio/state/media/sceneVideo.ts';
 import { getVisibleCanvasChapter, NODE_H, NODE_W } from '../graph/model.ts';
@@ -30,6 +32,8 @@ interface DroppedAssets {
   /** Seconds; 0 when the drag names no length. */
   duration: number;
   kind: 'video' | 'image' | null;
+  /** The paths in the project, for several of the work's own media. */
+  assetIds: readonly string[];
   cloudAsset: string;
   files: File[];
 }
@@ -39,7 +43,8 @@ export function readDroppedAssets(data: DataTransfer): DroppedAssets | null {
   const assetId = data.getData('text/vts-asset-id');
   const cloudAsset = data.getData('text/vts-cloud-asset');
   const files = [...data.files];
-  if (!assetId && !cloudAsset && files.length === 0) return null;
+  const assetIds = readDraggedPaths(data, SEVERAL_MIME);
+  if (!assetId && !cloudAsset && assetIds.length === 0 && files.length === 0) return null;
   const isMarked = (kind: string) => data.types.includes(`text/vts-asset-kind-${kind}`);
   const kind = isMarked('videos') ? 'video' : classifyCloudMedia(assetId);
   return {
@@ -47,6 +52,7 @@ export function readDroppedAssets(data: DataTransfer): DroppedAssets | null {
     name: data.getData('text/vts-asset-name'),
     duration: Number.parseFloat(data.getData('text/vts-asset-duration')) || 0,
     kind: kind === 'video' ? kind : isMarked('images') || kind === 'image' ? 'image' : null,
+    assetIds,
     cloudAsset,
     files,
   };
@@ -57,6 +63,7 @@ export async function dropOnCanvas(canvas: LiveCanvas, assets: DroppedAssets, po
   const position = point ? { x: point.x - NODE_W / 2, y: point.y - NODE_H / 2 } : FALLBACK_POSITION;
   if (assets.cloudAsset) return dropCloudAsset(canvas, assets.cloudAsset, position);
   if (assets.assetId) return dropProjectAsset(canvas, assets, position);
+  if (assets.assetIds.length > 0) return dropProjectAssets(canvas, assets.assetIds, position);
   return dropFiles(canvas, assets.files, position);
 }
 
@@ -107,42 +114,25 @@ function measureVideo({ projectRoot, snapshot }: CanvasProps, assetId: string): 
   return measureSceneVideo(snapshot?.resources, projectRoot, assetId);
 }
 
+async function dropProjectAssets(canvas: LiveCanvas, assetIds: readonly string[], position: XYPosition): Promise<void> {
+  const count = await makeScenes(canvas, canvas.props(), assetIds.filter(isSceneMedium), position);
+  if (count > 0) notify('success', translate('canvas.drop.made_several', '已用 {count} 个素材生成场景节点', { count }));
+}
+
 async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: XYPosition): Promise<void> {
   // The author may go to another chapter or work while the files are copied.
   const shown = canvas.props();
-  const { projectRoot, editor } = shown;
+  const { projectRoot } = shown;
   if (!projectRoot || !isDesktopRuntime()) return;
   const bridge = getProjectBridge();
   const paths = files.map((file) => bridge.getPathForFile(file)).filter(isSceneMedium);
   if (paths.length === 0) return;
-  const chapter = getVisibleCanvasChapter(shown.snapshot);
   try {
     const imported = await bridge.importPaths(paths, projectRoot);
-    const start = findRoomForRow(chapter, imported.paths.length, position);
-    const unreadable: string[] = [];
-    let count = 0;
-    const oneStep = { coalesceKey: `drop:${imported.paths[0]}`, coalesceWindowMs: Infinity };
-    for (const [index, path] of imported.paths.entries()) {
-      const relative = toPosixRelative(path, projectRoot);
-      const videoAssetName = relative.split('/').at(-1)!;
-      const seconds = isVideo(relative) ? await measureVideo(shown, relative) : undefined;
-      if (seconds === 0) unreadable.push(videoAssetName);
-      const media =
-        seconds === undefined ? { coverAssetId: relative } : { videoAssetId: relative, ...lasting(seconds) };
-      const place = { x: start.x + index * FILE_STEP.x, y: start.y + index * FILE_STEP.y };
-      const fields = { ...media, videoAssetName };
-      const request = { kind: 'scene', chapterUnitId: chapter?.unitId, position: place, fields } as const;
-      const id = editor.addNode(request, oneStep);
-      if (id && seconds !== 0) count++;
-      if (id && index === 0) showNewNodes(canvas, [id]);
-    }
+    const assetIds = imported.paths.map((path) => toPosixRelative(path, projectRoot));
+    const count = await makeScenes(canvas, shown, assetIds, position);
     if (count > 0)
       notify('success', translate('canvas.drop.made_all', '已导入 {count} 个素材并生成场景节点', { count }));
-    if (unreadable.length > 0)
-      notify(
-        'warning',
-        translate('canvas.card.unreadable', '视频无法读取，文件可能已损坏: {name}', { name: unreadable.join('、') }),
-      );
     if (imported.failures.length > 0) {
       const names = imported.failures.map((failure) => failure.path.split(/[/\\]/).at(-1));
       notifyFailure(names.join('、'));
@@ -150,6 +140,42 @@ async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: X
   } catch (error) {
     notifyFailure(errorText(error));
   }
+}
+
+let drops = 0;
+
+/** Makes a row of scenes in the shown chapter, one for each film or picture. Gives the number of those that can be played. */
+async function makeScenes(
+  canvas: LiveCanvas,
+  shown: CanvasProps,
+  assetIds: readonly string[],
+  position: XYPosition,
+): Promise<number> {
+  const chapter = getVisibleCanvasChapter(shown.snapshot);
+  const start = findRoomForRow(chapter, assetIds.length, position);
+  const unreadable: string[] = [];
+  let count = 0;
+  const oneStep = { coalesceKey: `drop:${++drops}`, coalesceWindowMs: Infinity };
+  for (const [index, assetId] of assetIds.entries()) {
+    const videoAssetName = fileNameOf(assetId);
+    const seconds = isVideo(assetId) ? await measureVideo(shown, assetId) : undefined;
+    if (seconds === 0) unreadable.push(videoAssetName);
+    const media = seconds === undefined ? { coverAssetId: assetId } : { videoAssetId: assetId, ...lasting(seconds) };
+    const place = { x: start.x + index * FILE_STEP.x, y: start.y + index * FILE_STEP.y };
+    const fields = { ...media, videoAssetName };
+    const id = shown.editor.addNode(
+      { kind: 'scene', chapterUnitId: chapter?.unitId, position: place, fields },
+      oneStep,
+    );
+    if (id && seconds !== 0) count++;
+    if (id && index === 0) showNewNodes(canvas, [id]);
+  }
+  if (unreadable.length > 0)
+    notify(
+      'warning',
+      translate('canvas.card.unreadable', '视频无法读取，文件可能已损坏: {name}', { name: unreadable.join('、') }),
+    );
+  return count;
 }
 
 const notifyFailure = (reason: string): void =>

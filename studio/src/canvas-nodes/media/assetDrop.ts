@@ -94,6 +94,8 @@ export function useAssetDropOnNode(nodeId: string, nodeKind: NodeKind = 'scene')
       if (!event.currentTarget.contains(event.relatedTarget as Node | null)) show('idle');
     },
     onDrop: (event: DragEvent) => {
+      // The canvas makes scenes of several files.
+      if (!draggedKind(event.dataTransfer.types)) return;
       event.preventDefault();
       event.stopPropagation();
       const { dataTransfer: data } = event;

@@ -4,12 +4,16 @@ import { KIND_EXTENSIONS, matchesKindExtension } from '#studio/state/files/asset
 import type { FsTreeNode } from './fsTree.ts';
 
 export const MOVE_MIME = 'text/vts-local-move';
+/** The paths in the project of several files, of which the canvas makes a scene each. */
+export const SEVERAL_MIME = 'text/vts-asset-ids';
 
-/** Only a single file can become the medium of a scene or of a setting. `duration` is in seconds. */
+/** Only a single file can become the medium of a card or of a setting. `duration` is in seconds. */
 export function writeAssetDrag(data: DataTransfer, nodes: readonly FsTreeNode[], duration = 0): void {
   data.effectAllowed = 'copyMove';
   data.setData(MOVE_MIME, JSON.stringify(nodes.map(({ path }) => path)));
   const [file] = nodes;
+  const files = nodes.filter(({ isDir }) => !isDir);
+  if (files.length > 1) data.setData(SEVERAL_MIME, JSON.stringify(files.map(({ relativePath }) => relativePath)));
   if (nodes.length !== 1 || !file || file.isDir) return;
   data.setData('text/vts-asset-id', file.relativePath);
   data.setData('text/vts-asset-name', file.name);
@@ -19,10 +23,10 @@ export function writeAssetDrag(data: DataTransfer, nodes: readonly FsTreeNode[],
   }
 }
 
-/** The absolute paths that are dragged. They need checking, for any program may have written them. */
-export function readMovedPaths(data: DataTransfer): string[] {
+/** The dragged paths. They need checking, for any program may have written them. */
+export function readDraggedPaths(data: DataTransfer, type: typeof MOVE_MIME | typeof SEVERAL_MIME): string[] {
   try {
-    const paths: unknown = JSON.parse(data.getData(MOVE_MIME));
+    const paths: unknown = JSON.parse(data.getData(type));
     return Array.isArray(paths) ? paths.filter((path) => typeof path === 'string') : [];
   } catch {
     return [];

@@ -1,13 +1,12 @@
 import clsx from 'clsx';
 import { Bot, FileText, Film, Image, Layers, Music, Play, Sparkles } from 'lucide-react';
-import { memo, type MouseEvent, type RefObject } from 'react';
+import { type DragEvent, memo, type MouseEvent, type RefObject } from 'react';
 import { IconButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { appendAgentMention } from '#studio/registries/signals/agentMention.ts';
 import { getFileExtension, matchesKindExtension } from '#studio/state/files/assetKinds.ts';
 import { formatFileSize, formatMediaDuration } from '#studio/state/media/formatMedia.ts';
 import { findPreset } from '#studio/state/view/preview.ts';
-import { writeAssetDrag } from '../assetDrag.ts';
 import { AssetStill, useAssetStill } from '../AssetStill.tsx';
 import { openInPreview } from '../fileActions.ts';
 import type { FsFile } from '../fsTree.ts';
@@ -16,6 +15,8 @@ const STILL_WIDTH = 360;
 const WAVE_BARS = [5, 11, 7, 13, 6];
 
 export interface CardHandlers {
+  /** The card's length in seconds, where it is known. */
+  onDragStart: (event: DragEvent, file: FsFile, duration?: number) => void;
   onClick: (event: MouseEvent, file: FsFile) => void;
   onContextMenu: (event: MouseEvent, file: FsFile) => void;
 }
@@ -49,7 +50,7 @@ export const MediaGridAssetCard = memo(function MediaGridAssetCard(props: MediaG
       aria-label={file.name}
       title={file.relativePath}
       draggable
-      onDragStart={(event) => writeAssetDrag(event.dataTransfer, [file], still.duration)}
+      onDragStart={(event) => handlers.current.onDragStart(event, file, still.duration)}
       onClick={(event) => handlers.current.onClick(event, file)}
       onDoubleClick={() => openInPreview(file)}
       onContextMenu={(event) => handlers.current.onContextMenu(event, file)}

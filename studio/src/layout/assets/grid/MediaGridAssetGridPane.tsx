@@ -15,10 +15,11 @@ import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLatest } from '#studio/components/useLatest.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { chordFromEvent } from '#studio/state/shortcuts/chords.ts';
-import { carriesDiskFiles, diskPathsOf } from '../assetDrag.ts';
+import { carriesDiskFiles, diskPathsOf, writeAssetDrag } from '../assetDrag.ts';
 import type { AssetPanelProps } from '../AssetPanel.tsx';
 import type { FsFile } from '../fsTree.ts';
 import { extendSelection, NO_SELECTION, selectAll, selectOnly } from '../selection.ts';
+import { selectedNodes } from '../tree/rows.ts';
 import { useRevealedRow } from '../useRevealedRow.ts';
 import { CardMenu, type OpenCardMenu } from './CardMenu.tsx';
 import { type CardHandlers, MediaGridAssetCard } from './MediaGridAssetCard.tsx';
@@ -50,6 +51,11 @@ export function MediaGridAssetGridPane(props: GridPaneProps) {
   useRevealedRow(rows, revealed ? Math.floor(files.findIndex((file) => file.relativePath === revealed) / COLUMNS) : -1);
 
   const handlers = useLatest<CardHandlers>({
+    onDragStart(event, file, duration) {
+      const { paths } = selection;
+      const dragged = paths.has(file.relativePath) ? selectedNodes(paths, files) : [file];
+      writeAssetDrag(event.dataTransfer, dragged, duration);
+    },
     onClick: (event, { relativePath }) =>
       setSelection(extendSelection(selection, relativePath, event, files) ?? selectOnly(relativePath)),
     onContextMenu(event, file) {

@@ -1,5 +1,5 @@
 import { type DragEvent, useState } from 'react';
-import { carriesDiskFiles, diskPathsOf, MOVE_MIME, readMovedPaths } from '../assetDrag.ts';
+import { carriesDiskFiles, diskPathsOf, MOVE_MIME, readDraggedPaths } from '../assetDrag.ts';
 import type { AssetPanelProps } from '../AssetPanel.tsx';
 import { absolutePathOf, movableEntries, moveEntries } from '../fileChanges.ts';
 import type { FsTreeNode } from '../fsTree.ts';
@@ -34,7 +34,7 @@ export function useLocalTreeDrag(
       const { dataTransfer } = event;
       const folder = targetFolderOf(node);
       if (carriesDiskFiles(dataTransfer)) onImportFiles(diskPathsOf(dataTransfer.files), absolutePathOf(pool, folder));
-      else void move(readMovedPaths(dataTransfer), folder);
+      else void move(readDraggedPaths(dataTransfer, MOVE_MIME), folder);
     },
   };
 }
