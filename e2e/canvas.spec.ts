@@ -22,7 +22,10 @@ test('a story of three videos and a choice is built, changed, undone and found a
   const card = (name: string) => cards.filter({ hasText: name });
   const exitOf = (name: string, index = 0) => centreOf(card(name).locator('.react-flow__handle.source').nth(index));
   const choose = (name: string) => page.getByRole('menuitem', { name }).click();
-  await expect(cards).toHaveCount(1);
+  await cards.click();
+  await page.keyboard.press('Delete');
+  await page.getByRole('button', { name: '新建场景' }).click();
+  await expect(cards.locator('.react-flow__handle.source')).toBeInViewport();
   await foldAgentPanel(page);
 
   await dropFiles(page, makeClips(studio.folder), 800, 720);

@@ -1,6 +1,6 @@
 import { Controls, ReactFlow, SelectionMode } from '@xyflow/react';
 import clsx from 'clsx';
-import { memo, type MouseEvent, useCallback, useEffect, useMemo, useState } from 'react';
+import { memo, type MouseEvent, type PointerEvent, useCallback, useEffect, useMemo, useState } from 'react';
 import type { PloqSnapshot } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
@@ -20,6 +20,7 @@ import { useCanvasFlowHandlers } from './flowHandlers.ts';
 import {
   CANVAS_VIRTUALIZE_NODE_LIMIT,
   CLICK_TOLERANCE,
+  FIT_VIEW,
   MAX_ZOOM,
   MIN_ZOOM,
   MULTI_SELECTION_KEYS,
@@ -89,20 +90,21 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
   const { dragZone, dropZoneRef, dragHandlers } = useCanvasAssetDrop(canvas);
   const { dialogsElement, setZoneMusicTargets, setGroupNameTargets } = useCanvasBatchDialogs(props);
   const onAddBranch = useCanvasAddBranch(canvas);
+  const addNode = useMemo(() => addNodeInView(canvas), [canvas]);
   useEffect(() => {
     setCanvasCommandHandlers({
-      onAddNode: addNodeInView(canvas),
+      onAddNode: addNode,
       onDeleteNode: editor.deleteNode,
       onDeleteNodes: editor.deleteNodes,
       onAddBranch,
       onBatchZoneMusic: setZoneMusicTargets,
       onBatchGroupName: setGroupNameTargets,
     });
-  }, [canvas, editor, onAddBranch, setZoneMusicTargets, setGroupNameTargets]);
+  }, [addNode, editor, onAddBranch, setZoneMusicTargets, setGroupNameTargets]);
   const onboarding = useCanvasOnboardingGate();
   const controlLabels = useControlLabels();
-  const addScene = useCallback(() => void editor.addNode({ kind: 'scene' }), [editor]);
-  const addInteraction = useCallback(() => void editor.addNode({ kind: 'interaction' }), [editor]);
+  const addScene = useCallback(() => addNode('scene'), [addNode]);
+  const addInteraction = useCallback(() => addNode('interaction'), [addNode]);
   useMeasureOnActivation(isActive && flow !== null);
 
   return (
@@ -115,6 +117,7 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
           connectingHandleType && `is-connecting is-connecting-${connectingHandleType}`,
         )}
         data-right-drag-pan-zone="true"
+        onPointerDownCapture={letGoOfSelectedText}
         onMouseDown={keepFromSelectingText}
         onDoubleClick={menu.onPaneDoubleClick}
         {...dragHandlers}
@@ -183,7 +186,13 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
                   onReady={showCanvas}
                   onFocusNodeConsumed={props.onFocusNodeConsumed}
                 />
-                <Controls position="bottom-left" showInteractive={false} showZoom={!isEmpty} showFitView={!isEmpty} />
+                <Controls
+                  position="bottom-left"
+                  showInteractive={false}
+                  showZoom={!isEmpty}
+                  showFitView={!isEmpty}
+                  fitViewOptions={FIT_VIEW}
+                />
                 <SlidingPan isLargeChapter={isLargeChapter} />
                 <ZoomTitleVars isLargeChapter={isLargeChapter} onMapView={setIsMapView} />
               </ReactFlow>
@@ -195,6 +204,11 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
       </div>
     </div>
   );
+}
+
+/** The library keeps the browser from doing so. A word selected elsewhere would be what the next copy means, not the nodes. */
+function letGoOfSelectedText({ target }: PointerEvent): void {
+  if ((target as Element).closest('.react-flow')) getSelection()?.removeAllRanges();
 }
 
 /** Stops a double click on the canvas from selecting text in the panel beside it. */

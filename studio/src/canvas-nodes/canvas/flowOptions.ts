@@ -14,3 +14,6 @@ export const CLICK_TOLERANCE = 4;
 
 export const MIN_ZOOM = 0.15;
 export const MAX_ZOOM = 2.5;
+
+/** Leaves room at the top for the titles over the cards and the canvas's toolbar, and around few cards for the next ones. */
+export const FIT_VIEW = { maxZoom: 1, padding: { x: '5%', top: '80px', bottom: '5%' } } as const;

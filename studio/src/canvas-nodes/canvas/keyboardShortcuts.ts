@@ -3,6 +3,7 @@ import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { editHistory } from '#studio/state/history/editHistory.ts';
 import { useShortcut } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 import { getView, selectNodes, useView } from '#studio/state/view/viewState.ts';
+import { FIT_VIEW } from './flowOptions.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
 import { showNewNodes } from './nodesInView.ts';
 import type { CanvasProps } from './props.ts';
@@ -28,7 +29,7 @@ export function useCanvasKeyboardShortcuts({ canvas, props, nodeCount, onOpenFin
 
   useShortcut('canvas.zoomIn', () => void flow?.zoomIn({ duration: 120 }), whileActive(flow));
   useShortcut('canvas.zoomOut', () => void flow?.zoomOut({ duration: 120 }), whileActive(flow));
-  useShortcut('canvas.fitView', () => void flow?.fitView({ duration: 200 }), whileActive(flow));
+  useShortcut('canvas.fitView', () => void flow?.fitView({ ...FIT_VIEW, duration: 200 }), whileActive(flow));
   useShortcut('canvas.zoomReset', () => void flow?.zoomTo(1, { duration: 120 }), whileActive(flow));
   useShortcut('canvas.findNode', onOpenFind, whileActive());
 
@@ -47,7 +48,11 @@ export function useCanvasKeyboardShortcuts({ canvas, props, nodeCount, onOpenFin
   useShortcut('canvas.duplicate', () => show(canvas.editor.duplicateNodes(...withPositions())), whileActive());
   useShortcut(
     'canvas.selectAll',
-    () => selectNodes(canvas.nodes.get().map(({ id }) => id)),
+    () => {
+      // The next copy means the nodes, not a word that was selected before.
+      getSelection()?.removeAllRanges();
+      selectNodes(canvas.nodes.get().map(({ id }) => id));
+    },
     whileActive(nodeCount > 0),
   );
   useShortcut('canvas.deselect', () => deselect(canvas), whileActive());

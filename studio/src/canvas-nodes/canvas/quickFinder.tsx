@@ -11,6 +11,7 @@ import { useShortcutLabel } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 import { selectNodes } from '#studio/state/view/viewState.ts';
 import { NODE_H, NODE_W } from '../graph/model.ts';
 import { findNodes } from './finderMatches.ts';
+import { FIT_VIEW } from './flowOptions.ts';
 import type { FlowInstance, LiveCanvas } from './liveCanvas.ts';
 import { chordHint } from './toolbar.tsx';
 
@@ -18,7 +19,7 @@ const HIT_ZOOM = 0.95;
 
 function flyToNearby(flow: FlowInstance, x: number, y: number, zoom: number, duration: number): void {
   if ([x, y, zoom].every(Number.isFinite)) void flow.setCenter(x, y, { zoom, duration });
-  else void flow.fitView({ duration: Math.min(200, duration) });
+  else void flow.fitView({ ...FIT_VIEW, duration: Math.min(200, duration) });
 }
 
 /** Marks the node on which the search stands. */

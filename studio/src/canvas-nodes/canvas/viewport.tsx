@@ -3,6 +3,7 @@ import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { refreshCulling } from '../culling/softCulling.tsx';
 import { NODE_H, NODE_W, type StoryCanvasEdge, type StoryCanvasNode } from '../graph/model.ts';
+import { FIT_VIEW } from './flowOptions.ts';
 
 const FOCUS_ZOOM = 1.05;
 const FOCUS_DURATION_MS = 320;
@@ -42,13 +43,13 @@ export function CanvasViewport({
 
   const moveTo = async (nodeId: string | undefined, zoom: number): Promise<boolean> => {
     const node = nodeId ? flow.getInternalNode(nodeId) : undefined;
-    if (!node) return nodeCount === 0 || flow.fitView();
+    if (!node) return nodeCount === 0 || flow.fitView(FIT_VIEW);
     const { x, y } = node.internals.positionAbsolute;
     const center = [x + (node.measured.width ?? NODE_W) / 2, y + (node.measured.height ?? NODE_H) / 2] as const;
     const duration = isPlaced.current ? FOCUS_DURATION_MS : 0;
     return center.every(Number.isFinite)
       ? flow.setCenter(...center, { zoom, duration })
-      : flow.fitView({ duration: Math.min(200, duration) });
+      : flow.fitView({ ...FIT_VIEW, duration: Math.min(200, duration) });
   };
 
   /** Moves the view to its place, and gives the error when that failed. */
