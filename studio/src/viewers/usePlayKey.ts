@@ -1,12 +1,12 @@
 import { useEffect, useEffectEvent } from 'react';
-import { topDialogZIndex } from '#studio/components/dialog/layers.ts';
+import { isUnderDialog } from '#studio/components/dialog/layers.ts';
 import { isKeyOfField } from '#studio/state/shortcuts/dispatch.ts';
 
 /** Space plays and pauses while the calling view is shown, also after a click on one of its buttons. Elsewhere they keep the key. */
 export function usePlayKey(togglePlay: () => void): void {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
-    const { code, repeat, target } = event;
-    if (code !== 'Space' || repeat || topDialogZIndex() > 0 || isKeyOfField(event)) return;
+    const { code, repeat, target, view } = event;
+    if (code !== 'Space' || repeat || isUnderDialog(view) || isKeyOfField(event)) return;
     const focused = target instanceof Element ? target : null;
     if (focused?.closest('button, a, [role="menu"]') && !focused.closest('.viewer')) return;
     event.preventDefault();

@@ -1,6 +1,7 @@
 import { type ComponentType, createContext, type ReactNode, Suspense, useContext, useMemo, useState } from 'react';
 import { notify } from '../notice.tsx';
 import { ViewBoundary } from '../ViewBoundary.tsx';
+import { useDialogLayer } from './layers.ts';
 
 /** Any dialog view, whatever its own properties; the dialog stack adds `open` and the closing handlers. */
 export type DialogComponent = ComponentType<never>;
@@ -75,6 +76,12 @@ export function DialogHost() {
   return dialogs.map((instance) => <DialogLayer key={instance.id} instance={instance} />);
 }
 
+/** While a dialog is fetched, the page behind it gets no keys either. */
+function KeysOnHold() {
+  useDialogLayer();
+  return null;
+}
+
 type Handler = (...args: unknown[]) => void;
 
 /** Closes a dialog once its opener's handler has run; a handler that throws leaves it open. */
@@ -94,7 +101,7 @@ function DialogLayer({ instance }: { instance: DialogInstance }) {
   };
   return (
     <ViewBoundary onFailure={giveUp}>
-      <Suspense>
+      <Suspense fallback={<KeysOnHold />}>
         <View
           {...props}
           open

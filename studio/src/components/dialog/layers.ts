@@ -1,5 +1,6 @@
 import { useCallback, useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
+import { useWindowDocument } from '../windowDocument.ts';
 
 const DIALOG_LAYER_BASE = 100000;
 
@@ -8,8 +9,14 @@ const LAYER_STEP = 10;
 
 let handedOut = 0;
 
-/** The levels of the dialogs now shown, the latest raised last. Dialogs of pop-out windows are among them. */
-const openLayers = createSignalStore<readonly number[]>([]);
+interface DialogLayer {
+  level: number;
+  /** The window in which the dialog is shown. */
+  view: Window;
+}
+
+/** The dialogs now shown, the latest raised last. */
+const openLayers = createSignalStore<readonly DialogLayer[]>([]);
 
 /** A level above every dialog so far, for overlays that stay out of the stack. */
 function nextDialogZIndex(): number {
@@ -17,23 +24,22 @@ function nextDialogZIndex(): number {
   return DIALOG_LAYER_BASE + LAYER_STEP * handedOut;
 }
 
-function addLayer(level: number): void {
-  openLayers.set((levels) => [...levels, level]);
-}
-
-function releaseDialogLayer(level: number): void {
-  openLayers.set((levels) => (levels.includes(level) ? levels.filter((open) => open !== level) : levels));
-}
-
 /** The highest open level, 0 without a dialog. */
 export function topDialogZIndex(): number {
-  return Math.max(0, ...openLayers.get());
+  return Math.max(0, ...openLayers.get().map(({ level }) => level));
 }
 
-/** Whether a dialog is the one raised last, which alone takes Escape and keeps the focus. */
+/** A dialog of the main window speaks for the whole studio. One in a pop-out window has nothing to do with the others. */
+const layersOver = (view: Window): DialogLayer[] =>
+  openLayers.get().filter((layer) => layer.view === window || layer.view === view);
+
+/** Whether a dialog has the keys that are pressed in that window. */
+export const isUnderDialog = (view: Window | null): boolean => layersOver(view ?? window).length > 0;
+
+/** Whether a dialog is the one raised last over its window, which alone takes Escape and keeps the focus. */
 export function isTopDialogLayer(level: number): boolean {
-  const levels = openLayers.get();
-  return levels.length === 0 || levels.at(-1) === level;
+  const layer = openLayers.get().find((open) => open.level === level);
+  return !layer || layersOver(layer.view).at(-1) === layer;
 }
 
 export function useIsTopDialogLayer(level: number): boolean {
@@ -42,11 +48,13 @@ export function useIsTopDialogLayer(level: number): boolean {
 
 /** Holds a dialog's place in the stack while it is shown. */
 export function useDialogLayer(): { zIndex: number; raise: () => void } {
+  const { window: view } = useWindowDocument();
   const [zIndex, setZIndex] = useState(nextDialogZIndex);
   useLayoutEffect(() => {
-    addLayer(zIndex);
-    return () => releaseDialogLayer(zIndex);
-  }, [zIndex]);
+    const layer = { level: zIndex, view };
+    openLayers.set((layers) => [...layers, layer]);
+    return () => openLayers.set((layers) => layers.filter((open) => open !== layer));
+  }, [zIndex, view]);
   const raise = useCallback(() => {
     if (!isTopDialogLayer(zIndex)) setZIndex(nextDialogZIndex());
   }, [zIndex]);

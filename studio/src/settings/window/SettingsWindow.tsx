@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { DetachedWindowPortal } from '#studio/components/detached-window/DetachedWindowPortal.tsx';
-import { topDialogZIndex } from '#studio/components/dialog/layers.ts';
+import { isTopDialogLayer, useDialogLayer } from '#studio/components/dialog/layers.ts';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { findSections, SettingsLayout, SettingsShell } from '#studio/components/settings-frame/SettingsLayout.tsx';
 import { useWindowDocument } from '#studio/components/windowDocument.ts';
@@ -45,7 +45,7 @@ export function SettingsWindow({ onCancel, ...host }: SettingsHost & { onCancel:
         onRequestClose={onCancel}
       >
         <SettingsLayout {...layout} />
-        <CloseOnEscape onClose={onCancel} />
+        <KeysOfDialog onClose={onCancel} />
       </DetachedWindowPortal>
     );
   }
@@ -62,12 +62,13 @@ export function SettingsWindow({ onCancel, ...host }: SettingsHost & { onCancel:
   );
 }
 
-/** A window of its own closes like any other dialog. */
-function CloseOnEscape({ onClose }: { onClose: () => void }) {
+/** A window of its own keeps its keys and closes like any other dialog. */
+function KeysOfDialog({ onClose }: { onClose: () => void }) {
   const { window: view } = useWindowDocument();
+  const { zIndex } = useDialogLayer();
   const close = useEffectEvent((event: KeyboardEvent) => {
     // A dialog or a menu over the settings goes first.
-    if (event.key !== 'Escape' || event.defaultPrevented || isComposing(event) || topDialogZIndex() > 0) return;
+    if (event.key !== 'Escape' || event.defaultPrevented || isComposing(event) || !isTopDialogLayer(zIndex)) return;
     onClose();
   });
   useEffect(() => {

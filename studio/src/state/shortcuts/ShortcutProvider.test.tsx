@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
 import { userEvent } from 'vitest/browser';
 import { AuthContext, type AuthUser, useAuth } from '#studio/auth/session/context.ts';
@@ -7,6 +7,7 @@ import { acquireDetachedWindow, closeAllDetachedWindows } from '#studio/componen
 import { ConfirmDialog } from '#studio/components/dialog/ConfirmDialog.tsx';
 import { DialogProvider } from '#studio/components/dialog/dialogs.tsx';
 import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
+import { WindowDocumentContext } from '#studio/components/windowDocument.ts';
 import {
   type ShortcutContextValue,
   ShortcutProvider,
@@ -120,6 +121,25 @@ test('a menu keeps its keys, and a pop-out window shares those of the studio', a
   closeAllDetachedWindows();
   press();
   expect(run).toHaveBeenCalledTimes(1);
+});
+
+test('a dialog in a window of its own has the keys of that window alone', async () => {
+  const run = vi.fn<(id: string) => void>();
+  const child = acquireDetachedWindow('settings', { width: 300, height: 300 })!;
+  onTestFinished(closeAllDetachedWindows);
+  await render(
+    <>
+      <WindowDocumentContext value={child}>
+        <ConfirmDialog open message="清空？" onConfirm={() => undefined} onCancel={() => undefined} />
+      </WindowDocumentContext>
+      <Page run={run} />
+    </>,
+  );
+  const press = { code: 'KeyZ', key: 'z', ctrlKey: true, bubbles: true };
+  child.document.body.dispatchEvent(new KeyboardEvent('keydown', { ...press, view: child.window }));
+  expect(run).not.toHaveBeenCalled();
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { ...press, view: window }));
+  expect(run).toHaveBeenCalledWith('undo');
 });
 
 test('while a panel beside the canvas has the focus, its keys leave the nodes alone', async () => {

@@ -1,7 +1,6 @@
 import { createContext, type ReactNode, useContext, useEffect, useEffectEvent, useMemo, useState } from 'react';
 import { useAuth } from '#studio/auth/session/context.ts';
 import { subscribeDetachedWindows } from '#studio/components/detached-window/windows.ts';
-import { useDialog } from '#studio/components/dialog/dialogs.tsx';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { buildChordIndex, findConflicts, type ShortcutBindings, type ShortcutOverrides } from './bindings.ts';
 import { formatChord } from './chords.ts';
@@ -61,7 +60,6 @@ export const useShortcutContext = (): ShortcutContextValue => useContext(Shortcu
 export function ShortcutProvider({ children }: { children: ReactNode }) {
   const { user } = useAuth();
   const userId = user?.userId ?? null;
-  const isDialogOpen = useDialog().dialogs.length > 0;
   const [layers] = useState(() => new ShortcutLayers());
   const [handlers] = useState(createHandlers);
   const [readOnly, setReadOnly] = useState(false);
@@ -71,7 +69,7 @@ export function ShortcutProvider({ children }: { children: ReactNode }) {
   useEffect(() => void layers.loadFor(userId), [layers, userId]);
 
   const onKeyDown = useEffectEvent((event: KeyboardEvent) =>
-    dispatchShortcut(event, { index, readOnly, isDialogOpen }, handlers.entries),
+    dispatchShortcut(event, { index, readOnly }, handlers.entries),
   );
   useEffect(() => {
     const listener = (event: KeyboardEvent) => onKeyDown(event);

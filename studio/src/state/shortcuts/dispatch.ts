@@ -1,4 +1,4 @@
-import { topDialogZIndex } from '#studio/components/dialog/layers.ts';
+import { isUnderDialog } from '#studio/components/dialog/layers.ts';
 import { OPEN_CLASS } from '#studio/components/dropdown/popupLayer.ts';
 import { isComposing } from '#studio/components/keyboard.ts';
 import type { ChordIndex } from './bindings.ts';
@@ -13,16 +13,15 @@ export interface ShortcutHandlerEntry {
 export interface DispatchState {
   index: ChordIndex;
   readOnly: boolean;
-  isDialogOpen: boolean;
 }
 
 /** Gives the key to the first action in turn that can use it; without one the key goes on untouched. */
 export function dispatchShortcut(
   event: KeyboardEvent,
-  { index, readOnly, isDialogOpen }: DispatchState,
+  { index, readOnly }: DispatchState,
   handlers: ReadonlyMap<string, ShortcutHandlerEntry>,
 ): void {
-  if (isDialogOpen || isKeyOfOthers(event)) return;
+  if (isKeyOfOthers(event)) return;
   const chord = chordFromEvent(event) ?? '';
   const candidates = index.get(chord) ?? [];
   const isEditing = isKeyOfField(event);
@@ -42,9 +41,9 @@ export function dispatchShortcut(
   if (chord === 'Primary+A' && !isEditing && event.view === window) event.preventDefault();
 }
 
-/** The key belongs to a dialog, a menu or the input method. Dialogs that are drawn outside the stack take a layer all the same. */
+/** The key belongs to a dialog, a menu or the input method. */
 const isKeyOfOverlay = (event: KeyboardEvent): boolean =>
-  topDialogZIndex() > 0 || isComposing(event) || isMenuOpen(event);
+  isUnderDialog(event.view) || isComposing(event) || isMenuOpen(event);
 
 /** The windows in which Escape stops a running task. */
 const stoppableIn = new Set<Window>();
