@@ -46,6 +46,11 @@ test('a selection that grows from one node to several keeps the inspector', () =
   expect(follow(VARIABLES, ...changes)).toEqual(['inspector', 'inspector']);
 });
 
+test('a panel that the author picks beside a selected node stays when the selection ends', () => {
+  const selected = followWork(VARIABLES, { ...VARIABLES.focus, nodeClickToken: 1, ...NODE });
+  expect(follow({ ...selected, activeTab: 'builtin.panel.outline' }, NOTHING)).toEqual(['outline']);
+});
+
 test('a panel that has gone gives way, a hidden one stays hidden', () => {
   const listed = ['builtin.panel.outline', 'builtin.panel.inspector'];
   const gone = openPanel(START, 'ext.a.notes');

@@ -96,7 +96,8 @@ export function followWork(route: LeftRoute, focus: WorkFocus): LeftRoute {
   if (hasEntered('starmap') || hasEntered('media-edit')) activeTab = INSPECTOR;
   if (nodeClickToken && hasChanged('nodeClickToken') && !isOnStage) inspect();
   if (selectedCount > 1 && before.selectedCount <= 1 && !isOnStage && shown !== INSPECTOR) inspect();
-  if (hasSelection(before) && !hasSelection(focus) && !keepsInspector) goBack();
+  // Whoever has picked another panel meanwhile works there.
+  if (hasSelection(before) && !hasSelection(focus) && !keepsInspector && activeTab === INSPECTOR) goBack();
   return { activeTab, returnTab, focus };
 }
 
