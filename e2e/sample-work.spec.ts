@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from '@playwright/test';
-import { centreOf, dropFiles, makeClips } from './hand.ts';
+import { centreOf, drag, dropFiles, makeClips } from './hand.ts';
 import { test as base, expect, StudioApp } from './studio-app.ts';
 
 const test = base.extend<{ compilesGame: boolean }>({
@@ -105,6 +105,19 @@ test('a branch is added beside the countdown handle, and the work starts by keyb
   await expect(start).toBeHidden();
 });
 
+test('cards in a marquee react as others do, and a copy means what was clicked last', async ({ page }) => {
+  const { x, y, width, height } = (await page.locator('.react-flow').boundingBox())!;
+  await drag(page, [x + width - 10, y + 70], [x + 60, y + height - 10]);
+  const selected = page.locator('.react-flow__node.selected');
+  await expect(selected).toHaveCount(await cardsOf(page).count());
+  await page.getByText('描述你想做的改动').dblclick();
+  await select(page, '灯前');
+  await expect(selected).toHaveCount(1);
+  await page.keyboard.press('Control+c');
+  await page.keyboard.press('Control+v');
+  await expect(cardsOf(page, '灯前 副本')).toHaveCount(1);
+});
+
 test('the view follows a drag, and rests where it was let go', async ({ page }) => {
   const card = cardsOf(page, '桌上的火柴');
   await select(page, '桌上的火柴');
@@ -128,7 +141,11 @@ test('a close that cannot save says what the next one would cost', async ({ page
   await page.keyboard.press('Control+d');
   await expect(cardsOf(page, '副本')).toHaveCount(1);
   await page.close({ runBeforeUnload: true });
-  await expect(page.getByText(/^修改尚未保存：.*再次关闭窗口将丢弃这些修改/)).toBeVisible();
+  const warning = page.getByText(/^修改尚未保存：.*再次关闭窗口将丢弃这些修改/);
+  await expect(warning).toBeVisible();
+  renameSync(join(studio.folder, 'moved'), join(studio.folder, 'work'));
+  await expect(page.getByText('已保存', { exact: true })).toBeVisible();
+  await expect(warning).toBeHidden({ timeout: 2000 });
 });
 
 test.describe('as a newcomer gets it', () => {

@@ -1,6 +1,7 @@
-import { CircleAlert, CircleCheck, Info, LoaderCircle, TriangleAlert } from 'lucide-react';
+import { CircleAlert, CircleCheck, Info, LoaderCircle, TriangleAlert, X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Toaster, toast } from 'sonner';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 
 export type NoticeKind = 'success' | 'info' | 'warning' | 'error' | 'loading';
@@ -11,7 +12,7 @@ export interface NoticeOptions {
   /** A second, quieter line: the reason, or what to do about it. */
   description?: string;
   action?: { label: string; run: () => void };
-  /** How long it stays, in milliseconds; Infinity until it is dismissed. */
+  /** Given for a notice that takes longer to read, which can then be closed: in milliseconds, Infinity until it is dismissed. */
   duration?: number;
 }
 
@@ -19,6 +20,7 @@ export interface NoticeOptions {
 export function notify(kind: NoticeKind, message: ReactNode | Error, { action, ...options }: NoticeOptions = {}) {
   return toast[kind](message instanceof Error ? errorText(message) : message, {
     ...options,
+    closeButton: options.duration !== undefined,
     action: action && { label: action.label, onClick: action.run },
   });
 }
@@ -33,21 +35,31 @@ const ICONS = {
   warning: <TriangleAlert size={16} className="text-warn" />,
   error: <CircleAlert size={16} className="text-err" />,
   loading: <LoaderCircle size={16} className="animate-spin text-muted" />,
+  close: <X />,
 };
+
+/** Below the top bar and the tabs, which must stay in reach. */
+const TOP = 80;
 
 /** Where the notices show; each window has one. */
 export function Notices() {
+  const { t } = useLanguage();
   return (
     <div data-capture-helper="true">
       <Toaster
         position="top-center"
-        offset={44}
+        offset={TOP}
         gap={8}
         expand
         icons={ICONS}
         toastOptions={{
           unstyled: true,
-          classNames: { toast: 'notice', actionButton: 'studio-btn studio-btn--secondary studio-btn--compact' },
+          closeButtonAriaLabel: t('common.close', '关闭'),
+          classNames: {
+            toast: 'notice',
+            actionButton: 'studio-btn studio-btn--secondary studio-btn--compact',
+            closeButton: 'studio-btn studio-btn--ghost studio-btn--compact is-icon',
+          },
         }}
       />
     </div>

@@ -1,6 +1,6 @@
 /** Keeps the open project's folder and its window in step: saved before it closes, watched, titled like the work. */
 import { useEffect } from 'react';
-import { notify } from '#studio/components/notice.tsx';
+import { dismissNotice, notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import { replyTo, reportOpenWork } from '#studio/mcp/requests.ts';
 import { DISCARD_OFFER_MS, getProjectBridge } from '#studio/platform/desktopBridge.ts';
@@ -17,6 +17,7 @@ import {
   renameOpenedProject,
 } from '#studio/state/saving/projectFolder.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
+import { followSaveStatus, getSaveStatus } from '#studio/state/saving/saveStatus.ts';
 import { AUTHOR_ANSWER_MS } from '../../desktop/bridge/mcp.ts';
 
 const TITLE_DELAY_MS = 400;
@@ -41,6 +42,14 @@ function leaveField(): void {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
 }
 
+function whenSaved(run: () => void): void {
+  const stop = followSaveStatus(() => {
+    if (getSaveStatus().status !== 'saved') return;
+    stop();
+    run();
+  });
+}
+
 /** A window closes once its page says that everything is written. */
 export function useCloseHandshake(desktopMode: boolean): void {
   useEffect(() => {
@@ -60,7 +69,8 @@ export function useCloseHandshake(desktopMode: boolean): void {
         const warning = translate('save.close_refused', '修改尚未保存：{reason}。再次关闭窗口将丢弃这些修改。', {
           reason: errorText(error),
         });
-        notify('error', warning, { id: 'close-refused', duration: DISCARD_OFFER_MS });
+        const notice = notify('error', warning, { id: 'close-refused', duration: DISCARD_OFFER_MS });
+        if (getSaveStatus().status === 'error') whenSaved(() => dismissNotice(notice));
         bridge.ackFlushBeforeClose(id, false);
       } finally {
         clearInterval(stillSaving);

@@ -14,6 +14,7 @@ let retryHandler: (() => Promise<unknown>) | undefined;
 let reports = 0;
 
 export const getSaveStatus = record.get;
+export const followSaveStatus = record.subscribe;
 
 export function setSaveStatus(status: SaveStatus['status'], errorMessage?: string): void {
   reports++;
