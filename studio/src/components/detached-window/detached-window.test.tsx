@@ -73,6 +73,9 @@ function Chat() {
     <div data-testid="chat" data-detached={shownIn !== document} style={{ height: 100, overflow: 'auto' }}>
       <input aria-label="消息" />
       <div style={{ height: 1000 }} />
+      <p>{'雨一直下。'.repeat(400)}</p>
+      <p>灯亮了。</p>
+      <div style={{ height: 1000 }} />
     </div>
   );
 }
@@ -100,6 +103,16 @@ test('a panel moves out and back as it is, with its text and its place', async (
   await vi.waitFor(() => expect(onRequestClose).toHaveBeenCalledTimes(1));
   await rerender(view(false));
   expect([slot.contains(chat), chat.scrollTop, chat.dataset.detached]).toEqual([true, 250, 'false']);
+
+  // The pop-out has another width, so the text before this line is longer or shorter there.
+  slot.style.width = '200px';
+  const line = chat.querySelector('p:last-of-type')!;
+  const placeOfLine = () => Math.round(line.getBoundingClientRect().top - chat.getBoundingClientRect().top);
+  line.scrollIntoView();
+  const [offset, place] = [chat.scrollTop, placeOfLine()];
+  await rerender(view(true));
+  expect(placeOfLine()).toBe(place);
+  expect(chat.scrollTop).not.toBe(offset);
   slot.remove();
 });
 

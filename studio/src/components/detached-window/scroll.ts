@@ -1,12 +1,24 @@
 /** Elements lose their scroll positions when they move between documents; these functions carry them along. */
 const BOTTOM_TOLERANCE_PX = 60;
 const MEDIA_SETTLE_MS = 1200;
+/** More than the gaps between messages and paragraphs. */
+const NEXT_PASSAGE_PX = 32;
 
 export interface ScrollMark {
   el: Element;
   top: number;
   left: number;
   atBottom: boolean;
+  passage: Passage | null;
+}
+
+/** Where the reader is. In a window of another width, the same offset in pixels would be another place in the text. */
+interface Passage {
+  element: Element;
+  /** How far it begins below the upper edge of the view, in pixels. */
+  below: number;
+  /** How much of it has been scrolled past, from 0 to 1. */
+  read: number;
 }
 
 export type ScrollMemory = Map<Element, ScrollMark>;
@@ -16,7 +28,24 @@ export const markScroll = (el: Element): ScrollMark => ({
   top: el.scrollTop,
   left: el.scrollLeft,
   atBottom: el.scrollHeight - el.scrollTop - el.clientHeight <= BOTTOM_TOLERANCE_PX,
+  passage: findPassage(el, el.getBoundingClientRect().top),
 });
+
+/** The innermost element at the upper edge of the view. */
+function findPassage(parent: Element, edge: number): Passage | null {
+  const element = [...parent.children].find((child) => child.getBoundingClientRect().bottom > edge);
+  if (!element) return null;
+  const { top, height } = element.getBoundingClientRect();
+  if (top > edge + NEXT_PASSAGE_PX) return null;
+  if (top >= edge) return { element, below: top - edge, read: 0 };
+  return findPassage(element, edge) ?? { element, below: 0, read: (edge - top) / height };
+}
+
+function scrollToPassage(el: Element, { element, below, read }: Passage): void {
+  if (!el.contains(element)) return;
+  const { top, height } = element.getBoundingClientRect();
+  el.scrollTop += top + read * height - below - el.getBoundingClientRect().top;
+}
 
 const snapshotScroll = (container: Element): ScrollMark[] =>
   [container, ...container.querySelectorAll('*')]
@@ -29,8 +58,9 @@ export function moveContainerPreservingScroll(container: Element, host: Element,
   const current = snapshotScroll(container);
   const marks = current.length > 0 ? current : [...memory.values()];
   host.append(container);
-  for (const { el, top, left, atBottom } of marks) {
+  for (const { el, top, left, atBottom, passage } of marks) {
     el.scrollTop = atBottom ? el.scrollHeight : top;
+    if (passage && !atBottom) scrollToPassage(el, passage);
     el.scrollLeft = left;
     memory.set(el, markScroll(el));
   }
