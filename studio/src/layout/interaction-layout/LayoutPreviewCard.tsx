@@ -5,6 +5,7 @@ import { DebouncedNumberField } from '#studio/components/inputs/DebouncedFields.
 import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
 import { IconButton } from '#studio/components/StudioButton.tsx';
 import { DEVICE_PRESETS } from '#studio/layout/simulator/device-shell/devices.ts';
+import { useWork } from '#studio/state/document/openWork.ts';
 import { useLayout, useLayoutText } from './layoutDraft.ts';
 import type { DeviceSize } from './PreviewCountdownBar.tsx';
 import { StaticInteractionLayoutPreview } from './StaticLayoutPreview.tsx';
@@ -17,11 +18,16 @@ interface LayoutPreviewCardProps {
   branchText: string | undefined;
 }
 
+/** One that is held as the players of this work hold theirs. */
+const firstDevice = (isLandscape: boolean) =>
+  DEVICE_PRESETS.find(({ width, height }) => width > height === isLandscape) ?? DEVICE_PRESETS[0];
+
 export function LayoutPreviewCard({ resources, branchText }: LayoutPreviewCardProps) {
   const text = useLayoutText();
   const samples = text('layout_preview_options', '选项一|选项二|选项三|选项四|选项五|选项六|选项七|选项八').split('|');
   const [sampleCount, setSampleCount] = useState(3);
-  const [preset, setPreset] = useState(DEVICE_PRESETS[0]);
+  const isLandscape = useWork(({ main }) => main.meta.screenOrientation === 'landscape') ?? false;
+  const [preset, setPreset] = useState(() => firstDevice(isLandscape));
   const [isRotated, setRotated] = useState(false);
   const [custom, setCustom] = useState({ width: 390, height: 844 });
   const { areaRef, area } = useArea();
