@@ -88,6 +88,10 @@ const project = {
     type<(projectRoot: string, entries: Record<string, string>, manifestPaths?: string[]) => string | null>,
   ),
   recoverSnapshot: call('project:recover-snapshot', type<(projectRoot: string) => R.SnapshotRecovery>),
+  changeRecycleBin: call(
+    'project:change-recycle-bin',
+    type<(projectRoot: string, changes: R.RecycleBinChange[]) => void>,
+  ),
 
   // Flush before close
   onFlushBeforeClose: event('project:flush-before-close', type<{ id: number; timeoutMs: number }>),

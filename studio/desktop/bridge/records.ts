@@ -85,6 +85,12 @@ export interface SnapshotRecovery {
   originals?: string;
 }
 
+/** Deleted nodes that are kept, or the deletion whose nodes aren't kept any longer. */
+export interface RecycleBinChange {
+  added?: { id: string; chapterUnitId: string };
+  removedId?: string;
+}
+
 /** So long a page warns that its edits are unsaved, and so long one more close discards them. */
 export const DISCARD_OFFER_MS = 30_000;
 

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { createQueues } from '../bridge/queue.ts';
 import type { CodeCheckpoint, CodeRestore } from '../bridge/records.ts';
 import { findOnSearchPath } from '../pipeline/installation.ts';
-import { SYSTEM_DIR } from '../project/projectMeta.ts';
+import { newOriginalsFolder, SYSTEM_DIR } from '../project/projectMeta.ts';
 import type { WriteGuard } from '../project/writeGuard.ts';
 import type { DesktopRuntime } from '../runtime/index.ts';
 
@@ -91,7 +91,7 @@ export async function restoreCodeCheckpoint(
 
 /** The author may have gone on writing in them by hand. */
 async function keepOriginals(projectRoot: string, paths: string[]): Promise<void> {
-  const originals = join(projectRoot, SYSTEM_DIR, 'originals', new Date().toISOString().replaceAll(':', '-'));
+  const originals = join(projectRoot, newOriginalsFolder());
   for (const path of paths) await cp(join(projectRoot, path), join(originals, path), { verbatimSymlinks: true });
 }
 

@@ -5,6 +5,7 @@ import type { DesktopRuntime, DesktopWindow, SystemServices } from '../runtime/i
 import type { ServedFiles } from '../servedFiles.ts';
 import { importBundle, readBundle } from './bundleImport.ts';
 import * as projectFs from './projectFs.ts';
+import { changeRecycleBin, recycleBinPath } from './recycleBin.ts';
 import type { ProjectServices } from './services.ts';
 import { commitSnapshot, recoverSnapshot } from './snapshotJournal.ts';
 import { messageOf } from '../unknownValues.ts';
@@ -157,6 +158,10 @@ function registerSnapshotHandlers({ runtime: { channels }, project: { guard, dis
     const root = await guard.assertWritableProjectPath(projectRoot, '恢复快照');
     await refuseWhileOpenIn(await open.claim(from, root));
     return recoverSnapshot(root);
+  });
+  channels.handle('project:change-recycle-bin', async (_, projectRoot, changes) => {
+    await guard.assertWritableProjectPath(recycleBinPath(projectRoot), '回收池');
+    await changeRecycleBin(projectRoot, changes);
   });
 }
 

@@ -9,8 +9,8 @@ import { isRecord } from '../unknownValues.ts';
 let writes = 0;
 
 /** Readers see the old or the new text, never a half; for settings and texts whose loss a power cut may cause. */
-export const writeFileAtomic = (targetPath: string, text: string): Promise<void> =>
-  replaceContent(targetPath, text, 'atomic rename failed, fallback to direct write:');
+export const writeFileAtomic = (targetPath: string, content: string | Uint8Array): Promise<void> =>
+  replaceContent(targetPath, content, 'atomic rename failed, fallback to direct write:');
 
 export const writeTextFile = writeFileAtomic;
 

@@ -9,12 +9,17 @@ import { moveToFreeName, writeWhole } from './wholeFiles.ts';
 import { readSettings, writeSettings } from '../userSettings.ts';
 
 export const SYSTEM_DIR = '.HV';
+export const ORIGINALS_DIR = 'originals';
 /** Its presence makes a folder a project of the studio. */
 export const PROJECT_META_FILE = 'project.json';
 const LOCAL_STATE_FILE = 'local.json';
 const LEGACY_PROJECT_META_FILE = '.halvenor.json';
 const LEGACY_LOCAL_STATE_FILE = '.vtai';
 const PROJECT_SCHEMA_VERSION = 1;
+
+/** A new folder in the project, for files as they were before others take their place. */
+export const newOriginalsFolder = (): string =>
+  `${SYSTEM_DIR}/${ORIGINALS_DIR}/${new Date().toISOString().replaceAll(':', '-')}`;
 
 /** The systems take names of 255 bytes. A character that is cut in half goes too. */
 const folderNameFor = (title: string): string => sanitizeFolderName(title.slice(0, 80).replace(/\p{Surrogate}$/u, ''));

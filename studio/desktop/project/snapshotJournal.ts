@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { isPloqSnapshotRelPath, normalizePloqRelPath } from '#schema/ploq/storyPaths.ts';
 import { createQueues } from '../bridge/queue.ts';
 import type { SnapshotRecovery } from '../bridge/records.ts';
+import { newOriginalsFolder, ORIGINALS_DIR } from './projectMeta.ts';
 import { beginWatch, findOutsideChanges, isWatched, noteOwnText, noteSaved } from './outsideChanges.ts';
 import {
   chapterReferences,
@@ -44,7 +45,6 @@ const COMPLETE_FILE = 'COMPLETE';
 const INCOMING_NEXT_DIR = 'incoming.next';
 /** Marks a staged file's second copy. */
 const COPY_SUFFIX = '.copy';
-const ORIGINALS_DIR = 'originals';
 const JOURNAL_FOLDERS = [
   ORIGINALS_DIR,
   INCOMING_DIR,
@@ -429,7 +429,7 @@ async function keepOutsideChanges(projectRoot: string, paths: string[]): Promise
 
 /** Copies live files that are about to be replaced, and answers where in the work they lie. */
 async function keepOriginals(projectRoot: string, paths: string[]): Promise<string> {
-  const originals = `${JOURNAL_DIR}/${ORIGINALS_DIR}/${new Date().toISOString().replaceAll(':', '-')}`;
+  const originals = newOriginalsFolder();
   await forAll(paths, async (path) => {
     const content = await readOwnFile(join(projectRoot, path));
     if (!content) return;

@@ -9,6 +9,7 @@ import { listProjects } from '#studio/state/document/browserStore.ts';
 import { openDocument, useShownWork } from '#studio/state/document/openWork.ts';
 import { usePloqProject } from '#studio/state/document/usePloqProject.ts';
 import { readAllRecycleBinEntries } from '#studio/state/edits/recycleBin.ts';
+import { changeRecycleBinIn } from '#studio/state/edits/testRecycleBin.ts';
 import { restoreRecycleBinEntry, useChapterEditor } from '#studio/state/edits/useChapterEditor.ts';
 import { ProjectRootProvider, useProjectRoot } from '#studio/state/files/projectRoot.tsx';
 import { agentTaskActiveStore } from '#studio/state/history/taskActivity.ts';
@@ -21,6 +22,7 @@ const files = new Map<string, string>();
 const project = {
   readTextFileIfExists: async (path: string) => files.get(path) ?? null,
   writeTextFile: async (path: string, text: string) => void files.set(path, text),
+  changeRecycleBin: changeRecycleBinIn(files),
 };
 
 beforeEach(() => vi.stubGlobal('fetch', async () => Response.json({ success: true, bindings: {} })));

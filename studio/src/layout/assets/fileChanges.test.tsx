@@ -6,6 +6,7 @@ import { buildChapter, buildInteraction, buildScene, buildWork } from '#schema/t
 import { Notices } from '#studio/components/notice.tsx';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { setCloudDraftManifest } from '#studio/state/downloads/cloudDrafts.ts';
+import { changeRecycleBinIn } from '#studio/state/edits/testRecycleBin.ts';
 import { chapterEditorOf } from '#studio/state/edits/useChapterEditor.ts';
 import { findInterruptedMoves } from '#studio/state/files/moveLog.ts';
 import { editHistory } from '#studio/state/history/editHistory.ts';
@@ -22,6 +23,7 @@ const project = {
   pathExists: vi.fn<(path: string) => Promise<boolean>>(),
   readTextFileIfExists: async (path: string) => texts.get(path) ?? null,
   writeTextFile: async (path: string, text: string) => void texts.set(path, text),
+  changeRecycleBin: changeRecycleBinIn(texts),
 };
 const bin = () => texts.get('/rain/.HV/recycle-bin.json') ?? '';
 const fileOf = (name: string): FsTreeNode => ({

@@ -2,16 +2,18 @@ import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
 import type { VantoroDesktop } from '#studio/platform/desktopBridge.ts';
-import type { RecycleBinEntry } from '#studio/state/edits/recycleBin.ts';
+import { type RecycleBinEntry, recycleBinPath } from '#studio/state/edits/recycleBin.ts';
+import { changeRecycleBinIn } from '#studio/state/edits/testRecycleBin.ts';
 import { RecycleBinDialog } from './RecycleBinDialog.tsx';
 
 test('deleted nodes can be restored or deleted for good', async () => {
   const entry = (id: string, nodes: number) =>
     ({ id, chapterUnitId: 'one', deletedAt: 0, scenes: Array.from({ length: nodes }) }) as unknown as RecycleBinEntry;
-  let text = JSON.stringify([entry('a', 3), entry('b', 2), entry('c', 1)]);
+  const path = recycleBinPath('/work');
+  const files = new Map([[path, JSON.stringify([entry('a', 3), entry('b', 2), entry('c', 1)])]]);
   const project = {
-    readTextFileIfExists: async () => text,
-    writeTextFile: async (_: string, next: string) => void (text = next),
+    readTextFileIfExists: async () => files.get(path),
+    changeRecycleBin: changeRecycleBinIn(files),
   };
   vi.stubGlobal('vantoroDesktop', { project } as unknown as VantoroDesktop);
   const onRestore = vi.fn<(entry: RecycleBinEntry) => boolean>(({ id }) => id === 'a');
@@ -27,7 +29,7 @@ test('deleted nodes can be restored or deleted for good', async () => {
   await expect.element(page.getByText('删除了 3 个节点')).not.toBeInTheDocument();
   await press('彻底删除', 1);
   await expect.element(page.getByText('删除了 1 个节点')).not.toBeInTheDocument();
-  expect((JSON.parse(text) as RecycleBinEntry[]).map(({ id }) => id)).toEqual(['b']);
+  expect((JSON.parse(files.get(path)!) as RecycleBinEntry[]).map(({ id }) => id)).toEqual(['b']);
   await press('彻底删除', 0);
   await expect.element(page.getByText('最近没有删除记录。')).toBeVisible();
   await screen.unmount();

@@ -63,7 +63,8 @@ function RecycleBinList({ projectRoot, chapterUnitId, onRestore }: RecycleBinPro
   async function remove(entry: RecycleBinEntry): Promise<void> {
     if (!projectRoot || !chapterUnitId) return;
     try {
-      setEntries(await removeRecycleBinEntry(projectRoot, entry.id, chapterUnitId));
+      await removeRecycleBinEntry(projectRoot, entry.id);
+      setEntries(await readRecycleBin(projectRoot, chapterUnitId));
     } catch (error) {
       notify('error', error as Error);
     }

@@ -4,23 +4,18 @@ import type { DeletedNodesRecord } from './nodes.ts';
 import {
   appendRecycleBinEntry,
   formatEntryTimestamp,
-  readAllRecycleBinEntries,
   readRecycleBin,
   recycleBinPath,
   removeRecycleBinEntry,
 } from './recycleBin.ts';
+import { changeRecycleBinIn } from './testRecycleBin.ts';
 
 const files = new Map<string, string>();
-const read = vi.fn<(path: string) => Promise<string | null>>();
-const BIN = recycleBinPath('/work');
+const change = vi.fn(changeRecycleBinIn(files));
 
 beforeEach(() => {
   files.clear();
-  read.mockImplementation(async (path) => files.get(path) ?? null);
-  const project = {
-    readTextFileIfExists: read,
-    writeTextFile: async (path: string, text: string) => void files.set(path, text),
-  };
+  const project = { readTextFileIfExists: async (path: string) => files.get(path) ?? null, changeRecycleBin: change };
   vi.stubGlobal('vantoroDesktop', { project } as unknown as VantoroDesktop);
 });
 
@@ -36,35 +31,24 @@ const record = (chapterUnitId: string): DeletedNodesRecord => ({
 
 const idsIn = async (unitId: string) => (await readRecycleBin('/work', unitId)).map(({ id }) => id);
 
-test('each chapter keeps its latest deletions, however fast they come', async () => {
+test('deletions that come fast share a write, and each of them hears of its failure', async () => {
+  change.mockRejectedValueOnce(new Error('ENOSPC'));
+  const failing = ['a', 'b'].map((id) => appendRecycleBinEntry('/work', record('one'), id));
+  for (const result of await Promise.allSettled(failing)) expect(result.status).toBe('rejected');
+
+  for (let n = 0; n < 5; n++) void appendRecycleBinEntry('/work', record('one'), `del-${n}`);
   void appendRecycleBinEntry('/work', record('other'), 'first');
-  for (let n = 0; n <= 21; n++) void appendRecycleBinEntry('/work', record('one'), `del-${n}`);
-  void removeRecycleBinEntry('/work', 'del-21', 'one');
-  void appendRecycleBinEntry('/work', record('one'), 'del-20');
-  void appendRecycleBinEntry('/work', record('other'), 'last');
-  expect(await idsIn('one')).toEqual(Array.from({ length: 19 }, (_, index) => `del-${20 - index}`));
-  expect(await idsIn('other')).toEqual(['last', 'first']);
-  expect((await readAllRecycleBinEntries('/work')).at(-1)?.id).toBe('first');
+  void removeRecycleBinEntry('/work', 'del-3');
+  expect(await idsIn('one')).toEqual(['del-4', 'del-2', 'del-1', 'del-0']);
+  expect(change).toHaveBeenCalledTimes(2);
 });
 
-test('what cannot be read is not overwritten', async () => {
-  files.set(BIN, '[{"id": "old", "chapterUnitId": "one"}]');
-  read.mockRejectedValueOnce(new Error('EBUSY'));
-  await expect(appendRecycleBinEntry('/work', record('one'), 'new')).rejects.toThrow('EBUSY');
-  expect(await idsIn('one')).toEqual(['old']);
-
-  files.set(BIN, '[{"id": "old"');
+test('a damaged file shows as an empty recycle bin, and so does none', async () => {
+  files.set(recycleBinPath('/work'), '[{"id": "old"');
   expect(await idsIn('one')).toEqual([]);
-  await appendRecycleBinEntry('/work', record('one'), 'new');
-  expect(await idsIn('one')).toEqual(['new']);
-  expect([...files.values()]).toContain('[{"id": "old"');
-});
-
-test('without a project folder there is no recycle bin', async () => {
-  await removeRecycleBinEntry('/work', 'x', 'one');
   vi.stubGlobal('vantoroDesktop', undefined);
   await appendRecycleBinEntry('/work', record('one'));
-  expect([await idsIn('one'), files.size]).toEqual([[], 0]);
+  expect(await idsIn('one')).toEqual([]);
 });
 
 test('times are local', () => {

@@ -70,7 +70,6 @@ function recycleBinOf(
   if (!projectRoot) return {};
   return {
     onNodesDeleted: (record, operationId) => inBackground(appendRecycleBinEntry(projectRoot, record, operationId)),
-    onNodesRestoredViaUndo: (record, operationId) =>
-      inBackground(removeRecycleBinEntry(projectRoot, operationId, record.chapterUnitId)),
+    onNodesRestoredViaUndo: (_, operationId) => inBackground(removeRecycleBinEntry(projectRoot, operationId)),
   };
 }
