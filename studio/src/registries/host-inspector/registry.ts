@@ -29,6 +29,7 @@ export interface HostInspectorProps {
   config: Record<string, unknown>;
   capabilities: readonly string[];
   label?: string;
+  help?: string | undefined;
 }
 
 interface HostEntry {

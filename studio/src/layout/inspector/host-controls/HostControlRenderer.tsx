@@ -1,4 +1,5 @@
 import { useLatest } from '#studio/components/useLatest.ts';
+import { resolvePropertyHelp } from '#studio/components/inspector/context.ts';
 import type { InspectorContext, PropertyControlSchema } from '#studio/components/inspector/schema.ts';
 import { collectCapabilities, resolveNode } from '#studio/registries/host-inspector/hostContext.ts';
 import { getHostInspectorComponent, isHostInspectorAvailable } from '#studio/registries/host-inspector/registry.ts';
@@ -42,6 +43,7 @@ export function HostControlRenderer({ schema, context }: HostControlRendererProp
       config={schema.host?.props ?? {}}
       capabilities={capabilities}
       label={schema.label}
+      help={resolvePropertyHelp(schema, undefined, context)}
     />
   );
 }

@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import { IntentTestBench } from '#studio/player-extensibility/intents/IntentTestBench.tsx';
 import { OptionIntentEditor } from '#studio/player-extensibility/intents/OptionIntentEditor.tsx';
 import { registerBuiltinHostActions } from './builtinActions.ts';
@@ -6,9 +7,27 @@ import { registerHudButtonStyleHostInspector } from './HudButtonStyleHost.tsx';
 import { registerPickerHostInspectors } from './pickers.tsx';
 import { type HostInspectorProps, registerHostInspectorComponent } from '#studio/registries/host-inspector/registry.ts';
 
-function OptionIntentsHost({ value, onChange, context, node }: HostInspectorProps) {
+/** An editor that takes the whole width of the panel stands below its name. */
+function WideField({ label, help, children }: Pick<HostInspectorProps, 'label' | 'help'> & { children: ReactNode }) {
   return (
-    <OptionIntentEditor options={node.options} value={hintsOf(value)} onChange={onChange} prompt={promptOf(context)} />
+    <section className="prop-rows" aria-label={label}>
+      {label && (
+        <div>
+          <h4 className="prop-label">{label}</h4>
+          {help && <p className="prop-help">{help}</p>}
+        </div>
+      )}
+      {children}
+    </section>
+  );
+}
+
+function OptionIntentsHost({ value, onChange, context, node, label, help }: HostInspectorProps) {
+  const editor = { options: node.options, value: hintsOf(value), prompt: promptOf(context), onChange };
+  return (
+    <WideField label={label} help={help}>
+      <OptionIntentEditor {...editor} />
+    </WideField>
   );
 }
 
@@ -20,19 +39,21 @@ function resolveLeadMargin(value: unknown): number {
   return Number.isFinite(margin) && margin > 0 ? margin : DEFAULT_LEAD_MARGIN;
 }
 
-function IntentTrialHost({ context, node }: HostInspectorProps) {
+function IntentTrialHost({ context, node, label: name, help }: HostInspectorProps) {
   const { label } = context.hostNodeData ?? {};
   return (
-    <IntentTestBench
-      options={node.options}
-      hints={hintsOf(context.data.optionIntents)}
-      leadMargin={resolveLeadMargin(context.data.leadMargin)}
-      prompt={promptOf(context)}
-      nodeId={node.interactionId}
-      nodeTitle={typeof label === 'string' ? label : undefined}
-      chapterIndex={node.chapterIndex}
-      chapterTitle={node.chapterTitle}
-    />
+    <WideField label={name} help={help}>
+      <IntentTestBench
+        options={node.options}
+        hints={hintsOf(context.data.optionIntents)}
+        leadMargin={resolveLeadMargin(context.data.leadMargin)}
+        prompt={promptOf(context)}
+        nodeId={node.interactionId}
+        nodeTitle={typeof label === 'string' ? label : undefined}
+        chapterIndex={node.chapterIndex}
+        chapterTitle={node.chapterTitle}
+      />
+    </WideField>
   );
 }
 
