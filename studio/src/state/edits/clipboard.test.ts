@@ -92,6 +92,16 @@ test('a copied interaction keeps its game and how it is answered, also in a work
   expect(paste(story({})).configs).toMatchObject([{ placeholder: 'run' }]);
 });
 
+test('the first scenes of a chapter bring its entry along, or get one', () => {
+  const work = story({ scenes: [scene('a'), scene('start', [10], { isEntry: true })] }, {});
+  const entriesAfter = (...copied: string[]) => {
+    const payload = extractClipboard(work, 0, copied, new Map())!;
+    const { nextSnapshot } = pasteClonedPayloadIntoSnapshot(work, 1, payload, { x: 48, y: 48 })!;
+    return nextSnapshot.chapters[1]!.scenes.map(({ isEntry }) => isEntry);
+  };
+  expect([entriesAfter('a', 'start'), entriesAfter('a')]).toEqual([[false, true], [true]]);
+});
+
 test('nothing selected copies nothing', () => {
   const work = story({ scenes: [scene('a')] });
   expect(extractClipboard(work, 0, ['b'], new Map())).toBeNull();

@@ -13,6 +13,7 @@ import type {
 import { findConnectionExit, optionHandleId, TIMEOUT_HANDLE_ID } from '#core';
 import { newCommercialPoint } from '../commercial/rules.ts';
 import { makeIdFactory, makeNumbering } from './ids.ts';
+import { ensureFallbackEntry } from './sceneRoles.ts';
 import { copyLayer, layersOfNodes, type NodeLayer, withLayers } from './nodeLayers.ts';
 
 export interface NodeClipboardPayload {
@@ -101,7 +102,8 @@ function cloneForPaste(
     const exitIds = new Map(scene.handles.map(({ id }) => [id, nextId('handle')]));
     const node = renew(scene, nextId('sc'), nextSceneNumber());
     const handles = withNewIds(node.handles, exitIds);
-    scenes.set(scene.id, { node: { ...node, handles, isEntry: false }, exitIds });
+    const isEntry = scene.isEntry && chapter.scenes.length === 0;
+    scenes.set(scene.id, { node: { ...node, handles, isEntry }, exitIds });
   }
   const interactions = new Map<string, Copy<PloqInteraction>>();
   for (const interaction of payload.interactions) {
@@ -234,7 +236,7 @@ export function pasteClonedPayloadIntoSnapshot(
   const commercial = { ...main.commercial, points: [...(main.commercial?.points ?? []), ...commercialPoints] };
   const next: PloqChapter = {
     ...chapter,
-    scenes: [...chapter.scenes, ...clones.scenes],
+    scenes: ensureFallbackEntry([...chapter.scenes, ...clones.scenes]),
     interactions: [...chapter.interactions, ...clones.interactions],
     connections: [...chapter.connections, ...clones.connections],
   };
