@@ -1,8 +1,9 @@
 import { editHistory } from '#studio/state/history/editHistory.ts';
 import { useShortcut } from '#studio/state/shortcuts/ShortcutProvider.tsx';
+import { followChange } from '#studio/state/view/navigation.ts';
 
-const undo = () => editHistory.undo();
-const redo = () => editHistory.redo();
+const undo = () => followChange(() => editHistory.undo());
+const redo = () => followChange(() => editHistory.redo());
 
 /**
  * Mounted once in each window. The keys are the studio's also when there is nothing to undo: the browser would change the text of

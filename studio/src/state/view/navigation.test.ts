@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
+import { editHistory } from '../history/editHistory.ts';
 import { openDocument } from '../document/openWork.ts';
 import * as navigation from './navigation.ts';
 import { findPreset } from './preview.ts';
@@ -67,6 +68,23 @@ test('a revealed place ends focus mode, and one that needs a node waits for none
   expect(getView()).toMatchObject({ focusMode: false, selectedChapterIndex: 1, selectedNodeIds: ['s3'] });
   navigation.revealLocation(place);
   expect(getView().stageContext).toMatchObject({ targetType: 'ending', endingVariant: 'victory' });
+});
+
+test('an undone step shows the chapter that it changed', () => {
+  const rename = (index: number, title: string) =>
+    openDocument.work.edit(({ chapters, ...rest }) => ({
+      ...rest,
+      chapters: chapters.with(index, { ...chapters[index]!, title }),
+    }));
+  rename(1, '天台');
+  rename(0, '雨夜');
+  const shown = [1, 2].map(() => {
+    navigation.followChange(() => editHistory.undo());
+    return getView().selectedChapterIndex;
+  });
+  expect(shown).toEqual([0, 1]);
+  navigation.followChange(() => editHistory.undo());
+  expect(getView().selectedChapterIndex).toBe(1);
 });
 
 test('preset files open as stages', () => {

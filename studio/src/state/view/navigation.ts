@@ -3,7 +3,7 @@
  * step with each other.
  */
 import { useEffect } from 'react';
-import type { EndingType, PloqSnapshot } from '#schema';
+import type { EndingType, PloqChapter, PloqSnapshot } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { triggerSimulatorReload } from '#studio/registries/signals/simulator.ts';
 import { openDocument } from '../document/openWork.ts';
@@ -124,6 +124,16 @@ export function showChapter(index: number): void {
   selectChapter(index);
   selectNodes([]);
   setView(TO_CANVAS);
+}
+
+/** Makes a change that may lie in any chapter, as undo does, and goes to its chapter: elsewhere it would go unseen. */
+export function followChange(change: () => void): void {
+  const before = new Set(openDocument.current?.chapters);
+  change();
+  const chapters = openDocument.current?.chapters ?? [];
+  const isChanged = (chapter: PloqChapter | undefined) => chapter !== undefined && !before.has(chapter);
+  const index = chapters.findIndex(isChanged);
+  if (index >= 0 && !isChanged(chapters[getView().selectedChapterIndex])) selectChapter(index);
 }
 
 /** Centres a node of the shown chapter, and waits for a node that was just made. */
