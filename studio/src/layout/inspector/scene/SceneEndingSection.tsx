@@ -8,6 +8,8 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 export interface SceneEndingSectionProps {
   endingType: EndingType | undefined;
   endingStage: PloqScene['endingStage'];
+  /** What the next chapter is called. Only a good ending leads there. */
+  nextChapter: string | undefined;
   onUpdateEndingType: (type: EndingType) => void;
   onOpenStageEditor: () => void;
   onRestoreInherit: () => void;
@@ -19,6 +21,7 @@ export interface SceneEndingSectionProps {
 export function SceneEndingSection({
   endingType = 'failure',
   endingStage,
+  nextChapter,
   onUpdateEndingType,
   onOpenStageEditor,
   onRestoreInherit,
@@ -50,6 +53,15 @@ export function SceneEndingSection({
         />
       }
     >
+      {nextChapter && (
+        <p className="prop-status">
+          {endingType === 'victory'
+            ? t('inspector.scene.ending_leads_on', '播完后可进入下一章「{chapter}」。', { chapter: nextChapter })
+            : t('inspector.scene.ending_stops_here', '故事到此为止。选「好结局」才能进入下一章「{chapter}」。', {
+                chapter: nextChapter,
+              })}
+        </p>
+      )}
       <p className="prop-status">
         {ownStage
           ? t('inspector.scene.ending_status_custom', '本场景已自定义排版，不再使用全局{type}画面。', { type })

@@ -1,7 +1,7 @@
 import { AudioLines, FolderTree, Timer, WandSparkles } from 'lucide-react';
 import { useMemo } from 'react';
 import { sceneLength } from '#core';
-import type { PloqHandle, PloqResources, PloqScene, PloqSnapshot } from '#schema';
+import type { PloqChapter, PloqHandle, PloqResources, PloqScene, PloqSnapshot } from '#schema';
 import type { ComponentSchema } from '#studio/components/inspector/schema.ts';
 import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
@@ -57,7 +57,7 @@ export function SceneNodeComponent({ data, onUpdateNode, ...surroundings }: Scen
   return (
     <>
       <SceneBasicFields data={data} {...surroundings} onUpdateNode={onUpdateNode} />
-      {!data.isEntry && !leadsOn && <SceneEnding data={data} onUpdateNode={onUpdateNode} />}
+      {!data.isEntry && !leadsOn && <SceneEnding data={data} snapshot={snapshot} onUpdateNode={onUpdateNode} />}
       <TimelineHandleList
         handles={midVideoHandles(data)}
         duration={sceneLength(data) ?? 0}
@@ -98,7 +98,15 @@ function useLeadsOn({ id }: PloqScene, snapshot: PloqSnapshot | undefined) {
   );
 }
 
-function SceneEnding({ data, onUpdateNode }: Pick<SceneNodeComponentProps, 'data' | 'onUpdateNode'>) {
+function nameNextChapter({ id }: PloqScene, chapters: readonly PloqChapter[] = []): string | undefined {
+  const index = chapters.findIndex(({ scenes }) => scenes.some((scene) => scene.id === id));
+  const next = index < 0 ? undefined : chapters[index + 1];
+  return next && (next.title || next.label);
+}
+
+type SceneEndingProps = Pick<SceneNodeComponentProps, 'data' | 'snapshot' | 'onUpdateNode'>;
+
+function SceneEnding({ data, snapshot, onUpdateNode }: SceneEndingProps) {
   const { t } = useLanguage();
   const { id, label, endingStage } = data;
   const endingType = data.endingType === 'victory' ? 'victory' : 'failure';
@@ -111,6 +119,7 @@ function SceneEnding({ data, onUpdateNode }: Pick<SceneNodeComponentProps, 'data
     <SceneEndingSection
       endingType={endingType}
       endingStage={endingStage}
+      nextChapter={nameNextChapter(data, snapshot?.chapters)}
       onUpdateEndingType={(type) => onUpdateNode({ endingType: type })}
       onOpenStageEditor={() =>
         openStageEditor({
