@@ -38,8 +38,8 @@ const ICONS = {
   close: <X />,
 };
 
-/** Below the top bar and the tabs, which must stay in reach. */
-const TOP = 80;
+/** Below the tabs and the tools of the one that is shown: what the author clicks next must stay in reach. */
+const TOP = 136;
 
 /** Where the notices show; each window has one. */
 export function Notices() {

@@ -188,6 +188,13 @@ function SettingsExample() {
   );
 }
 
+test('a notice that takes long to read can be closed', async () => {
+  await render(<Notices />);
+  notify('warning', '作品文件已恢复', { duration: 30_000 });
+  await page.getByRole('button', { name: '关闭' }).click();
+  await expect.element(page.getByText('作品文件已恢复')).not.toBeInTheDocument();
+});
+
 test('dialogs and notices', async () => {
   await render(
     <div className="h-full bg-panel p-6">
