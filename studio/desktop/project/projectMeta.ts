@@ -12,6 +12,8 @@ export const SYSTEM_DIR = '.HV';
 export const ORIGINALS_DIR = 'originals';
 /** Its presence makes a folder a project of the studio. */
 export const PROJECT_META_FILE = 'project.json';
+/** A draft made from a template is a folder of this name in one that bears the template's. */
+export const TEMPLATE_DRAFT_DIR = 'project';
 const LOCAL_STATE_FILE = 'local.json';
 const LEGACY_PROJECT_META_FILE = '.halvenor.json';
 const LEGACY_LOCAL_STATE_FILE = '.vtai';

@@ -1,4 +1,4 @@
-import { rm, symlink, utimes } from 'node:fs/promises';
+import { readdir, rm, symlink, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { fakeRuntime } from '../runtime/fakeRuntime.ts';
@@ -80,6 +80,16 @@ test('only what lies in the trash is deleted for good; without a system trash th
   await recent.touchRecentProject(at('one'), 'one');
   await recent.touchRecentProject(at('two'), 'two');
   expect((await recent.getRecentProjects()).map(({ title }) => title)).toEqual(['two']);
+});
+
+test("a template's draft takes the folder along that was made for it, unless the author uses that too", async () => {
+  const drafts = 'user/documents/Vantoro Projects';
+  const { at, recent, runtime } = await studioWith(`${drafts}/Rain/project`, `${drafts}/Snow/project`, 'mine/project');
+  await putFiles(at(drafts), { 'Snow/notes.txt': '' });
+  runtime.system.moveToTrash = (path) => rm(path, { recursive: true });
+  for (const name of [`${drafts}/Rain`, `${drafts}/Snow`, 'mine']) await recent.trashProject(at(`${name}/project`));
+  await recent.clearAllTrashedProjects();
+  expect([await readdir(at(drafts)), await readdir(at('mine'))]).toEqual([['Snow'], []]);
 });
 
 test('a folder that cannot be deleted stays in the trash, and the author hears of it', async () => {

@@ -1,11 +1,11 @@
-import { realpath, stat } from 'node:fs/promises';
-import { basename, join, resolve } from 'node:path';
+import { readdir, realpath, stat } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
 import type { RecentProject, TrashedProject } from '../bridge/records.ts';
 import type { SystemServices } from '../runtime/index.ts';
 import type { FileOperations } from './fileOperations.ts';
 import { readSettings, writeSettings } from '../userSettings.ts';
 import { pathExists } from './projectFs.ts';
-import type { ProjectMetaFiles } from './projectMeta.ts';
+import { type ProjectMetaFiles, TEMPLATE_DRAFT_DIR } from './projectMeta.ts';
 import { createQueue } from '../bridge/queue.ts';
 import { MAIN_FILE } from './storyFiles.ts';
 
@@ -20,6 +20,7 @@ interface Needs {
   meta: ProjectMetaFiles;
   files: FileOperations;
   readCover(projectRoot: string): Promise<string | undefined>;
+  getDraftsDirectory(): Promise<string>;
 }
 
 /**
@@ -162,7 +163,7 @@ export class RecentProjects {
     for (const entry of expired) {
       if (!(await pathExists(entry.path))) continue;
       try {
-        await this.needs.system.moveToTrash(entry.path);
+        await this.needs.system.moveToTrash(await this.#folderToDelete(entry.path));
       } catch (error) {
         console.warn('[projectFs] 硬删除过期项目失败:', entry.path, error);
       }
@@ -174,12 +175,21 @@ export class RecentProjects {
 
   async #deleteFolder(path: string, warning: string): Promise<void> {
     if (!(await pathExists(path))) return;
+    const folder = await this.#folderToDelete(path);
     try {
-      await this.needs.system.moveToTrash(path);
+      await this.needs.system.moveToTrash(folder);
     } catch (error) {
       console.warn(`[projectFs] ${warning}`, path, error);
-      await this.needs.files.deletePath(path);
+      await this.needs.files.deletePath(folder);
     }
+  }
+
+  /** What goes with a deleted project: a template's draft lies in a folder that was made for it, and holds nothing else. */
+  async #folderToDelete(projectRoot: string): Promise<string> {
+    const parent = dirname(projectRoot);
+    if (basename(projectRoot) !== TEMPLATE_DRAFT_DIR || (await readdir(parent)).length > 1) return projectRoot;
+    const isInDrafts = (await folderKey(dirname(parent))) === (await folderKey(await this.needs.getDraftsDirectory()));
+    return isInDrafts ? parent : projectRoot;
   }
 
   async #readTrashProjectsRaw(): Promise<TrashedProject[]> {

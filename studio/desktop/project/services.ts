@@ -23,6 +23,7 @@ export function createProjectServices({ app, system }: Pick<DesktopRuntime, 'app
     meta,
     files,
     readCover: readRecentProjectCover,
+    getDraftsDirectory: () => folders.getDraftsDirectory(),
   });
   const guard = new WriteGuard({
     drafts: () => folders.getDraftsDirectory(),

@@ -37,10 +37,10 @@ test('no password reaches the file, and the next dialog reads what the last has 
 });
 
 test.each([
-  ['4 Mbps', '4M'],
-  [' 4m', '4M'],
+  ['4 Mbps', '4000k'],
+  [' 4m', '4000k'],
   ['１５００', '1500k'],
-  ['1.5 Mbit/s', '1.5M'],
+  ['1.5 Mbit/s', '1500k'],
   ['3500kbps', '3500k'],
   ['4', null],
   ['4000000', null],

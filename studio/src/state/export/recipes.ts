@@ -98,8 +98,8 @@ export function readBitrate(typed: string): string | null {
   const text = typed.normalize('NFKC').trim();
   const [, amount, unit = 'k'] = /^(\d+(?:\.\d+)?) *(?:([km])(?:bps|b\/s|bit\/s)?)?$/i.exec(text) ?? [];
   const isMega = unit.toLowerCase() === 'm';
-  const rate = Number(amount) * (isMega ? 1000 : 1);
-  return rate >= MIN_BITRATE && rate <= MAX_BITRATE ? `${amount}${isMega ? 'M' : 'k'}` : null;
+  const rate = Math.round(Number(amount) * (isMega ? 1000 : 1));
+  return rate >= MIN_BITRATE && rate <= MAX_BITRATE ? `${rate}k` : null;
 }
 
 /** Why the recipe can't be used. */
