@@ -64,7 +64,7 @@ test('the catalog shows the answer asked for last, goes back to its last page on
   }
 });
 
-test('after paging, a running download is announced and not opened', async () => {
+test('after paging, a running download stays in view, and its draft is not opened', async () => {
   const { answer } = backend();
   let report: (event: object) => void = nothing;
   let finish = nothing;
@@ -90,9 +90,13 @@ test('after paging, a running download is announced and not opened', async () =>
     .element(page.getByRole('progressbar', { name: '正在下载素材…' }))
     .toHaveAttribute('aria-valuetext', expect.stringMatching(/99%$/));
   await button('下一页').click();
-  await expect.element(page.getByRole('progressbar')).not.toBeInTheDocument();
+  await answer('page=2&pageSize=12', pageOf([item('two')], 2));
+  await expect.element(page.getByRole('progressbar', { name: '正在下载素材…' })).toBeVisible();
+  await expect.element(button('使用模版')).toBeDisabled();
   finish();
-  await expect.poll(() => announced).toHaveBeenCalledOnce();
+  await expect.element(page.getByText('草稿已就绪')).toBeVisible();
+  await expect.element(button('使用模版')).toBeEnabled();
+  expect(announced).toHaveBeenCalledOnce();
   expect(recoverSnapshot).not.toHaveBeenCalled();
 });
 

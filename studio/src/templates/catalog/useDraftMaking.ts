@@ -1,5 +1,6 @@
-import { useRef, useState } from 'react';
+import { useEffect } from 'react';
 import type { TemplateDownloadProgress, TemplateDraft } from '#studio/platform/desktopBridge.ts';
+import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
 import { announceTemplateDraft } from '#studio/state/downloads/cloudDrafts.ts';
 import { type OpenedProject, openProjectFolderAtPath } from '#studio/state/saving/projectFolder.ts';
 import type { IsCurrent } from './useTemplateList.ts';
@@ -29,19 +30,29 @@ interface DraftRequest {
   onOpening?: () => void;
 }
 
+/** A window makes one draft at a time. It goes on, and stays in view, while the author searches, pages or leaves the list. */
+const making = createSignalStore<DraftState>({});
+
+const isBusy = ({ busyId, isReady }: DraftState): boolean => busyId !== undefined || isReady === true;
+
 /** Makes a draft from a card and opens it. When the list has moved on meanwhile, the draft is only announced. */
 export function useDraftMaking(isCurrent: IsCurrent, onReady: (project: OpenedProject) => void) {
-  const [shown, setShown] = useState<{ isCurrent?: IsCurrent; state: DraftState }>({ state: {} });
-  const isRunning = useRef(false);
+  const state = useSignalStore(making);
+  // How the last one ended is told until the list moves on.
+  useEffect(
+    () => () => {
+      if (making.get().busyId === undefined) making.set({});
+    },
+    [isCurrent],
+  );
 
   async function start({ item, showsProgress, make, onOpening }: DraftRequest): Promise<void> {
-    if (isRunning.current || !isCurrent()) return;
-    isRunning.current = true;
+    if (isBusy(making.get()) || !isCurrent()) return;
     const requestId = crypto.randomUUID();
     let progress: DraftProgress = { phase: 'manifest', completedBytes: 0, totalBytes: 0 };
-    const show = (state: DraftState, phase = progress.phase) => {
+    const show = (next: DraftState, phase = progress.phase) => {
       progress = { ...progress, phase };
-      if (isCurrent()) setShown({ isCurrent, state: { ...state, ...(showsProgress && { progress }) } });
+      making.set({ ...next, ...(showsProgress && { progress }) });
     };
     const busy = { busyId: item.id };
     show(busy);
@@ -64,19 +75,18 @@ export function useDraftMaking(isCurrent: IsCurrent, onReady: (project: OpenedPr
         cancelAnimationFrame(frame ?? 0);
       });
       if (draft) announceTemplateDraft();
-      if (!draft || !isCurrent()) return;
+      if (!draft) return making.set({});
+      if (!isCurrent()) return show({}, 'ready');
       show(busy, 'opening');
       onOpening?.();
       const project = await openProjectFolderAtPath(draft.projectRoot, item.title);
+      if (!isCurrent()) return show({}, 'ready');
       show({ isReady: true }, 'ready');
-      if (isCurrent()) onReady(project);
+      onReady(project);
     } catch (error) {
       show({ failedId: item.id, error });
-    } finally {
-      isRunning.current = false;
     }
   }
 
-  const state: DraftState = shown.isCurrent === isCurrent ? shown.state : {};
-  return { ...state, isBusy: state.busyId !== undefined || state.isReady === true, start };
+  return { ...state, isBusy: isBusy(state), start };
 }
