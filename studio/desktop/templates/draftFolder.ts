@@ -1,8 +1,9 @@
 import { mkdir, realpath, rename, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { TEMPLATE_DRAFT_DIR } from '../project/projectMeta.ts';
 import { errorCode } from '../project/strictWrite.ts';
 import { writeWhole } from '../project/wholeFiles.ts';
-import { WINDOWS_DEVICE_NAME } from './rules.ts';
+import { WINDOWS_DEVICE_NAME } from '../bridge/templatePaths.ts';
 
 const MAX_NAME_LENGTH = 80;
 
@@ -27,7 +28,7 @@ export async function buildDraft({ drafts, title, fill, assertWanted }: DraftPla
     async (payload) => {
       assertWanted();
       const folder = await reserve(parent, title);
-      const projectRoot = join(folder, 'project');
+      const projectRoot = join(folder, TEMPLATE_DRAFT_DIR);
       try {
         assertWanted();
         await rename(payload, projectRoot);

@@ -2,17 +2,19 @@
 import { ingestPloqEntries } from '#schema/loader.ts';
 import { validateTemplateDownloadUrl } from './addresses.ts';
 import {
+  isStructurePath,
+  TEMPLATE_FILE_LIMIT,
+  templateContentType,
+  validateTemplatePath,
+} from '../bridge/templatePaths.ts';
+import {
   CHAPTER_ENTRY,
   is64Hex,
   isCountUpTo,
-  isStructurePath,
   TEMPLATE_ASSET_LIMIT,
   TEMPLATE_DOWNLOAD_TOTAL_LIMIT,
-  TEMPLATE_FILE_LIMIT,
   TEMPLATE_TEXT_LIMIT,
-  templateContentType,
   validateTemplateEntries,
-  validateTemplatePath,
 } from './rules.ts';
 import { isRecord } from '../unknownValues.ts';
 

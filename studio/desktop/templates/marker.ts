@@ -5,15 +5,8 @@ import { createQueue } from '../bridge/queue.ts';
 import { CLOUD_DRAFT_MARKER, type CloudDraftAssetEntry, type CloudDraftManifest } from '../bridge/templateRecords.ts';
 import { writeFileAtomicStrict } from '../project/strictWrite.ts';
 import { validateTemplateDownloadUrl } from './addresses.ts';
-import {
-  is64Hex,
-  isCountUpTo,
-  isStructurePath,
-  isTemplateId,
-  TEMPLATE_ASSET_LIMIT,
-  TEMPLATE_FILE_LIMIT,
-  validateTemplatePath,
-} from './rules.ts';
+import { isStructurePath, TEMPLATE_FILE_LIMIT, validateTemplatePath } from '../bridge/templatePaths.ts';
+import { is64Hex, isCountUpTo, isTemplateId, TEMPLATE_ASSET_LIMIT } from './rules.ts';
 import { isRecord } from '../unknownValues.ts';
 
 const NO_MARKER = `${CLOUD_DRAFT_MARKER} 不是合法云端草稿标记`;

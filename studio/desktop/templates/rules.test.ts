@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { validateTemplateDownloadUrl, validateTemplateUploadUrl } from './addresses.ts';
 import { reserve } from './draftFolder.ts';
 import { patchTemplateIdentity, validateTemplateManifest } from './manifest.ts';
-import { validateTemplatePath } from './rules.ts';
+import { validateTemplatePath } from '../bridge/templatePaths.ts';
 import { STORY } from './testTemplate.ts';
 import { folderWith } from '../project/testFolder.ts';
 

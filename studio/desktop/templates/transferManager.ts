@@ -9,13 +9,12 @@ import { validateTemplateUploadUrl } from './addresses.ts';
 import { STALL_MS } from './fetching.ts';
 import { copyTemplateAsset, NEW_PRIVATE_FILE } from './fixedCopy.ts';
 import {
-  is64Hex,
   isStructurePath,
   TEMPLATE_FILE_LIMIT,
   templateContentType,
-  validateTemplateEntries,
   validateTemplatePath,
-} from './rules.ts';
+} from '../bridge/templatePaths.ts';
+import { is64Hex, validateTemplateEntries } from './rules.ts';
 import { isRecord } from '../unknownValues.ts';
 
 const MAX_TASKS = 4;

@@ -67,6 +67,20 @@ export function listPendingCloudAssets(projectRoot: string): string[] {
   return Object.keys(assets).filter((path) => !assets[path]?.downloaded);
 }
 
+/** For exports and submissions, which read the project's own files. */
+export function assertAssetsDownloaded(projectRoot: string): void {
+  const pending = listPendingCloudAssets(projectRoot).length;
+  if (pending === 0) return;
+  const remedy = translate('export_log.first_download_all', '请先在作品中执行「下载全部素材」完成本地化后再导出。');
+  throw new Error(
+    translate(
+      'export_log.cloud_draft_assets',
+      '当前为云端草稿，仍有 {pending} 个素材未下载到本地，无法导出构建。{remedy}',
+      { pending, remedy },
+    ),
+  );
+}
+
 export const isFullyLocalized = ({ assets }: CloudDraftManifest): boolean =>
   Object.values(assets).every((asset) => asset.downloaded);
 

@@ -8,7 +8,7 @@ import {
   type ProjectBridge,
   type WebArchive,
 } from '#studio/platform/desktopBridge.ts';
-import { listPendingCloudAssets } from '../downloads/cloudDrafts.ts';
+import { assertAssetsDownloaded } from '../downloads/cloudDrafts.ts';
 import { packPloq } from '../bundle/archive.ts';
 import { isProtectedPath, joinProjectRelativePath, normalizeNativePath } from '../files/projectPaths.ts';
 import { collectLocalAssetReferences, describeBuildAssetFailures } from './assetReferences.ts';
@@ -148,17 +148,7 @@ class BuildFolder {
 
   async exportAssets(work: PloqSnapshot, options: Record<string, unknown>): Promise<BuildAssetsResult> {
     const paths = collectLocalAssetReferences(work);
-    const pending = listPendingCloudAssets(this.projectRoot).length;
-    if (pending > 0) {
-      const remedy = translate('export_log.first_download_all', '请先在作品中执行「下载全部素材」完成本地化后再导出。');
-      throw new Error(
-        translate(
-          'export_log.cloud_draft_assets',
-          '当前为云端草稿，仍有 {pending} 个素材未下载到本地，无法导出构建。{remedy}',
-          { pending, remedy },
-        ),
-      );
-    }
+    assertAssetsDownloaded(this.projectRoot);
     this.report({
       stage: 'scanning_assets',
       percent: 10,

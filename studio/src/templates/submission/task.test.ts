@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot, findAssetInAnyTree, GAME_ASSET_PREFIX, type PloqSnapshot } from '#schema';
 import { createTestExtension } from '#studio/player-extensibility/mounts/testExtension.ts';
+import { validateTemplatePath } from '../../../desktop/bridge/templatePaths.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { type SubmissionOptions, type SubmissionProgress, TemplateSubmissionTask } from './task.ts';
 import { transcodeSubmissionAssets } from './transcode.ts';
@@ -34,9 +35,9 @@ beforeEach(() => {
   });
 });
 
-function newTask(bridge: Partial<SubmissionOptions['bridge']> = {}) {
+function newTask(bridge: Partial<SubmissionOptions['bridge']> = {}, markdown = '') {
   return new TemplateSubmissionTask({
-    snapshot: createMinimalPloqSnapshot({ title: '雨夜' }),
+    snapshot: { ...createMinimalPloqSnapshot({ title: '雨夜' }), markdown },
     projectRoot: '/work',
     title: '雨夜',
     description: '',
@@ -120,6 +121,33 @@ test('converted files keep apart, and everything that names them follows', async
   expect(relativePaths).toEqual(['b.mp4', 'f/a.mp4', 'f/A-2.mp4']);
   expect(work.main.meta).toMatchObject({ oneAssetId: 'f/a.mp4', twoAssetId: `${GAME_ASSET_PREFIX}f/A-2.mp4` });
   expect(work.resources!.videos.assets).toMatchObject([{ id: 'pooled', url: `${GAME_ASSET_PREFIX}b.mp4` }]);
+});
+
+test('whatever its files are called, a work has paths that a template can hold', async () => {
+  const odd = {
+    '胜率50%.mp4': '胜率50_.mp4',
+    '第1场#2.mp4': '第1场_2.mp4',
+    'e\u0301te\u0301.mp4': '\u00e9t\u00e9.mp4',
+    'scripts/a.mp4': '_scripts/a.mp4',
+    'Films/.cut/con.mp4': 'Films/_.cut/_con.mp4',
+    'films/b..mp4': 'Films/b..mp4',
+    'chapters/01.mp4': '_chapters/01.mp4',
+    [`f/${'长'.repeat(240)}.mp4`]: `assets/${'长'.repeat(96)}.mp4`,
+  };
+  const snapshot = createMinimalPloqSnapshot();
+  Object.assign(snapshot.main.meta, Object.fromEntries(Object.keys(odd).map((path, n) => [`n${n}AssetId`, path])));
+  const { relativePaths } = await transcodeTo('.mp4', snapshot);
+  expect(relativePaths).toEqual(Object.values(odd));
+  expect(relativePaths.map(validateTemplatePath)).toEqual(relativePaths);
+});
+
+test('what no template takes is refused before the conversion', async () => {
+  const snapshot = createMinimalPloqSnapshot();
+  Object.assign(snapshot.main.meta, { coverAssetId: 'drawing.svg' });
+  await expect(transcodeTo('.svg', snapshot)).rejects.toThrow('模板不支持此素材类型: drawing.svg');
+  const task = newTask({ prepare: vi.fn<never>() }, '长'.repeat(2 ** 19));
+  await expect(task.run()).rejects.toMatchObject({ failure: 'structureTooLarge' });
+  expect(did).toEqual(['flush']);
 });
 
 test('an extension still finds its converted media in the pool', async () => {

@@ -115,6 +115,8 @@ export class TemplateSubmissionTask {
     await projectSaveController.flush(projectRoot);
     this.check();
 
+    // A story that is too large is refused before its films are converted.
+    this.input(Object.fromEntries(packPloqEntries(snapshot)), []);
     this.publish({ phase: 'transcoding', transcodeCurrent: 0, transcodeTotal: 0 });
     const { relativePaths, sources, ...work } = await transcode(snapshot, projectRoot, ({ current, total }) =>
       this.publish({ transcodeCurrent: current, transcodeTotal: total }),

@@ -6,8 +6,17 @@ import {
   type PloqAssetFolder,
   type PloqSnapshot,
 } from '#schema';
-import { type BuildAssetsProgress, type BuildMediaOptions, getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import {
+  type BuildAssetsProgress,
+  type BuildMediaOptions,
+  getProjectBridge,
+  TEMPLATE_FILE_LIMIT,
+  templateContentType,
+  toTemplatePath,
+} from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
+import { mediaKindOf } from '#studio/platform/mediaKinds.ts';
+import { assertAssetsDownloaded } from '#studio/state/downloads/cloudDrafts.ts';
 import { collectLocalAssetReferences, remapAssetReferences } from '#studio/state/export/assetReferences.ts';
 
 export interface TranscodedWork {
@@ -29,6 +38,10 @@ export async function transcodeSubmissionAssets(
 ): Promise<TranscodedWork> {
   const bridge = getProjectBridge();
   const references = collectLocalAssetReferences(snapshot);
+  // What the main process would refuse after the conversion is refused before it.
+  assertAssetsDownloaded(projectRoot);
+  if (references.length > TEMPLATE_FILE_LIMIT) throw new Error('模板素材清单数量超限');
+  for (const path of references) if (mediaKindOf(path) === 'other') templateContentType(path);
   if (references.length === 0) return { snapshot, relativePaths: [], sources: {} };
   const unsubscribe = bridge.onExportBuildDistProgress(onProgress);
   const { cancelled, failures, entries } = await bridge
@@ -41,16 +54,38 @@ export async function transcodeSubmissionAssets(
 
   const renamed = new Map<string, string>();
   const sources: TranscodedWork['sources'] = {};
-  const taken = new Set<string>();
+  const paths = new TemplatePaths();
   for (const { relativePath, fileName } of entries) {
-    const [stem, ending] = [relativePath.replace(ENDING, ''), ENDING.exec(fileName)?.[0].toLowerCase() ?? ''];
-    let path = stem + ending;
-    for (let number = 2; taken.has(path.toLowerCase()); number++) path = `${stem}-${number}${ending}`;
-    taken.add(path.toLowerCase());
+    const ending = ENDING.exec(fileName)?.[0].toLowerCase() ?? '';
+    const path = paths.take(relativePath.replace(ENDING, '') + ending);
     renamed.set(relativePath, path);
     sources[path] = `build/dist/assets/${fileName}`;
   }
   return { snapshot: withRenamedFiles(snapshot, renamed), relativePaths: Object.keys(sources), sources };
+}
+
+/** Keeps the files of a template apart on disks that ignore letter case, and its folders together. */
+class TemplatePaths {
+  readonly #files = new Set<string>();
+  /** Each folder as it was first written. */
+  readonly #folders = new Map<string, string>();
+
+  take(wanted: string): string {
+    const names = toTemplatePath(wanted).split('/');
+    const file = names.pop()!;
+    const folder = names.reduce((parent, name) => {
+      const path = `${parent}${name}/`;
+      const known = this.#folders.get(path.toLowerCase()) ?? path;
+      this.#folders.set(path.toLowerCase(), known);
+      return known;
+    }, '');
+    let path = folder + file;
+    for (let number = 2; this.#files.has(path.toLowerCase()); number++) {
+      path = folder + file.replace(ENDING, `-${number}$&`);
+    }
+    this.#files.add(path.toLowerCase());
+    return path;
+  }
 }
 
 /** Besides the story's fields, the pool's entries and the extensions name files. */
