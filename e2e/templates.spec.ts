@@ -1,4 +1,4 @@
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { DEV_TOKEN, startDevBackend } from '../tools/dev-backend/server.ts';
@@ -7,6 +7,13 @@ import { expect, StudioApp, test } from './studio-app.ts';
 
 const SAMPLE = fileURLToPath(new URL('../samples/lighthouse', import.meta.url));
 
+/** No template takes a file of such a name, but every player does. */
+function renameFilm(work: string, from: string, to: string): void {
+  const chapter = join(work, 'chapters/01-night.json');
+  writeFileSync(chapter, readFileSync(chapter, 'utf8').replaceAll(`films/${from}`, `films/${to}`));
+  renameSync(join(work, 'assets/films', from), join(work, 'assets/films', to));
+}
+
 test('the sample is submitted, published and used; online it plays at once, and becomes local', async () => {
   const backend = await startDevBackend();
   const studio = new StudioApp();
@@ -14,6 +21,7 @@ test('the sample is submitted, published and used; online it plays at once, and 
     const drafts = join(studio.folder, 'drafts');
     cpSync(SAMPLE, join(studio.folder, 'work'), { recursive: true });
     shrinkFilms(join(studio.folder, 'work/assets/films'));
+    renameFilm(join(studio.folder, 'work'), 'storm.mp4', '第1场#2 50%.mp4');
     mkdirSync(studio.userData);
     writeFileSync(join(studio.userData, 'app-settings.json'), JSON.stringify({ draftsDirectory: drafts }));
     const { page } = await studio.start({

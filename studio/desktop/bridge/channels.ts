@@ -110,7 +110,7 @@ const project = {
     'project:install-web-player-shell',
     type<(distDir: string, projectTitle: string, options?: R.WebShellOptions | null) => R.WebShellResult>,
   ),
-  /** The three checks refuse what a packaging would refuse, before its films are converted. */
+  /** This and the two `prepare…` refuse what a packaging would refuse, before its films are converted. */
   checkWebZip: call(
     'project:check-web-zip',
     type<(projectRoot: string, projectTitle: string, customOutputDir?: string) => void>,
@@ -178,9 +178,9 @@ const project = {
     'project:get-android-base-status',
     type<(variant?: R.AndroidBaseVariant) => R.AndroidBaseStatus>,
   ),
-  checkAndroidApk: call(
-    'project:check-android-apk',
-    type<(projectRoot: string, config: Pick<R.AndroidPackagingConfig, 'appIconAssetId' | 'appName'>) => void>,
+  prepareAndroidApk: call(
+    'project:prepare-android-apk',
+    type<(projectRoot: string, config: Omit<R.AndroidPackagingConfig, 'appConfig'>, jobId: string) => void>,
   ),
   packageAndroidApk: call(
     'project:package-android-apk',
@@ -197,9 +197,9 @@ const project = {
   cancelAndroidPackage: call('project:cancel-android-package', type<(jobId: string) => boolean>),
   endAndroidPackage: call('project:end-android-package', type<(jobId: string) => boolean>),
   onAndroidPackageProgress: event('project:package-android-apk-progress', type<R.PackagingProgressEvent>),
-  checkDesktopApp: call(
-    'project:check-desktop-app',
-    type<(projectRoot: string, config: R.DesktopPackagingConfig) => void>,
+  prepareDesktopApp: call(
+    'project:prepare-desktop-app',
+    type<(projectRoot: string, config: R.DesktopPackagingConfig, jobId: string) => void>,
   ),
   packageDesktopApp: call(
     'project:package-desktop-app',

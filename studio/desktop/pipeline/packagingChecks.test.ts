@@ -15,31 +15,31 @@ async function exportDialog() {
   const runtime = fakeRuntime({ userDataFolder: join(disk, 'user') });
   registerPackagingHandlers(runtime, createProjectServices(runtime));
   const root = join(disk, 'work');
-  const ask = (verb: string, ...args: unknown[]) =>
-    runtime.call(new FakeWindow(), `project:check-${verb}`, root, ...args);
+  const ask = (verb: string, ...args: unknown[]) => runtime.call(new FakeWindow(), `project:${verb}`, root, ...args);
   return { disk, root, ask };
 }
 
 test('a folder that cannot take the website is refused before the export, with the way out', async () => {
   const { disk, root, ask } = await exportDialog();
   for (const typed of ['我的导出', '~/out', join(disk, 'elsewhere')]) {
-    await expect(ask('web-zip', 'Rain', typed)).rejects.toThrow(`请用「更改…」选择: ${typed}`);
+    await expect(ask('check-web-zip', 'Rain', typed)).rejects.toThrow(`请用「更改…」选择: ${typed}`);
   }
-  await expect(ask('web-zip', 'Rain', join(root, 'build/dist/out'))).rejects.toThrow('不能在构建 dist 目录内部');
+  await expect(ask('check-web-zip', 'Rain', join(root, 'build/dist/out'))).rejects.toThrow('不能在构建 dist 目录内部');
   await putFiles(root, { taken: 'a file' });
-  await expect(ask('web-zip', 'Rain', join(root, 'taken'))).rejects.toThrow('EEXIST');
-  for (const folder of ['', join(disk, 'user/documents/out')]) await ask('web-zip', 'Rain', folder);
+  await expect(ask('check-web-zip', 'Rain', join(root, 'taken'))).rejects.toThrow('EEXIST');
+  for (const folder of ['', join(disk, 'user/documents/out')]) await ask('check-web-zip', 'Rain', folder);
 });
 
-test('so are an icon that is no picture, and a certificate that its password does not open', async () => {
+test('so are an icon that is no picture, a certificate that its password does not open, and a host that cannot be had', async () => {
   const { root, ask } = await exportDialog();
   const { path } = await generateWindowsCertificate(root, 'Rain', '');
-  const check = (inputs: object) => ask('desktop-app', { platform: 'win32', ...inputs });
+  const check = (inputs: object) => ask('prepare-desktop-app', { platform: 'win32', ...inputs });
   await expect(check({ iconPngPath: join(root, 'notes.png') })).rejects.toThrow('不是可识别的图片');
-  await expect(ask('android-apk', { appIconAssetId: 'notes.png' })).rejects.toThrow('不是可识别的图片');
+  await expect(ask('prepare-android-apk', { appIconAssetId: 'notes.png' })).rejects.toThrow('不是可识别的图片');
   await expect(check({ signing: { pkcs12Path: path, password: 'x' } })).rejects.toThrow('签名证书的密码不正确');
   await expect(check({ signing: { pkcs12Path: join(root, 'notes.png') } })).rejects.toThrow('不是可用的签名证书');
-  await check({ signing: { pkcs12Path: path, password: '' } });
+  // A sound certificate passes; this machine can't fetch the host.
+  await expect(check({ signing: { pkcs12Path: path, password: '' } })).rejects.toThrow('无法获取桌面基座清单');
 });
 
 test('drawings and animated pictures make square icons', async () => {

@@ -122,10 +122,13 @@ function registerWebHandlers({ app, channels, guard, jobs }: Needs): void {
 }
 
 function registerAndroidPackagingHandlers({ app, channels, guard, jobs }: Needs): void {
-  channels.handle('project:check-android-apk', async (_, projectRoot, config) => {
-    const root = await guard.assertWritableProjectPath(projectRoot, '打包 Android');
-    await (await import('./android/run.ts')).readAndroidInputs(root, config);
-  });
+  channels.handle('project:prepare-android-apk', (from, projectRoot, config, jobId) =>
+    underJob(jobs, from, jobId, async (signal) => {
+      const root = await guard.assertWritableProjectPath(projectRoot, '打包 Android');
+      const notify = relay(from, 'project:package-android-apk-progress', jobId);
+      await (await import('./android/run.ts')).prepareAndroidPackaging(app, root, config, notify, signal);
+    }),
+  );
   channels.handle('project:package-android-apk', (from, projectRoot, distDir, config, jobId) =>
     underJob(jobs, from, jobId, async (signal) => {
       const root = await guard.assertWritableProjectPath(projectRoot, '打包 Android');
@@ -144,10 +147,13 @@ function registerAndroidPackagingHandlers({ app, channels, guard, jobs }: Needs)
 }
 
 function registerDesktopPackagingHandlers({ app, channels, guard, jobs }: Needs): void {
-  channels.handle('project:check-desktop-app', async (_, projectRoot, config) => {
-    const root = await guard.assertWritableProjectPath(projectRoot, '打包桌面应用');
-    await (await import('./desktop/run.ts')).readDesktopInputs(root, config);
-  });
+  channels.handle('project:prepare-desktop-app', (from, projectRoot, config, jobId) =>
+    underJob(jobs, from, jobId, async (signal) => {
+      const root = await guard.assertWritableProjectPath(projectRoot, '打包桌面应用');
+      const notify = relay(from, 'project:package-desktop-app-progress', jobId);
+      await (await import('./desktop/run.ts')).prepareDesktopPackaging(app, root, config, notify, signal);
+    }),
+  );
   channels.handle('project:package-desktop-app', (from, projectRoot, distDir, config, jobId) =>
     underJob(jobs, from, jobId, async (signal) => {
       const root = await guard.assertWritableProjectPath(projectRoot, '打包桌面应用');

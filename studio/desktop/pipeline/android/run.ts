@@ -39,17 +39,59 @@ for (const [event, level] of [['error', 'error'], ['stalled', 'warn']]) {
 }
 </script>`;
 
-/** What the author gives besides the work. Pages have it tested before the films are converted, which can take an hour. */
-export async function readAndroidInputs(
+type Needs = Pick<AndroidPackagingConfig, 'appIconAssetId' | 'appName' | 'baseVariant'>;
+type More = Pick<PackagingProgressEvent, 'detail' | 'log' | 'buildsLauncher'>;
+
+/** All that a packaging needs besides the work. Pages ask for it before the films are converted, which can take an hour. */
+export async function prepareAndroidPackaging(
+  app: Installation,
   projectRoot: string,
-  { appIconAssetId, appName }: Pick<AndroidPackagingConfig, 'appIconAssetId' | 'appName'>,
-) {
+  config: Needs,
+  notify: Notify,
+  signal: AbortSignal,
+): Promise<void> {
+  await readInputs(projectRoot, config);
+  await findBase(app, config, notify, signal);
+}
+
+async function readInputs(projectRoot: string, { appIconAssetId, appName }: Needs) {
   const path = resolve(projectRoot, appIconAssetId ?? '');
   const hasIcon = Boolean(appIconAssetId) && (await pathExists(path));
   return {
     icon: hasIcon ? await readAppIcon(projectRoot, path) : undefined,
     material: await loadReleaseMaterial(projectRoot, appName),
   };
+}
+
+/** Answers its path. */
+async function findBase(
+  app: Installation,
+  { baseVariant }: Needs,
+  notify: Notify,
+  signal: AbortSignal,
+): Promise<string> {
+  const report = (percent: number, title: string, more: More) => {
+    checkAbort(signal);
+    notify({ stage: 'inject_base', percent, title, ...more });
+  };
+  const loading = '正在加载 Android 原生白盒基座母体...';
+  report(65, loading, { ...logLine('info', '>>> 加载基座母体模板并初始化 ZIP 结构'), buildsLauncher: true });
+  await buildHostProgram(app, 'templates', signal).catch((error: unknown) =>
+    report(65, loading, logLine('warn', messageOf(error))),
+  );
+  let status = await checkAndroidBaseTemplateStatus(app, baseVariant);
+  if (!status.available && baseVariant === 'diagnostic') throw new Error('诊断基座尚未就绪，请先构建 Android 诊断基座');
+  if (!status.available) {
+    report(62, '首次导出需要下载 Android 基座...', logLine('info', '>>> 正在从云端获取 Android 基座母体（仅首次）'));
+    await ensureAndroidBaseTemplate(app, {
+      signal,
+      onProgress: ({ percent, detail = '正在准备 Android 基座...' }) =>
+        report(62, detail, { detail: `进度 ${percent}%` }),
+    });
+    status = await checkAndroidBaseTemplateStatus(app);
+  }
+  if (!status.available) throw new Error('未找到 Android 正式基座母体，请重试下载或联系管理员');
+  return status.path;
 }
 
 /** By output folder: the temporary files that a run finds there were left by a studio that was ended. */
@@ -106,8 +148,8 @@ class AndroidPackage {
 
   /** Answers the package's size. */
   async make(distDir: string, finalPath: string): Promise<number> {
-    const { icon, material } = await readAndroidInputs(this.projectRoot, this.config);
-    const basePath = await this.#findBase();
+    const { icon, material } = await readInputs(this.projectRoot, this.config);
+    const basePath = await findBase(this.app, this.config, this.notify, this.signal);
     for (const [name, content] of Object.entries(unzipSync(await readFile(basePath)))) {
       if (!name.endsWith('/')) this.#entries.set(name, { content });
     }
@@ -121,42 +163,9 @@ class AndroidPackage {
     return size;
   }
 
-  #report(
-    stage: string,
-    percent: number,
-    title: string,
-    more: Pick<PackagingProgressEvent, 'detail' | 'log' | 'buildsLauncher'>,
-  ): void {
+  #report(stage: string, percent: number, title: string, more: More): void {
     checkAbort(this.signal);
     this.notify({ stage, percent, title, ...more });
-  }
-
-  async #findBase(): Promise<string> {
-    const { app, signal } = this;
-    const { baseVariant } = this.config;
-    const loading = '正在加载 Android 原生白盒基座母体...';
-    this.#report('inject_base', 65, loading, {
-      ...logLine('info', '>>> 加载基座母体模板并初始化 ZIP 结构'),
-      buildsLauncher: true,
-    });
-    await buildHostProgram(app, 'templates', signal).catch((error: unknown) =>
-      this.#report('inject_base', 65, loading, logLine('warn', messageOf(error))),
-    );
-    let status = await checkAndroidBaseTemplateStatus(app, baseVariant);
-    if (!status.available && baseVariant === 'diagnostic')
-      throw new Error('诊断基座尚未就绪，请先构建 Android 诊断基座');
-    if (!status.available) {
-      const fetching = logLine('info', '>>> 正在从云端获取 Android 基座母体（仅首次）');
-      this.#report('inject_base', 62, '首次导出需要下载 Android 基座...', fetching);
-      await ensureAndroidBaseTemplate(app, {
-        signal,
-        onProgress: ({ percent, detail = '正在准备 Android 基座...' }) =>
-          this.#report('inject_base', 62, detail, { detail: `进度 ${percent}%` }),
-      });
-      status = await checkAndroidBaseTemplateStatus(app);
-    }
-    if (!status.available) throw new Error('未找到 Android 正式基座母体，请重试下载或联系管理员');
-    return status.path;
   }
 
   async #addWork(distDir: string, baseBytes: number): Promise<void> {

@@ -3,7 +3,12 @@ import { createHash } from 'node:crypto';
 import { cp, mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createQueues } from '../../bridge/queue.ts';
-import type { DesktopPackagingConfig, DesktopPackagingResult, PackagingProgressEvent } from '../../bridge/records.ts';
+import type {
+  DesktopPackagingConfig,
+  DesktopPackagingResult,
+  DesktopPlatform,
+  PackagingProgressEvent,
+} from '../../bridge/records.ts';
 import { pathExists, readJsonRecord } from '../../project/projectFs.ts';
 import { readAppIcon } from '../appIcon.ts';
 import { buildHostProgram, type Installation } from '../installation.ts';
@@ -23,13 +28,26 @@ const { collectFiles, copyFiles, megabytes, safeFileName, safeTitle, withSlashes
 const DATA_FILES = ['bundle.json', 'index.json', 'loading-screen.json'];
 const SPLASH_ELEMENT = '<div id="vantoro-boot-splash"';
 
+type More = Pick<PackagingProgressEvent, 'detail' | 'log' | 'buildsLauncher'>;
+
 interface Inputs {
   icon?: Buffer;
   signer?: WindowsSigner;
 }
 
-/** What the author gives besides the work. Pages have it tested before the films are converted, which can take an hour. */
-export async function readDesktopInputs(
+/** All that a packaging needs besides the work. Pages ask for it before the films are converted, which can take an hour. */
+export async function prepareDesktopPackaging(
+  app: Installation,
+  projectRoot: string,
+  config: DesktopPackagingConfig,
+  notify: Notify,
+  signal: AbortSignal,
+): Promise<void> {
+  await readInputs(projectRoot, config);
+  await fetchHost(app, config.platform, notify, signal);
+}
+
+async function readInputs(
   projectRoot: string,
   { platform, iconPngPath, signing }: DesktopPackagingConfig,
 ): Promise<Inputs> {
@@ -46,6 +64,30 @@ export async function readDesktopInputs(
     inputs.signer = openSigningStore(await readFile(pkcs12Path), password);
   }
   return inputs;
+}
+
+/** Answers its folder. */
+async function fetchHost(
+  app: Installation,
+  platform: DesktopPlatform,
+  notify: Notify,
+  signal: AbortSignal,
+): Promise<string> {
+  const report = (percent: number, title: string, more?: More) => {
+    checkAbort(signal);
+    notify({ stage: 'prepare', percent, title, ...more });
+  };
+  report(5, '正在校验桌面基座...', { buildsLauncher: true });
+  await buildHostProgram(app, hostFolderName(platform), signal).catch((error: unknown) =>
+    report(5, '正在校验桌面基座...', logLine('warn', messageOf(error))),
+  );
+  return resolveDesktopBasePath(app, platform, {
+    signal,
+    onProgress: ({ phase, percent, detail }) => {
+      const title = phase === 'download' ? '正在下载桌面基座（首次打包）' : '正在准备桌面基座';
+      report(Math.min(12, Math.round(5 + percent * 0.07)), title, { detail });
+    },
+  });
 }
 
 /** By project: each run removes the other folders that it finds. */
@@ -72,8 +114,6 @@ export function executeDesktopPackaging(
     }
   });
 }
-
-type More = Pick<PackagingProgressEvent, 'detail' | 'log' | 'buildsLauncher'>;
 
 class DesktopPackage {
   readonly staging: string;
@@ -110,7 +150,7 @@ class DesktopPackage {
       if (await pathExists(join(distDir, name))) continue;
       throw new Error(`作品构建数据不完整：缺少 ${name}，请先执行「导出构建」再打包桌面应用。`);
     }
-    this.#inputs = await readDesktopInputs(this.projectRoot, this.config);
+    this.#inputs = await readInputs(this.projectRoot, this.config);
     const playerDir = await preparePlayer(this.app, this.notify);
     const hostDir = await this.#copyHost();
     await this.#inject(playerDir, distDir);
@@ -143,19 +183,7 @@ class DesktopPackage {
   }
 
   async #copyHost(): Promise<string> {
-    const { app, signal } = this;
-    const { platform } = this.config;
-    this.#report('prepare', 5, '正在校验桌面基座...', { buildsLauncher: true });
-    await buildHostProgram(app, hostFolderName(platform), signal).catch((error: unknown) =>
-      this.#report('prepare', 5, '正在校验桌面基座...', logLine('warn', messageOf(error))),
-    );
-    const hostDir = await resolveDesktopBasePath(app, platform, {
-      signal,
-      onProgress: ({ phase, percent, detail }) => {
-        const title = phase === 'download' ? '正在下载桌面基座（首次打包）' : '正在准备桌面基座';
-        this.#report('prepare', Math.min(12, Math.round(5 + percent * 0.07)), title, { detail });
-      },
-    });
+    const hostDir = await fetchHost(this.app, this.config.platform, this.notify, this.signal);
     this.#report('prepare', 15, '正在复制基座目录...', { detail: hostDir });
     await mkdir(this.#outputRoot, { recursive: true });
     await cp(hostDir, this.staging, { recursive: true, verbatimSymlinks: true });

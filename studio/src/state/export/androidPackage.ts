@@ -10,6 +10,7 @@ import { type AndroidSigning, type PackagingConfig, transcodeSelectionOf } from 
 import {
   checkAndroidPackageCancellation,
   type PackagingStep,
+  prepareUnderJob,
   type ReportPackaging,
   withJobProgress,
   withPackagingJob,
@@ -43,7 +44,9 @@ export function runAndroidPackagingPipeline(options: AndroidPackagingOptions): P
   const { projectRoot, config, baseVariant, onProgress, signal } = options;
   return withPackagingJob('android', signal, async (jobId) => {
     const bridge = getProjectBridge();
-    await bridge.checkAndroidApk(projectRoot, config.android);
+    await prepareUnderJob({ report: onProgress, signal }, bridge.onAndroidPackageProgress, jobId, () =>
+      bridge.prepareAndroidApk(projectRoot, { ...config.android, baseVariant }, jobId),
+    );
     const projectKey = await register(options);
     await build(options, jobId);
 

@@ -9,7 +9,13 @@ import {
 import { percentWithin, type ReportProgress } from './exportProgress.ts';
 import { buildUnderJob, type ExportRequest, transcodeSummary } from './packagedBuild.ts';
 import { type PackagingConfig, transcodeSelectionOf } from './packagingConfig.ts';
-import { type PackagingStep, type ReportPackaging, withJobProgress, withPackagingJob } from './packagingJob.ts';
+import {
+  type PackagingStep,
+  prepareUnderJob,
+  type ReportPackaging,
+  withJobProgress,
+  withPackagingJob,
+} from './packagingJob.ts';
 
 export const DESKTOP_PACKAGING_STEPS: PackagingStep[] = [
   { key: 'transcoding', labelKey: 'packaging.step.transcoding' },
@@ -48,7 +54,9 @@ export function runDesktopPackagingPipeline(options: DesktopPackagingOptions): P
     });
     const bridge = getProjectBridge();
     const hostConfig = hostConfigOf(options);
-    await bridge.checkDesktopApp(projectRoot, hostConfig);
+    await prepareUnderJob({ report: onProgress, signal }, bridge.onDesktopPackageProgress, jobId, () =>
+      bridge.prepareDesktopApp(projectRoot, hostConfig, jobId),
+    );
     const settings = { splash: config.splash, skipWebPackaging: true };
     const transcode = transcodeSelectionOf(config.desktop);
     const build = await buildUnderJob(options, jobId, transcode, settings, reportBuild(onProgress));

@@ -53,6 +53,21 @@ export async function withPackagingJob<T>(
   }
 }
 
+/** Has the packager get ready before anything is converted. Its own stages are still to come, so only its words are shown. */
+export async function prepareUnderJob(
+  { report, signal }: { report: ReportPackaging; signal: AbortSignal | undefined },
+  subscribe: (listener: ReportPackaging) => () => void,
+  jobId: string,
+  prepare: () => Promise<void>,
+): Promise<void> {
+  const reportWords: ReportPackaging = (event) => report({ ...event, stage: 'transcoding', percent: 2 });
+  try {
+    await withJobProgress(subscribe, jobId, reportWords, prepare);
+  } finally {
+    checkAndroidPackageCancellation(signal);
+  }
+}
+
 /** Passes the main process's reports of this job on while the call lasts. */
 export async function withJobProgress<T>(
   subscribe: (listener: ReportPackaging) => () => void,
