@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { ingestPloqEntries, type PloqSnapshot, setLocalPathResolver } from '#schema';
+import { findWorkChanges } from '#core';
+import { ingestPloqEntries, normalizePloqSnapshot, type PloqSnapshot, setLocalPathResolver } from '#schema';
 import {
   buildChapter,
   buildConnection,
@@ -76,7 +77,7 @@ function openPage(stored = new Map<string, string>()) {
 const film = (id: string, more: Message = {}) =>
   buildScene(id, { videoAssetId: `${id}.mp4`, handles: [{ id: 'out', timestamp: 10, label: '' }], ...more });
 
-function makeWork(title = '测试', more: Message[] = []): PloqSnapshot {
+function makeWork(title = '测试', more: Message[] = [], chapters: Message[] = []): PloqSnapshot {
   const effect = { variableName: 'gold', operator: '+', value: 2 };
   const outputs = [{ id: 'go', name: '走', requiredConditions: [], variableEffects: [effect] }];
   const entities = [{ id: 'button', type: 'button', triggerBinding: { mode: 'output', outputId: 'go' } }];
@@ -90,6 +91,7 @@ function makeWork(title = '测试', more: Message[] = []): PloqSnapshot {
           interactions: [buildInteraction('ask', { stage: { outputs, entities }, timeoutSeconds: -1 })],
           connections: [buildConnection('a', 'out', 'ask'), buildConnection('ask', 'option-go', 'b')],
         }),
+        ...chapters,
       ],
     }),
   );
@@ -148,6 +150,42 @@ test('an edit goes on where the story is; a work without changes is only acknowl
     'INTERACTION_CHANGE ask',
   ]);
   expect(page.session()).not.toBe(session);
+});
+
+test('what an edit has left alone is put back from the work that the page holds; changes of another work are not taken', async () => {
+  const page = openPage();
+  const second = buildChapter({ scenes: [film('c')] });
+  const work = normalizePloqSnapshot(makeWork('测试', [], [second]));
+  await page.say(init(structuredClone(work), { revision: 1 }));
+  await page.say({ type: 'JUMP_TO_SCENE', sceneId: 'b' });
+  await page.filmAt(4);
+  const session = page.session();
+  let held = work;
+  let revision = 1;
+  const edit = async (edited: PloqSnapshot) => {
+    const changes = structuredClone(findWorkChanges(held, edited));
+    await page.say({ ...init(work), snapshot: undefined, changes, revision: ++revision });
+    held = edited;
+    expect(page.session().work.snapshot).toEqual(edited);
+    expect([page.session() === session, page.screen().time]).toEqual([true, 4]);
+    return changes;
+  };
+  const [first, last] = work.chapters as [PloqSnapshot['chapters'][0], PloqSnapshot['chapters'][0]];
+  const renamed = { ...last, title: '后来' };
+  const { resources: _, ...bare } = { ...work, chapters: [first, renamed] };
+  expect(await edit({ ...work, variables: { ...work.variables, props: [] } })).toMatchObject({ chapters: [0, 1] });
+  expect(await edit(work)).toMatchObject({ chapters: [0, 1] });
+  expect(await edit({ ...work, chapters: [last, first] })).toEqual({ parts: {}, chapters: [1, 0] });
+  expect(await edit(bare)).toEqual({ parts: { resources: undefined }, chapters: [1, renamed] });
+  expect(await edit({ ...work, chapters: [first] })).toMatchObject({ chapters: [0] });
+  expect(await edit(work)).toEqual({ parts: {}, chapters: [0, last] });
+
+  page.heard();
+  const changes = findWorkChanges(work, { ...work, chapters: [] });
+  expect(await page.say({ ...init(work), snapshot: undefined, changes, revision: revision + 2 })).toEqual([
+    'BRIDGE_READY undefined',
+  ]);
+  expect(page.session().work.snapshot).toEqual(work);
 });
 
 test('saves go on after a reload, until they are cleared', async () => {

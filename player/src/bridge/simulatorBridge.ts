@@ -1,4 +1,5 @@
 import {
+  applyWorkChanges,
   type ClickRefusal,
   type InitStoryCommand,
   PLAYER_BRIDGE_SOURCE,
@@ -6,15 +7,16 @@ import {
   type SimulatorCommand,
   type SimulatorEvent,
   type SimulatorRequest,
+  type SentWork,
   STUDIO_BRIDGE_SOURCE,
   STUDIO_BRIDGE_VERSION,
   STUDIO_PLAYER_REQUEST_CAPABILITIES,
 } from '#core';
-import { setLocalPathResolver, type VariableValue } from '#schema';
+import { type PloqSnapshot, setLocalPathResolver, type VariableValue } from '#schema';
 import { warnAboutExtensions } from '../extensions/warnings.ts';
 import { projectFiles } from '../host/assetAddresses.ts';
 import { Saves } from '../host/saves.ts';
-import { describeWork, openWork } from '../host/work.ts';
+import { describeWork, openWork, type Work } from '../host/work.ts';
 import type { StudioVoice, StudioVoiceMessage } from '../play/listening.ts';
 import { PlaySession, type SessionEvent, type SessionHost } from '../play/playSession.ts';
 import type { Message, StudioLink } from './studioLink.ts';
@@ -33,8 +35,8 @@ export class SimulatorBridge {
   readonly #voiceListeners = new Set<(message: StudioVoiceMessage) => void>();
   #session: PlaySession | null = null;
   #sessionId = '';
-  /** The story as it was sent last, to notice edits that change nothing of it. */
-  #story = '';
+  /** The work as it was sent last: after an edit only what has changed arrives. */
+  #held: { revision: number; snapshot: PloqSnapshot } | undefined;
   #autoTour = false;
   #toldVariables: Record<string, VariableValue> = {};
   #willTellVariables = false;
@@ -46,6 +48,10 @@ export class SimulatorBridge {
       const { source, version } = message;
       if (source === STUDIO_BRIDGE_SOURCE && version === STUDIO_BRIDGE_VERSION) this.#receive(message as Incoming);
     });
+    this.#askForWork();
+  }
+
+  #askForWork(): void {
     this.#send({ type: 'BRIDGE_READY', capabilities: STUDIO_PLAYER_REQUEST_CAPABILITIES });
   }
 
@@ -107,22 +113,16 @@ export class SimulatorBridge {
   }
 
   #takeWork(message: InitStoryCommand): void {
-    const { snapshot, initialSceneId, clearSaves, autoTour, projectRoot } = message;
+    const { initialSceneId, clearSaves, autoTour, projectRoot } = message;
     this.#autoTour = autoTour;
     this.#page.onDebugProgressBar(message.debugProgressBar);
-    const { main, chapters, variables, resources, runtimeExtensions, officialExtensions } = snapshot;
-    const parts = [projectRoot, main, chapters, variables, resources, runtimeExtensions, officialExtensions];
-    const story = JSON.stringify(parts);
-    const isSame = story === this.#story;
-    this.#story = story;
     const before = this.#session;
     const goesOn = before && !clearSaves && !initialSceneId;
     if (before) before.runner.autoTour = autoTour;
-    if (goesOn && isSame) return this.#tellPlace(before);
-
     setLocalPathResolver(projectFiles(projectRoot));
     try {
-      const work = (goesOn ? describeWork : openWork)(snapshot, 'studio-preview');
+      const work = this.#receiveWork(message);
+      if (!work) return this.#askForWork();
       warnAboutExtensions(work);
       if (goesOn && before.work.scope === work.scope) {
         before.edit(work);
@@ -131,12 +131,22 @@ export class SimulatorBridge {
         return;
       }
       this.#end();
-      this.#story = story;
       this.#begin(new PlaySession(work, this.#host(), { autoTour, startNodeId: initialSceneId }));
       this.#session!.recorder.deviceId = message.preferredMicrophoneId;
     } catch (error) {
       this.#send({ type: 'ERROR', message: `作品无法打开：${(error as Error).message}` });
     }
+  }
+
+  /** Undefined when the changes are of a work that this page doesn't hold. */
+  #receiveWork({ snapshot, changes, revision }: SentWork): Work | undefined {
+    const held = this.#held;
+    if (changes && held?.revision !== revision - 1) return undefined;
+    const work = changes
+      ? describeWork(applyWorkChanges(held!.snapshot, changes), 'studio-preview')
+      : openWork(snapshot, 'studio-preview');
+    this.#held = { revision, snapshot: work.snapshot };
+    return work;
   }
 
   #host(): SessionHost {
@@ -159,7 +169,6 @@ export class SimulatorBridge {
   #end(): void {
     this.#session?.dispose();
     this.#session = null;
-    this.#story = '';
     this.#page.onSession(null);
   }
 

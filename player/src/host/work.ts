@@ -1,5 +1,5 @@
 import { buildExtensionPlan, type ExtensionPlan, type HostTarget, resolveHostProfile } from '#core';
-import { normalizePloqSnapshot, type PloqRuntimeExtension, type PloqSnapshot } from '#schema';
+import { normalizeOwnPloqSnapshot, type PloqRuntimeExtension, type PloqSnapshot } from '#schema';
 
 /** A work that is ready to be played. */
 export interface Work {
@@ -9,9 +9,9 @@ export interface Work {
   scope: string;
 }
 
-/** Opens a work of any age. Bringing it into its current form copies it, which takes a while. */
+/** Opens a work of any age that has just arrived on this page: it is brought into its current form in place. */
 export const openWork = (stored: PloqSnapshot, target: HostTarget): Work =>
-  describeWork(normalizePloqSnapshot(stored), target);
+  describeWork(normalizeOwnPloqSnapshot(stored), target);
 
 /** A work in its current form, as after an edit in the studio. */
 export function describeWork(snapshot: PloqSnapshot, target: HostTarget): Work {

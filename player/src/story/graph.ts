@@ -2,13 +2,14 @@ import {
   normalizeInteractionExits,
   normalizeInteractionNode,
   pickEntryScene,
+  type PloqChapter,
   type PloqConnection,
   type PloqInteraction,
   type PloqScene,
   type PloqSnapshot,
   type UnifiedLogicalExit,
 } from '#schema';
-import { findOptionConnection } from '#core';
+import { findOptionConnection, groupBy } from '#core';
 
 export interface SceneNode {
   kind: 'scene';
@@ -33,39 +34,34 @@ export interface Origin {
   time: number;
 }
 
+/** Nodes by their ids, and connections by those that they lead away from. */
+interface StoryPart {
+  nodes: ReadonlyMap<string, StoryNode>;
+  connections: ReadonlyMap<string, readonly PloqConnection[]>;
+}
+
 /** The works' nodes and connections, found by id. Of two nodes with one id the first counts. */
 export class StoryGraph {
   readonly #snapshot: PloqSnapshot;
-  readonly #nodes = new Map<string, StoryNode>();
-  readonly #connections = new Map<string, PloqConnection[]>();
+  /** Connections between chapters come after those within one. */
+  readonly #parts: readonly StoryPart[];
 
   constructor(snapshot: PloqSnapshot) {
     this.#snapshot = snapshot;
-    snapshot.chapters.forEach(({ scenes, interactions, connections }, chapterIndex) => {
-      for (const scene of scenes) this.#add({ kind: 'scene', id: scene.id, chapterIndex, scene });
-      for (const stored of interactions) this.#add(readInteraction(stored, chapterIndex));
-      for (const connection of connections) this.#connect(connection);
-    });
-    // Connections between chapters come after those within one.
-    for (const connection of snapshot.main.globalConnections) this.#connect(connection);
-  }
-
-  #add(node: StoryNode): void {
-    if (!this.#nodes.has(node.id)) this.#nodes.set(node.id, node);
-  }
-
-  #connect(connection: PloqConnection): void {
-    const known = this.#connections.get(connection.source);
-    if (known) known.push(connection);
-    else this.#connections.set(connection.source, [connection]);
+    const between = { nodes: new Map(), connections: bySource(snapshot.main.globalConnections) };
+    this.#parts = [...snapshot.chapters.map(readChapter), between];
   }
 
   find(id: string): StoryNode | undefined {
-    return this.#nodes.get(id);
+    for (const { nodes } of this.#parts) {
+      const node = nodes.get(id);
+      if (node) return node;
+    }
+    return undefined;
   }
 
   connectionsFrom(id: string): readonly PloqConnection[] {
-    return this.#connections.get(id) ?? [];
+    return this.#parts.flatMap(({ connections }) => connections.get(id) ?? []);
   }
 
   entryOf(chapterIndex: number): SceneNode | undefined {
@@ -84,9 +80,9 @@ export class StoryGraph {
 
   /** An interaction that is jumped to plays over the first scene that leads to it. */
   originOf(interactionId: string): Origin | undefined {
-    for (const [source, connections] of this.#connections) {
-      const node = this.find(source);
+    for (const [source, connections] of this.#parts.flatMap((part) => [...part.connections])) {
       const connection = connections.find(({ target }) => target === interactionId);
+      const node = connection && this.find(source);
       if (!connection || node?.kind !== 'scene') continue;
       const { handles, totalDuration } = node.scene;
       const handle = handles.find(({ id }) => id === connection.sourceHandle) ?? handles[0];
@@ -104,6 +100,23 @@ export class StoryGraph {
     const targets = new Set(this.connectionsFrom(id).map(({ target }) => target));
     return [...targets].map((target) => this.find(target)).filter((node) => node !== undefined);
   }
+}
+
+const bySource = (connections: readonly PloqConnection[]) => groupBy(connections, ({ source }) => source);
+
+/** An edit leaves most chapters the same object: what was read of them serves the next graph too. */
+const readChapters = new WeakMap<PloqChapter, { chapterIndex: number; part: StoryPart }>();
+
+function readChapter(chapter: PloqChapter, chapterIndex: number): StoryPart {
+  const known = readChapters.get(chapter);
+  if (known?.chapterIndex === chapterIndex) return known.part;
+  const nodes = new Map<string, StoryNode>();
+  const add = (node: StoryNode) => nodes.has(node.id) || nodes.set(node.id, node);
+  for (const scene of chapter.scenes) add({ kind: 'scene', id: scene.id, chapterIndex, scene });
+  for (const stored of chapter.interactions) add(readInteraction(stored, chapterIndex));
+  const part = { nodes, connections: bySource(chapter.connections) };
+  readChapters.set(chapter, { chapterIndex, part });
+  return part;
 }
 
 export function readInteraction(stored: PloqInteraction, chapterIndex: number): InteractionNode {

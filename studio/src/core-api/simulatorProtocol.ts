@@ -1,5 +1,5 @@
 import {
-  type InitStoryCommand,
+  findWorkChanges,
   PLAYER_BRIDGE_SOURCE,
   PLAYER_CONSOLE_SOURCE,
   type PlayerConsoleMessage,
@@ -7,13 +7,14 @@ import {
   type SimulatorCommand,
   type SimulatorEvent,
   type SimulatorRequest,
+  type StorySettings,
   STUDIO_BRIDGE_SOURCE,
   STUDIO_BRIDGE_VERSION,
   STUDIO_PLAYER_REQUEST_CAPABILITIES,
   type StudioVoiceAction,
   type StudioVoiceToken,
 } from '#core';
-import type { VariableValue } from '#schema';
+import type { PloqSnapshot, VariableValue } from '#schema';
 
 export interface StoryHandlers {
   /** The player's page was loaded, also anew. */
@@ -49,6 +50,9 @@ export class StoryBridgeDriver {
   #frame: HTMLIFrameElement | null = null;
   #targetOrigin = '*';
   #capabilities: readonly string[] = [];
+  /** The work as the page holds it. */
+  #held: PloqSnapshot | undefined;
+  #revision = 0;
   #isDestroyed = false;
 
   constructor(handlers: StoryHandlers = {}) {
@@ -67,7 +71,6 @@ export class StoryBridgeDriver {
     this.#handlers = { ...this.#handlers, ...handlers };
   }
 
-  initStory = (work: Omit<InitStoryCommand, 'type'>) => this.postCommand({ type: 'INIT_STORY', ...work });
   setPreferredMicrophone = (deviceId: string) => this.postCommand({ type: 'SET_PREFERRED_MICROPHONE', deviceId });
   setDebugProgressBar = (enabled: boolean) => this.postCommand({ type: 'SET_DEBUG_PROGRESS_BAR', enabled });
   setAutoTour = (enabled: boolean) => this.postCommand({ type: 'SET_AUTO_TOUR', enabled });
@@ -84,6 +87,12 @@ export class StoryBridgeDriver {
   jumpToScene = (sceneId: string) => this.postCommand({ type: 'JUMP_TO_SCENE', sceneId });
   seek = (seconds: number) => this.postCommand({ type: 'SEEK', seconds });
   teardown = () => this.postCommand({ type: 'TEARDOWN' });
+
+  initStory(snapshot: PloqSnapshot, settings: StorySettings): void {
+    const work = this.#held ? { changes: findWorkChanges(this.#held, snapshot) } : { snapshot };
+    this.#held = snapshot;
+    this.postCommand({ type: 'INIT_STORY', ...work, revision: ++this.#revision, ...settings });
+  }
 
   getRuntimeState(timeoutMs?: number): Promise<{ state?: Partial<PlayerRuntimeState> }> {
     return this.request({ type: 'GET_RUNTIME_STATE' }, timeoutMs);
@@ -165,6 +174,7 @@ export class StoryBridgeDriver {
     const handlers = this.#handlers;
     switch (event.type) {
       case 'BRIDGE_READY':
+        this.#held = undefined;
         this.#capabilities = Array.isArray(event.capabilities) ? event.capabilities : [];
         return handlers.onBridgeReady?.();
       case 'STORY_READY':

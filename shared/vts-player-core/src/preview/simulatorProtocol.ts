@@ -1,5 +1,6 @@
 /** The window messages between the studio and the player page that plays a work in its device simulator. */
 import type { PloqSnapshot, VariableValue } from '#schema';
+import type { WorkChanges } from './workChanges.ts';
 
 export const STUDIO_BRIDGE_SOURCE = 'VANTORO_STUDIO';
 export const PLAYER_BRIDGE_SOURCE = 'VANTORO_PLAYER';
@@ -40,9 +41,16 @@ export interface StudioVoiceAction {
   text?: string;
 }
 
-export interface InitStoryCommand {
-  type: 'INIT_STORY';
-  snapshot: PloqSnapshot;
+/**
+ * The whole work goes to a page that has just loaded, and what edits have changed to one that holds it. Each counts the
+ * revision up: a page that has missed one asks for the whole work with another "BRIDGE_READY".
+ */
+export type SentWork = { revision: number } & (
+  | { snapshot: PloqSnapshot; changes?: undefined }
+  | { snapshot?: undefined; changes: WorkChanges }
+);
+
+export interface StorySettings {
   projectRoot?: string;
   debugProgressBar: boolean;
   autoTour: boolean;
@@ -50,6 +58,8 @@ export interface InitStoryCommand {
   clearSaves: boolean;
   initialSceneId?: string;
 }
+
+export type InitStoryCommand = { type: 'INIT_STORY' } & SentWork & StorySettings;
 
 export type SimulatorCommand =
   | InitStoryCommand

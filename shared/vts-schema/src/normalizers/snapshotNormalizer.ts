@@ -16,9 +16,13 @@ declare function structuredClone<T>(value: T): T;
  * Brings a work in memory, from an older version, a template or the agent, into the current form without validating it.
  * Copies the whole work: once for each opening, never for an edit.
  */
-export function normalizePloqSnapshot<T>(snapshot: T): T {
+export const normalizePloqSnapshot = <T>(snapshot: T): T =>
+  isPlainObject(snapshot) ? normalizeOwnPloqSnapshot(safeClone(snapshot) as T) : snapshot;
+
+/** The same without the copy, for a caller that has the work to itself. */
+export function normalizeOwnPloqSnapshot<T>(snapshot: T): T {
   if (!isPlainObject(snapshot)) return snapshot;
-  const work = safeClone(snapshot) as unknown as PloqSnapshot;
+  const work = snapshot as unknown as PloqSnapshot;
   const main = isPlainObject(work.main) ? work.main : undefined;
   if (main) {
     if (Array.isArray(main.themes)) main.themes = main.themes.map(normalizeTheme) as typeof main.themes;

@@ -59,7 +59,7 @@ beforeEach(() => {
 });
 afterEach(clearLogs);
 
-test('the work is sent when the page is ready, and once for many edits', () => {
+test('a page that has loaded gets the whole work, and after many edits once what they have changed', () => {
   const session = new StorySession(input, () => undefined);
   const { say, sent, types } = openPlayer(session);
   requestSandboxSaveClear('rain');
@@ -69,14 +69,21 @@ test('the work is sent when the page is ready, and once for many edits', () => {
 
   say({ type: 'BRIDGE_READY', capabilities: [] });
   expect(sent[1]).toMatchObject({ clearSaves: true, initialSceneId: 'ask', projectRoot: '/works/rain' });
+  expect(sent[1]).toMatchObject({ revision: 1, snapshot: { chapters: work.chapters } });
   expect(types()).toEqual(['CLEAR_SAVES', 'INIT_STORY']);
 
-  const newest = { ...work };
+  const newest = { ...work, variables: { ...work.variables } };
   session.update({ ...input, snapshot: { ...work } });
   session.update({ ...input, snapshot: newest });
   vi.advanceTimersByTime(300);
-  expect(sent[0]).toMatchObject({ clearSaves: false, snapshot: newest });
+  const changes = { parts: { variables: work.variables }, chapters: [0] };
+  expect(sent[0]).toMatchObject({ clearSaves: false, revision: 2 });
+  expect(sent[0]!.changes).toEqual(changes);
   expect(sent[0]).not.toHaveProperty('initialSceneId');
+  expect(types()).toEqual(['INIT_STORY']);
+
+  say({ type: 'BRIDGE_READY', capabilities: [] });
+  expect(sent[0]).toMatchObject({ snapshot: newest });
   expect(types()).toEqual(['INIT_STORY']);
   session.dispose();
   expect(types()).toEqual(['TEARDOWN']);

@@ -1,5 +1,5 @@
 import { createInitialVars, getUnifiedInteractionOptions, isOptionEnabled } from '#core';
-import { type PloqSnapshot, type VariableValue, withoutSources } from '#schema';
+import { type PloqRuntimeExtension, type PloqSnapshot, type VariableValue, withoutSources } from '#schema';
 import { pushSimulatorEvent } from '#studio/core-api/simulatorControls.ts';
 import { StoryBridgeDriver } from '#studio/core-api/simulatorProtocol.ts';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
@@ -26,7 +26,7 @@ export interface StorySessionInput {
   selectedMicrophoneId: string;
 }
 
-/** The whole work is sent after each edit: typing doesn't send it with every letter. */
+/** Typing doesn't send its chapter with every letter. */
 const SEND_DELAY_MS = 300;
 /** A variable that changes later has another reason than the last step of the story. */
 const REASON_LIFETIME_MS = 5000;
@@ -132,8 +132,7 @@ export class StorySession {
         value: initialSceneId ? translate('play_log.node', '（从节点起播：{initialSceneId}）', { initialSceneId }) : '',
       }),
     );
-    this.bridge.initStory({
-      snapshot: projectSnapshotForPlayback(snapshot, projectRoot),
+    this.bridge.initStory(projectSnapshotForPlayback(snapshot, projectRoot), {
       ...(projectRoot && { projectRoot }),
       debugProgressBar,
       autoTour,
@@ -268,6 +267,15 @@ export class StorySession {
   }
 }
 
+const playedExtensions = new WeakMap<PloqRuntimeExtension[], PloqRuntimeExtension[]>();
+
+/** The same list for the same records: a player that holds it isn't sent it again. */
+function withoutAnySources(extensions: PloqRuntimeExtension[]): PloqRuntimeExtension[] {
+  const played = playedExtensions.get(extensions) ?? extensions.map(withoutSources);
+  playedExtensions.set(extensions, played);
+  return played;
+}
+
 /**
  * Without the sources of extensions. Files of a cloud draft that haven't arrived yet are played from where they lie. The work
  * itself stays as it is.
@@ -275,7 +283,7 @@ export class StorySession {
 export function projectSnapshotForPlayback(work: PloqSnapshot, projectRoot: string | null): PloqSnapshot {
   const { runtimeExtensions } = work;
   const snapshot = runtimeExtensions?.length
-    ? { ...work, runtimeExtensions: runtimeExtensions.map(withoutSources) }
+    ? { ...work, runtimeExtensions: withoutAnySources(runtimeExtensions) }
     : work;
   if (!projectRoot || !isCloudDraft(projectRoot)) return snapshot;
   return remapAssetReferences(snapshot, (reference) => remoteAddressOf(projectRoot, reference));
