@@ -1,8 +1,9 @@
-import type { Page } from '@playwright/test';
+import type { Frame, Page } from '@playwright/test';
 
-/** Counts the processor's milliseconds on the page's main thread: in scripts, or in all its tasks. */
-export async function startThreadClock(page: Page, metric: 'ScriptDuration' | 'TaskDuration') {
-  const devtools = await page.context().newCDPSession(page);
+/** Counts the processor's milliseconds on the thread of a page or of a foreign frame in it: in scripts, or in all its tasks. */
+export async function startThreadClock(target: Page | Frame, metric: 'ScriptDuration' | 'TaskDuration') {
+  const page = 'page' in target ? target.page() : target;
+  const devtools = await page.context().newCDPSession(target);
   await devtools.send('Performance.enable', { timeDomain: 'threadTicks' });
   return {
     async read() {
