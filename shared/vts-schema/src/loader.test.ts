@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { sha256DigestHex } from './checksum.ts';
-import { ingestPloqEntries, type PloqLoadError, type PloqLoadWarning } from './loader.ts';
+import { ingestPloqEntries, type PloqLoadError, type PloqLoadOptions, type PloqLoadWarning } from './loader.ts';
+import type { PloqChapter } from './ploq/chapter.ts';
 import { createMinimalPloqSnapshot } from './ploq/new-work.ts';
 import { buildChapter, buildConnection, buildInteraction, buildScene, buildWork } from './testing/work-builder.ts';
 
@@ -143,4 +144,36 @@ test('a connection finds the exit that its handle names before one that it only 
   const repaired = ['option-b', 'option-b', 'option-a-b', 'option-x', 'timeout'];
   expect(work.chapters[0]!.connections.map(({ sourceHandle }) => sourceHandle)).toEqual(repaired);
   expect(work.main.globalConnections.map(({ sourceHandle }) => sourceHandle)).toEqual(repaired);
+});
+
+test('chapters that need no conversion are told, and would be written as the same text', () => {
+  const same = (entries: Record<string, string>) => {
+    const paths: string[] = [];
+    const onSameChapter: PloqLoadOptions['onSameChapter'] = (chapter, { path }) => {
+      expect(JSON.stringify(chapter, null, 2)).toBe(entries[path]);
+      paths.push(path);
+    };
+    ingestPloqEntries(entries, { onSameChapter });
+    return paths;
+  };
+  const { main, chapters } = open(buildWork({ chapters: [story, buildChapter()] })).work;
+  const [first, second] = main.chapters.map(({ path }) => path) as [string, string];
+  const texts = chapters.map((chapter) => JSON.stringify(chapter, null, 2)) as [string, string];
+  const entries = { ...buildWork({ chapters }), [first]: texts[0], [second]: texts[1] };
+  expect(same(entries)).toEqual([first, second]);
+
+  const changed = (change: (chapter: PloqChapter) => object) => {
+    const chapter = change(JSON.parse(texts[0]) as PloqChapter);
+    return same({ ...entries, [first]: JSON.stringify(chapter, null, 2) });
+  };
+  const changes: ((chapter: PloqChapter) => object)[] = [
+    ({ scenes, ...chapter }) => ({ ...chapter, scenes }),
+    ({ connections: [exit, ...others], ...chapter }) => ({
+      ...chapter,
+      connections: [{ ...exit, sourceHandle: 'gone' }, ...others],
+    }),
+    (chapter) => ({ ...chapter, index: 1 }),
+    ({ scenes, ...chapter }) => ({ ...chapter, scenes: scenes.map((scene) => ({ ...scene, videoVolume: undefined })) }),
+  ];
+  for (const change of changes) expect(changed(change)).toEqual([second]);
 });

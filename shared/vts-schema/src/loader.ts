@@ -14,7 +14,7 @@ import {
   type SalvageDrop,
 } from './normalizers/schemaSalvage.ts';
 import { normalizeChapterIndexes, normalizeThemeStyle } from './normalizers/snapshotNormalizer.ts';
-import { PloqChapterSchema, type PloqChapter } from './ploq/chapter.ts';
+import { PloqChapterSchema, type PloqChapter, type PloqConnection } from './ploq/chapter.ts';
 import { healControlLayout } from './ploq/control-layout.ts';
 import { PloqOfficialExtensionSchema, PloqRuntimeExtensionSchema } from './ploq/extensions.ts';
 import { type PloqEntryRef, type PloqMain, PloqMainSchema, type PloqSnapshot } from './ploq/main.ts';
@@ -51,13 +51,24 @@ export interface PloqLoadWarning {
 
 export interface PloqLoadOptions {
   onWarning?: (warning: PloqLoadWarning) => void;
+  /** Hears of each chapter that holds just what its text does, in the same order. */
+  onSameChapter?: (chapter: PloqChapter, stored: PloqEntryRef) => void;
   /** Fail where data would have to be left out. */
   strict?: boolean;
 }
 
 type Entries = Readonly<Record<string, string>>;
 
-export function ingestPloqEntries(entries: Entries, options: PloqLoadOptions = {}): PloqSnapshot {
+export function ingestPloqEntries(entries: Entries, options?: PloqLoadOptions): PloqSnapshot {
+  const steps = loadingPloqEntries(entries, options);
+  for (let step = steps.next(); ; step = steps.next()) if (step.done) return step.value;
+}
+
+/** Pauses after each chapter, for a page that has to answer its author meanwhile. */
+export function* loadingPloqEntries(
+  entries: Entries,
+  options: PloqLoadOptions = {},
+): Generator<void, PloqSnapshot, void> {
   const load = (phase: PloqLoadPhase, path: string, missing = `包内缺少 ${path}`) => {
     const text = textOf(entries, path);
     if (text === undefined) throw new PloqLoadError(phase, missing, path);
@@ -77,13 +88,30 @@ export function ingestPloqEntries(entries: Entries, options: PloqLoadOptions = {
     options,
   );
   const markdown = load('markdown', main.markdown.path);
-  const chapters = main.chapters.map(({ path }) =>
-    readEntry(PloqChapterSchema, load('chapter', path, `包内缺少章节文件 ${path}`), path, options, healChapter),
-  );
+  const chapters: PloqChapter[] = [];
+  const sameChapters = new Map<PloqChapter, PloqEntryRef>();
+  for (const [index, reference] of main.chapters.entries()) {
+    const { path } = reference;
+    let stored: unknown;
+    const heal = (raw: unknown, report: DropReport) => healChapter((stored = raw), report);
+    const chapter = readEntry(
+      PloqChapterSchema,
+      load('chapter', path, `包内缺少章节文件 ${path}`),
+      path,
+      options,
+      heal,
+    );
+    chapters.push(chapter);
+    if (options.onSameChapter && chapter.index === index && isSameJson(stored, chapter)) {
+      sameChapters.set(chapter, reference);
+    }
+    yield;
+  }
   const resources = main.resources
     ? readEntry(PloqResourcesSchema, load('schema', main.resources.path), main.resources.path, options)
     : createEmptyPloqResources();
-  repairSourceHandles(main, chapters);
+  for (const repaired of repairSourceHandles(main, chapters)) sameChapters.delete(repaired);
+  sameChapters.forEach((reference, chapter) => options.onSameChapter?.(chapter, reference));
 
   const extensions = <S extends z.ZodType>(schema: S, label: string, reference?: PloqEntryRef) => {
     if (!reference) return [];
@@ -184,17 +212,34 @@ function healChapter(raw: unknown, report: DropReport): unknown {
   return chapter;
 }
 
-/** Connections whose handle is gone hang on the first handle of their scene, or on the exit that the handle meant. */
-function repairSourceHandles(main: PloqMain, chapters: PloqChapter[]): void {
+/** Whether both would be written as the same text. */
+function isSameJson(a: unknown, b: unknown): boolean {
+  if (a === b) return true;
+  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b || Array.isArray(a) !== Array.isArray(b)) return false;
+  const [names, others] = [Object.keys(a), Object.keys(b)];
+  return (
+    names.length === others.length &&
+    names.every((name, index) => name === others[index] && isSameJson(a[name as never], b[name as never]))
+  );
+}
+
+/**
+ * Connections whose handle is gone hang on the first handle of their scene, or on the exit that the handle meant. Answers the
+ * chapters with such connections.
+ */
+function repairSourceHandles(main: PloqMain, chapters: PloqChapter[]): PloqChapter[] {
   const scenes = new Map(chapters.flatMap((chapter) => chapter.scenes).map((scene) => [scene.id, scene]));
   const interactions = new Map(chapters.flatMap((chapter) => chapter.interactions).map((node) => [node.id, node]));
-  for (const connection of [...chapters.flatMap((chapter) => chapter.connections), ...main.globalConnections]) {
-    const handles = scenes.get(connection.source)?.handles ?? [];
-    if (handles[0] && !handles.some(({ id }) => id === connection.sourceHandle))
-      connection.sourceHandle = handles[0].id;
-    const interaction = interactions.get(connection.source);
+  const repair = (connection: PloqConnection): boolean => {
+    const { source, sourceHandle } = connection;
+    const handles = scenes.get(source)?.handles ?? [];
+    if (handles[0] && !handles.some(({ id }) => id === sourceHandle)) connection.sourceHandle = handles[0].id;
+    const interaction = interactions.get(source);
     if (interaction) connection.sourceHandle = repairExitHandle(interaction, connection.sourceHandle);
-  }
+    return connection.sourceHandle !== sourceHandle;
+  };
+  main.globalConnections.forEach(repair);
+  return chapters.filter(({ connections }) => connections.filter(repair).length > 0);
 }
 
 type Warn = (message: string, code?: PloqLoadWarning['code']) => void;

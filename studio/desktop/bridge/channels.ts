@@ -87,7 +87,7 @@ const project = {
     'project:commit-snapshot',
     type<(projectRoot: string, entries: Record<string, string>, manifestPaths?: string[]) => string | null>,
   ),
-  recoverSnapshot: call('project:recover-snapshot', type<(projectRoot: string) => R.SnapshotRecovery>),
+  recoverSnapshot: call('project:recover-snapshot', type<(projectRoot: string) => R.OpenedSnapshot>),
   changeRecycleBin: call(
     'project:change-recycle-bin',
     type<(projectRoot: string, changes: R.RecycleBinChange[]) => void>,

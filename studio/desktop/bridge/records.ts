@@ -85,6 +85,11 @@ export interface SnapshotRecovery {
   originals?: string;
 }
 
+export interface OpenedSnapshot extends SnapshotRecovery {
+  /** Of the story files as they lie in the work now, by their paths. */
+  checksums: Record<string, string>;
+}
+
 /** Deleted nodes that are kept, or the deletion whose nodes aren't kept any longer. */
 export interface RecycleBinChange {
   added?: { id: string; chapterUnitId: string };

@@ -3,6 +3,7 @@
 // of the folder along, hidden copies included.
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
+import { shortenDigest } from '#schema/checksum.ts';
 import { readOwnFile } from './storyFiles.ts';
 
 /**
@@ -11,8 +12,7 @@ import { readOwnFile } from './storyFiles.ts';
  */
 const own = new Map<string, Map<string, string[]>>();
 
-/** SHA-1 is the quickest, and a work is opened while its author waits. Nobody gains by two texts with one digest. */
-const digest = (content: string | Uint8Array): string => createHash('sha1').update(content).digest('base64');
+const digest = (content: string | Uint8Array): string => createHash('sha256').update(content).digest('hex');
 
 export const isWatched = (projectRoot: string): boolean => own.has(projectRoot);
 
@@ -27,6 +27,10 @@ export async function beginWatch(projectRoot: string, paths: string[], folder = 
   await Promise.all(paths.map(look));
   own.set(projectRoot, files);
 }
+
+/** The checksums of the files as they were found, in the form in which the root manifest lists them. */
+export const ownChecksums = (projectRoot: string): Record<string, string> =>
+  Object.fromEntries([...(own.get(projectRoot) ?? [])].map(([path, [found = '']]) => [path, shortenDigest(found)]));
 
 /** To be called before a text is written to a story file, and for a text that is kept elsewhere. */
 export function noteOwnText(projectRoot: string, path: string, text: string | Uint8Array): void {

@@ -131,7 +131,7 @@ describe('interrupted saves', () => {
     disk.fault = () => {
       throw full;
     };
-    expect(await recoverSnapshot(root)).toEqual({ action: 'none' });
+    expect(await recoverSnapshot(root)).toEqual({ action: 'none', checksums: expect.anything() });
     await expect(commitSnapshot(root, version(2))).rejects.toBe(full);
     expect(disk.textsIn(root)).toEqual(version(1));
   });
@@ -198,7 +198,7 @@ describe('opening a damaged work', () => {
 
   test.each(['{"half', '{"chapters":[]}'])('main.json holds %s', async (text) => {
     const root = await folderWith({});
-    expect(await recoverSnapshot(root)).toEqual({ action: 'none' });
+    expect(await recoverSnapshot(root)).toEqual({ action: 'none', checksums: expect.anything() });
     await commitSnapshot(root, version(1));
     await putFiles(root, { 'main.json': text });
     expect(await recoverSnapshot(root)).toMatchObject({ action: 'restore-last-good' });
@@ -211,7 +211,7 @@ describe('opening a damaged work', () => {
     const newer = { 'chapters/2.json': '{"synced":1}', 'chapters/added.json': '{}' };
     await putFiles(root, newer);
     await rm(join(root, 'chapters/3.json'));
-    expect(await recoverSnapshot(root)).toEqual({ action: 'restore-last-good' });
+    expect(await recoverSnapshot(root)).toEqual({ action: 'restore-last-good', checksums: expect.anything() });
     expect(await filesIn(root)).toEqual({ ...version(1), ...newer });
 
     await putFiles(root, { 'main.json': '<<<<<<< ours' });
@@ -229,7 +229,7 @@ describe('opening a damaged work', () => {
 
     await putFiles(root, staged);
     await rm(join(root, 'chapters/3.json'));
-    expect(await recoverSnapshot(root)).toEqual({ action: 'replay-install' });
+    expect(await recoverSnapshot(root)).toEqual({ action: 'replay-install', checksums: expect.anything() });
     expect(await filesIn(root)).toEqual(whole);
   });
 });

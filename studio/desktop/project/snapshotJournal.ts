@@ -6,9 +6,9 @@ import fs from 'node:fs/promises';
 import { join } from 'node:path';
 import { isPloqSnapshotRelPath, normalizePloqRelPath } from '#schema/ploq/storyPaths.ts';
 import { createQueues } from '../bridge/queue.ts';
-import type { SnapshotRecovery } from '../bridge/records.ts';
+import type { OpenedSnapshot, SnapshotRecovery } from '../bridge/records.ts';
 import { newOriginalsFolder, ORIGINALS_DIR } from './projectMeta.ts';
-import { beginWatch, findOutsideChanges, isWatched, noteOwnText, noteSaved } from './outsideChanges.ts';
+import { beginWatch, findOutsideChanges, isWatched, noteOwnText, noteSaved, ownChecksums } from './outsideChanges.ts';
 import {
   chapterReferences,
   copyStoryFile,
@@ -80,7 +80,7 @@ export const commitSnapshot = (
   inProjectOrder(projectRoot, () => commitSnapshotUnqueued(projectRoot, entries, manifestPaths));
 
 /** Run before a work is read: finishes or drops an interrupted save and mends a damaged story. */
-export const recoverSnapshot = (projectRoot: string): Promise<SnapshotRecovery> =>
+export const recoverSnapshot = (projectRoot: string): Promise<OpenedSnapshot> =>
   inProjectOrder(projectRoot, () => openSnapshot(projectRoot));
 
 /** Settles when no save is under way: the application may end then. */
@@ -136,12 +136,12 @@ async function commitSnapshotUnqueued(
   return originals ?? keptBefore;
 }
 
-async function openSnapshot(projectRoot: string): Promise<SnapshotRecovery> {
+async function openSnapshot(projectRoot: string): Promise<OpenedSnapshot> {
   const recovery = await recoverSnapshotUnqueued(projectRoot);
   const main = await readMain(projectRoot);
   // Any other chapter is somebody else's, such as the second version that a sync makes of one edited on two computers.
   await beginWatch(projectRoot, main ? [MAIN_FILE, ...namedFiles(main)] : []);
-  return recovery;
+  return { ...recovery, checksums: ownChecksums(projectRoot) };
 }
 
 async function recoverSnapshotUnqueued(projectRoot: string): Promise<SnapshotRecovery> {

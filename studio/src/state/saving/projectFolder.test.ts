@@ -1,5 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { createMinimalPloqSnapshot, type PloqSnapshot, resolveAssetUrl, setLocalPathResolver } from '#schema';
+import {
+  createMinimalPloqSnapshot,
+  type PloqSnapshot,
+  resolveAssetUrl,
+  setLocalPathResolver,
+  sha256Hex,
+} from '#schema';
 import { packPloqEntries } from '../bundle/pack.ts';
 import { isCloudDraft, setCloudDraftManifest } from '../downloads/cloudDrafts.ts';
 import { registerProjectResolver, setActiveProjectRoot, unregisterProjectResolver } from '../files/assetResolvers.ts';
@@ -31,7 +37,12 @@ function createDesktop() {
   });
   const project = {
     commitSnapshot: commit,
-    recoverSnapshot: async () => ({ action: 'none' }),
+    recoverSnapshot: async (projectRoot: string) => ({
+      action: 'none',
+      checksums: Object.fromEntries(
+        [...files].map(([path, text]) => [path.slice(projectRoot.length + 1), sha256Hex(text)]),
+      ),
+    }),
     readTextFile: read,
     readTextFileIfExists: async (path: string) => files.get(path) ?? null,
     writeTextFile: write,
@@ -96,6 +107,17 @@ test('what was changed here is saved again when somebody else has written into t
   desktop.commit.mockResolvedValueOnce('.HV/originals/theirs');
   await saveSnapshotToProjectFolder(root, { ...edited, markdown: 'new' });
   expect(desktop.sent().slice(1)).toEqual([['main.json', 'interactive.md'], chapters]);
+});
+
+test('a chapter that was changed elsewhere before the opening gets its true checksum with the next save', async () => {
+  const [path, text] = [...putWork()].find(([name]) => name.startsWith('chapters/'))!;
+  const changed = text.replace('"title": "', '"title": "雪');
+  desktop.files.set(`${root}/${path}`, changed);
+  const { snapshot } = await openProjectFolderAtPath(root, '');
+  await saveSnapshotToProjectFolder(root, { ...snapshot, markdown: 'new' });
+  const { checksums } = JSON.parse(desktop.files.get(`${root}/main.json`)!) as { checksums: Entries };
+  expect(desktop.sent()).toEqual([['main.json', 'interactive.md']]);
+  expect(checksums[path]).toBe(sha256Hex(changed));
 });
 
 test('saves of one project wait for each other, so that each leaves files that fit together', async () => {

@@ -114,7 +114,7 @@ export async function parsePloqIntoNewProjectFolder(file: File): Promise<OpenedP
   const archive = bridge.getPathForFile(file);
   const bundle = await bridge.readBundle(archive);
   const texts = new Map(Object.entries(bundle.texts));
-  const { snapshot } = ingestStory(isKestrinPloqBundle(texts) ? adaptKestrinPloqEntries(texts) : texts);
+  const { snapshot } = await ingestStory(isKestrinPloqBundle(texts) ? adaptKestrinPloqEntries(texts) : texts);
   const { bundleId, title: ownTitle } = snapshot.main.meta;
   const title = ownTitle.trim() || bundleId || UNTITLED;
   const { projectRoot, lost } = await bridge.importBundle(archive, {
@@ -139,8 +139,9 @@ export async function openExistingProjectFolder(): Promise<OpenedProject | null>
 
 export async function openProjectFolderAtPath(projectRoot: string, title: string): Promise<OpenedProject> {
   const bridge = getProjectBridge();
-  tellOfRecovery(await bridge.recoverSnapshot(projectRoot));
-  const snapshot = await readSnapshotFromDisk(bridge, projectRoot).catch(async (error: unknown) => {
+  const { checksums, ...recovery } = await bridge.recoverSnapshot(projectRoot);
+  tellOfRecovery(recovery);
+  const snapshot = await readSnapshotFromDisk(bridge, projectRoot, checksums).catch(async (error: unknown) => {
     throw await explainDamagedFile(projectRoot, error);
   });
   const draft = await readCloudDraftManifest(projectRoot);

@@ -1,36 +1,53 @@
-import { ingestPloqEntries, isPloqSnapshotRelPath, type PloqSnapshot } from '#schema';
+import { isPloqSnapshotRelPath, loadingPloqEntries, type PloqSnapshot } from '#schema';
 import { healVoiceLayerSnapshot } from '#core';
 import { notifyPloqLoadWarning } from '../bundle/loadWarnings.ts';
+import { buildChapterPath, chapterExportCache } from '../bundle/storyFiles.ts';
 import type { ProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { inPieces } from '#studio/platform/inPieces.ts';
 import { newOriginalsFolder } from '../files/originals.ts';
 import { prepareNextCommit, readBetweenCommits, rememberEntryBaseline, type StoryEntries } from './entryBaseline.ts';
 
 const MAIN = 'main.json';
 
+/** Texts by the paths of the story files, or their checksums. */
+type ByPath = Readonly<Record<string, string>>;
+
 /** Reads the story files of a project; what they hold is the baseline of the saves that follow. */
-export async function readSnapshotFromDisk(bridge: ProjectBridge, projectRoot: string): Promise<PloqSnapshot> {
+export async function readSnapshotFromDisk(
+  bridge: ProjectBridge,
+  projectRoot: string,
+  checksums?: ByPath,
+): Promise<PloqSnapshot> {
   const entries = await readBetweenCommits(projectRoot, async () => {
     const texts = await readStoryFiles(bridge, projectRoot);
     rememberEntryBaseline(projectRoot, texts);
     return texts;
   });
-  const { snapshot, damaged } = ingestStory(entries);
+  const { snapshot, damaged } = await ingestStory(entries, checksums);
   const keepOriginals = () => writeOriginals(bridge, projectRoot, damaged);
   prepareNextCommit(projectRoot, damaged.size > 0 ? keepOriginals : null);
   return snapshot;
 }
 
 /** Builds the snapshot, and collects the texts of damaged story files, which hold more than the snapshot does. */
-export function ingestStory(entries: StoryEntries): { snapshot: PloqSnapshot; damaged: Map<string, string> } {
+export async function ingestStory(
+  entries: StoryEntries,
+  checksums: ByPath = {},
+): Promise<{ snapshot: PloqSnapshot; damaged: Map<string, string> }> {
   const damaged = new Map<string, string>();
-  const snapshot = ingestPloqEntries(Object.fromEntries(entries), {
+  const loading = loadingPloqEntries(Object.fromEntries(entries), {
     onWarning: (warning) => {
       const text = entries.get(warning.path);
       if (text !== undefined) damaged.set(warning.path, text);
       notifyPloqLoadWarning(warning);
     },
+    onSameChapter: (chapter, { path, checksum }) => {
+      // Only a text with the checksum that the studio gave it is in the studio's form, and needn't be written anew.
+      if (checksums[path] !== checksum) return;
+      chapterExportCache.set(chapter, { path: buildChapterPath(chapter), json: entries.get(path)!, checksum });
+    },
   });
-  return { snapshot: healVoiceLayerSnapshot(snapshot), damaged };
+  return { snapshot: healVoiceLayerSnapshot((await inPieces(loading))!), damaged };
 }
 
 async function readStoryFiles(bridge: ProjectBridge, projectRoot: string): Promise<Map<string, string>> {

@@ -1,0 +1,84 @@
+import { statSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from '@playwright/test';
+import type { PloqChapter } from '#schema';
+import type { BenchRow } from './row.ts';
+import { startThreadClock } from './scriptTime.ts';
+import { openWork, storyOf, withStoredWorks } from './storedWork.ts';
+
+const RUNS = 3;
+const [SMALL, LARGE] = ['十五章', '六十章'];
+const LIMIT = 1.5;
+
+export const rows: BenchRow[] = [
+  {
+    name: 'delete a node in a work of 60 chapters, against one of 15',
+    limit: LIMIT,
+    run: () => compare(({ deletion }) => deletion),
+  },
+  {
+    name: 'first save after the opening of a work of 60 chapters, against one of 15',
+    limit: LIMIT,
+    run: () => compare(({ save }) => save),
+  },
+];
+
+interface Costs {
+  deletion: number;
+  save: number;
+}
+
+function compare(costOf: (costs: Costs) => number): Promise<number> {
+  const works = { [SMALL]: filesOf(15, SMALL), [LARGE]: filesOf(60, LARGE) };
+  return withStoredWorks(works, async (page, folderOf) => {
+    const best = async (title: string) => {
+      const all: number[] = [];
+      for (let run = 0; run < RUNS; run++) all.push(costOf(await deleteNode(page, title, folderOf(title))));
+      return Math.min(...all);
+    };
+    // The first opening loads the canvas.
+    await deleteNode(page, SMALL, folderOf(SMALL));
+    return (await best(LARGE)) / (await best(SMALL));
+  });
+}
+
+/** A story whose authors have deleted as much as the recycle bin keeps. */
+function filesOf(chapterCount: number, title: string): Map<string, string> {
+  const story = storyOf(chapterCount, title);
+  const deletions = [...story].flatMap(([path, text]) => {
+    if (!path.startsWith('chapters/')) return [];
+    const { unitId, scenes, interactions } = JSON.parse(text) as PloqChapter;
+    return Array.from({ length: 20 }, (_, index) => ({
+      chapterUnitId: unitId,
+      scenes: [scenes[index]],
+      interactions: [interactions[index]],
+      connections: [],
+      globalConnections: [],
+      id: `del-${unitId}-${index}`,
+      deletedAt: index,
+    }));
+  });
+  return story.set('.HV/recycle-bin.json', JSON.stringify(deletions, null, 2));
+}
+
+/** Milliseconds of the page's thread: for a deletion in a work that was just opened, and for its save. */
+async function deleteNode(page: Page, title: string, folder: string): Promise<Costs> {
+  const savedAt = () => statSync(join(folder, 'main.json')).mtimeMs;
+  const leave = await openWork(page, title);
+  await page.waitForTimeout(3000);
+  const before = savedAt();
+  const clock = await startThreadClock(page, 'TaskDuration');
+  await page.locator('[data-id=chapter-0-scene-0]').click();
+  await page.waitForTimeout(1000);
+  const start = await clock.read();
+  await page.keyboard.press('Delete');
+  await page.waitForTimeout(2000);
+  const deleted = await clock.read();
+  while (savedAt() === before) await page.waitForTimeout(100);
+  await page.waitForTimeout(500);
+  const saved = await clock.read();
+  await clock.stop();
+  await page.keyboard.press('Control+z');
+  await leave();
+  return { deletion: deleted - start, save: saved - deleted };
+}
