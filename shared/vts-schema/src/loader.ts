@@ -8,7 +8,7 @@ import { normalizeSceneNode } from './normalizers/sceneNormalizer.ts';
 import {
   type DropReport,
   formatSchemaIssues,
-  inChinese,
+  inPlainWords,
   isPlainObject,
   salvageParse,
   type SalvageDrop,
@@ -247,7 +247,7 @@ type Warn = (message: string, code?: PloqLoadWarning['code']) => void;
 /** Records that cannot be read are left out one by one. */
 function readExtensions<S extends z.ZodType>(schema: S, label: string, list: unknown[], warn: Warn): z.output<S>[] {
   return list.flatMap((raw) => {
-    const reading = schema.safeParse(raw, inChinese);
+    const reading = schema.safeParse(raw, inPlainWords);
     if (reading.success) return [reading.data];
     warn(`${label}条目不符合 PLOQ schema（已丢弃该条，其余保留）：${formatSchemaIssues(reading.error)}`);
     return [];

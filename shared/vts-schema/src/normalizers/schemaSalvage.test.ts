@@ -51,7 +51,7 @@ test('outside of lists only the value itself goes, and closed records lose what 
   const work = { size: { width: 1, unit: 'cm' }, nodes: [], shop: { price: 3, coupons: 1, gifts: 2 } };
   expect(salvageParse(WorkSchema, work)).toMatchObject({
     data: { title: 'untitled', size: { width: 1, unit: 'px' }, nodes: [], shop: { price: 3 } },
-    drops: [{ path: 'size.unit' }, { path: 'shop.coupons' }, { path: 'shop.gifts' }],
+    drops: [{ path: 'size.unit', reason: '不支持的取值' }, { path: 'shop.coupons' }, { path: 'shop.gifts' }],
   });
 });
 

@@ -24,8 +24,24 @@ export type SalvageResult<T> =
 /** Issues by which a newer version's value shows itself; the list element around it means nothing without the value. */
 const ENUM_FAMILY_CODES: ReadonlySet<string> = new Set(['invalid_enum', 'invalid_literal', 'invalid_variant']);
 
-// Issues appear inside Chinese warnings and load errors.
+/** For those who write such data themselves, and need to know which values are allowed. */
 export const inChinese = { error: z.locales.zhCN().localeError };
+
+const PLAIN_REASONS: Partial<Record<string, string>> = {
+  invalid_type: '内容类型不符',
+  invalid_value: '不支持的取值',
+  invalid_union: '不支持的取值',
+  invalid_key: '不支持的字段',
+  unrecognized_keys: '不支持的字段',
+  too_small: '超出允许的范围',
+  too_big: '超出允许的范围',
+};
+
+/** For the author of a work, who only learns here what couldn't be loaded. */
+export const inPlainWords = {
+  error: ({ code, input }: z.core.$ZodRawIssue) =>
+    input === undefined ? '缺少内容' : (PLAIN_REASONS[code] ?? '内容无法识别'),
+};
 
 export function salvageParse<S extends z.ZodType>(
   schema: S,
@@ -43,7 +59,7 @@ export function salvageParse<S extends z.ZodType>(
     if (removed.length === 0) break;
     drops.push(...removed);
   }
-  return { success: false, issues: schema.safeParse(value, inChinese).error?.issues ?? [] };
+  return { success: false, issues: schema.safeParse(value, inPlainWords).error?.issues ?? [] };
 }
 
 /** The value read, or the first thing that is wrong with it. */
@@ -101,7 +117,7 @@ class PartReader {
 }
 
 function readWhole(schema: z.core.$ZodType, value: unknown): Reading {
-  const { data, error } = z.safeParse(schema, value, inChinese);
+  const { data, error } = z.safeParse(schema, value, inPlainWords);
   return error ? { issue: error.issues[0] } : { data };
 }
 

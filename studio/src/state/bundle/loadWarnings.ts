@@ -1,9 +1,10 @@
 import type { PloqLoadWarning } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
+import { translateReport } from '#studio/i18n/reports.ts';
 
 export const notifyPloqLoadWarning = (warning: PloqLoadWarning): void =>
-  void notify('warning', warning.message, { duration: 10_000 });
+  void notify('warning', translateReport(warning.message), { duration: 10_000 });
 
 const MAX_NAMED = 5;
 
