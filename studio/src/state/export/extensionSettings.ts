@@ -3,13 +3,11 @@ import { getOfficialExtension } from '#core';
 import {
   ASSET_REFERENCE,
   type ConfigSchema,
-  findAssetInAnyTree,
   isPlainObject,
   type PloqExtensionBinding,
   type PloqSnapshot,
 } from '#schema';
 import { mapChanged, withFields } from '../edits/records.ts';
-import { settingsFolderOf } from '../files/extensionSources.ts';
 import type { ReferenceVisitor } from './assetReferences.ts';
 
 type Config = PloqExtensionBinding['config'];
@@ -54,15 +52,14 @@ export function visitExtensionSettingAssets(
         : withFields(binding, { config: visitConfig(binding.config, binding.viewId) }),
     );
 
-  const { runtimeExtensions, officialExtensions, resources } = snapshot;
+  const { runtimeExtensions, officialExtensions } = snapshot;
   return withFields(snapshot, {
     runtimeExtensions:
       runtimeExtensions &&
       mapChanged(runtimeExtensions, (extension) => {
-        // Files in the extension's own folder travel with its declared assets.
-        const isOwnFile = (value: string) =>
-          Object.hasOwn(extension.assets, value) ||
-          (settingsFolderOf(extension) !== undefined && !findAssetInAnyTree(resources, value));
+        // Its own files travel with its declared assets and its code. Any other one is the work's.
+        const { assets, source } = extension;
+        const isOwnFile = (value: string) => Object.hasOwn(assets, value) || Object.hasOwn(source.files, value);
         const visitConfig = configVisitor(extension, isOwnFile);
         const templates = isInUse ? [] : Object.entries(extension.viewConfigs);
         const visited = templates.map(([viewId, config]) => [viewId, visitConfig(config, viewId)]);

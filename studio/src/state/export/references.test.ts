@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { ingestPloqEntries, type PloqSnapshot } from '#schema';
+import { ingestPloqEntries, PloqRuntimeExtensionSchema, type PloqSnapshot } from '#schema';
 import {
   buildChapter,
   buildConnection,
@@ -81,6 +81,23 @@ test('media are found in fields, in media variables and in the pool, and rewritt
   const built = remapAssetReferencesToResourceIds(snapshot, ids, new Map([['img/sky.png', 'assets/sky.png']]));
   expect(built.chapters[1]!.scenes[0]!.videoAssetId).toBe('id-b');
   expect(built.variables.importantInfo[0]!.initialValue).toBe('assets/sky.png');
+});
+
+test("the settings of a runtime extension bring the work's pictures along, wherever its sources lie", () => {
+  const digest = '0'.repeat(64);
+  const extension = PloqRuntimeExtensionSchema.parse({
+    id: 'ext.dev.hud',
+    version: '1.0.0',
+    code: 'export {};',
+    digest,
+    assets: { 'logo.png': 'assets/ext/logo.png' },
+    configSchema: { own: { type: 'asset', label: 'a' }, chosen: { type: 'asset', label: 'b' } },
+    views: [{ id: 'hud', slot: 'overlay' }],
+    bindings: [{ id: 'hud', viewId: 'hud', enabled: true, config: { own: 'logo.png', chosen: 'img/face.png' } }],
+    source: { channel: 'dev', directory: 'extensions-dev/hud', entry: 'index.ts', files: {}, digest },
+  });
+  const references = collectLocalAssetReferences({ ...open({}), runtimeExtensions: [extension] });
+  expect(references).toEqual(['img/face.png', 'assets/ext/logo.png']);
 });
 
 test('a build keeps what players can reach, every chapter, and the assets that are mentioned', () => {
