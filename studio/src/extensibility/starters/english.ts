@@ -209,6 +209,8 @@ const ENGLISH: Readonly<Record<string, string>> = {
   '挂在交互节点的「交互游戏层」上，替换该节点的默认选项弹窗。':
     'Added to an interaction, it takes the place of its choices.',
   '可调：每格分数与颜色、指针往返速度。': 'You can set the scores, the colors and the speed of the needle.',
+  '要分输赢：给分支加条件，例如「总分 (临时)」大于等于 50。':
+    'For a game that can be lost, give a branch a condition, such as “Score (temporary)” at least 50.',
   '顶栏控制器按钮，点击打开本扩展的商店弹窗。': 'A button at the top that opens this extension’s shop.',
 };
 
