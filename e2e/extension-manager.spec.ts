@@ -86,10 +86,16 @@ test('one user publishes a starter, another finds and installs it, and a bad pac
   await button(user, '安装扩展（zip）…').click();
   await expect(user.page.locator('.extension-error')).toContainText('扩展包已损坏');
   expect(listStore()).toEqual(['ext.dev.jump']);
-  await row(user, 'jump').getByRole('button', { name: '删除' }).click();
-  await button(user, '删除').click();
-  await expect(row(user, 'jump')).toHaveCount(0);
+  const remove = async () => {
+    await row(user, 'jump').getByRole('button', { name: '删除' }).click();
+    await button(user, '删除').click();
+  };
+  await remove();
+  await expect(user.page.getByRole('region', { name: '仅在本作品中' })).toContainText('jump');
   expect(listStore()).toEqual([]);
+  await remove();
+  await expect(row(user, 'jump')).toHaveCount(0);
+  await expect.poll(carried).not.toContain('ext.dev.jump');
 
   await button(user, '工作台').click();
   await expect(user.page.getByRole('heading', { name: '探案工作台' })).toBeVisible();

@@ -82,7 +82,7 @@ test('a received editor extension waits for a yes; it follows its sources, and i
   studio.choose([zip]);
   await button(page, '安装扩展').click();
   await expect(button(page, '礼物面板')).toBeVisible();
-  await rows.getByRole('button', { name: '删除' }).click();
+  await rows.getByRole('button', { name: '删除' }).last().click();
   await page.getByRole('dialog').getByRole('button', { name: '删除' }).click();
   await expect(button(page, '礼物面板')).toHaveCount(0);
   expect(existsSync(join(studio.userData, 'extensions/ext.friend.gift'))).toBe(false);

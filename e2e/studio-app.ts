@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { type Browser, chromium, expect, type Page, test as base } from '@playwright/test';
+import { sha256Hex } from '#schema';
 import { type DevBackend, startDevBackend } from '../tools/dev-backend/server.ts';
 
 export { expect };
@@ -51,14 +52,17 @@ export class StudioApp {
   }
 
   /**
-   * Puts a copy of the sample work into the studio's folder, and answers its path. Its mini-game plays as stored: compiling
-   * it at each opening would cost every test seconds, and run beside what a benchmark measures.
+   * Puts a copy of the sample work into the studio's folder, and answers its path. Its mini-game counts as received, which plays
+   * as stored: compiling it at each opening would cost every test seconds, and run beside what a benchmark measures.
    */
   copySample(name = 'work'): string {
     const work = join(this.folder, name);
     cpSync(new URL('../samples/lighthouse', import.meta.url), work, { recursive: true });
-    const localState = { devExtensions: { enabled: { 'ext.author.match': false } } };
-    writeFileSync(join(work, '.HV/local.json'), JSON.stringify(localState));
+    const [records, main] = [join(work, 'runtime-extensions.json'), join(work, 'main.json')];
+    const stored = readFileSync(records, 'utf8');
+    const received = stored.replace('"channel": "dev"', '"channel": "installed"');
+    writeFileSync(records, received);
+    writeFileSync(main, readFileSync(main, 'utf8').replaceAll(sha256Hex(stored), sha256Hex(received)));
     return work;
   }
 

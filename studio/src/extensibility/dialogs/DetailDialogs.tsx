@@ -24,25 +24,35 @@ export interface ExtensionDetailDialogProps extends DetailProps {
   isBuiltin?: boolean;
   /** Offered in the marketplace, not installed. */
   previewOnly?: boolean;
+  /** In the open work alone. */
+  isCarried?: boolean;
 }
 
-export function ExtensionDetailDialog({ readmeContent, isBuiltin, previewOnly, ...props }: ExtensionDetailDialogProps) {
+export function ExtensionDetailDialog(all: ExtensionDetailDialogProps) {
+  const { readmeContent, isBuiltin, previewOnly, isCarried, ...props } = all;
   const { t } = useLanguage();
   const { id, description } = props.manifest;
-  const isInstalled = !isBuiltin && !previewOnly;
+  const isInstalled = !isBuiltin && !previewOnly && !isCarried;
   const readReadme = useCallback(
     async () => (isInstalled ? getExtensionsBridge().readReadme(id) : readmeContent || description),
     [isInstalled, id, readmeContent, description],
   );
-  const [badge, note] = isBuiltin
-    ? [
-        t('extensions.builtin.badge', '系统内置'),
-        t('left_sidebar.extensions.builtin_tip', '官方内置扩展随引擎常驻就绪；社区收编的内置扩展随播放器发版更新'),
-      ]
-    : [
-        t('extensions.market.preview', '商城预览'),
-        t('extensions.market.preview_note', '在扩展商城点击「获取」安装后可用'),
+  const describe = () => {
+    if (isBuiltin) {
+      const note = '官方内置扩展随引擎常驻就绪；社区收编的内置扩展随播放器发版更新';
+      return [t('extensions.builtin.badge', '系统内置'), t('left_sidebar.extensions.builtin_tip', note)];
+    }
+    if (isCarried) {
+      const note = '这个扩展没有安装，源码文件夹也不在了，但作品里仍带着它。下次打开作品时，源码会放回扩展文件夹。';
+      return [
+        t('left_sidebar.extensions.group_carried', '仅在本作品中'),
+        t('left_sidebar.extensions.carried_note', note),
       ];
+    }
+    const note = '在扩展商城点击「获取」安装后可用';
+    return [t('extensions.market.preview', '商城预览'), t('extensions.market.preview_note', note)];
+  };
+  const [badge, note] = describe();
   if (!props.open) return null;
   return (
     <DetailWindow {...props} badge={isInstalled ? undefined : badge} readReadme={readReadme}>
@@ -73,9 +83,7 @@ export function DevExtensionDetailDialog({ folderPath, projectRoot, ...props }: 
   if (!props.open) return null;
   return (
     <DetailWindow {...props} badge={t('left_sidebar.extensions.dev_badge', '开发版')} readReadme={readReadme}>
-      <ReloadButton
-        reload={() => reloadDevExtension({ folderPath, manifest: props.manifest, enabled: true, order: 0 })}
-      />
+      <ReloadButton reload={() => reloadDevExtension({ folderPath, manifest: props.manifest })} />
       <ActionButton
         icon={<FolderOpen />}
         label={t('left_sidebar.extensions.reveal_in_file_manager', '在文件管理器中显示')}

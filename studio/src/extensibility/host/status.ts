@@ -32,6 +32,20 @@ export function setExtensionActivationOk(id: string): void {
   if (earlier !== undefined) errors.set(others);
 }
 
+const compiling = createSignalStore<readonly string[]>([]);
+
+/** A first compile may take a while, in which nothing else tells that the extension is on its way into the work. */
+export const useIsExtensionCompiling = (id: string): boolean => useSignalStore(compiling).includes(id);
+
+export async function whileCompiling(id: string, compile: () => Promise<void>): Promise<void> {
+  compiling.set((ids) => [...ids, id]);
+  try {
+    await compile();
+  } finally {
+    compiling.set((ids) => ids.toSpliced(ids.indexOf(id), 1));
+  }
+}
+
 export function reportExtensionFailure(id: string, step: 'loading' | 'building', error: unknown): void {
   setExtensionActivationError(id, error);
   const values = { name: extensionDisplayName(id), reason: errorText(error) };

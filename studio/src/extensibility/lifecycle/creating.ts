@@ -7,7 +7,7 @@ import { EXTENSION_SDK_TYPINGS_DTS, EXTENSION_SDK_TYPINGS_FILENAME } from '../ty
 import { RUNTIME_SDK_TYPINGS_DTS, RUNTIME_SDK_TYPINGS_FILENAME } from '../typings/runtimeSdk.ts';
 import { grantDevExtensionConsent } from '../workspace/consent.ts';
 import { devExtensionId, extensionsDevRoot, setDevExtensionEnabled } from '../workspace/devState.ts';
-import { type DevExtensionItem, listDevExtensions } from './devExtensions.ts';
+import { type DevExtension, listDevExtensions } from './devExtensions.ts';
 
 export const EDITOR_ENTRY = 'index.tsx';
 
@@ -39,7 +39,7 @@ export async function createFromTemplate(
   folderSlug: string,
   displayName: string,
   templateId: string,
-): Promise<DevExtensionItem> {
+): Promise<DevExtension> {
   const bridge = globalThis.vantoroDesktop?.project;
   if (!bridge) throw new Error('桌面端功能不可用');
   const id = devExtensionId(folderSlug);
@@ -67,7 +67,7 @@ export async function createFromTemplate(
   for (const [path, text] of firstFilesOf(template, manifest, readme)) {
     await bridge.writeTextFile(`${folderPath}/${path}`, text, projectRoot);
   }
-  return { folderPath, manifest, enabled: true, order: Date.now() };
+  return { folderPath, manifest };
 }
 
 const buildWelcomeReadme = ({ id, name, runtime }: ExtensionManifest): string =>

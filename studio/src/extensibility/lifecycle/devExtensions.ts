@@ -1,7 +1,8 @@
 /** The extensions that are written inside a project: a folder each, with a manifest. */
-import { isPlainObject } from '#schema';
-import { type ExtensionManifest, MANIFEST_FILE } from '#studio/platform/desktopBridge.ts';
+import { isPlainObject, type PloqRuntimeExtension } from '#schema';
+import { type ExtensionManifest, getProjectBridge, MANIFEST_FILE } from '#studio/platform/desktopBridge.ts';
 import { hasRuntimeManifest } from '#studio/state/files/assetFiles.ts';
+import { isInstalledVersion } from '#studio/state/files/extensionSources.ts';
 import { hasDevExtensionConsent } from '../workspace/consent.ts';
 import { extensionsDevRoot, readDevExtensionsState } from '../workspace/devState.ts';
 import { getRuntimeExtensionWorkspaceContext } from '../workspace/registry.ts';
@@ -9,10 +10,16 @@ import { getRuntimeExtensionWorkspaceContext } from '../workspace/registry.ts';
 /** As its author wrote it: only the id is sure, and the texts that the studio shows are texts. */
 export type DevExtensionManifest = Pick<ExtensionManifest, 'id'> & Partial<ExtensionManifest>;
 
-export interface DevExtensionItem {
+export interface DevExtension {
   folderPath: string;
   manifest: DevExtensionManifest;
+}
+
+export interface DevExtensionItem extends DevExtension {
+  /** Whether it runs; a runtime extension, whether the open work plays it. */
   enabled: boolean;
+  /** Whether it is loaded with the project, and again after each change of its files. */
+  isFollowed: boolean;
   order: number;
 }
 
@@ -35,6 +42,35 @@ function parseDevManifest(text: string | null): DevExtensionManifest | null {
   return manifest as DevExtensionManifest;
 }
 
+/**
+ * Whether a runtime extension plays is for the work's record of it to say, since that is saved, undone and sent on with the
+ * work. What this machine keeps counts only until there is a record.
+ */
+async function stateInWork(
+  projectRoot: string,
+  folderPath: string,
+  record: PloqRuntimeExtension | undefined,
+  flag: boolean | undefined,
+): Promise<Pick<DevExtensionItem, 'enabled' | 'isFollowed'>> {
+  if (!record) return { enabled: false, isFollowed: flag !== false };
+  const enabled = record.enabled && !(await isInstalledVersion(record));
+  return { enabled, isFollowed: enabled && !(await isReceivedCopy(projectRoot, folderPath, record)) };
+}
+
+/**
+ * The sources of a package that this user hasn't installed lie in the project, where they can be changed. Until that happens the
+ * work keeps the package's own code, which a newer one may replace where it is installed.
+ */
+async function isReceivedCopy(projectRoot: string, folderPath: string, { source }: PloqRuntimeExtension) {
+  if (source.channel !== 'installed') return false;
+  for (const [path, { encoding, content }] of Object.entries(source.files)) {
+    if (encoding !== 'utf8') continue;
+    const text = await getProjectBridge().readTextFileIfExists(`${folderPath}/${path}`, projectRoot);
+    if (text !== content) return false;
+  }
+  return true;
+}
+
 /** A folder whose manifest can't be read is no extension; `onUnreadable` hears of it. */
 export async function listDevExtensions(
   projectRoot: string,
@@ -55,9 +91,14 @@ export async function listDevExtensions(
       continue;
     }
     const { id } = manifest;
-    const mayRun = hasRuntimeManifest(manifest) || hasDevExtensionConsent(folder, id);
-    const enabled = mayRun && flags[id] !== false && records.find((record) => record.id === id)?.enabled !== false;
-    items.push({ folderPath, manifest, enabled, order: places[id] ?? items.length });
+    const order = places[id] ?? items.length;
+    if (hasRuntimeManifest(manifest)) {
+      const record = records.find((other) => other.id === id);
+      items.push({ folderPath, manifest, order, ...(await stateInWork(projectRoot, folderPath, record, flags[id])) });
+    } else {
+      const enabled = flags[id] !== false && hasDevExtensionConsent(folder, id);
+      items.push({ folderPath, manifest, order, enabled, isFollowed: enabled });
+    }
   }
   return items.toSorted((a, b) => a.order - b.order);
 }
@@ -68,6 +109,6 @@ export async function createDevExtension(
   folderSlug: string,
   displayName: string,
   templateId = 'blank',
-): Promise<DevExtensionItem> {
+): Promise<DevExtension> {
   return (await import('./creating.ts')).createFromTemplate(projectRoot, folderSlug, displayName, templateId);
 }

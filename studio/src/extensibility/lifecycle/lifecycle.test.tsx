@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { clearLogs, getRecentLogs } from '#studio/diagnostics/consoleLog.ts';
 import { commandRegistry, panelRegistry } from '#studio/registries/registries.ts';
+import { MANIFEST_FILE } from '#studio/platform/desktopBridge.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { story } from '#studio/state/edits/testStory.ts';
 import { type Files, folderInMemory } from '#studio/state/operations/testFolder.ts';
@@ -80,6 +81,7 @@ test('a received editor extension is off until the author reloads it, and goes w
     folderPath: FOLDER,
     manifest: { id: 'ext.dev.a', main: './index.ts' },
     enabled: false,
+    isFollowed: false,
     order: 0,
   });
   expect(commandRegistry.has('ext.dev.a.go')).toBe(false);
@@ -199,17 +201,30 @@ test('an extension under development runs again once the package made from it is
   expect([find('packed'), find(`${manifest.id}.panel.hello`)]).toEqual([false, true]);
 });
 
-test('a runtime extension settles its manifest once, and a copy of an installed one is not compiled', async () => {
-  const { manifest } = await createDevExtension(ROOT, 'hud', '', 'runtime-overlay');
+test("a runtime extension settles its manifest once, and is compiled while the work's record plays this version of it", async () => {
+  const { manifest, folderPath } = await createDevExtension(ROOT, 'hud', '', 'runtime-overlay');
   await lifecycle.activateDevExtensions(ROOT);
   const write = vi.spyOn(vantoroDesktop!.project, 'writeTextFile');
   await lifecycle.reloadAllEnabledDevExtensions(ROOT);
   expect(write).not.toHaveBeenCalled();
   expect(sink).toHaveBeenCalledTimes(2);
 
-  installed = [manifest.id];
-  const runtimeExtensions = [{ id: manifest.id, source: { channel: 'installed' } }] as never;
-  vi.spyOn(openDocument.work, 'current', 'get').mockReturnValue({ ...story({}), runtimeExtensions });
-  await lifecycle.reloadAllEnabledDevExtensions(ROOT);
-  expect(sink).toHaveBeenCalledTimes(2);
+  const written = files[`${folderPath}/${MANIFEST_FILE}`];
+  for (const [enabled, isInstalled, content, isPlayed, compiles] of [
+    [false, false, written, false, 0],
+    // The package that was made from it plays in its place.
+    [true, true, '{}', false, 0],
+    // Received with the work, as it came and after a change.
+    [true, false, written, true, 0],
+    [true, false, '{}', true, 1],
+  ] as const) {
+    installed = isInstalled ? [manifest.id] : [];
+    const source = { channel: 'installed', files: { [MANIFEST_FILE]: { encoding: 'utf8', content } } };
+    const runtimeExtensions = [{ id: manifest.id, enabled, source }] as never;
+    vi.spyOn(openDocument.work, 'current', 'get').mockReturnValue({ ...story({}), runtimeExtensions });
+    sink.mockClear();
+    await lifecycle.reloadAllEnabledDevExtensions(ROOT);
+    expect(await listDevExtensions(ROOT)).toMatchObject([{ enabled: isPlayed }]);
+    expect(sink).toHaveBeenCalledTimes(compiles);
+  }
 });

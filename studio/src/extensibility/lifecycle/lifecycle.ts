@@ -1,10 +1,10 @@
 /** Which extensions are activated when: the installed ones, and those that are written inside the open project. */
+import { notify } from '#studio/components/notice.tsx';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import type { InstalledExtension } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { hasRuntimeManifest } from '#studio/state/files/assetFiles.ts';
-import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import type * as compilerModule from '../compile/index.ts';
 import { activateExtension, deactivateExtension, reloadExtension, whileUntouched } from '../host/activation.ts';
 import {
@@ -18,7 +18,7 @@ import {
 import { awaitsYes, grantDevExtensionConsent, inCompileOrder } from '../workspace/consent.ts';
 import { forgetProjectDevExtensions, knownDevExtensionIdsByProject } from '../workspace/devState.ts';
 import { getRuntimeExtensionWorkspaceContext } from '../workspace/registry.ts';
-import { type DevExtensionItem, listDevExtensions } from './devExtensions.ts';
+import { type DevExtension, listDevExtensions } from './devExtensions.ts';
 import { loadRuntimeDev, loadRuntimeInstalled } from './runtimeExtensions.ts';
 
 /** False once the window has moved on to another work. */
@@ -28,8 +28,16 @@ type Compilers = typeof compilerModule;
 
 const INSTALLED = 'installed';
 
-const listInstalled = async (): Promise<InstalledExtension[]> =>
-  (await globalThis.vantoroDesktop?.extensions.list()) ?? [];
+/** Of a runtime extension, `enabled` tells whether the open work plays the installed version: installing is not using. */
+export async function listInstalledExtensions(): Promise<InstalledExtension[]> {
+  const items = (await globalThis.vantoroDesktop?.extensions.list()) ?? [];
+  const records = getRuntimeExtensionWorkspaceContext()?.getSnapshot().runtimeExtensions ?? [];
+  const isPlayed = (id: string) =>
+    records.some((record) => record.id === id && record.enabled && record.source.channel === 'installed');
+  return items.map((item) =>
+    hasRuntimeManifest(item.manifest) ? { ...item, enabled: isPlayed(item.manifest.id) } : item,
+  );
+}
 
 /** An extension that was switched off while it was being bundled stays off. */
 async function runEditorExtension(id: string, bundle: (compilers: Compilers) => Promise<string>, run: Run) {
@@ -60,7 +68,7 @@ function runInstalledEditorExtension(id: string, main: string, run: Run): Promis
 /** Activates all installed extensions that are on, or those of them whose ids `only` lists. */
 export async function activateInstalledExtensions(only?: readonly string[]): Promise<void> {
   if (only?.length === 0) return;
-  for (const { manifest, enabled } of await listInstalled()) {
+  for (const { manifest, enabled } of await listInstalledExtensions()) {
     if (!enabled || hasRuntimeManifest(manifest) || only?.includes(manifest.id) === false) continue;
     rememberExtensionName(manifest.id, manifest.name);
     await runInstalledEditorExtension(manifest.id, manifest.main, activateExtension).catch((error: unknown) =>
@@ -71,7 +79,7 @@ export async function activateInstalledExtensions(only?: readonly string[]): Pro
 
 /** Catches up with what another window has installed, switched or removed. One that runs in its development version stays. */
 export async function followInstalledExtensions(): Promise<void> {
-  const wanted = (await listInstalled()).flatMap(({ manifest, enabled }) => (enabled ? manifest.id : []));
+  const wanted = (await listInstalledExtensions()).flatMap(({ manifest, enabled }) => (enabled ? manifest.id : []));
   const isDeveloped = (id: string) => [...knownDevExtensionIdsByProject.values()].some((ids) => ids.has(id));
   for (const id of startedFromStore) {
     if (wanted.includes(id)) continue;
@@ -81,17 +89,17 @@ export async function followInstalledExtensions(): Promise<void> {
   await activateInstalledExtensions(wanted.filter((id) => !startedFromStore.has(id) && !isDeveloped(id)));
 }
 
-const findInstalledRecord = (context: StudioExecutionContext | undefined, id: string) =>
-  context?.getSnapshot().runtimeExtensions?.find((record) => record.id === id && record.source.channel === 'installed');
-
-/** Compiles installed runtime extensions into the open work, if the work plays them already: installing is not using. */
+/** Compiles those that the open work plays, since they may be newer now. */
 export async function activateProjectInstalledRuntimeExtensions(isCurrent: StillCurrent = () => true): Promise<void> {
   const context = getRuntimeExtensionWorkspaceContext();
   if (!context?.projectRoot) return;
-  for (const { manifest, enabled } of await listInstalled()) {
+  const isMounted = (id: string) =>
+    context
+      .getSnapshot()
+      .runtimeExtensions?.some((record) => record.id === id && record.bindings.some(({ enabled }) => enabled));
+  for (const { manifest, enabled } of await listInstalledExtensions()) {
     if (!isCurrent()) return;
-    const isPlayed = findInstalledRecord(context, manifest.id)?.bindings.some((binding) => binding.enabled);
-    if (!enabled || !isPlayed || !hasRuntimeManifest(manifest)) continue;
+    if (!enabled || !hasRuntimeManifest(manifest) || !isMounted(manifest.id)) continue;
     rememberExtensionName(manifest.id, manifest.name);
     await loadRuntimeInstalled(manifest, context).catch((error: unknown) => {
       if (isCurrent()) setExtensionActivationError(manifest.id, error);
@@ -101,10 +109,13 @@ export async function activateProjectInstalledRuntimeExtensions(isCurrent: Still
 
 export const reloadInstalledExtension = (id: string): Promise<void> =>
   reportingFailure(id, async () => {
-    const manifest = (await listInstalled()).find((item) => item.manifest.id === id)?.manifest;
+    const manifest = (await listInstalledExtensions()).find((item) => item.manifest.id === id)?.manifest;
     rememberExtensionName(id, manifest?.name);
-    if (manifest && hasRuntimeManifest(manifest)) await loadRuntimeInstalled(manifest);
-    else await runInstalledEditorExtension(id, manifest?.main ?? 'index.js', reloadExtension);
+    if (manifest && hasRuntimeManifest(manifest)) {
+      // After a compile of its folder that has begun: of two versions the one that was asked for last stays in the work.
+      const projectRoot = getRuntimeExtensionWorkspaceContext()?.projectRoot ?? '';
+      await inCompileOrder(projectRoot, () => loadRuntimeInstalled(manifest));
+    } else await runInstalledEditorExtension(id, manifest?.main ?? 'index.js', reloadExtension);
   });
 
 // Extensions under development
@@ -113,12 +124,12 @@ export const reloadInstalledExtension = (id: string): Promise<void> =>
  * Remembers an extension that the project has started, so that it is deactivated with the project even if no listing
  * has found it.
  */
-export function trackDevExtension(projectRoot: string, { id, name }: DevExtensionItem['manifest']): void {
+export function trackDevExtension(projectRoot: string, { id, name }: DevExtension['manifest']): void {
   rememberExtensionName(id, name);
   knownDevExtensionIdsByProject.set(projectRoot, new Set(knownDevExtensionIdsByProject.get(projectRoot)).add(id));
 }
 
-async function loadDevExtension(projectRoot: string, item: DevExtensionItem, run: Run): Promise<void> {
+async function loadDevExtension(projectRoot: string, item: DevExtension, run: Run): Promise<void> {
   trackDevExtension(projectRoot, item.manifest);
   if (await awaitsYes(projectRoot, item.folderPath)) return tellWaiting(item.manifest.id);
   if (hasRuntimeManifest(item.manifest)) return loadRuntimeDev(item);
@@ -134,14 +145,14 @@ function tellWaiting(id: string): void {
 }
 
 /** Loads one extension when its turn comes, unless the project has been closed by then. */
-const loadInTurn = (projectRoot: string, item: DevExtensionItem, run: Run) =>
+const loadInTurn = (projectRoot: string, item: DevExtension, run: Run) =>
   inCompileOrder(projectRoot, async () => {
     if (getRuntimeExtensionWorkspaceContext()?.projectRoot === projectRoot)
       await loadDevExtension(projectRoot, item, run);
   });
 
 /** Reloads an extension that the author clicked, which is also the author's consent to its code. */
-export const reloadDevExtension = (item: DevExtensionItem): Promise<void> =>
+export const reloadDevExtension = (item: DevExtension): Promise<void> =>
   reportingFailure(item.manifest.id, async () => {
     const projectRoot = getRuntimeExtensionWorkspaceContext()?.projectRoot;
     if (!projectRoot) throw new Error('请先打开作品');
@@ -156,11 +167,17 @@ export async function stopExtension(id: string): Promise<void> {
   const devItems = projectRoot ? await listDevExtensions(projectRoot) : [];
   const developed = devItems.find(({ manifest, enabled }) => enabled && manifest.id === id);
   if (!projectRoot || !developed) await activateInstalledExtensions([id]);
-  else if (!hasRuntimeManifest(developed.manifest)) {
+  else if (developed.isFollowed) {
     await loadInTurn(projectRoot, developed, activateExtension).catch((error: unknown) =>
-      reportExtensionFailure(id, 'building', error),
+      reportDevFailure(developed, error),
     );
   }
+}
+
+function reportDevFailure({ manifest }: DevExtension, error: unknown): void {
+  // For a runtime extension the compile has logged the failure already.
+  if (hasRuntimeManifest(manifest)) setExtensionActivationError(manifest.id, error);
+  else reportExtensionFailure(manifest.id, 'building', error);
 }
 
 export const activateDevExtensions = (projectRoot: string, isCurrent: StillCurrent = () => true): Promise<void> =>
@@ -187,9 +204,11 @@ const tellUnreadable = (path: string): void =>
 
 function loadEnabledDevExtensions(projectRoot: string, run: Run, isCurrent: StillCurrent): Promise<void> {
   return inCompileOrder(projectRoot, async () => {
-    const [items, installed] = await Promise.all([listDevExtensions(projectRoot, tellUnreadable), listInstalled()]);
+    const items = await listDevExtensions(projectRoot, tellUnreadable);
     if (!isCurrent()) return;
-    reconcileVanishedDevExtensions(projectRoot, new Set(items.map(({ manifest }) => manifest.id)));
+    reconcileVanishedDevExtensions(projectRoot, new Set(items.map(({ manifest }) => manifest.id))).forEach(
+      tellIfPlayed,
+    );
     for (const item of items) {
       if (!isCurrent()) return;
       const { id, name } = item.manifest;
@@ -204,35 +223,44 @@ function loadEnabledDevExtensions(projectRoot: string, run: Run, isCurrent: Stil
           ),
         );
       }
-      // A copy of an installed extension's sources would be compiled over each of its upgrades.
-      const isCopy =
-        installed.some(({ manifest }) => manifest.id === id) &&
-        findInstalledRecord(getRuntimeExtensionWorkspaceContext(), id);
-      if (!item.enabled || isCopy) continue;
+      if (!item.isFollowed) continue;
       await loadDevExtension(projectRoot, item, run).catch((error: unknown) => {
-        if (!isCurrent()) return;
-        // For a runtime extension the compile has logged the failure already.
-        if (hasRuntimeManifest(item.manifest)) setExtensionActivationError(id, error);
-        else reportExtensionFailure(id, 'building', error);
+        if (isCurrent()) reportDevFailure(item, error);
       });
     }
   });
 }
 
-function reconcileVanishedDevExtensions(projectRoot: string, currentIds: ReadonlySet<string>): void {
+/** Answers the ids whose folders are gone. */
+function reconcileVanishedDevExtensions(projectRoot: string, currentIds: ReadonlySet<string>): string[] {
   // Only those that have run from here: a folder that is off may bear the id of an installed extension.
   const known = knownDevExtensionIdsByProject.get(projectRoot) ?? new Set();
-  for (const id of known) {
-    if (currentIds.has(id)) continue;
+  const vanished = [...known].filter((id) => !currentIds.has(id));
+  for (const id of vanished) {
     deactivateExtension(id);
     known.delete(id);
   }
+  return vanished;
+}
+
+/** Deleting a runtime extension's folder takes nothing out of the work, which brings the folder back at its next opening. */
+function tellIfPlayed(id: string): void {
+  const records = getRuntimeExtensionWorkspaceContext()?.getSnapshot().runtimeExtensions ?? [];
+  if (!records.some((record) => record.id === id && record.source.channel !== 'installed')) return;
+  notify(
+    'info',
+    translate(
+      'left_sidebar.extensions.folder_gone',
+      '「{name}」的文件夹已删除，但作品里仍有它，下次打开作品时文件夹会恢复。要彻底删除，请到「扩展 → 已安装」',
+      { name: extensionDisplayName(id) },
+    ),
+    { id: `extension-folder:${id}` },
+  );
 }
 
 /** Deactivates a project's extensions at once, before those of the next work are activated. Gives their ids. */
 export function retireDevExtensions(projectRoot: string): string[] {
-  const ids = [...(knownDevExtensionIdsByProject.get(projectRoot) ?? [])];
-  reconcileVanishedDevExtensions(projectRoot, new Set());
+  const ids = reconcileVanishedDevExtensions(projectRoot, new Set());
   forgetProjectDevExtensions(projectRoot);
   return ids;
 }

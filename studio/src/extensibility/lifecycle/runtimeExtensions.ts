@@ -9,22 +9,23 @@ import type { StudioExecutionContext } from '#studio/state/operations/executionC
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import type { SourceReader } from '../compile/bundler.ts';
 import { deactivateExtension } from '../host/activation.ts';
+import { whileCompiling } from '../host/status.ts';
 import { runtimeExtensionLabel } from '../workspace/devState.ts';
 import {
   getRuntimeExtensionWorkspaceContext,
   persistRuntimeArtifact,
   waitForRuntimeExtensionWorkspaceContext,
 } from '../workspace/registry.ts';
-import { type DevExtensionItem, parseManifestObject } from './devExtensions.ts';
+import { type DevExtension, parseManifestObject } from './devExtensions.ts';
 
-export async function loadRuntimeDev({ folderPath, manifest }: DevExtensionItem): Promise<void> {
+export async function loadRuntimeDev({ folderPath, manifest }: DevExtension): Promise<void> {
   const context = await waitForRuntimeExtensionWorkspaceContext();
   if (!context) {
     throw new StudioApiError('RUNTIME_PROJECT_MISMATCH', '运行扩展热更新等待可写作品上下文超时：请重新打开作品后重试');
   }
   const read: SourceReader = (path) =>
     getProjectBridge().readTextFileIfExists(`${folderPath}/${path}`, context.projectRoot);
-  await activateRuntimeManifest(manifest, read, 'dev', context);
+  await whileCompiling(manifest.id, () => activateRuntimeManifest(manifest, read, 'dev', context));
 }
 
 export async function loadRuntimeInstalled(
@@ -34,12 +35,8 @@ export async function loadRuntimeInstalled(
   if (!context?.projectRoot) {
     throw new StudioApiError('RUNTIME_PROJECT_MISMATCH', '请先打开作品，再启用运行扩展；安装不代表作品使用');
   }
-  await activateRuntimeManifest(
-    manifest,
-    (path) => getExtensionsBridge().readFile(manifest.id, path),
-    'installed',
-    context,
-  );
+  const read: SourceReader = (path) => getExtensionsBridge().readFile(manifest.id, path);
+  await whileCompiling(manifest.id, () => activateRuntimeManifest(manifest, read, 'installed', context));
 }
 
 async function activateRuntimeManifest(

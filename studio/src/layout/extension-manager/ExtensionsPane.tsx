@@ -49,7 +49,7 @@ function ExtensionTabs({ lists, backendReading }: { lists: ExtensionLists; backe
   const installedLabel = (
     <>
       {t('extensions.tab_installed', '已安装')}
-      <span className="studio-badge">{ids.length}</span>
+      <span className="studio-badge">{ids.length + lists.carried.length}</span>
     </>
   );
   return (

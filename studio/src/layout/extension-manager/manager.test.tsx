@@ -7,6 +7,7 @@ import { registerRuntimeExtensionWorkspace } from '#studio/extensibility/workspa
 import type { InstalledExtension } from '#studio/platform/desktopBridge.ts';
 import { createTestExtension } from '#studio/player-extensibility/mounts/testExtension.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
+import { editHistory } from '#studio/state/history/editHistory.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
 import { displayManifest } from './builtinCards.ts';
 import { ExtensionsPane } from './ExtensionsPane.tsx';
@@ -127,32 +128,40 @@ test('rows with the same number change places, and a refused write is told', asy
   await expect.element(row('a').getByRole('checkbox')).toBeChecked();
 });
 
-test("a row switches the work's copy too, says whom it displaced, and shows a failed activation", async ({
+test('the row of a runtime extension is on while the work plays it, and shows whom it displaced and a failed compile', async ({
   onTestFinished,
 }) => {
-  const withStartPage = (id: string, enabled: boolean) =>
-    createTestExtension(id, [], {
+  const withStartPage = (id: string, enabled: boolean) => {
+    const extension = createTestExtension(id, [], {
       enabled,
       views: [{ id: 'home', slot: 'entry' }],
       bindings: [{ id: 'home', viewId: 'home', config: {}, enabled: true }],
     });
-  const runtimeExtensions = [withStartPage('ext.me.a', false), withStartPage('ext.me.b', true)];
+    return { ...extension, source: { ...extension.source, channel: 'installed' as const } };
+  };
+  const runtimeExtensions = [withStartPage('ext.me.a', false), withStartPage('ext.me.gone', true)];
   openDocument.open({ ...createMinimalPloqSnapshot(), runtimeExtensions }, null);
   onTestFinished(
     registerRuntimeExtensionWorkspace(() =>
       createStudioExecutionContext(openDocument.work, { caller: { source: 'ui' } }),
     ),
   );
-  change('ext.me.a', { enabled: false });
+  for (const { manifest } of installed) Object.assign(manifest, { runtime: { entry: 'main.ts' } });
   await show('已安装');
+  const isOn = (name: string) => expect.element(row(name).getByRole('checkbox'));
+  await isOn('ext.me.gone').toBeChecked();
+  await isOn('b').not.toBeChecked();
   await row('a').getByRole('checkbox').click();
   await expect.poll(() => told).toMatch('已启用「a」，并替换了 1 个');
   await row('a').getByRole('button', { name: '激活失败' }).click();
-  await expect.poll(() => told).toMatch(/找不到扩展源文件.*请修复扩展源码或清单/);
+  await expect.poll(() => told).toMatch(/请先打开作品.*请修复扩展源码或清单/);
 
   await row('a').getByRole('checkbox').click();
   await expect.element(row('a').getByRole('button', { name: '激活失败' })).not.toBeInTheDocument();
-  expect(openDocument.current!.runtimeExtensions![0]!.enabled).toBe(false);
+  await isOn('a').not.toBeChecked();
+  editHistory.undo();
+  expect(openDocument.current!.runtimeExtensions![0]!.enabled).toBe(true);
+  await isOn('a').toBeChecked();
 });
 
 test('what the author typed for a submission stays until another extension is chosen', async () => {

@@ -1,17 +1,27 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { runtimeExtensionDisplayName } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { useExtensionActivationErrors } from '#studio/extensibility/host/status.ts';
 import { type DevExtensionItem, listDevExtensions } from '#studio/extensibility/lifecycle/devExtensions.ts';
-import type { InstalledExtension } from '#studio/platform/desktopBridge.ts';
-import { useOpenWork, useWork } from '#studio/state/document/openWork.ts';
+import { listInstalledExtensions } from '#studio/extensibility/lifecycle/lifecycle.ts';
+import { getProjectBridge, type InstalledExtension, README_FILE } from '#studio/platform/desktopBridge.ts';
+import { openDocument, useOpenWork, useWork } from '#studio/state/document/openWork.ts';
+import { hasRuntimeManifest } from '#studio/state/files/assetFiles.ts';
+import { sourceText } from '#studio/state/files/extensionSources.ts';
 
 /** Installed or under development; the manifest of the latter may lack anything but its id. */
 export type ListedExtension = Pick<DevExtensionItem, 'manifest' | 'enabled'>;
+
+/** What the work carries of a runtime extension that is neither installed nor in its folder any more. */
+export interface CarriedExtension extends ListedExtension {
+  readme: string;
+}
 
 export interface ExtensionLists {
   projectRoot: string | null;
   installed: readonly InstalledExtension[];
   devItems: readonly DevExtensionItem[];
+  carried: readonly CarriedExtension[];
   refresh: () => Promise<void>;
 }
 
@@ -23,23 +33,42 @@ export function useExtensionLists(): ExtensionLists | null {
   const refresh = useCallback(async () => {
     const read = ++latestRead.current;
     const [installed, devItems] = await Promise.all([
-      orNone(globalThis.vantoroDesktop?.extensions.list()),
+      orNone(listInstalledExtensions()),
       orNone(projectRoot ? listDevExtensions(projectRoot) : undefined),
     ]);
-    if (read === latestRead.current) setLists({ projectRoot, installed, devItems });
+    const carried = listCarried(installed, devItems);
+    if (read === latestRead.current) setLists({ projectRoot, installed, devItems, carried });
   }, [projectRoot]);
 
   const activationErrors = useExtensionActivationErrors();
   // An undo or the agent may switch, add or remove an extension too.
-  const inWork = useWork((work) => work.runtimeExtensions?.map(({ id, enabled }) => `${id}:${enabled}`).join());
+  const inWork = useWork((work) =>
+    work.runtimeExtensions?.map(({ id, enabled, source }) => `${id}:${enabled}:${source.channel}`).join(),
+  );
   useEffect(() => void refresh(), [refresh, activationErrors, inWork]);
-  // Another window may have changed the lists too.
+  // Another window or program may have changed the lists too.
   useEffect(() => {
     const follow = () => void refresh();
+    const stopWatching = projectRoot ? getProjectBridge().onDevExtensionsDirChanged(follow) : undefined;
     addEventListener('focus', follow);
-    return () => removeEventListener('focus', follow);
-  }, [refresh]);
+    return () => {
+      stopWatching?.();
+      removeEventListener('focus', follow);
+    };
+  }, [refresh, projectRoot]);
   return lists?.projectRoot === projectRoot ? { ...lists, refresh } : null;
+}
+
+function listCarried(installed: readonly ListedExtension[], devItems: readonly ListedExtension[]): CarriedExtension[] {
+  const has = (rows: readonly ListedExtension[], id: string) =>
+    rows.some(({ manifest }) => manifest.id === id && hasRuntimeManifest(manifest));
+  return (openDocument.current?.runtimeExtensions ?? [])
+    .filter(({ id, source }) => !has(devItems, id) && !(source.channel === 'installed' && has(installed, id)))
+    .map((record) => {
+      const { id, version, enabled, source } = record;
+      const manifest = { id, name: runtimeExtensionDisplayName(record), version };
+      return { manifest, enabled, readme: sourceText(source.files, README_FILE) ?? '' };
+    });
 }
 
 /** One list that can't be read doesn't hide the others. */

@@ -148,9 +148,14 @@ export async function collectRuntimeArtifactSources(context: ReadContext, extens
   return { directory, files: byPath(files) };
 }
 
-async function isInstalled(extensionId: string): Promise<boolean> {
+/** Whether the work carries the code of a package that this user has installed, and not that of a folder in the project. */
+export async function isInstalledVersion({
+  id,
+  source,
+}: Pick<PloqRuntimeExtension, 'id' | 'source'>): Promise<boolean> {
+  if (source.channel !== 'installed') return false;
   const installed = (await globalThis.vantoroDesktop?.extensions.list()) ?? [];
-  return installed.some(({ manifest }) => manifest.id === extensionId);
+  return installed.some(({ manifest }) => manifest.id === id);
 }
 
 /** Writes the sources that the project's folder lacks; files that are there belong to the author. */
@@ -159,9 +164,9 @@ export async function restoreRuntimeExtensionSources(
   extensions: readonly Pick<PloqRuntimeExtension, 'id' | 'source'>[],
   bridge: Pick<ProjectBridge, 'pathExists' | 'writeBinaryFile' | 'writeTextFile'>,
 ): Promise<void> {
-  for (const { id, source } of extensions) {
-    // A copy in the project would be compiled over every newer version that is installed.
-    if (source.channel === 'installed' && (await isInstalled(id))) continue;
+  for (const extension of extensions) {
+    if (await isInstalledVersion(extension)) continue;
+    const { id, source } = extension;
     const directory = source.directory ?? `${DEV_DIR}/${id.replace(/[^A-Za-z0-9._-]/g, '_')}`;
     if (!SOURCE_FOLDER.test(directory)) throw new Error('运行扩展源码恢复目录非法');
     for (const [path, { encoding, content }] of Object.entries(source.files)) {

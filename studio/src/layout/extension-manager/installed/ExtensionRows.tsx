@@ -4,7 +4,11 @@ import { OFFICIAL_DETECTIVE_ID } from '#core';
 import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
-import { AWAITING_YES, useExtensionActivationErrors } from '#studio/extensibility/host/status.ts';
+import {
+  AWAITING_YES,
+  useExtensionActivationErrors,
+  useIsExtensionCompiling,
+} from '#studio/extensibility/host/status.ts';
 import { runtimeExtensionLabel } from '#studio/extensibility/workspace/devState.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -14,13 +18,14 @@ import { activationFailureHint } from './activationHint.ts';
 
 interface ExtensionRowProps {
   item: ListedExtension;
-  isFirst: boolean;
-  isLast: boolean;
+  isFirst?: boolean;
+  isLast?: boolean;
   isBusy: boolean;
   badge?: ReactNode;
-  /** The button at the end. */
+  /** The buttons at the end. */
   children: ReactNode;
-  onMove: (direction: -1 | 1) => void;
+  /** Absent where the order has no effect. */
+  onMove?: (direction: -1 | 1) => void;
   onOpen: () => void;
   onSwitch: (enabled: boolean) => void;
 }
@@ -29,20 +34,21 @@ export function ExtensionRow({ item, isFirst, isLast, isBusy, badge, children, .
   const { t } = useLanguage();
   const { id, publisher = '', version = '' } = item.manifest;
   const name = runtimeExtensionLabel(item.manifest);
+  const isCompiling = useIsExtensionCompiling(id);
   return (
     <li className="extension-row" aria-label={name}>
       <div className="extension-order">
         <IconButton
           label={t('left_sidebar.extensions.move_up', '上移（更早激活）')}
-          disabled={isFirst || isBusy}
-          onClick={() => on.onMove(-1)}
+          disabled={isFirst || isBusy || !on.onMove}
+          onClick={() => on.onMove?.(-1)}
         >
           <ChevronUp />
         </IconButton>
         <IconButton
           label={t('left_sidebar.extensions.move_down', '下移（更晚激活）')}
-          disabled={isLast || isBusy}
-          onClick={() => on.onMove(1)}
+          disabled={isLast || isBusy || !on.onMove}
+          onClick={() => on.onMove?.(1)}
         >
           <ChevronDown />
         </IconButton>
@@ -50,7 +56,11 @@ export function ExtensionRow({ item, isFirst, isLast, isBusy, badge, children, .
       <RowSummary name={name} details={[publisher, version && `v${version}`].filter(Boolean)} onClick={on.onOpen}>
         {badge}
       </RowSummary>
-      <ActivationErrorBadge extensionId={id} />
+      {isCompiling ? (
+        <span className="studio-badge">{t('left_sidebar.extensions.compiling', '编译中…')}</span>
+      ) : (
+        <ActivationErrorBadge extensionId={id} />
+      )}
       <Checkbox
         label={t('left_sidebar.extensions.enabled_toggle', '启用')}
         checked={item.enabled}

@@ -3,15 +3,24 @@ import { type ReactNode, useState } from 'react';
 import { notify } from '#studio/components/notice.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { createDevExtension } from '#studio/extensibility/lifecycle/devExtensions.ts';
-import { activateInstalledExtensions } from '#studio/extensibility/lifecycle/lifecycle.ts';
-import { setDevExtensionOrder } from '#studio/extensibility/workspace/devState.ts';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { listInstalledExtensions, reloadInstalledExtension } from '#studio/extensibility/lifecycle/lifecycle.ts';
+import { runtimeExtensionLabel, setDevExtensionOrder } from '#studio/extensibility/workspace/devState.ts';
+import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { getExtensionsBridge, getProjectBridge, type InstalledExtension } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
+import { useOpenWork } from '#studio/state/document/openWork.ts';
 import type { BuiltinExtensionCard } from '../builtinCards.ts';
 import type { ExtensionLists, ListedExtension } from '../useExtensionLists.ts';
-import { moveExtension, switchDevExtension, switchInstalledExtension, uninstallExtension } from './actions.ts';
+import {
+  deleteDevExtension,
+  moveExtension,
+  removeFromWork,
+  switchDevExtension,
+  switchInstalledExtension,
+  switchInWork,
+  uninstallExtension,
+} from './actions.ts';
 import { BuiltinExtensionRow, ExtensionRow } from './ExtensionRows.tsx';
 
 interface ExtensionsInstalledTabProps {
@@ -27,7 +36,8 @@ const openOnce = (id: string, props: Record<string, unknown>) =>
 
 export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstalledTabProps) {
   const { t } = useLanguage();
-  const { projectRoot, installed, devItems, refresh } = lists;
+  const { projectRoot, installed, devItems, carried, refresh } = lists;
+  const work = useOpenWork();
   const [busyIds, setBusyIds] = useState<readonly string[]>([]);
   const [installError, setInstallError] = useState('');
 
@@ -55,8 +65,10 @@ export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstal
       setInstallError('');
       const { manifest } = await getExtensionsBridge().installFromZip(path);
       await refresh();
-      // Its row is ticked, so an editor extension runs from now on and not from the next start.
-      await activateInstalledExtensions([manifest.id]);
+      // What the new row says holds from now on, and not from the next start.
+      const isOn = (await listInstalledExtensions()).some((item) => item.manifest.id === manifest.id && item.enabled);
+      if (isOn) await Promise.allSettled([reloadInstalledExtension(manifest.id)]);
+      else tellNotInWork(manifest.name, t);
     } catch (error) {
       setInstallError(errorText(error));
     }
@@ -69,15 +81,38 @@ export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstal
         void act([], () => createDevExtension(root, slug, name, templateId)),
     });
 
-  const askToUninstall = (item: InstalledExtension) =>
+  const ask = (item: ListedExtension, question: Record<'title' | 'message' | 'detail', string>, run: () => unknown) =>
     openOnce('builtin.dialog.confirm', {
-      title: t('left_sidebar.extensions.uninstall_title', '卸载扩展'),
-      message: t('left_sidebar.extensions.uninstall_message', '确定卸载「{name}」？', { name: item.manifest.name }),
-      detail: t('left_sidebar.extensions.uninstall_detail', '立即生效，不需要重启 Studio。'),
+      ...question,
       confirmLabel: t('common.delete', '删除'),
       danger: true,
-      onConfirm: () => void act([item], () => uninstallExtension(item)),
+      onConfirm: () => void act([item], async () => run()),
     });
+
+  const askToUninstall = (item: InstalledExtension) => {
+    const { name } = item.manifest;
+    const question = {
+      title: t('left_sidebar.extensions.uninstall_title', '卸载扩展'),
+      message: t('left_sidebar.extensions.uninstall_message', '确定卸载「{name}」？', { name }),
+      detail: t('left_sidebar.extensions.uninstall_detail', '立即生效，不需要重启 Studio。'),
+    };
+    ask(item, question, () => uninstallExtension(item));
+  };
+
+  const askToDelete = (item: ListedExtension, detail: string, run: () => unknown) => {
+    const name = runtimeExtensionLabel(item.manifest);
+    const title = t('left_sidebar.extensions.delete_title', '删除扩展');
+    ask(
+      item,
+      { title, message: t('left_sidebar.extensions.delete_message', '确定删除「{name}」？', { name }), detail },
+      run,
+    );
+  };
+  const deleteFolderDetail = t(
+    'left_sidebar.extensions.delete_folder_detail',
+    '它的源码文件夹会从磁盘删除，不可撤销；作品中由它编译的视图及其设置也一并移除。',
+  );
+  const removeDetail = t('left_sidebar.extensions.remove_detail', '它在本作品中的视图和设置会移除。');
 
   return (
     <>
@@ -118,10 +153,34 @@ export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstal
               >
                 <Folder />
               </IconButton>
+              <DeleteButton
+                isBusy={busyIds.includes(item.manifest.id)}
+                onClick={() => askToDelete(item, deleteFolderDetail, () => deleteDevExtension(projectRoot, item))}
+              />
             </ExtensionRow>
           ))}
         </Group>
       )}
+      <Group title={t('left_sidebar.extensions.group_carried', '仅在本作品中')}>
+        {carried.map((item) => {
+          const { manifest, readme } = item;
+          const isBusy = busyIds.includes(manifest.id);
+          return (
+            <ExtensionRow
+              key={manifest.id}
+              item={item}
+              isBusy={isBusy}
+              onSwitch={(enabled) => void act([item], async () => switchInWork(work, manifest, enabled, t))}
+              onOpen={() => openOnce(DETAIL_DIALOG, { manifest, readmeContent: readme, isCarried: true })}
+            >
+              <DeleteButton
+                isBusy={isBusy}
+                onClick={() => askToDelete(item, removeDetail, () => removeFromWork(work, manifest))}
+              />
+            </ExtensionRow>
+          );
+        })}
+      </Group>
       <Group title={t('left_sidebar.extensions.group_installed', '已安装扩展')}>
         {installed.map((item, index) => (
           <ExtensionRow
@@ -130,13 +189,7 @@ export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstal
             onSwitch={(enabled) => void act([item], () => switchInstalledExtension(item, enabled, t))}
             onOpen={() => openOnce(DETAIL_DIALOG, { manifest: item.manifest })}
           >
-            <IconButton
-              label={t('common.delete', '删除')}
-              disabled={busyIds.includes(item.manifest.id)}
-              onClick={() => askToUninstall(item)}
-            >
-              <Trash2 />
-            </IconButton>
+            <DeleteButton isBusy={busyIds.includes(item.manifest.id)} onClick={() => askToUninstall(item)} />
           </ExtensionRow>
         ))}
       </Group>
@@ -156,6 +209,21 @@ export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstal
         ))}
       </Group>
     </>
+  );
+}
+
+const tellNotInWork = (name: string, t: TranslateFn) =>
+  notify(
+    'info',
+    t('left_sidebar.extensions.installed_not_used', '已安装「{name}」。要在本作品中使用它，请勾选「启用」', { name }),
+  );
+
+function DeleteButton({ isBusy, onClick }: { isBusy: boolean; onClick: () => void }) {
+  const { t } = useLanguage();
+  return (
+    <IconButton label={t('common.delete', '删除')} disabled={isBusy} onClick={onClick}>
+      <Trash2 />
+    </IconButton>
   );
 }
 

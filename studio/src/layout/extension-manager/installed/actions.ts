@@ -1,60 +1,78 @@
 /** What the rows of the installed tab do. Failures are thrown, except those of an activation, which the row's badge shows. */
+import type { PloqRuntimeExtension } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
-import type { DevExtensionItem, DevExtensionManifest } from '#studio/extensibility/lifecycle/devExtensions.ts';
+import type { DevExtension, DevExtensionManifest } from '#studio/extensibility/lifecycle/devExtensions.ts';
 import {
   reloadDevExtension,
   reloadInstalledExtension,
   stopExtension,
 } from '#studio/extensibility/lifecycle/lifecycle.ts';
+import { inCompileOrder } from '#studio/extensibility/workspace/consent.ts';
 import { setDevExtensionEnabled } from '#studio/extensibility/workspace/devState.ts';
-import { getRuntimeExtensionWorkspaceContext } from '#studio/extensibility/workspace/registry.ts';
 import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
-import { getExtensionsBridge, type InstalledExtension } from '#studio/platform/desktopBridge.ts';
+import { getExtensionsBridge, getProjectBridge, type InstalledExtension } from '#studio/platform/desktopBridge.ts';
 import * as RuntimeExtensionService from '#studio/player-extensibility/mounts/runtimeExtensionService.ts';
 import { triggerSimulatorReload } from '#studio/registries/signals/simulator.ts';
+import { openDocument, type OpenWork } from '#studio/state/document/openWork.ts';
+import { hasRuntimeManifest } from '#studio/state/files/assetFiles.ts';
+import { isInstalledVersion } from '#studio/state/files/extensionSources.ts';
+import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
 import type { ListedExtension } from '../useExtensionLists.ts';
 
-export async function switchInstalledExtension({ manifest }: InstalledExtension, enabled: boolean, t: TranslateFn) {
-  const switchInWork = bindToWork(manifest, t);
-  await getExtensionsBridge().setEnabled(manifest.id, enabled);
-  switchInWork(enabled);
-  if (enabled) await Promise.allSettled([reloadInstalledExtension(manifest.id)]);
-  else await withdraw(manifest, (name) => translate('extensions.log.off', '[扩展] 已停用 {name}', { name }));
+export const switchInstalledExtension = ({ manifest }: InstalledExtension, enabled: boolean, t: TranslateFn) =>
+  switchExtension(manifest, enabled, t, {
+    keep: () => getExtensionsBridge().setEnabled(manifest.id, enabled),
+    load: () => reloadInstalledExtension(manifest.id),
+    isCarried: isInstalledVersion,
+    tellOff: (name) => translate('extensions.log.off', '[扩展] 已停用 {name}', { name }),
+  });
+
+export const switchDevExtension = (projectRoot: string, item: DevExtension, enabled: boolean, t: TranslateFn) =>
+  switchExtension(item.manifest, enabled, t, {
+    keep: () => setDevExtensionEnabled(projectRoot, item.manifest.id, enabled),
+    load: () => reloadDevExtension(item),
+    isCarried: async (record) => !(await isInstalledVersion(record)),
+    tellOff: (name) => translate('extensions.log.off_in_work', '[扩展] 已停用（工程内） {name}', { name }),
+  });
+
+interface Version {
+  /** Keeps on this machine whether it is on. */
+  keep: () => Promise<unknown>;
+  load: () => Promise<void>;
+  /** Whether the work's record holds this version's code, and not that of the other row with the same id. */
+  isCarried: (record: PloqRuntimeExtension) => Promise<boolean>;
+  tellOff: (name: string) => string;
+}
+
+async function switchExtension(manifest: DevExtensionManifest, enabled: boolean, t: TranslateFn, version: Version) {
+  const { work } = openDocument;
+  // The work alone keeps that a runtime extension is off: an undo or a crash takes the edit back, and the row with it.
+  if (enabled || !hasRuntimeManifest(manifest)) await version.keep();
+  if (enabled) await Promise.allSettled([version.load()]);
+  const record = findRecord(work, manifest.id);
+  if (record && (await version.isCarried(record))) switchInWork(work, manifest, enabled, t);
+  if (!enabled) await withdraw(manifest, version.tellOff);
   triggerSimulatorReload();
 }
 
-export async function switchDevExtension(
-  projectRoot: string,
-  item: DevExtensionItem,
+const findRecord = ({ current }: OpenWork, id: string) =>
+  current?.runtimeExtensions?.find((record) => record.id === id);
+
+const contextOf = (work: OpenWork) => createStudioExecutionContext(work, { caller: { source: 'ui' } });
+
+/** A work that was closed meanwhile stays as it is. */
+export function switchInWork(
+  work: OpenWork,
+  { id, name = id }: DevExtensionManifest,
   enabled: boolean,
   t: TranslateFn,
 ) {
-  const switchInWork = bindToWork(item.manifest, t);
-  await setDevExtensionEnabled(projectRoot, item.manifest.id, enabled);
-  switchInWork(enabled);
-  if (enabled) await Promise.allSettled([reloadDevExtension({ ...item, enabled })]);
-  else
-    await withdraw(item.manifest, (name) =>
-      translate('extensions.log.off_in_work', '[扩展] 已停用（工程内） {name}', { name }),
-    );
-  triggerSimulatorReload();
-}
-
-/** Switches the copy of the extension that the work carries: the work that is open now, also if the call comes later. */
-function bindToWork({ id, name = id }: DevExtensionManifest, t: TranslateFn) {
-  const context = getRuntimeExtensionWorkspaceContext();
-  return (enabled: boolean) => {
-    try {
-      if (!context?.getSnapshot().runtimeExtensions?.some((extension) => extension.id === id)) return;
-      const n = RuntimeExtensionService.setArtifactEnabled(id, enabled, context).replacedBindings.length;
-      if (n === 0) return;
-      const text = '已启用「{name}」，并替换了 {n} 个占用同一槽位的挂载；原绑定与配置仍保留，可在渲染来源里切回';
-      notify('warning', t('left_sidebar.extensions.reenable_conflict', text, { name, n }));
-    } catch (error) {
-      notify('error', error as Error);
-    }
-  };
+  if (!findRecord(work, id)) return;
+  const n = RuntimeExtensionService.setArtifactEnabled(id, enabled, contextOf(work)).replacedBindings.length;
+  if (n === 0) return;
+  const text = '已启用「{name}」，并替换了 {n} 个占用同一槽位的挂载；原绑定与配置仍保留，可在渲染来源里切回';
+  notify('warning', t('left_sidebar.extensions.reenable_conflict', text, { name, n }));
 }
 
 /** A work that has compiled the extension keeps its copy. */
@@ -62,6 +80,23 @@ export async function uninstallExtension({ manifest }: InstalledExtension) {
   await getExtensionsBridge().uninstall(manifest.id);
   await withdraw(manifest, (name) => translate('extensions.log.uninstalled', '[扩展] 已卸载 {name}', { name }));
   triggerSimulatorReload();
+}
+
+/** Deletes the folder, and what the work carries of it, which would bring the folder back. */
+export async function deleteDevExtension(projectRoot: string, { manifest, folderPath }: DevExtension) {
+  const { work } = openDocument;
+  // A compile that is under way would put it into the work again.
+  await inCompileOrder(projectRoot, async () => {
+    await getProjectBridge().deletePath(folderPath, projectRoot);
+    const record = findRecord(work, manifest.id);
+    if (record && !(await isInstalledVersion(record))) removeFromWork(work, manifest);
+  });
+  await withdraw(manifest, (name) => translate('extensions.log.deleted', '[扩展] 已删除 {name}', { name }));
+  triggerSimulatorReload();
+}
+
+export function removeFromWork(work: OpenWork, { id }: DevExtensionManifest): void {
+  if (findRecord(work, id)) RuntimeExtensionService.remove(id, contextOf(work));
 }
 
 async function withdraw({ id, name = id }: DevExtensionManifest, tell: (name: string) => string) {
