@@ -77,12 +77,18 @@ test('an undone step shows the chapter that it changed', () => {
       chapters: chapters.with(index, { ...chapters[index]!, title }),
     }));
   rename(1, '天台');
+  openDocument.work.edit(({ chapters, ...rest }) => {
+    const { connections, ...chapter } = chapters[1]!;
+    const link = { source: 's3', sourceHandle: '', target: 's3' };
+    return { ...rest, chapters: chapters.with(1, { ...chapter, connections: [...connections, link] }) };
+  });
   rename(0, '雨夜');
   const shown = [1, 2].map(() => {
     navigation.followChange(() => editHistory.undo());
     return getView().selectedChapterIndex;
   });
   expect(shown).toEqual([0, 1]);
+  expect(getView().focusNodeId).toBe('s3');
   navigation.followChange(() => editHistory.undo());
   expect(getView().selectedChapterIndex).toBe(1);
 });

@@ -126,14 +126,31 @@ export function showChapter(index: number): void {
   setView(TO_CANVAS);
 }
 
-/** Makes a change that may lie in any chapter, as undo does, and goes to its chapter: elsewhere it would go unseen. */
+/** Makes a change that may lie in any chapter, as undo does, and goes to its place: elsewhere it would go unseen. */
 export function followChange(change: () => void): void {
-  const before = new Set(openDocument.current?.chapters);
+  const before = openDocument.current?.chapters ?? [];
   change();
   const chapters = openDocument.current?.chapters ?? [];
-  const isChanged = (chapter: PloqChapter | undefined) => chapter !== undefined && !before.has(chapter);
-  const index = chapters.findIndex(isChanged);
-  if (index >= 0 && !isChanged(chapters[getView().selectedChapterIndex])) selectChapter(index);
+  const changed = chapters.find((chapter) => !before.includes(chapter));
+  const { selectedChapterIndex, focusNodeSeq } = getView();
+  const shown = chapters[selectedChapterIndex];
+  if (!changed || (shown && !before.includes(shown))) return;
+  selectChapter(chapters.indexOf(changed));
+  const earlier = before.find(({ unitId }) => unitId === changed.unitId);
+  setView({ focusNodeId: findChangedNode(earlier, changed) ?? null, focusNodeSeq: focusNodeSeq + 1 });
+}
+
+/** A node that was made or edited, or one that a connection was added to or taken from. */
+function findChangedNode(before: PloqChapter | undefined, after: PloqChapter): string | undefined {
+  const recordsOf = ({ scenes, interactions, connections }: PloqChapter) => [
+    ...scenes,
+    ...interactions,
+    ...connections,
+  ];
+  const [old, current] = [new Set(before && recordsOf(before)), new Set(recordsOf(after))];
+  const record = [...current].find((one) => !old.has(one)) ?? [...old].find((one) => !current.has(one));
+  const nodeId = record && ('source' in record ? record.source : record.id);
+  return nodeId && findStoryNode(after, nodeId)?.id;
 }
 
 /** Centres a node of the shown chapter, and waits for a node that was just made. */
