@@ -9,6 +9,7 @@ import {
   type PloqSnapshot,
   resolveActiveTheme,
 } from '#schema';
+import { sceneLength } from '#core';
 import { isScene, readExits } from '#studio/state/edits/connections.ts';
 import { estimateNodeSize } from '#studio/state/edits/placement.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
@@ -60,7 +61,8 @@ export const healedInteraction = (interaction: PloqInteraction, snapshot: PloqSn
     : interaction;
 
 function sceneFacts(scene: PloqScene, outgoing: OutgoingBySource) {
-  const { label, summary, totalDuration: duration, videoAssetId, isEntry, endingType } = scene;
+  const { label, summary, videoAssetId, isEntry, endingType } = scene;
+  const duration = sceneLength(scene) ?? 0;
   return { label, summary, duration, videoAssetId, isEntry, endingType, ...summarizeSceneSemantics(scene, outgoing) };
 }
 

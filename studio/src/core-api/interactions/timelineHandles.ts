@@ -1,6 +1,6 @@
 /** Exits in the middle of a scene's video. */
 import { z } from 'zod';
-import { clamp } from '#core';
+import { clamp, sceneLength } from '#core';
 import { type PloqHandle, PloqHandleSchema, type PloqScene } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { findEndExit } from '#studio/state/edits/endExits.ts';
@@ -11,7 +11,7 @@ import { freeId, timeId } from '../parameters.ts';
 import { DESIGN_GUIDE } from '../help/catalog.ts';
 import { commitNodeFields, requireScene, sceneAddress } from './nodes.ts';
 
-/** Seconds of a scene that has no length yet. */
+/** Seconds of a scene whose film has not told its length. */
 const ASSUMED_DURATION = 60;
 
 const handleFields = {
@@ -24,7 +24,7 @@ const handleId = z.string().describe('打点 ID，见场景的 handles[].id');
 
 /** A handle comes after those that have its time already, so that the end exit stays the first at the end. */
 function withHandleAt(scene: PloqScene, handle: Partial<PloqHandle>, seconds: number): PloqHandle[] {
-  const timestamp = clamp(seconds, 0, scene.totalDuration || ASSUMED_DURATION);
+  const timestamp = clamp(seconds, 0, sceneLength(scene) ?? ASSUMED_DURATION);
   const others = scene.handles.filter(({ id }) => id !== handle.id);
   return [...others, PloqHandleSchema.parse({ ...handle, timestamp })].toSorted((a, b) => a.timestamp - b.timestamp);
 }

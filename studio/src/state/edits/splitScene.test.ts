@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { ingestPloqEntries } from '#schema';
+import { createMinimalPloqSnapshot, ingestPloqEntries } from '#schema';
 import { buildChapter, buildConnection, buildScene, buildWork } from '#schema/testing/work-builder.ts';
 import { splitSceneInWork } from './splitScene.ts';
 
@@ -58,6 +58,14 @@ test('exits behind the cut go to the second half with all their connections, and
     [scene2.id, 'end', 'far'],
   ]);
   expect(new Set(scenes.map(({ canvasPosition }) => JSON.stringify(canvasPosition))).size).toBe(4);
+});
+
+test('a scene that has no film and no length yet is cut within the time that it shows', () => {
+  const opening = createMinimalPloqSnapshot();
+  const request = { sceneId: 'scene-entry', splitTime: 2, part1VideoAssetId: '', part2VideoAssetId: '' };
+  const { scene1, scene2 } = splitSceneInWork(opening, request);
+  expect(scene1).toMatchObject({ totalDuration: 2, handles: [{ timestamp: 2 }] });
+  expect(scene2).toMatchObject({ totalDuration: 3, handles: [{ id: 'handle-entry-end', timestamp: 3 }] });
 });
 
 test('a cut outside the scene, or of a scene that is gone, is refused', () => {

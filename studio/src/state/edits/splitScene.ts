@@ -1,10 +1,11 @@
 /** Cuts a scene in two that play one after the other. */
 import type { PloqChapter, PloqConnection, PloqHandle, PloqScene, PloqSnapshot } from '#schema';
+import { sceneLength } from '#core';
 import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { stoppableCall } from '#studio/platform/stoppableCall.ts';
 import { StudioApiError } from '../operations/studioApi.ts';
-import { round2 } from './endExits.ts';
+import { round2, syncExitsToDuration } from './endExits.ts';
 import { randomDigits } from './ids.ts';
 import { applyPlacementMoves, planNodePlacement } from './insertion.ts';
 import { mapChanged, withFields } from './records.ts';
@@ -25,9 +26,17 @@ const makeId = (prefix: string) => `${prefix}-${Date.now().toString(36)}-${rando
 
 const sceneNotFound = (sceneId: string) => new StudioApiError('SCENE_NOT_FOUND', `未找到待切分场景: ${sceneId}`);
 
+/** A new work leaves the length of its opening scene open. */
+function withStatedLength(scene: PloqScene): PloqScene {
+  const totalDuration = sceneLength(scene) ?? 0;
+  const handles = syncExitsToDuration(scene.id, scene.handles, scene.totalDuration, totalDuration);
+  return { ...scene, totalDuration, handles };
+}
+
 export function splitSceneGraph(chapter: PloqChapter, request: SplitSceneRequest) {
-  const scene = chapter.scenes.find(({ id }) => id === request.sceneId);
-  if (!scene) throw sceneNotFound(request.sceneId);
+  const stored = chapter.scenes.find(({ id }) => id === request.sceneId);
+  if (!stored) throw sceneNotFound(request.sceneId);
+  const scene = withStatedLength(stored);
   const [cut, total] = [roundSec(request.splitTime), roundSec(scene.totalDuration)];
   if (!(cut > 0 && cut < total))
     throw new StudioApiError('INVALID_SPLIT_TIME', `切分点 ${cut}s 必须在 0 ~ ${total}s 之间`);
@@ -87,7 +96,7 @@ export function splitSceneGraph(chapter: PloqChapter, request: SplitSceneRequest
   const relayConnection: PloqConnection = { source: scene.id, sourceHandle: relayHandle.id, target: secondId };
   const split = {
     ...chapter,
-    scenes: chapter.scenes.flatMap((other) => (other === scene ? [scene1, scene2] : other)),
+    scenes: chapter.scenes.flatMap((other) => (other === stored ? [scene1, scene2] : other)),
     connections: [...connections, relayConnection],
   };
   return {

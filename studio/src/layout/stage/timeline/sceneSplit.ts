@@ -1,5 +1,5 @@
 /** The razor: cuts the scene under the stage in two, at the frame that the monitor shows. */
-import { resolveStageVideoTime } from '#core';
+import { resolveStageVideoTime, sceneLength } from '#core';
 import type { PloqScene, PloqSnapshot } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
@@ -26,7 +26,7 @@ const isSplittableTime = (time: number, duration: number): boolean => time > 0.1
 /** Seconds into the scene; null where it can't be cut. */
 export function splitTimeOf({ transportController, bgContext }: StageSession, scene: PloqScene): number | null {
   const time = round2(resolveStageVideoTime(transportController.getTime(), bgContext));
-  return isSplittableTime(time, scene.totalDuration) ? time : null;
+  return isSplittableTime(time, sceneLength(scene) ?? 0) ? time : null;
 }
 
 export async function splitSceneAtPlayhead(session: StageSession): Promise<void> {
@@ -52,7 +52,7 @@ export async function splitSceneAtPlayhead(session: StageSession): Promise<void>
       return snapshot;
     });
     if (!isDone) throw new Error(translate('timeline.work_closed', '作品已关闭'));
-    const end = scene.totalDuration.toFixed(2);
+    const end = (sceneLength(scene) ?? 0).toFixed(2);
     notify(
       'success',
       translate(
