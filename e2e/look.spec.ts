@@ -46,6 +46,12 @@ test('an author gives a work its look, sees each change at once, and finds it in
   const surface = page.locator('.skin-surface iframe');
   const shown = surface.contentFrame();
   const card = shown.locator('.chart-stop', { hasText: '灯室' });
+  // Each language loads the chart's page anew.
+  for (const [menu, progress] of Object.entries({ 菜单: 'Progress 100%', Menu: '探索进度 100%' })) {
+    await page.getByRole('button', { name: menu, exact: true }).click();
+    await page.getByRole('menuitem', { name: 'Language' }).click();
+    await expect(shown.getByText(progress)).toBeVisible();
+  }
   await button('胶片暖调').click();
   await expect(card).toHaveCSS('border-top-color', 'rgb(245, 158, 11)');
   await button('自由排版').click();

@@ -117,6 +117,28 @@ test('a story that was left running goes on by itself once an extension has new 
   ]);
 });
 
+test('a page that loads anew goes on with the story that it was playing', () => {
+  const session = new StorySession(input, () => undefined);
+  const { say, types } = openPlayer(session);
+  const load = (...played: Message[]) => {
+    for (const message of [
+      { type: 'BRIDGE_READY', capabilities: [] },
+      { type: 'STORY_READY', bundleId: 'rain' },
+      ...played,
+    ])
+      say(message);
+    return types().includes('PLAY');
+  };
+  const asked = { type: 'INTERACTION_CHANGE', interactionId: 'ask' };
+  expect([load(), load(asked), load({ type: 'ENDED', outcome: 'failure' }), load()]).toEqual([
+    false,
+    false,
+    true,
+    false,
+  ]);
+  session.dispose();
+});
+
 test('the tour takes an open answer, and stops with its switch', () => {
   const session = new StorySession({ ...input, autoTour: true }, () => undefined);
   const { say, sent, types } = openPlayer(session);

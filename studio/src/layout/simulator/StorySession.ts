@@ -47,6 +47,8 @@ export class StorySession {
   #isPageReady = false;
   #isStoryReady = false;
   #isRunning = false;
+  /** The page has loaded anew in the middle of the story, for another language for instance. */
+  #wasInterrupted = false;
   #sendTimer: ReturnType<typeof setTimeout> | undefined;
   #tourTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -107,6 +109,7 @@ export class StorySession {
    */
   #greetPage(): void {
     this.#isPageReady = true;
+    this.#wasInterrupted = this.#isRunning;
     this.#voice.cancelRecordingSession();
     this.#sendStory();
   }
@@ -155,6 +158,8 @@ export class StorySession {
       }),
     );
     if (autoTour && this.#interactionId) this.#chooseIn(TOUR_DELAYS_MS.storyReady);
+    if (this.#wasInterrupted) this.bridge.play();
+    this.#wasInterrupted = false;
     this.#goOnWithNewCode();
 
     if (this.#isStoryReady) return;

@@ -48,7 +48,7 @@ const toBackground = (stored: string | null) =>
   stored && Object.hasOwn(VIEWPORT_BACKGROUNDS, stored) ? (stored as keyof typeof VIEWPORT_BACKGROUNDS) : 'neutral';
 
 function SkinPreview({ snapshot }: { snapshot: PloqSnapshot }) {
-  const { t } = useLanguage();
+  const { t, lang } = useLanguage();
   const { projectRoot } = useOpenWork();
   const { target, revision, progress } = useRenderTarget();
   const host = useRef<ModuleHostHandle>(null);
@@ -74,8 +74,8 @@ function SkinPreview({ snapshot }: { snapshot: PloqSnapshot }) {
   const isTakenOver = target === 'starchart' && activeModuleReplacementSlots(snapshot).has('module:starchart');
   const module = isTakenOver ? 'module:starchart' : target;
   const isInPlay = inspected ? inspected.view.slot !== 'entry' : ['controlBar', 'overlayStage'].includes(target);
-  // A page tells only once that it is ready, so a work that has moved to another folder needs a new one.
-  const surfaceKey = `${module}-${revision}-${reloads}-${projectRoot}`;
+  // A page is told the work once, and speaks one language: another folder or language needs a new one.
+  const surfaceKey = `${module}-${revision}-${reloads}-${projectRoot}-${lang}`;
   return (
     <div className="skin-preview" data-background={background}>
       <ViewportShellBar
