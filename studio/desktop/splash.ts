@@ -130,8 +130,8 @@ ${logo ? `<link rel="icon" href="${logo}">` : ''}
   @media (prefers-reduced-motion: reduce) { i { animation: none } #bar { transition: none } }
 </style>
 <header><small>v${escapeSplashText(version)}</small><span>
-  <button title="${say('最小化')}" aria-label="${say('最小化')}" onclick="open('splash://minimize')"><svg viewBox="0 0 12 12"><path d="M2 6h8"/></svg></button>
-  <button title="${say('关闭')}" aria-label="${say('关闭')}" id="close" onclick="open('splash://close')"><svg viewBox="0 0 12 12"><path d="m2.5 2.5 7 7m0-7-7 7"/></svg></button>
+  <button title="${say('最小化')}" aria-label="${say('最小化')}" onclick="window.open('splash://minimize')"><svg viewBox="0 0 12 12"><path d="M2 6h8"/></svg></button>
+  <button title="${say('关闭')}" aria-label="${say('关闭')}" id="close" onclick="window.open('splash://close')"><svg viewBox="0 0 12 12"><path d="m2.5 2.5 7 7m0-7-7 7"/></svg></button>
 </span></header>
 <main>${logo ? `<img src="${logo}" alt="">` : ''}<h1>Vantoro.AI Studio</h1><p>${say('互动影游创作工具')}</p></main>
 <footer><div id="track" style="display:block"><div id="bar"></div></div>
