@@ -96,17 +96,18 @@ test('a window whose page keeps it open is asked again at its next close', async
   expect(window.isDestroyed).toBe(true);
 });
 
-test('a failed save keeps the window and calls a quit off; the next request saves again and then lets go', async () => {
+test('a failed save keeps the window and calls a restart off; the next quit saves again and then lets go', async () => {
   const failing = openWindow(false, false);
   const saving = openWindow('missing', true);
   flush.installAppQuitFlush(() => [failing, saving]);
-  runtime.app.quit();
+  runtime.app.relaunch();
   await vi.advanceTimersByTimeAsync(0);
   expect([runtime.hasQuit, failing.isDestroyed, saving.isDestroyed]).toEqual([false, false, false]);
   runtime.app.quit();
   await vi.advanceTimersByTimeAsync(0);
   expect([runtime.hasQuit, failing.isDestroyed, saving.isDestroyed]).toEqual([true, true, true]);
   expect(failing.sent).toHaveLength(2);
+  expect(runtime.startsAgain).toBe(false);
 });
 
 test('quitting asks all windows at once and waits for writes that have begun', async () => {

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { DISCARD_OFFER_MS } from './bridge/records.ts';
-import type { DesktopRuntime, DesktopWindow } from './runtime/index.ts';
+import type { DesktopRuntime, DesktopWindow, QuitRequest } from './runtime/index.ts';
 
 /** Right after an edit a large work, or a busy machine, silences a healthy page for seconds, and that edit is not written yet. */
 const FLUSH_BEFORE_CLOSE_TIMEOUT_MS = 6000;
@@ -73,11 +73,11 @@ export class CloseFlush {
     this.runtime.app.on('quit-request', (request) => {
       if (this.allowQuit) return;
       request.prevent();
-      if (!this.quitFlushing) void this.flushAndQuit(openWindows);
+      if (!this.quitFlushing) void this.flushAndQuit(openWindows, request);
     });
   }
 
-  private async flushAndQuit(openWindows: OpenWindows): Promise<void> {
+  private async flushAndQuit(openWindows: OpenWindows, request: QuitRequest): Promise<void> {
     this.quitFlushing = true;
     const outcomes = await Promise.all(this.underFlush(openWindows).map((window) => this.flush(window)));
     if (outcomes.includes('failed')) {
@@ -87,7 +87,7 @@ export class CloseFlush {
     await Promise.race([this.lastWrites(), sleep(LAST_WRITES_TIMEOUT_MS, undefined, { ref: false })]);
     this.allowQuit = true;
     for (const window of openWindows()) void window.destroy();
-    this.runtime.app.quit();
+    request.repeat();
   }
 
   private underFlush(openWindows: OpenWindows): DesktopWindow[] {

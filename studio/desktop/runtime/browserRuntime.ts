@@ -8,7 +8,7 @@ import { fileURLToPath } from 'node:url';
 import { BrowserWindows } from './browserWindows.ts';
 import type { BrowserSettings } from './browserProcess.ts';
 import { findBrowser } from './findBrowser.ts';
-import type { Application, DesktopRuntime, MenuItem, Preventable } from './index.ts';
+import type { Application, DesktopRuntime, MenuItem, QuitRequest } from './index.ts';
 import { Loopback, PAGE_ORIGIN } from './loopback.ts';
 import { MENU_CHANNEL, PageChannels } from './pageChannels.ts';
 import type { PageSettings } from './pageSetup.ts';
@@ -44,20 +44,20 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
   const events = new EventEmitter().setMaxListeners(0);
   let lock: InstanceLock | null = null;
   let isEnding = false;
-  let startsAgain = false;
   let menuActions = new Map<string, () => void>();
 
-  const quit = () => {
+  const quit = (startsAgain = false) => {
     let isAllowed = true;
-    const request: Preventable = {
+    const request: QuitRequest = {
       prevent() {
         isAllowed = false;
       },
+      repeat: () => quit(startsAgain),
     };
     events.emit('quit-request', request);
-    if (isAllowed && !isEnding) void end();
+    if (isAllowed && !isEnding) void end(startsAgain);
   };
-  const end = async () => {
+  const end = async (startsAgain: boolean) => {
     isEnding = true;
     lock?.refuseLaunches();
     await windows.stop();
@@ -112,11 +112,8 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
         throw new StartError('The studio needs a screen: DISPLAY is not set.');
       await loopback.listen();
     },
-    quit,
-    relaunch() {
-      startsAgain = true;
-      quit();
-    },
+    quit: () => quit(),
+    relaunch: () => quit(true),
     setMenu(menu) {
       menuActions = new Map(menu?.flatMap(menuKeysOf));
       pageSettings.menuKeys = [...menuActions.keys()];

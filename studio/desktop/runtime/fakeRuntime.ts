@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { DesktopRuntime, Preventable, Rectangle, SchemeHandler, WindowOptions } from './index.ts';
+import type { DesktopRuntime, Preventable, QuitRequest, Rectangle, SchemeHandler, WindowOptions } from './index.ts';
 
 // oxlint-disable-next-line typescript/no-explicit-any -- listeners of every event and channel
 type Listener = (...args: any[]) => unknown;
@@ -97,6 +97,7 @@ export interface FakeRuntime extends DesktopRuntime {
   readonly asked: string[];
   clipboard: string;
   hasQuit: boolean;
+  startsAgain: boolean;
 }
 
 /** The runtime's interface without a browser: everything is kept in memory, nothing reaches the system. */
@@ -110,8 +111,10 @@ export function fakeRuntime(settings: Partial<DesktopRuntime['app']> & { hasSecr
   const choose = async () => choices.shift() ?? null;
   const ask = (what: string) => async (subject: string) => void asked.push(`${what} ${subject}`);
 
-  const quit = () => {
-    if (isAllowed(events, 'quit-request')) fake.hasQuit = true;
+  const quit = (startsAgain = false) => {
+    if (!isAllowed(events, 'quit-request', { repeat: () => quit(startsAgain) })) return;
+    fake.hasQuit = true;
+    fake.startsAgain = startsAgain;
   };
   const app = {
     isPackaged: false,
@@ -123,8 +126,8 @@ export function fakeRuntime(settings: Partial<DesktopRuntime['app']> & { hasSecr
     configure() {},
     takeInstanceLock: async () => true,
     ready: async () => {},
-    quit,
-    relaunch: quit,
+    quit: () => quit(),
+    relaunch: () => quit(true),
     setMenu() {},
     gpuFeatures: async () => ({ gpu_compositing: 'enabled' }),
     on(event: string, listener: Listener) {
@@ -190,13 +193,15 @@ export function fakeRuntime(settings: Partial<DesktopRuntime['app']> & { hasSecr
     asked,
     clipboard: '',
     hasQuit: false,
+    startsAgain: false,
   };
   return fake;
 }
 
-function isAllowed(source: EventEmitter, event: string): boolean {
+function isAllowed(source: EventEmitter, event: string, more?: Omit<QuitRequest, 'prevent'>): boolean {
   let allowed = true;
   const request: Preventable = {
+    ...more,
     prevent() {
       allowed = false;
     },

@@ -7,6 +7,10 @@ export type Off = () => void;
 export interface Preventable {
   prevent(): void;
 }
+export interface QuitRequest extends Preventable {
+  /** For a listener that has prevented it to do something first: asks for the same again, a quit or a restart. */
+  repeat(): void;
+}
 export interface Rectangle {
   x: number;
   y: number;
@@ -44,7 +48,7 @@ export interface Application {
   /** For example "gpu_compositing": "enabled". */
   gpuFeatures(): Promise<Record<string, string>>;
   on(event: 'second-launch', listener: (launch: Launch) => void): Off;
-  on(event: 'quit-request', listener: (request: Preventable) => void): Off;
+  on(event: 'quit-request', listener: (request: QuitRequest) => void): Off;
   on(event: 'activate' | 'all-windows-closed' | 'gpu-changed', listener: () => void): Off;
   on(event: 'child-gone', listener: (child: GoneChild) => void): Off;
 }
