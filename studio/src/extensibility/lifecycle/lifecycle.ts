@@ -101,8 +101,10 @@ export async function activateProjectInstalledRuntimeExtensions(isCurrent: Still
     if (!isCurrent()) return;
     if (!enabled || !hasRuntimeManifest(manifest) || !isMounted(manifest.id)) continue;
     rememberExtensionName(manifest.id, manifest.name);
+    // One that is uninstalled during its compile has not failed.
+    const isWanted = whileUntouched(manifest.id);
     await loadRuntimeInstalled(manifest, context).catch((error: unknown) => {
-      if (isCurrent()) setExtensionActivationError(manifest.id, error);
+      if (isCurrent() && isWanted()) setExtensionActivationError(manifest.id, error);
     });
   }
 }
