@@ -97,6 +97,11 @@ test('the sample is submitted, published and used; online it plays at once, and 
     await button('蓝图').click();
     const before = story();
     expect(existsSync(join(online, 'assets/films'))).toBe(false);
+    await page.keyboard.press('Control+Shift+S');
+    await dialog.getByRole('checkbox').check();
+    await button('上传并提交审核').click();
+    await expect(dialog.getByRole('alert')).toContainText('当前为云端草稿');
+    await page.keyboard.press('Escape');
     backend.storage.setFault('expired');
     await button('下载全部素材').click();
     await expect(page.getByText('个素材下载失败：下载模版素材失败（HTTP 403）')).toBeVisible();

@@ -64,7 +64,7 @@ test('the catalog shows the answer asked for last, goes back to its last page on
   }
 });
 
-test('after paging, a running download stays in view, and its draft is not opened', async () => {
+test('a running download stays in view after paging and leaving, and its draft is not opened then', async () => {
   const { answer } = backend();
   let report: (event: object) => void = nothing;
   let finish = nothing;
@@ -80,7 +80,8 @@ test('after paging, a running download stays in view, and its draft is not opene
   addEventListener('vts:template-draft-created', announced);
   onTestFinished(() => removeEventListener('vts:template-draft-created', announced));
 
-  await render(<WelcomeTemplatesSection onReady={nothing} onHintContextChange={nothing} />);
+  const section = <WelcomeTemplatesSection onReady={nothing} onHintContextChange={nothing} />;
+  const { unmount } = await render(section);
   await answer('page=1&pageSize=12', pageOf([item('one')]));
   await button('使用模版').click();
   await button('下载并创建草稿').click();
@@ -90,9 +91,14 @@ test('after paging, a running download stays in view, and its draft is not opene
     .element(page.getByRole('progressbar', { name: '正在下载素材…' }))
     .toHaveAttribute('aria-valuetext', expect.stringMatching(/99%$/));
   await button('下一页').click();
-  await answer('page=2&pageSize=12', pageOf([item('two')], 2));
   await expect.element(page.getByRole('progressbar', { name: '正在下载素材…' })).toBeVisible();
+  await answer('page=2&pageSize=12', pageOf([item('two')], 2));
   await expect.element(button('使用模版')).toBeDisabled();
+  await unmount();
+  await render(section);
+  await answer('page=1&pageSize=12', pageOf([item('one')]));
+  await expect.element(page.getByRole('progressbar', { name: '正在下载素材…' })).toBeVisible();
+  await expect.element(button('在线打开')).toBeDisabled();
   finish();
   await expect.element(page.getByText('草稿已就绪')).toBeVisible();
   await expect.element(button('使用模版')).toBeEnabled();

@@ -33,7 +33,7 @@ export function assertWebZipDeliverable(projectRoot: string, title: string, chos
   return deliveries(output, async () => {
     await openOutput(output, distFolder(projectRoot));
     // Only a try tells on all systems whether a folder takes files.
-    await rmdir(await mkdtemp(join(output, STAGING_PREFIX)));
+    await rmdir(await mkdtemp(join(output, '.tmp-')));
     if (delivery) await assertWebExportIdle(delivery);
   });
 }

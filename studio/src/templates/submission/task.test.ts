@@ -64,8 +64,8 @@ test('each run goes on where the last one failed', async () => {
     return did.join(' ');
   };
   const expired = { complete: 'TEMPLATE_UPLOAD_EXPIRED' };
-  expect(await run({ transcode: '' })).toBe('flush transcode !');
-  expect(await run({ upload: '' })).toBe('flush transcode create sign upload !');
+  expect(await run({ transcode: '' })).toBe('flush release transcode !');
+  expect(await run({ upload: '' })).toBe('flush release transcode create sign upload !');
   expect(await run(expired)).toBe('sign upload complete !');
   expect(await run({ complete: 'OTHER' })).toBe('complete !');
   expect(await run(expired)).toBe('complete !');

@@ -115,8 +115,11 @@ export class TemplateSubmissionTask {
     await projectSaveController.flush(projectRoot);
     this.check();
 
-    // A story that is too large is refused before its films are converted.
-    this.input(Object.fromEntries(packPloqEntries(snapshot)), []);
+    // A story or a folder that can't be submitted is refused before the films are converted.
+    const story = Object.fromEntries(packPloqEntries(snapshot));
+    this.input(story, []);
+    await bridge.release((await bridge.prepare({ projectRoot, entries: story, relativePaths: [] })).taskId);
+    this.check();
     this.publish({ phase: 'transcoding', transcodeCurrent: 0, transcodeTotal: 0 });
     const { relativePaths, sources, ...work } = await transcode(snapshot, projectRoot, ({ current, total }) =>
       this.publish({ transcodeCurrent: current, transcodeTotal: total }),
