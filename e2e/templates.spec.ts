@@ -97,7 +97,8 @@ test('the sample is submitted, published and used; online it plays at once, and 
     await button('蓝图').click();
     const before = story();
     expect(existsSync(join(online, 'assets/films'))).toBe(false);
-    await page.keyboard.press('Control+Shift+S');
+    await button('菜单').click();
+    await page.getByRole('menuitem', { name: '投稿到模版' }).click();
     await dialog.getByRole('checkbox').check();
     await button('上传并提交审核').click();
     await expect(dialog.getByRole('alert')).toContainText('当前为云端草稿');
