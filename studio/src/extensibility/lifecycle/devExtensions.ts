@@ -1,7 +1,7 @@
 /** The extensions that are written inside a project: a folder each, with a manifest. */
 import { isPlainObject, type PloqRuntimeExtension } from '#schema';
 import { type ExtensionManifest, getProjectBridge, MANIFEST_FILE } from '#studio/platform/desktopBridge.ts';
-import { hasRuntimeManifest } from '#studio/state/files/assetFiles.ts';
+import { hasRuntimeManifest, isRuntimeDependencyDir } from '#studio/state/files/assetFiles.ts';
 import { isInstalledVersion } from '#studio/state/files/extensionSources.ts';
 import { hasDevExtensionConsent } from '../workspace/consent.ts';
 import { extensionsDevRoot, readDevExtensionsState } from '../workspace/devState.ts';
@@ -64,7 +64,8 @@ async function stateInWork(
 async function isReceivedCopy(projectRoot: string, folderPath: string, { source }: PloqRuntimeExtension) {
   if (source.channel !== 'installed') return false;
   for (const [path, { encoding, content }] of Object.entries(source.files)) {
-    if (encoding !== 'utf8') continue;
+    // Nobody edits packages, and there may be thousands of files.
+    if (encoding !== 'utf8' || isRuntimeDependencyDir(path)) continue;
     const text = await getProjectBridge().readTextFileIfExists(`${folderPath}/${path}`, projectRoot);
     if (text !== content) return false;
   }
