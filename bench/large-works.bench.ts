@@ -14,30 +14,32 @@ export const rows: BenchRow[] = [
   {
     name: 'delete a node in a work of 60 chapters, against one of 15',
     limit: LIMIT,
-    run: () => compare(({ deletion }) => deletion),
+    run: () => compare(async (...work) => (await deleteNode(...work)).deletion),
   },
   {
     name: 'first save after the opening of a work of 60 chapters, against one of 15',
     limit: LIMIT,
-    run: () => compare(({ save }) => save),
+    run: () => compare(async (...work) => (await deleteNode(...work)).save),
+  },
+  {
+    name: 'page memory after closing a work of 60 chapters, against one of 15',
+    limit: LIMIT,
+    run: () => compare(memoryAfterClosing),
   },
 ];
 
-interface Costs {
-  deletion: number;
-  save: number;
-}
+type Measure = (page: Page, title: string, folder: string) => Promise<number>;
 
-function compare(costOf: (costs: Costs) => number): Promise<number> {
+function compare(measure: Measure): Promise<number> {
   const works = { [SMALL]: filesOf(15, SMALL), [LARGE]: filesOf(60, LARGE) };
   return withStoredWorks(works, async (page, folderOf) => {
     const best = async (title: string) => {
       const all: number[] = [];
-      for (let run = 0; run < RUNS; run++) all.push(costOf(await deleteNode(page, title, folderOf(title))));
+      for (let run = 0; run < RUNS; run++) all.push(await measure(page, title, folderOf(title)));
       return Math.min(...all);
     };
     // The first opening loads the canvas.
-    await deleteNode(page, SMALL, folderOf(SMALL));
+    await measure(page, SMALL, folderOf(SMALL));
     return (await best(LARGE)) / (await best(SMALL));
   });
 }
@@ -62,7 +64,7 @@ function filesOf(chapterCount: number, title: string): Map<string, string> {
 }
 
 /** Milliseconds of the page's thread: for a deletion in a work that was just opened, and for its save. */
-async function deleteNode(page: Page, title: string, folder: string): Promise<Costs> {
+async function deleteNode(page: Page, title: string, folder: string) {
   const savedAt = () => statSync(join(folder, 'main.json')).mtimeMs;
   const leave = await openWork(page, title);
   await page.waitForTimeout(3000);
@@ -81,4 +83,14 @@ async function deleteNode(page: Page, title: string, folder: string): Promise<Co
   await page.keyboard.press('Control+z');
   await leave();
   return { deletion: deleted - start, save: saved - deleted };
+}
+
+async function memoryAfterClosing(page: Page, title: string, folder: string): Promise<number> {
+  await deleteNode(page, title, folder);
+  await page.waitForTimeout(1000);
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('HeapProfiler.collectGarbage');
+  const { usedSize } = await devtools.send('Runtime.getHeapUsage');
+  await devtools.detach();
+  return usedSize;
 }

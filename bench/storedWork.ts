@@ -42,7 +42,8 @@ export async function withStoredWorks<T>(
 /** Answers the way back to the start page. */
 export async function openWork(page: Page, title: string): Promise<() => Promise<void>> {
   await page.getByRole('article').getByRole('button', { name: title }).first().click();
-  await page.waitForSelector('.react-flow:not(.canvas-viewport-initializing) .react-flow__node', { timeout: 60_000 });
+  const cards = page.locator('.react-flow:not(.canvas-viewport-initializing) .react-flow__node');
+  await cards.first().waitFor({ timeout: 60_000 });
   return async () => {
     await page.getByRole('button', { name: '首页' }).click();
     await page.getByRole('article').first().waitFor({ timeout: 60_000 });

@@ -6,7 +6,13 @@ function createHandlerHolder<Handlers>() {
   let installed: Partial<Handlers> = {};
   return {
     get: () => installed,
-    set: (handlers: Partial<Handlers>) => void (installed = handlers),
+    /** Answers what takes them back, so that no command reaches a view that is gone, nor keeps its work in memory. */
+    set: (handlers: Partial<Handlers>) => {
+      installed = handlers;
+      return () => {
+        if (installed === handlers) installed = {};
+      };
+    },
   };
 }
 

@@ -92,7 +92,7 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
   const onAddBranch = useCanvasAddBranch(canvas);
   const addNode = useMemo(() => addNodeInView(canvas), [canvas]);
   useEffect(() => {
-    setCanvasCommandHandlers({
+    return setCanvasCommandHandlers({
       onAddNode: addNode,
       onDeleteNode: editor.deleteNode,
       onDeleteNodes: editor.deleteNodes,

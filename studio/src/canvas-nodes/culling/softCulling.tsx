@@ -16,6 +16,8 @@ type OnVisibility = (isVisible: boolean) => void;
 interface Observers {
   enter: IntersectionObserver;
   exit: IntersectionObserver;
+  /** They keep the canvas in memory until they are disconnected, with the last of its cards. */
+  cards: number;
 }
 
 const registrations = new Map<Element, Set<OnVisibility>>();
@@ -38,7 +40,7 @@ function getSharedObservers(root: Element | null): Observers | null {
       },
       { root, rootMargin, threshold: 0 },
     );
-  const observers = { enter: watch(ENTER_MARGIN, true), exit: watch(EXIT_MARGIN, false) };
+  const observers = { enter: watch(ENTER_MARGIN, true), exit: watch(EXIT_MARGIN, false), cards: 0 };
   if (root) observersOf.set(root, observers);
   return observers;
 }
@@ -67,12 +69,14 @@ function deliver(): void {
 const rootOf = (element: Element) => element.closest('.react-flow__pane');
 
 function registerCullingTarget(element: Element, onVisibility: OnVisibility): () => void {
-  const observers = getSharedObservers(rootOf(element));
+  const root = rootOf(element);
+  const observers = getSharedObservers(root);
   if (!observers) return () => undefined;
   let callbacks = registrations.get(element);
   if (!callbacks) {
     callbacks = new Set();
     registrations.set(element, callbacks);
+    observers.cards++;
     if (!isMountingAhead) for (const observer of [observers.enter, observers.exit]) observer.observe(element);
   }
   callbacks.add(onVisibility);
@@ -84,6 +88,10 @@ function registerCullingTarget(element: Element, onVisibility: OnVisibility): ()
     for (const table of [registrations, pendingReports, lastVisibility]) table.delete(element);
     observers.enter.unobserve(element);
     observers.exit.unobserve(element);
+    if (--observers.cards > 0) return;
+    observers.enter.disconnect();
+    observers.exit.disconnect();
+    if (root) observersOf.delete(root);
   };
 }
 

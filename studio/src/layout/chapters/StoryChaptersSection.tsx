@@ -63,12 +63,11 @@ export function StoryChaptersSection(props: StoryChaptersSectionProps) {
     });
   const canDelete = Boolean(onDeleteChapter) && chapters.length > 1;
   // Extensions delete a chapter by command, and the author is asked all the same.
-  useEffect(() => {
+  useEffect(() =>
     setOutlineCommandHandlers({
       onDeleteChapter: (index) => canDelete && chapters[index] && confirmDelete(chapters[index]),
-    });
-    return () => setOutlineCommandHandlers({});
-  });
+    }),
+  );
   const pick = (action: string) => {
     const index = indexOf(menu?.unitId);
     const chapter = chapters[index];

@@ -43,7 +43,6 @@ export function useTopBarCommands(input: TopBarCommandsInput): void {
       changeDraftsLocation: () => void changeDraftsLocation(t),
     }),
   );
-  useEffect(() => () => setTopBarCommandHandlers({}), []);
 
   // The settings window stands beside the work and shows its recycle bin: never that of another work.
   const { close } = useDialog();
