@@ -8,9 +8,11 @@ import type { InstalledExtension } from '#studio/platform/desktopBridge.ts';
 import { createTestExtension } from '#studio/player-extensibility/mounts/testExtension.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { editHistory } from '#studio/state/history/editHistory.ts';
+import { folderInMemory } from '#studio/state/operations/testFolder.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
 import { displayManifest } from './builtinCards.ts';
 import { ExtensionsPane } from './ExtensionsPane.tsx';
+import { deleteDevExtension } from './installed/actions.ts';
 import { downloadMarketplacePackage, fetchMarketplacePackages } from './marketplace/marketplaceApi.ts';
 
 let installed: InstalledExtension[];
@@ -162,6 +164,25 @@ test('the row of a runtime extension is on while the work plays it, and shows wh
   editHistory.undo();
   expect(openDocument.current!.runtimeExtensions![0]!.enabled).toBe(true);
   await isOn('a').toBeChecked();
+});
+
+test('deleting a folder takes its extension out of the work, unless another folder is a copy of it', async () => {
+  const manifest = { id: 'ext.me.a', runtime: {} };
+  const folders = ['work/extensions-dev/a', 'work/extensions-dev/a-old'];
+  const files = Object.fromEntries(folders.map((folder) => [`${folder}/manifest.json`, JSON.stringify(manifest)]));
+  const disk = folderInMemory(files);
+  const project = { ...disk, readDirTreeIfExists: disk.readTree, readLocalState: async () => ({}) };
+  vi.stubGlobal('vantoroDesktop', { extensions: store, project });
+  openDocument.open(
+    { ...createMinimalPloqSnapshot(), runtimeExtensions: [createTestExtension('ext.me.a', [])] },
+    'work',
+  );
+  const left: number[] = [];
+  for (const folderPath of folders.toReversed()) {
+    await deleteDevExtension('work', { folderPath, manifest });
+    left.push(openDocument.current!.runtimeExtensions!.length);
+  }
+  expect([left, files]).toEqual([[1, 0], {}]);
 });
 
 test('what the author typed for a submission stays until another extension is chosen', async () => {

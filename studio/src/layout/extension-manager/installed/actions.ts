@@ -2,7 +2,11 @@
 import type { PloqRuntimeExtension } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
-import type { DevExtension, DevExtensionManifest } from '#studio/extensibility/lifecycle/devExtensions.ts';
+import {
+  type DevExtension,
+  type DevExtensionManifest,
+  listDevExtensions,
+} from '#studio/extensibility/lifecycle/devExtensions.ts';
 import {
   reloadDevExtension,
   reloadInstalledExtension,
@@ -88,8 +92,9 @@ export async function deleteDevExtension(projectRoot: string, { manifest, folder
   // A compile that is under way would put it into the work again.
   await inCompileOrder(projectRoot, async () => {
     await getProjectBridge().deletePath(folderPath, projectRoot);
+    const isInCopy = (await listDevExtensions(projectRoot)).some((other) => other.manifest.id === manifest.id);
     const record = findRecord(work, manifest.id);
-    if (record && !(await isInstalledVersion(record))) removeFromWork(work, manifest);
+    if (record && !isInCopy && !(await isInstalledVersion(record))) removeFromWork(work, manifest);
   });
   await withdraw(manifest, (name) => translate('extensions.log.deleted', '[扩展] 已删除 {name}', { name }));
   triggerSimulatorReload();
