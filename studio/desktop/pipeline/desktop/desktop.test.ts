@@ -7,7 +7,7 @@ import { request } from 'undici';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { DesktopPackagingConfig, PackagingProgressEvent } from '../../bridge/records.ts';
 import { filesIn, folderWith } from '../../project/testFolder.ts';
-import { executeDesktopPackaging } from './run.ts';
+import { executeDesktopPackaging, prepareDesktopPackaging } from './run.ts';
 
 const resourcesFolder = fileURLToPath(new URL('../../../resources', import.meta.url));
 
@@ -28,7 +28,7 @@ async function packaging() {
     const notify = ({ percent }: PackagingProgressEvent) => percent >= cancelAt && job.abort();
     return executeDesktopPackaging(app, root, join(root, 'build/dist'), config, notify, job.signal);
   };
-  return { root, output: join(root, 'build/desktop'), run };
+  return { root, app, output: join(root, 'build/desktop'), run };
 }
 
 test('no name leads out of the output folder or into the installer script', async () => {
@@ -45,6 +45,17 @@ test('no name leads out of the output folder or into the installer script', asyn
 
   await run({ title: '$100 ${Heist}', versionName: '../1"\n!error x', makeInstaller: true });
   expect(await readdir(output)).toEqual(['$100 ${Heist}', '$100 ${Heist}-.._1__!error x-setup.exe']);
+});
+
+test('that no installer can be made is told before anything is converted', async () => {
+  const { root, app } = await packaging();
+  vi.stubEnv('PATH', '');
+  const said: string[] = [];
+  const names = { title: 'Last', appName: 'Rain', packageName: 'a.b', versionName: '1.0', versionCode: 1 };
+  const config = { platform: 'win32', ...names, makeInstaller: true } as const;
+  const notify = ({ log }: PackagingProgressEvent) => void said.push(log?.text ?? '');
+  await prepareDesktopPackaging(app, root, config, notify, new AbortController().signal);
+  expect(said.at(-1)).toContain('未找到 NSIS 工具链');
 });
 
 test('a cancelled or failed run leaves the last application as it was', async () => {

@@ -36,7 +36,7 @@ interface InstallerRequest extends Omit<InstallerFacts, 'outFile' | 'iconPath'> 
   signal: AbortSignal;
 }
 
-function resolveMakensis(app: Installation, hostDir: string): string {
+export function resolveMakensis(app: Installation, hostDir: string): string {
   const shipped = 'tools/nsis/Bin/makensis.exe';
   const installed = join(process.env['ProgramFiles(x86)'] ?? 'C:/Program Files (x86)', 'NSIS/Bin/makensis.exe');
   const places =

@@ -19,7 +19,7 @@ import * as shipped from '../shippedFiles.ts';
 import { writePageTitle } from '../web/shell.ts';
 import { applyWindowsBranding, buildIco } from './branding.ts';
 import { HOST_NAME, hostFolderName, resolveDesktopBasePath } from './host.ts';
-import { buildWindowsInstaller, type InstallerProgress } from './installer.ts';
+import { buildWindowsInstaller, type InstallerProgress, resolveMakensis } from './installer.ts';
 import { cleanupOutputDirs, publishOutputDir } from './outputFolders.ts';
 import { applyWindowsSignature, openSigningStore, type WindowsSigner } from './signing.ts';
 import { messageOf } from '../../unknownValues.ts';
@@ -44,7 +44,14 @@ export async function prepareDesktopPackaging(
   signal: AbortSignal,
 ): Promise<void> {
   await readInputs(projectRoot, config);
-  await fetchHost(app, config.platform, notify, signal);
+  const hostDir = await fetchHost(app, config.platform, notify, signal);
+  if (config.platform !== 'win32' || !config.makeInstaller) return;
+  try {
+    resolveMakensis(app, hostDir);
+  } catch (error) {
+    // The application's folder is of use without an installer, but the author may rather stop here.
+    notify({ stage: 'prepare', percent: 12, title: '打包提示', ...logLine('warn', messageOf(error)) });
+  }
 }
 
 async function readInputs(
