@@ -7,6 +7,7 @@ import {
   PREVIEW_EXIT_NOTICE,
   type PreviewEvent,
   STUDIO_BRIDGE_SOURCE,
+  WorkReceiver,
 } from '#core';
 import { type PloqSnapshot, setLocalPathResolver } from '#schema';
 import { projectFiles } from '../host/assetAddresses.ts';
@@ -29,6 +30,7 @@ type Unsigned<Event> = Event extends unknown ? Omit<Event, 'sessionId'> : never;
 export class ModuleHostBridge {
   readonly #studio: StudioLink;
   readonly #host: ModulePageHost;
+  readonly #work = new WorkReceiver();
   /** The studio drops events without a session id, so the first event needs one before the studio has named it. */
   #sessionId = 'preview-host';
 
@@ -54,8 +56,10 @@ export class ModuleHostBridge {
 
   #receive(command: ModuleHostCommand): void {
     switch (command.type) {
-      case 'PATCH_STORY':
-        return this.#host.onStory(command.snapshot);
+      case 'PATCH_STORY': {
+        const snapshot = this.#work.take(command);
+        return snapshot ? this.#host.onStory(snapshot) : this.send({ type: 'PREVIEW_READY' });
+      }
       case 'MOUNT_MODULE':
         setLocalPathResolver(projectFiles(command.projectRoot));
         return this.#host.onMount(isModuleAddress(command.address) ? command.address : undefined);

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { findWorkChanges } from '#core';
+import { WorkSender } from '#core';
 import { ingestPloqEntries, normalizePloqSnapshot, type PloqSnapshot, setLocalPathResolver } from '#schema';
 import {
   buildChapter,
@@ -152,40 +152,39 @@ test('an edit goes on where the story is; a work without changes is only acknowl
   expect(page.session()).not.toBe(session);
 });
 
-test('what an edit has left alone is put back from the work that the page holds; changes of another work are not taken', async () => {
+test('what an edit has left alone is put back from the work that the page holds; without that it asks for the whole', async () => {
   const page = openPage();
-  const second = buildChapter({ scenes: [film('c')] });
-  const work = normalizePloqSnapshot(makeWork('测试', [], [second]));
-  await page.say(init(structuredClone(work), { revision: 1 }));
+  const work = normalizePloqSnapshot(makeWork('测试', [], [buildChapter({ scenes: [film('c')] })]));
+  const sender = new WorkSender();
+  const send = async (edited: PloqSnapshot) => {
+    const sent = structuredClone(sender.next(edited));
+    await page.say({ ...init(edited), snapshot: undefined, ...sent });
+    expect(page.session().work.snapshot).toEqual(edited);
+    return sent.changes;
+  };
+  expect(await send(work)).toBeUndefined();
   await page.say({ type: 'JUMP_TO_SCENE', sceneId: 'b' });
   await page.filmAt(4);
   const session = page.session();
-  let held = work;
-  let revision = 1;
-  const edit = async (edited: PloqSnapshot) => {
-    const changes = structuredClone(findWorkChanges(held, edited));
-    await page.say({ ...init(work), snapshot: undefined, changes, revision: ++revision });
-    held = edited;
-    expect(page.session().work.snapshot).toEqual(edited);
-    expect([page.session() === session, page.screen().time]).toEqual([true, 4]);
-    return changes;
-  };
-  const [first, last] = work.chapters as [PloqSnapshot['chapters'][0], PloqSnapshot['chapters'][0]];
-  const renamed = { ...last, title: '后来' };
-  const { resources: _, ...bare } = { ...work, chapters: [first, renamed] };
-  expect(await edit({ ...work, variables: { ...work.variables, props: [] } })).toMatchObject({ chapters: [0, 1] });
-  expect(await edit(work)).toMatchObject({ chapters: [0, 1] });
-  expect(await edit({ ...work, chapters: [last, first] })).toEqual({ parts: {}, chapters: [1, 0] });
-  expect(await edit(bare)).toEqual({ parts: { resources: undefined }, chapters: [1, renamed] });
-  expect(await edit({ ...work, chapters: [first] })).toMatchObject({ chapters: [0] });
-  expect(await edit(work)).toEqual({ parts: {}, chapters: [0, last] });
+  const [first, last] = work.chapters;
+  const renamed = { ...last!, title: '后来' };
+  const { resources: _, ...bare } = work;
+  const edits: [edited: object, changes: object][] = [
+    [{ variables: { ...work.variables, props: [] } }, { chapters: [0, 1] }],
+    [{}, { parts: { variables: work.variables }, chapters: [0, 1] }],
+    [{ chapters: [last, first] }, { parts: {}, chapters: [1, 0] }],
+    [{ chapters: [first, renamed] }, { parts: {}, chapters: [1, renamed] }],
+    [{ chapters: [first] }, { parts: {}, chapters: [0] }],
+    [{}, { parts: {}, chapters: [0, last] }],
+  ];
+  for (const [edited, changes] of edits) expect(await send({ ...work, ...edited })).toMatchObject(changes);
+  expect(await send(bare)).toEqual({ parts: { resources: undefined }, chapters: [0, 1] });
+  expect([page.session() === session, page.screen().time]).toEqual([true, 4]);
 
-  page.heard();
-  const changes = findWorkChanges(work, { ...work, chapters: [] });
-  expect(await page.say({ ...init(work), snapshot: undefined, changes, revision: revision + 2 })).toEqual([
-    'BRIDGE_READY undefined',
-  ]);
-  expect(page.session().work.snapshot).toEqual(work);
+  sender.next(work);
+  const missed = sender.next({ ...work, chapters: [] });
+  expect(await page.say({ ...init(work), snapshot: undefined, ...missed })).toEqual(['BRIDGE_READY undefined']);
+  expect(page.session().work.snapshot).toEqual(bare);
 });
 
 test('saves go on after a reload, until they are cleared', async () => {

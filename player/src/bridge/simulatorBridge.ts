@@ -1,5 +1,4 @@
 import {
-  applyWorkChanges,
   type ClickRefusal,
   type InitStoryCommand,
   PLAYER_BRIDGE_SOURCE,
@@ -7,16 +6,16 @@ import {
   type SimulatorCommand,
   type SimulatorEvent,
   type SimulatorRequest,
-  type SentWork,
   STUDIO_BRIDGE_SOURCE,
   STUDIO_BRIDGE_VERSION,
   STUDIO_PLAYER_REQUEST_CAPABILITIES,
+  WorkReceiver,
 } from '#core';
-import { type PloqSnapshot, setLocalPathResolver, type VariableValue } from '#schema';
+import { setLocalPathResolver, type VariableValue } from '#schema';
 import { warnAboutExtensions } from '../extensions/warnings.ts';
 import { projectFiles } from '../host/assetAddresses.ts';
 import { Saves } from '../host/saves.ts';
-import { describeWork, openWork, type Work } from '../host/work.ts';
+import { describeWork, openWork } from '../host/work.ts';
 import type { StudioVoice, StudioVoiceMessage } from '../play/listening.ts';
 import { PlaySession, type SessionEvent, type SessionHost } from '../play/playSession.ts';
 import type { Message, StudioLink } from './studioLink.ts';
@@ -35,8 +34,7 @@ export class SimulatorBridge {
   readonly #voiceListeners = new Set<(message: StudioVoiceMessage) => void>();
   #session: PlaySession | null = null;
   #sessionId = '';
-  /** The work as it was sent last: after an edit only what has changed arrives. */
-  #held: { revision: number; snapshot: PloqSnapshot } | undefined;
+  readonly #work = new WorkReceiver();
   #autoTour = false;
   #toldVariables: Record<string, VariableValue> = {};
   #willTellVariables = false;
@@ -113,6 +111,8 @@ export class SimulatorBridge {
   }
 
   #takeWork(message: InitStoryCommand): void {
+    const snapshot = this.#work.take(message);
+    if (!snapshot) return this.#askForWork();
     const { initialSceneId, clearSaves, autoTour, projectRoot } = message;
     this.#autoTour = autoTour;
     this.#page.onDebugProgressBar(message.debugProgressBar);
@@ -121,8 +121,7 @@ export class SimulatorBridge {
     if (before) before.runner.autoTour = autoTour;
     setLocalPathResolver(projectFiles(projectRoot));
     try {
-      const work = this.#receiveWork(message);
-      if (!work) return this.#askForWork();
+      const work = (message.changes ? describeWork : openWork)(snapshot, 'studio-preview');
       warnAboutExtensions(work);
       if (goesOn && before.work.scope === work.scope) {
         before.edit(work);
@@ -136,17 +135,6 @@ export class SimulatorBridge {
     } catch (error) {
       this.#send({ type: 'ERROR', message: `作品无法打开：${(error as Error).message}` });
     }
-  }
-
-  /** Undefined when the changes are of a work that this page doesn't hold. */
-  #receiveWork({ snapshot, changes, revision }: SentWork): Work | undefined {
-    const held = this.#held;
-    if (changes && held?.revision !== revision - 1) return undefined;
-    const work = changes
-      ? describeWork(applyWorkChanges(held!.snapshot, changes), 'studio-preview')
-      : openWork(snapshot, 'studio-preview');
-    this.#held = { revision, snapshot: work.snapshot };
-    return work;
   }
 
   #host(): SessionHost {

@@ -1,10 +1,12 @@
 import {
   PLAYER_BRIDGE_SOURCE,
+  type SentStarChart,
   type StarChartCommand,
   type StarChartEvent,
   type StarChartProps,
   STUDIO_BRIDGE_SOURCE,
   STUDIO_BRIDGE_VERSION,
+  WorkReceiver,
 } from '#core';
 import { setLocalPathResolver } from '#schema';
 import { projectFiles } from '../host/assetAddresses.ts';
@@ -19,6 +21,7 @@ export interface StarChartPageHost {
 export class StarChartBridge {
   readonly #studio: StudioLink;
   readonly #host: StarChartPageHost;
+  readonly #work = new WorkReceiver();
   #sessionId = '';
 
   constructor(studio: StudioLink, host: StarChartPageHost) {
@@ -55,8 +58,10 @@ export class StarChartBridge {
     }
   }
 
-  #take(props: StarChartProps, sessionId: string): void {
+  #take(chart: SentStarChart, sessionId: string): void {
     this.#sessionId = sessionId;
-    this.#host.onProps(props);
+    const snapshot = this.#work.take(chart);
+    if (snapshot) this.#host.onProps({ ...chart, snapshot });
+    else this.send({ type: 'STARCHART_READY' });
   }
 }

@@ -1,5 +1,4 @@
 import {
-  findWorkChanges,
   PLAYER_BRIDGE_SOURCE,
   PLAYER_CONSOLE_SOURCE,
   type PlayerConsoleMessage,
@@ -13,6 +12,7 @@ import {
   STUDIO_PLAYER_REQUEST_CAPABILITIES,
   type StudioVoiceAction,
   type StudioVoiceToken,
+  WorkSender,
 } from '#core';
 import type { PloqSnapshot, VariableValue } from '#schema';
 
@@ -50,9 +50,7 @@ export class StoryBridgeDriver {
   #frame: HTMLIFrameElement | null = null;
   #targetOrigin = '*';
   #capabilities: readonly string[] = [];
-  /** The work as the page holds it. */
-  #held: PloqSnapshot | undefined;
-  #revision = 0;
+  readonly #work = new WorkSender();
   #isDestroyed = false;
 
   constructor(handlers: StoryHandlers = {}) {
@@ -89,9 +87,7 @@ export class StoryBridgeDriver {
   teardown = () => this.postCommand({ type: 'TEARDOWN' });
 
   initStory(snapshot: PloqSnapshot, settings: StorySettings): void {
-    const work = this.#held ? { changes: findWorkChanges(this.#held, snapshot) } : { snapshot };
-    this.#held = snapshot;
-    this.postCommand({ type: 'INIT_STORY', ...work, revision: ++this.#revision, ...settings });
+    this.postCommand({ type: 'INIT_STORY', ...this.#work.next(snapshot), ...settings });
   }
 
   getRuntimeState(timeoutMs?: number): Promise<{ state?: Partial<PlayerRuntimeState> }> {
@@ -174,7 +170,7 @@ export class StoryBridgeDriver {
     const handlers = this.#handlers;
     switch (event.type) {
       case 'BRIDGE_READY':
-        this.#held = undefined;
+        this.#work.startAnew();
         this.#capabilities = Array.isArray(event.capabilities) ? event.capabilities : [];
         return handlers.onBridgeReady?.();
       case 'STORY_READY':

@@ -1,6 +1,6 @@
 /** What the studio asks of the player page that shows one module at a time. The page answers with preview events. */
-import type { PloqSnapshot } from '#schema';
 import type { ModuleAddress } from './previewEvents.ts';
+import type { SentWork } from './workChanges.ts';
 
 export const PREVIEW_BRIDGE_VERSION = 1;
 
@@ -18,7 +18,7 @@ export interface ModuleProgress {
 }
 
 export type ModuleHostCommand =
-  | { type: 'PATCH_STORY'; revision: string; snapshot: PloqSnapshot }
+  | ({ type: 'PATCH_STORY'; revision?: string } & SentWork)
   | { type: 'MOUNT_MODULE'; address: ModuleAddress; projectRoot?: string }
   | { type: 'UPDATE_MODULE_PROPS'; address: ModuleAddress; patch: Record<string, unknown> }
   | { type: 'CAPTURE_REQUEST'; requestId: string; address: ModuleAddress }

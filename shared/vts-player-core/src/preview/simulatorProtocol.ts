@@ -1,6 +1,6 @@
 /** The window messages between the studio and the player page that plays a work in its device simulator. */
-import type { PloqSnapshot, VariableValue } from '#schema';
-import type { WorkChanges } from './workChanges.ts';
+import type { VariableValue } from '#schema';
+import type { SentWork } from './workChanges.ts';
 
 export const STUDIO_BRIDGE_SOURCE = 'VANTORO_STUDIO';
 export const PLAYER_BRIDGE_SOURCE = 'VANTORO_PLAYER';
@@ -41,15 +41,6 @@ export interface StudioVoiceAction {
   text?: string;
 }
 
-/**
- * The whole work goes to a page that has just loaded, and what edits have changed to one that holds it. Each counts the
- * revision up: a page that has missed one asks for the whole work with another "BRIDGE_READY".
- */
-export type SentWork = { revision: number } & (
-  | { snapshot: PloqSnapshot; changes?: undefined }
-  | { snapshot?: undefined; changes: WorkChanges }
-);
-
 export interface StorySettings {
   projectRoot?: string;
   debugProgressBar: boolean;
@@ -59,6 +50,7 @@ export interface StorySettings {
   initialSceneId?: string;
 }
 
+/** A page that has missed an edit asks for the whole work with another "BRIDGE_READY". */
 export type InitStoryCommand = { type: 'INIT_STORY' } & SentWork & StorySettings;
 
 export type SimulatorCommand =

@@ -4,6 +4,7 @@
  */
 import type { PloqSnapshot } from '#schema';
 import type { StarChartRect } from '../starchart/index.ts';
+import type { SentWork } from './workChanges.ts';
 
 export interface StarChartProps {
   snapshot: PloqSnapshot;
@@ -16,9 +17,11 @@ export interface StarChartProps {
   orientation: 'horizontal' | 'vertical';
 }
 
+export type SentStarChart = Omit<StarChartProps, 'snapshot'> & SentWork;
+
 export type StarChartCommand =
-  | ({ type: 'INIT_STARCHART'; projectRoot?: string } & StarChartProps)
-  | ({ type: 'UPDATE_STARCHART_PROPS' } & StarChartProps)
+  | ({ type: 'INIT_STARCHART'; projectRoot?: string } & SentStarChart)
+  | ({ type: 'UPDATE_STARCHART_PROPS' } & SentStarChart)
   | { type: 'STARCHART_FIT_VIEW' | 'STARCHART_ZOOM_IN' | 'STARCHART_ZOOM_OUT' | 'STARCHART_RESET_ZOOM' };
 
 export type StarChartEvent =

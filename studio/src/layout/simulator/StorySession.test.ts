@@ -69,7 +69,7 @@ test('a page that has loaded gets the whole work, and after many edits once what
 
   say({ type: 'BRIDGE_READY', capabilities: [] });
   expect(sent[1]).toMatchObject({ clearSaves: true, initialSceneId: 'ask', projectRoot: '/works/rain' });
-  expect(sent[1]).toMatchObject({ revision: 1, snapshot: { chapters: work.chapters } });
+  expect(sent[1]).toMatchObject({ edition: 1, snapshot: { chapters: work.chapters } });
   expect(types()).toEqual(['CLEAR_SAVES', 'INIT_STORY']);
 
   const newest = { ...work, variables: { ...work.variables } };
@@ -77,7 +77,7 @@ test('a page that has loaded gets the whole work, and after many edits once what
   session.update({ ...input, snapshot: newest });
   vi.advanceTimersByTime(300);
   const changes = { parts: { variables: work.variables }, chapters: [0] };
-  expect(sent[0]).toMatchObject({ clearSaves: false, revision: 2 });
+  expect(sent[0]).toMatchObject({ clearSaves: false, edition: 2 });
   expect(sent[0]!.changes).toEqual(changes);
   expect(sent[0]).not.toHaveProperty('initialSceneId');
   expect(types()).toEqual(['INIT_STORY']);

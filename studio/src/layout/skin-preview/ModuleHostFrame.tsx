@@ -56,7 +56,7 @@ export function ModuleHostFrame({ ref, snapshot, address, settings, projectRoot 
 
   // The story is sent before the module that shows it.
   useEffect(() => {
-    if (isReady) client.current?.patchStory(snapshot);
+    if (isReady) client.current?.followStory(snapshot);
   }, [isReady, snapshot]);
   const addressText = JSON.stringify(address);
   useEffect(() => {

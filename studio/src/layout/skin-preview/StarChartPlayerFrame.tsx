@@ -1,5 +1,11 @@
 import { type Ref, useEffect, useEffectEvent, useImperativeHandle, useRef, useState } from 'react';
-import { type StarChartCommand, type StarChartEvent, type StarChartProps, STUDIO_BRIDGE_VERSION } from '#core';
+import {
+  type StarChartCommand,
+  type StarChartEvent,
+  type StarChartProps,
+  STUDIO_BRIDGE_VERSION,
+  WorkSender,
+} from '#core';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { usePlayerChords } from '#studio/layout/simulator/playerChords.ts';
 import { resolveModulePlayerUrl } from '#studio/layout/simulator/playerPages.ts';
@@ -21,13 +27,16 @@ export function StarChartPlayerFrame({ ref, projectRoot, onEvent, ...chart }: St
   const frame = useRef<HTMLIFrameElement>(null);
   const link = useRef<ReturnType<typeof linkToPlayer<StarChartCommand>>>(null);
   const isStarted = useRef(false);
+  const [work] = useState(() => new WorkSender());
   const [isReady, setReady] = useState(false);
   usePlayerChords(frame);
   useImperativeHandle(ref, () => ({ zoom: (type) => link.current?.post({ type }) }), []);
 
   const receive = useEffectEvent((message: Record<string, unknown>) => {
-    if (message.type === 'STARCHART_READY') setReady(true);
-    else if (!message.sessionId || message.sessionId === link.current?.sessionId) onEvent(message as StarChartEvent);
+    if (message.type === 'STARCHART_READY') {
+      work.startAnew();
+      setReady(true);
+    } else if (!message.sessionId || message.sessionId === link.current?.sessionId) onEvent(message as StarChartEvent);
   });
   useEffect(() => {
     link.current = linkToPlayer(frame.current!, {
@@ -41,14 +50,14 @@ export function StarChartPlayerFrame({ ref, projectRoot, onEvent, ...chart }: St
   useEffect(() => {
     if (!isReady) return;
     const view = { chapterIndex, activeNodeId, previewMode, isEditingLayout, orientation };
-    const props = { ...view, snapshot: projectSnapshotForPlayback(snapshot, projectRoot) };
+    const props = { ...view, ...work.next(projectSnapshotForPlayback(snapshot, projectRoot)) };
     link.current?.post(
       isStarted.current
         ? { type: 'UPDATE_STARCHART_PROPS', ...props }
         : { type: 'INIT_STARCHART', ...props, ...(projectRoot && { projectRoot }) },
     );
     isStarted.current = true;
-  }, [isReady, snapshot, projectRoot, chapterIndex, activeNodeId, previewMode, isEditingLayout, orientation]);
+  }, [isReady, work, snapshot, projectRoot, chapterIndex, activeNodeId, previewMode, isEditingLayout, orientation]);
 
   return (
     <>

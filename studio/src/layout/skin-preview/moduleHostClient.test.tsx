@@ -25,9 +25,14 @@ test('the client believes its own page alone, repeats no story, and takes no req
   answer({ type: 'PREVIEW_READY' });
   client.patchStory(work);
   client.patchStory(structuredClone(work));
+  expect(sent.splice(0)).toMatchObject([{ type: 'PATCH_STORY', snapshot: work }]);
+  client.followStory({ ...work, markdown: '雨' });
   const address = { module: 'ext:a:b', target: { kind: 'work' } } as const;
   client.mountModule(address);
-  expect(sent).toMatchObject([{ type: 'PATCH_STORY' }, { type: 'MOUNT_MODULE', projectRoot: '/rain' }]);
+  expect(sent).toMatchObject([
+    { type: 'PATCH_STORY', changes: { parts: { markdown: '雨' } } },
+    { type: 'MOUNT_MODULE', projectRoot: '/rain' },
+  ]);
   answer({ type: 'VIEW_MOUNTED', address, extensionId: 'a', viewId: 'b', slot: 'modal' });
   expect(client.getMountedView()).toEqual({ extensionId: 'a', viewId: 'b', slot: 'modal' });
   client.mountModule(address);

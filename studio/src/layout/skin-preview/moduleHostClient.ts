@@ -5,6 +5,7 @@ import {
   type ModuleHostCommand,
   parsePreviewEvent,
   PREVIEW_BRIDGE_VERSION,
+  WorkSender,
 } from '#core';
 import type { PloqSnapshot } from '#schema';
 import type { PreviewHostBridge } from '#studio/core-api/previewHost.ts';
@@ -26,7 +27,10 @@ export class ModuleHostClient implements PreviewHostBridge {
   readonly #listeners: Listeners;
   readonly #captures = new Map<string, (description: object | null) => void>();
   #isReady = false;
-  #revision = '';
+  readonly #work = new WorkSender();
+  #hasStory = false;
+  /** Of the page's story, unless that was edited since. */
+  #revision: string | undefined;
   #address: ModuleAddress | null = null;
   #view: ReturnType<PreviewHostBridge['getMountedView']> = null;
 
@@ -49,12 +53,22 @@ export class ModuleHostClient implements PreviewHostBridge {
   patchStory = (work: PloqSnapshot): string => {
     const revision = computeStoryRevision(work);
     // A page that isn't listening yet would miss the story, so the revision counts as sent only once it listens.
-    if (this.#isReady && revision !== this.#revision) {
-      this.#revision = revision;
-      this.#link.post({ type: 'PATCH_STORY', revision, snapshot: projectSnapshotForPlayback(work, this.#projectRoot) });
-    }
+    if (this.#isReady && revision !== this.#revision) this.#sendStory(work, revision);
     return revision;
   };
+
+  /** For every edit. Only tools ask for the revision, which takes the longer the larger the work is. */
+  followStory = (work: PloqSnapshot): void => {
+    if (this.#hasStory) this.#sendStory(work);
+    else this.patchStory(work);
+  };
+
+  #sendStory(work: PloqSnapshot, revision?: string): void {
+    this.#hasStory = true;
+    this.#revision = revision;
+    const sent = this.#work.next(projectSnapshotForPlayback(work, this.#projectRoot));
+    this.#link.post({ type: 'PATCH_STORY', ...(revision && { revision }), ...sent });
+  }
 
   mountModule = (address: ModuleAddress): void => {
     this.#address = address;
@@ -83,6 +97,7 @@ export class ModuleHostClient implements PreviewHostBridge {
     const event = parsePreviewEvent(message);
     if (event?.type === 'PREVIEW_READY') {
       this.#isReady = true;
+      this.#work.startAnew();
       this.#listeners.onReady?.();
     } else if (event?.type === 'MODULE_EVENT') {
       if (event.phase === 'mounted' || event.phase === 'error') this.#listeners.onDrawn?.();
