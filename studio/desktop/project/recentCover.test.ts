@@ -25,7 +25,7 @@ test('the cover is found by path or in the resource pool and made small', async 
     'a/tall.png': await sharp(await picture(300, 100))
       .withMetadata({ orientation: 6 })
       .toBuffer(),
-    'res.json': JSON.stringify({ images: pool }),
+    'res.json': JSON.stringify({ images: pool, videos: ' '.repeat(2 * 1024 * 1024) }),
   });
   expect(await sizeOf(await readRecentProjectCover(root))).toEqual(['jpeg', 360, 202]);
   await putFiles(root, { 'main.json': mainWith('c', { resources: { path: 'res.json' } }) });

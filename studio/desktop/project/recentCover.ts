@@ -8,7 +8,9 @@ import { errorCode } from './strictWrite.ts';
 import { isRecord } from '../unknownValues.ts';
 
 const RECENT_COVER_INPUT_MAX_BYTES = 20 * 1024 * 1024;
-const JSON_MAX_BYTES = 1024 * 1024;
+const MAIN_MAX_BYTES = 1024 * 1024;
+/** The studio itself writes asset lists of megabytes. */
+const RESOURCES_MAX_BYTES = 20 * 1024 * 1024;
 const RECENT_COVER_THUMBNAIL_MAX_DIMENSION = 360;
 const RECENT_COVER_THUMBNAIL_MAX_BYTES = 128 * 1024;
 const JPEG_QUALITY = 80;
@@ -42,7 +44,7 @@ export async function readRecentProjectCover(projectRoot: string): Promise<strin
 
 async function readCover(projectRoot: string): Promise<string | undefined> {
   const root = await canonicalRoot(projectRoot);
-  const sources = [{ path: 'main.json', bytes: await readBounded(root, 'main.json', JSON_MAX_BYTES) }];
+  const sources = [await readMetadata(root, 'main.json', MAIN_MAX_BYTES)];
   const main = record(JSON.parse(String(sources[0]!.bytes)));
   let reference = record(main.meta).gameCoverAssetId ?? '';
   if (typeof reference !== 'string') return refuse('invalid-cover-reference');
@@ -51,22 +53,22 @@ async function readCover(projectRoot: string): Promise<string | undefined> {
 
   if (main.resources !== undefined) {
     const path = localRelativePath(record(main.resources).path);
-    const bytes = await readBounded(root, path, JSON_MAX_BYTES);
-    sources.push({ path, bytes });
-    reference = coverReference(JSON.parse(String(bytes)), reference as string);
+    const resources = await readMetadata(root, path, RESOURCES_MAX_BYTES);
+    sources.push(resources);
+    reference = coverReference(JSON.parse(String(resources.bytes)), reference as string);
   }
   const path = localRelativePath(reference);
   if (!/\.(png|jpe?g|gif|webp|avif)$/i.test(path)) refuse('unsupported-image');
   const remote = await readCloudDraftCoverUrl(root, path);
   if (remote) return remote;
 
-  const image = await readBounded(root, path, RECENT_COVER_INPUT_MAX_BYTES);
+  const image = await readBounded(root, path, RECENT_COVER_INPUT_MAX_BYTES, 'input-limit');
   const mime = imageMime(path, image);
   try {
     const thumbnail = await createRecentCoverThumbnail(image);
-    for (const source of sources) {
-      const now = await readBounded(root, source.path, JSON_MAX_BYTES);
-      if (!now.equals(source.bytes)) refuse('snapshot-changed');
+    for (const { path: source, limit, bytes } of sources) {
+      const now = await readMetadata(root, source, limit);
+      if (!now.bytes.equals(bytes)) refuse('snapshot-changed');
     }
     return thumbnail;
   } catch (error) {
@@ -133,11 +135,17 @@ function assertInside(root: string, target: string): void {
   if (isAbsolute(way) || way === '..' || way.startsWith(`..${sep}`)) refuse('outside-project');
 }
 
-async function readBounded(root: string, relativePath: string, limit: number): Promise<Buffer> {
+const readMetadata = async (root: string, path: string, limit: number) => ({
+  path,
+  limit,
+  bytes: await readBounded(root, path, limit, 'metadata-limit'),
+});
+
+async function readBounded(root: string, relativePath: string, limit: number, tooLarge: string): Promise<Buffer> {
   const path = await sourcePath(root, relativePath);
   const before = await lstat(path);
   if (!before.isFile() || before.size === 0) refuse('file-size-or-type');
-  if (before.size > limit) refuse(limit === JSON_MAX_BYTES ? 'metadata-limit' : 'input-limit');
+  if (before.size > limit) refuse(tooLarge);
 
   const file = await open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0));
   try {

@@ -11,6 +11,7 @@ export interface RecentWorksProps {
   recent: readonly RecentProject[];
   loading: boolean;
   disabled: boolean;
+  openingPath: string | null;
   query: string;
   onQueryChange: (query: string) => void;
   onOpen: (entry: RecentProject) => void;
@@ -18,7 +19,16 @@ export interface RecentWorksProps {
 }
 
 /** The works opened last, found by title or folder. */
-export function RecentWorks({ recent, loading, disabled, query, onQueryChange, onOpen, onRemove }: RecentWorksProps) {
+export function RecentWorks({
+  recent,
+  loading,
+  disabled,
+  openingPath,
+  query,
+  onQueryChange,
+  onOpen,
+  onRemove,
+}: RecentWorksProps) {
   const { t } = useLanguage();
   const found = useMemo(() => findRecent(recent, query), [recent, query]);
 
@@ -37,7 +47,14 @@ export function RecentWorks({ recent, loading, disabled, query, onQueryChange, o
     body = (
       <CardGrid>
         {found.map((entry) => (
-          <WelcomeProjectCard key={entry.path} entry={entry} disabled={disabled} onOpen={onOpen} onRemove={onRemove} />
+          <WelcomeProjectCard
+            key={entry.path}
+            entry={entry}
+            disabled={disabled}
+            isOpening={entry.path === openingPath}
+            onOpen={onOpen}
+            onRemove={onRemove}
+          />
         ))}
       </CardGrid>
     );

@@ -101,6 +101,7 @@ export function WelcomeScreen({ onReady }: WelcomeScreenProps) {
               recent={workspace.recent}
               loading={workspace.recentLoading}
               disabled={workspace.busy !== null}
+              openingPath={workspace.openingPath}
               query={searchQuery}
               onQueryChange={setSearchQuery}
               onOpen={workspace.handleOpenRecent}

@@ -1,5 +1,5 @@
 import clsx from 'clsx';
-import { Clapperboard, Cloud, type LucideIcon, Trash2 } from 'lucide-react';
+import { Clapperboard, Cloud, LoaderCircle, type LucideIcon, Trash2 } from 'lucide-react';
 import { type MouseEvent, type ReactElement, type ReactNode, useEffect, useId, useReducer, useState } from 'react';
 import { IconButton } from '#studio/components/StudioButton.tsx';
 import type { Lang } from '#studio/i18n/dictionaries.ts';
@@ -54,7 +54,7 @@ export interface WelcomeContentCardProps extends PosterProps {
   /** A control that lies over the card and isn't part of its button. */
   overlayAction?: ReactElement;
   /** Makes the whole card one button. */
-  openAction?: { disabled: boolean; path: string; onOpen: () => void };
+  openAction?: { disabled: boolean; isOpening: boolean; path: string; onOpen: () => void };
 }
 
 /** The one layout of works and templates on the start page. */
@@ -112,7 +112,11 @@ export function WelcomeContentCard({
           type="button"
           title={openAction.path}
           disabled={openAction.disabled}
-          className="flex flex-1 flex-col text-left transition-opacity outline-none disabled:opacity-50"
+          aria-busy={openAction.isOpening}
+          className={clsx(
+            'flex flex-1 flex-col text-left transition-opacity outline-none',
+            !openAction.isOpening && 'disabled:opacity-50',
+          )}
           onClick={openAction.onOpen}
         >
           {content}
@@ -153,11 +157,12 @@ export const formatCardTime = (time: number, lang: Lang): string => dateAndTime[
 export interface WelcomeProjectCardProps {
   entry: RecentProject;
   disabled: boolean;
+  isOpening: boolean;
   onOpen: (entry: RecentProject) => void;
   onRemove: (event: MouseEvent, entry: RecentProject) => void;
 }
 
-export function WelcomeProjectCard({ entry, disabled, onOpen, onRemove }: WelcomeProjectCardProps) {
+export function WelcomeProjectCard({ entry, disabled, isOpening, onOpen, onRemove }: WelcomeProjectCardProps) {
   const { t, lang } = useLanguage();
   const removeLabel = t('welcome.trash.btn_label', '移至回收站');
   const [, noticeChange] = useReducer((changes: number) => changes + 1, 0);
@@ -168,14 +173,21 @@ export function WelcomeProjectCard({ entry, disabled, onOpen, onRemove }: Welcom
       title={entry.title}
       coverUrl={entry.coverUrl}
       metadata={
-        <>
-          {getCloudDraftManifest(entry.path) && (
-            <WelcomeCloudDraftTag pendingCount={listPendingCloudAssets(entry.path).length} />
-          )}
-          {t('welcome.last_opened', '上次打开')} {formatCardTime(entry.lastOpenedAt, lang)}
-        </>
+        isOpening ? (
+          <span className="inline-flex items-center gap-1 align-bottom text-accent">
+            <LoaderCircle size={12} className="animate-spin" aria-hidden />
+            {t('canvas.empty_loading_title', '正在打开作品…')}
+          </span>
+        ) : (
+          <>
+            {getCloudDraftManifest(entry.path) && (
+              <WelcomeCloudDraftTag pendingCount={listPendingCloudAssets(entry.path).length} />
+            )}
+            {t('welcome.last_opened', '上次打开')} {formatCardTime(entry.lastOpenedAt, lang)}
+          </>
+        )
       }
-      openAction={{ disabled, path: entry.path, onOpen: () => onOpen(entry) }}
+      openAction={{ disabled, isOpening, path: entry.path, onOpen: () => onOpen(entry) }}
       overlayAction={
         <IconButton
           variant="secondary"

@@ -182,6 +182,17 @@ test('a new work opens, unless the author has gone on to another meanwhile', asy
   expect(onReady).toHaveBeenCalledOnce();
 });
 
+test('the card that was clicked tells that its work is being opened', async () => {
+  await openStartPage();
+  const meta = deferred<null>();
+  vi.spyOn(project, 'readMeta').mockReturnValueOnce(meta.promise);
+  await page.getByRole('button', { name: '雨夜' }).click();
+  await expect.element(page.getByRole('button', { name: '雨夜' })).toHaveTextContent('正在打开作品…');
+  expect(page.getByText('正在打开作品…').elements()).toHaveLength(1);
+  meta.resolve(null);
+  await expect.element(page.getByText('正在打开作品…')).not.toBeInTheDocument();
+});
+
 test('a card tells how much of its work is still online', async () => {
   await openStartPage();
   const asset = { sha256: '', size: 1, downloadUrl: 'https://a.example/', downloaded: false };

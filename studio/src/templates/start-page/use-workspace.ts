@@ -18,8 +18,8 @@ import {
 } from '#studio/state/saving/projectFolder.ts';
 import { useRecentProjects, useTrashedProjects, useWelcomeRecentRefresh } from './project-lists.ts';
 
-/** A work is being created, opened or imported. */
-export type BusyAction = 'new' | 'open' | 'parse';
+/** A work is being created, opened from a folder or from its card, or imported. */
+export type BusyAction = 'new' | 'open' | 'card' | 'parse';
 
 const TRASH_RETENTION_MS = 7 * 24 * 3600 * 1000;
 
@@ -54,11 +54,13 @@ export function useWelcomeWorkspace(onReady: (project: OpenedProject) => void) {
 /** Creating, opening and importing. One at a time; what goes wrong stands in the banner. */
 function useOpening(onReady: (project: OpenedProject) => void, refreshRecent: () => Promise<void>, t: TranslateFn) {
   const [busy, setBusy] = useState<BusyAction | null>(null);
+  const [openingPath, setOpeningPath] = useState('');
   const [error, setError] = useState('');
   const isShown = useIsShown();
   const titles: Record<BusyAction, string> = {
     new: t('welcome.hero.create_title', '开始创作'),
     open: t('welcome.hero.open_title', '打开工程'),
+    card: t('welcome.hero.open_title', '打开工程'),
     parse: t('welcome.hero.import_title', '导入作品包'),
   };
 
@@ -92,12 +94,17 @@ function useOpening(onReady: (project: OpenedProject) => void, refreshRecent: ()
 
   return {
     busy,
+    /** The folder of the work whose card was clicked. */
+    openingPath: busy === 'card' ? openingPath : null,
     error,
     setError,
     handleNewProject: () => open('new', () => createNewProjectFolder(t('welcome.untitled', '未命名作品'))),
     handleOpenFolder: () => open('open', openExistingProjectFolder),
     handleParsePloqFile: (file: File) => open('parse', () => parsePloqIntoNewProjectFolder(file)),
-    handleOpenRecent: (entry: RecentProject) => open('open', () => openRecent(entry)),
+    handleOpenRecent: (entry: RecentProject) => {
+      setOpeningPath(entry.path);
+      return open('card', () => openRecent(entry));
+    },
   };
 }
 
