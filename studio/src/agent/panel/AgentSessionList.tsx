@@ -1,6 +1,7 @@
 import clsx from 'clsx';
 import { Plus, Trash2 } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
+import { RowsInView } from '#studio/components/RowsInView.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import type { AgentSessionMeta } from '../conversations/records.ts';
@@ -43,6 +44,9 @@ export function AgentSessionList({ session }: { session: AgentSessionControls })
   );
 }
 
+/** In step with the rows' classes. */
+const ROW_HEIGHT = 46;
+
 interface SessionRowsProps {
   session: AgentSessionControls;
   describe: (conversation: AgentSessionMeta) => string;
@@ -60,39 +64,45 @@ export function SessionRows({ session, describe, deleteLabel, keepsRunning, onSw
     onSwitched?.();
   };
   return (
-    <ul className="agent-rows">
-      {session.sessions.map((conversation) => {
-        const { id, title } = conversation;
-        const { running, phase, needsReview } = states[id] ?? {};
-        const isAwaiting = phase === 'awaiting-approval';
-        return (
-          <li key={id} className={clsx('agent-row', id === session.activeSessionId && 'is-active')}>
-            <button type="button" aria-current={id === session.activeSessionId} onClick={() => switchTo(id)}>
-              <span className="agent-row-title">{shownTitle(title)}</span>
-              <small>{describe(conversation)}</small>
-            </button>
-            {running && (
-              <span className={clsx('agent-tag', isAwaiting ? 'is-warn' : 'is-accent')}>
-                {isAwaiting
-                  ? t('agent_sidebar.status_awaiting', '待授权')
-                  : t('agent_sidebar.status_working', '工作中')}
-              </span>
-            )}
-            {!running && needsReview && (
-              <span className="agent-tag is-ok">{t('agent_sidebar.status_review', '完成待浏览')}</span>
-            )}
-            {session.sessions.length > 1 && (
-              <IconButton
-                label={deleteLabel}
-                disabled={keepsRunning && running}
-                onClick={() => session.deleteSession(id)}
-              >
-                <Trash2 />
-              </IconButton>
-            )}
-          </li>
-        );
-      })}
-    </ul>
+    <div role="list" className="agent-rows">
+      <RowsInView rows={session.sessions} rowHeight={ROW_HEIGHT}>
+        {(conversation) => {
+          const { id, title } = conversation;
+          const { running, phase, needsReview } = states[id] ?? {};
+          const isAwaiting = phase === 'awaiting-approval';
+          return (
+            <div
+              key={id}
+              role="listitem"
+              className={clsx('agent-row mb-0.5 h-11', id === session.activeSessionId && 'is-active')}
+            >
+              <button type="button" aria-current={id === session.activeSessionId} onClick={() => switchTo(id)}>
+                <span className="agent-row-title">{shownTitle(title)}</span>
+                <small>{describe(conversation)}</small>
+              </button>
+              {running && (
+                <span className={clsx('agent-tag', isAwaiting ? 'is-warn' : 'is-accent')}>
+                  {isAwaiting
+                    ? t('agent_sidebar.status_awaiting', '待授权')
+                    : t('agent_sidebar.status_working', '工作中')}
+                </span>
+              )}
+              {!running && needsReview && (
+                <span className="agent-tag is-ok">{t('agent_sidebar.status_review', '完成待浏览')}</span>
+              )}
+              {session.sessions.length > 1 && (
+                <IconButton
+                  label={deleteLabel}
+                  disabled={keepsRunning && running}
+                  onClick={() => session.deleteSession(id)}
+                >
+                  <Trash2 />
+                </IconButton>
+              )}
+            </div>
+          );
+        }}
+      </RowsInView>
+    </div>
   );
 }

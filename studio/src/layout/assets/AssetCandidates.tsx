@@ -1,9 +1,10 @@
+import { RowsInView } from '#studio/components/RowsInView.tsx';
 import { AssetHoverPreview } from './AssetHoverPreview.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { matchesKindExtension, ownFilesFirst } from '#studio/state/files/assetKinds.ts';
 import { collectAll } from './collectAll.ts';
 import { getFileIconUrl } from './fileIcons.ts';
-import { FolderTree, LocalFolderTree, PickerRow, RowIcon, RowsInView } from './FolderTrees.tsx';
+import { FolderTree, LocalFolderTree, PickerRow, RowIcon } from './FolderTrees.tsx';
 import { filterTreeByKind, flattenFiles, scopedAssetValue, subtreeAt, workRelativeAssetValue } from './fsTree.ts';
 import { PathLabel } from './PathLabel.tsx';
 import { useAssetHoverPreview } from './useAssetHoverPreview.ts';

@@ -1,17 +1,14 @@
 /** The folders of the asset picker: those of the project on the disk, or those of the work's own resource list. */
-import { useVirtualizer } from '@tanstack/react-virtual';
 import clsx from 'clsx';
 import { ChevronRight } from 'lucide-react';
-import { type ComponentProps, type PointerEvent, type ReactNode, useMemo, useRef, useState } from 'react';
+import { type ComponentProps, type PointerEvent, type ReactNode, useMemo, useState } from 'react';
 import type { PloqAssetFolder } from '#schema';
+import { RowsInView } from '#studio/components/RowsInView.tsx';
 import { getFileIconUrl, getFolderIconUrl } from './fileIcons.ts';
 import type { FsFile, FsFolder } from './fsTree.ts';
 import { openRows } from './tree/rows.ts';
 
 export const indentOf = (depth: number): number => 8 + 14 * depth;
-
-/** In step with the rows' class. */
-const ROW_HEIGHT = 24;
 
 interface PickerRowProps extends ComponentProps<'button'> {
   depth?: number;
@@ -54,31 +51,6 @@ function FolderRow({ name, depth, isOpen, onToggle, children }: FolderRowProps) 
       {children}
       <span className="truncate">{name}</span>
     </PickerRow>
-  );
-}
-
-interface RowsInViewProps<Row> {
-  rows: readonly Row[];
-  children: (row: Row) => ReactNode;
-}
-
-/** A long list of rows in a box that scrolls, of which only those in view are drawn. */
-export function RowsInView<Row>({ rows, children }: RowsInViewProps<Row>) {
-  const list = useRef<HTMLDivElement>(null);
-  const above = list.current ? list.current.offsetTop - list.current.parentElement!.offsetTop : 0;
-  const inView = useVirtualizer({
-    count: rows.length,
-    getScrollElement: () => list.current?.parentElement ?? null,
-    estimateSize: () => ROW_HEIGHT,
-    scrollMargin: above,
-    overscan: 4,
-  });
-  const shown = inView.getVirtualItems();
-  const paddingTop = (shown[0]?.start ?? above) - above;
-  return (
-    <div ref={list} className="flex-none" style={{ height: inView.getTotalSize(), paddingTop }}>
-      {shown.map(({ index }) => children(rows[index]!))}
-    </div>
   );
 }
 
