@@ -137,9 +137,11 @@ function CustomFields({ choice, onChange }: ChoiceProps) {
         value={custom.bitrate}
         onChange={(event) => onChange({ custom: { ...custom, bitrate: event.target.value } })}
       />
-      <div className="col-span-3">
-        <ErrorLine text={problem} />
-      </div>
+      {problem && (
+        <div className="col-span-3">
+          <ErrorLine text={problem} />
+        </div>
+      )}
     </div>
   );
 }
