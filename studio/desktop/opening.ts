@@ -93,17 +93,22 @@ async function takeSecondLaunch(studio: Studio, launch: Launch): Promise<void> {
     (token) => token && studio.broadcastAuthUpdate(token),
     (error: unknown) => console.error('[main] second-instance 刷新 token 失败:', error),
   );
-  const window = await studio.windows.focusMainWindow();
+  const folder = namedProject(launch);
+  const shown = folder && (await studio.project.open.findWindow(folder));
+  const window = await studio.windows.focusMainWindow(shown || undefined);
   if (hasLoginArg(launch.argv)) requestLogin(studio, window);
-  openNamedProject(studio, window, launch);
+  if (!shown) openNamedProject(studio, window, launch);
 }
 
 /** A relative folder belongs to the place where the launch was typed. */
-function openNamedProject({ windows }: Studio, window: DesktopWindow, { argv, workingFolder }: Launch): void {
+function namedProject({ argv, workingFolder }: Launch): string | null {
   const folder = parseProjectArg(argv);
-  if (!folder) return;
-  const projectRoot = resolve(workingFolder, folder);
-  windows.whenReady(window, () => window.send('vts:mcp-open-project', { projectRoot, title: '' }));
+  return folder && resolve(workingFolder, folder);
+}
+
+function openNamedProject({ windows }: Studio, window: DesktopWindow, launch: Launch): void {
+  const projectRoot = namedProject(launch);
+  if (projectRoot) windows.whenReady(window, () => window.send('vts:mcp-open-project', { projectRoot, title: '' }));
 }
 
 function requestLogin({ windows }: Studio, window: DesktopWindow): void {

@@ -74,8 +74,8 @@ export class StudioWindows {
     return window;
   }
 
-  async focusMainWindow(): Promise<DesktopWindow> {
-    const window = this.lastFocusedWindow ?? (await this.createMainWindow());
+  async focusMainWindow(wanted = this.lastFocusedWindow): Promise<DesktopWindow> {
+    const window = wanted ?? (await this.createMainWindow());
     await window.show();
     return window;
   }

@@ -68,13 +68,16 @@ export class OpenProjects {
     return [...this.#watchers.values()].map(({ root }) => root);
   }
 
-  /** Two windows on one work would write over each other's edits without a word. */
-  async findOtherWindow(from: DesktopWindow, projectRoot: string): Promise<DesktopWindow | undefined> {
+  /**
+   * The window that has the project open, or is opening it. Two windows on one work would write over each other's edits
+   * without a word.
+   */
+  async findWindow(projectRoot: string, except?: DesktopWindow): Promise<DesktopWindow | undefined> {
     const folder = await realFolder(projectRoot);
     const earliest = performance.now() - LONGEST_OPENING_MS;
     const openings = [...this.#openings].filter(([, { begunAt }]) => begunAt > earliest);
     for (const [window, { root }] of [...this.#watchers, ...openings]) {
-      if (window !== from && (await realFolder(root)) === folder) return window;
+      if (window !== except && (await realFolder(root)) === folder) return window;
     }
     return undefined;
   }
@@ -83,7 +86,7 @@ export class OpenProjects {
   claim(from: DesktopWindow, projectRoot: string): Promise<DesktopWindow | undefined> {
     this.#forgetWhenClosed(from);
     return this.#inClaimOrder(async () => {
-      const other = await this.findOtherWindow(from, projectRoot);
+      const other = await this.findWindow(projectRoot, from);
       if (!other) this.#openings.set(from, { root: projectRoot, begunAt: performance.now() });
       return other;
     });

@@ -179,12 +179,12 @@ function registerRecentHandlers({ runtime: { channels }, project: { recent, guar
   channels.handle('project:get-trashed', () => recent.getTrashedProjects());
   channels.handle('project:trash', async (from, path) => {
     const root = await guard.assertRemovablePath(path, '移到回收站');
-    await refuseWhileOpenIn(await open.findOtherWindow(from, root));
+    await refuseWhileOpenIn(await open.findWindow(root, from));
     return recent.trashProject(root);
   });
   channels.handle('project:restore-trashed', (_, path) => recent.restoreTrashedProject(path));
   channels.handle('project:hard-delete-trashed', async (from, path) => {
-    await refuseWhileOpenIn(await open.findOtherWindow(from, path));
+    await refuseWhileOpenIn(await open.findWindow(path, from));
     return recent.hardDeleteTrashedProject(path);
   });
   channels.handle('project:clear-all-trashed', () => recent.clearAllTrashedProjects());
