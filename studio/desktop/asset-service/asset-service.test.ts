@@ -59,6 +59,7 @@ test('keys: the secret stays in the main process, and changes that overlap lose 
   expect([runtime.clipboard, await ask()]).toMatchObject(['revoked', { status: 403 }]);
   await expect(ask('/../api/auth/me')).rejects.toThrow('请求路径不合法');
   await expect(call('update', { id, baseUrl: 'http://example.com' })).rejects.toThrow('必须是 https');
+  await expect(call('update', { id, baseUrl: ' / ' })).rejects.toThrow('请填写画布服务地址');
   await call('change', { id, key: 'with\nbreak' });
   await expect(ask()).rejects.toThrow('无法连接素材服务');
   await call('remove', id);

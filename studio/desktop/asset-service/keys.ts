@@ -154,7 +154,8 @@ const normalizeKey = (key: unknown) => requireText(key, '秘钥', MAX_SECRET_LEN
 const normalizeKeyName = (name: unknown) => requireText(name, '秘钥名称', MAX_NAME_LENGTH);
 
 function normalizeBaseUrl(value: unknown): string {
-  const baseUrl = requireText(value, '画布服务地址').replace(/\/+$/, '');
+  const typed = typeof value === 'string' ? value.trim().replace(/\/+$/, '') : '';
+  const baseUrl = requireText(typed, '画布服务地址');
   if (!URL.canParse(baseUrl)) throw new Error('画布服务地址不合法');
   const { protocol, hostname } = new URL(baseUrl);
   const isLocal = protocol === 'http:' && ['localhost', '127.0.0.1'].includes(hostname);
