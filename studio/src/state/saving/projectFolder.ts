@@ -21,6 +21,7 @@ import { adaptKestrinPloqEntries } from '../bundle/siblingAdapter.ts';
 import { restoreRuntimeExtensionSources } from '../files/extensionSources.ts';
 import { ORIGINALS_NOTICE_MS, tellOfOutsideChanges } from '../files/originals.ts';
 import { createQueues } from '#studio/platform/queue.ts';
+import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { commitEntriesDelta, type StoryEntries } from './entryBaseline.ts';
 import { ingestStory, readSnapshotFromDisk } from './readProject.ts';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -83,13 +84,23 @@ export async function renameOpenedProject(projectRoot: string, title: string): P
 
 // The drafts folder
 
-export const resolveDraftsDirectory = async (): Promise<string> => getProjectBridge().getDraftsDirectory();
+/** As it was last read or chosen in this window; "" before that. */
+export const draftsDirectory = createSignalStore('');
+
+export async function resolveDraftsDirectory(): Promise<string> {
+  const folder = await getProjectBridge().getDraftsDirectory();
+  draftsDirectory.set(folder);
+  return folder;
+}
 
 /** Null when the author has chosen no folder. */
 export async function changeDraftsDirectory(): Promise<string | null> {
   const bridge = getProjectBridge();
-  const folder = await bridge.pickDraftsDirectory();
-  return folder ? bridge.setDraftsDirectory(folder) : null;
+  const picked = await bridge.pickDraftsDirectory();
+  if (!picked) return null;
+  const folder = await bridge.setDraftsDirectory(picked);
+  draftsDirectory.set(folder);
+  return folder;
 }
 
 // New works

@@ -5,16 +5,18 @@ import { isWindowsOverlay as hasWindowsOverlay, useWindowControlsWidth } from '#
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import type { RecentProject, TrashedProject } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
+import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { useUpdateStatus } from '#studio/platform/useUpdateStatus.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
+import { changeDraftsLocation } from '#studio/settings/draftsLocation.ts';
 import {
-  changeDraftsDirectory,
   createNewProjectFolder,
-  resolveDraftsDirectory,
+  draftsDirectory,
   openExistingProjectFolder,
   type OpenedProject,
   openProjectFolderAtPath,
   parsePloqIntoNewProjectFolder,
+  resolveDraftsDirectory,
 } from '#studio/state/saving/projectFolder.ts';
 import { useRecentProjects, useTrashedProjects, useWelcomeRecentRefresh } from './project-lists.ts';
 
@@ -193,17 +195,15 @@ function useTrash(refreshRecent: () => Promise<void>, refreshTrashed: () => Prom
 
 /** Where new works are made. */
 function useDraftsDirectory(t: TranslateFn) {
-  const [draftsDir, setDraftsDir] = useState('');
-  useEffect(() => void resolveDraftsDirectory().then(setDraftsDir, () => undefined), []);
-
-  const handleChangeDraftsLocation = () =>
-    tellFailure(async () => {
-      const dir = await changeDraftsDirectory();
-      if (!dir) return;
-      setDraftsDir(dir);
-      notify('success', t('settings.drafts_location.changed', '已更改草稿保存位置：{dir}', { dir }));
-    });
-  return { draftsDir, handleChangeDraftsLocation };
+  const draftsDir = useSignalStore(draftsDirectory);
+  useEffect(() => {
+    const read = () => void resolveDraftsDirectory().catch(() => undefined);
+    read();
+    // It may have been changed in another window.
+    window.addEventListener('focus', read);
+    return () => window.removeEventListener('focus', read);
+  }, []);
+  return { draftsDir, handleChangeDraftsLocation: () => changeDraftsLocation(t) };
 }
 
 function useIsShown(): () => boolean {
