@@ -5,7 +5,7 @@ import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import type { UpdateStatus } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { SettingsGroup, SettingsRow } from '#studio/components/settings-frame/SettingsRows.tsx';
-import { outageText } from '#studio/auth/outage.ts';
+import { failureReason } from '#studio/auth/outage.ts';
 
 const INTRODUCTION =
   'Vantoro.AI Studio 提供从剧本结构编排、节点编辑到模拟试玩的一体化创作流程，帮助团队高效产出可导出、可回放、可持续迭代的互动影游作品。';
@@ -20,9 +20,6 @@ const UPDATE_PHASE_LABEL: Record<string, string> = {
   error: '更新检查失败',
 } satisfies Record<UpdateStatus['phase'], string>;
 
-/** The main process puts the system's code before a connection that failed. */
-const reasonText = (message: string) => (/^[A-Z][A-Z_]+：/.test(message) ? outageText() : errorText(message));
-
 export function formatUpdateMessage(status: UpdateStatus | null): string {
   if (!status) return translate('update.desktop_only', '仅桌面端支持自动更新检查。');
   const { phase, version, percent, message } = status;
@@ -34,7 +31,7 @@ export function formatUpdateMessage(status: UpdateStatus | null): string {
   const label = known ? translate(`update.${phase.replace('-', '_')}`, known) : translate('update.unknown', '未知状态');
   const state = `${label}${version ? ` v${version}` : ''}${progress}`;
   return message
-    ? translate('common.labelled', '{label}：{value}', { label: state, value: reasonText(message) })
+    ? translate('common.labelled', '{label}：{value}', { label: state, value: failureReason(message) })
     : state;
 }
 
@@ -162,7 +159,7 @@ function useUpdater() {
     try {
       const found = await bridge.checkForUpdate();
       if (found.phase === 'error') {
-        setFailure(found.message ? reasonText(found.message) : translate('update.check_failed', '检查更新失败'));
+        setFailure(found.message ? failureReason(found.message) : translate('update.check_failed', '检查更新失败'));
       }
       if (found.phase !== 'available') return;
       const started = await bridge.startAppUpdate();

@@ -1,5 +1,8 @@
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { failureReason } from '#studio/auth/outage.ts';
+import { notify } from '#studio/components/notice.tsx';
+import { translate, useLanguage } from '#studio/i18n/language.tsx';
+import { errorText } from '#studio/platform/errorText.ts';
 import { useUpdateStatus } from '#studio/platform/useUpdateStatus.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 
@@ -15,7 +18,7 @@ export function UpdateButton() {
         size="compact"
         className="update-button"
         title={t('topbar.update.title', '发现新版本')}
-        onClick={() => void globalThis.vantoroDesktop?.startAppUpdate().catch(() => undefined)}
+        onClick={() => void takeStep(download)}
       >
         {t('topbar.update.action', '更新') + version}
       </StudioButton>
@@ -36,23 +39,55 @@ export function UpdateButton() {
     );
   }
   if (status?.phase !== 'downloaded') return null;
-  const install = () =>
+  const confirmInstall = () =>
     dialogRegistry.open('builtin.dialog.confirm', {
       title: t('topbar.update.install_title', '更新并重启'),
       message: t('topbar.update.install_message', '即将关闭 Vantoro.AI Studio 并安装新版本。'),
       detail: t('topbar.update.install_detail', '安装完成后请重新打开应用。'),
       confirmLabel: t('topbar.update.install_confirm', '关闭并安装'),
       cancelLabel: t('topbar.update.install_cancel', '取消'),
-      onConfirm: () => void globalThis.vantoroDesktop?.quitAndInstallUpdate().catch(() => undefined),
+      onConfirm: () => void takeStep(install),
     });
   return (
     <StudioButton
       size="compact"
       className="update-button"
       title={t('topbar.update.ready_title', '已下载，点击安装')}
-      onClick={install}
+      onClick={confirmInstall}
     >
       {t('topbar.update.install_action', '安装')}
     </StudioButton>
   );
+}
+
+type Step = () => Promise<void>;
+
+const download: Step = async () => {
+  const answer = await globalThis.vantoroDesktop?.startAppUpdate();
+  if (answer && !answer.started) throw new Error(answer.error);
+};
+
+const install: Step = async () => {
+  if (await globalThis.vantoroDesktop?.quitAndInstallUpdate()) return;
+  throw new Error(translate('update.not_installing', '安装未启动，请手动重启应用后重试'));
+};
+
+/** A failure takes the button away. Whoever has clicked it here is told why, and can try again. */
+async function takeStep(step: Step): Promise<void> {
+  const tellFailure = (message = '') =>
+    notify('error', translate('topbar.update.failed', '更新失败：{reason}', { reason: failureReason(message) }), {
+      action: { label: translate('common.retry', '重试'), run: () => void takeStep(step) },
+    });
+  const stopFollowing = globalThis.vantoroDesktop?.onUpdateStatus(({ phase, message }) => {
+    // A screen that has just opened may still be looking for updates.
+    if (phase !== 'error' && phase !== 'downloaded') return;
+    stopFollowing?.();
+    if (phase === 'error') tellFailure(message);
+  });
+  try {
+    await step();
+  } catch (error) {
+    stopFollowing?.();
+    tellFailure(errorText(error));
+  }
 }
