@@ -76,7 +76,7 @@ function registerBackendHandlers(studio: Studio): void {
 }
 
 function registerSignInHandlers(studio: Studio): void {
-  const { tokens, signIn, broadcastAuthUpdate, oidc, wechat } = studio;
+  const { tokens, signIn, broadcastSignOut, oidc, wechat } = studio;
   const { channels } = studio.runtime;
   channels.handle('auth:get-current-token', () => tokens.getCurrentToken());
   channels.handle('auth:refresh-token', () => tokens.refreshCurrentToken());
@@ -84,9 +84,9 @@ function registerSignInHandlers(studio: Studio): void {
     await signIn(token);
     return true;
   });
-  channels.handle('auth:clear-token', async () => {
+  channels.handle('auth:clear-token', async (_, end) => {
     await tokens.clearCurrentToken();
-    broadcastAuthUpdate(null);
+    broadcastSignOut(end);
     return true;
   });
   channels.handle('auth:start-oidc-login', () => oidc.startOidcAuthorizationFlow());

@@ -9,7 +9,7 @@ import { TaskEventBus } from './backend/taskEventBus.ts';
 import { DesktopTokens } from './backend/token.ts';
 import { Updater } from './backend/updates/updater.ts';
 import { WechatWindow } from './backend/wechatWindow.ts';
-import type { DesktopToken, TaskEvent } from './bridge/records.ts';
+import type { DesktopToken, SessionEnd, TaskEvent } from './bridge/records.ts';
 import { CloseFlush } from './closeFlush.ts';
 import { CrashReporting } from './diagnostics/crashReporting.ts';
 import { HardwareInfo } from './diagnostics/hardwareInfo.ts';
@@ -29,7 +29,9 @@ export type Studio = ReturnType<typeof createStudio>;
 export function createStudio(runtime: DesktopRuntime, icon: string | undefined) {
   const { app } = runtime;
   const isGpuDisabled = process.env.VANTORO_DISABLE_GPU === '1';
-  const tokens = new DesktopTokens(app.userDataFolder, runtime.secrets);
+  const tokens = new DesktopTokens(app.userDataFolder, runtime.secrets, {
+    onExpired: () => broadcastSignOut('expired'),
+  });
   const hardware = new HardwareInfo(app);
   let gpuFeatures: Record<string, string> = {};
   const crashes = new CrashReporting({
@@ -77,6 +79,11 @@ export function createStudio(runtime: DesktopRuntime, icon: string | undefined) 
     windows.broadcast('auth:token-updated', token);
     if (token) void startMcpBridge();
   };
+  /** Without a reason it was the author who signed out. */
+  const broadcastSignOut = (reason?: SessionEnd) => {
+    if (reason) windows.broadcast('auth:session-ended', reason);
+    broadcastAuthUpdate(null);
+  };
   const signIn = async (token: DesktopToken) => {
     await tokens.setCurrentToken(token);
     broadcastAuthUpdate(token);
@@ -89,6 +96,7 @@ export function createStudio(runtime: DesktopRuntime, icon: string | undefined) 
     tokens,
     signIn,
     broadcastAuthUpdate,
+    broadcastSignOut,
     oidc: new OidcSignIn({ openAddress: (address) => runtime.system.openAddress(address), adopt: signIn }),
     wechat: new WechatWindow(runtime.windows),
     updater: new Updater({ runtime, windows, flush, token: () => tokens.ensureValidToken() }),

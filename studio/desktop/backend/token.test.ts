@@ -1,7 +1,7 @@
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { startDevBackend } from '../../../tools/dev-backend/server.ts';
 import { DesktopTokens } from './token.ts';
 
@@ -40,6 +40,22 @@ test('a token that is about to end, or a damaged file, counts as signed out', as
     await writeFile(join(folder, 'desktop-token.json'), record);
     expect(await new DesktopTokens(folder, none, { argv: [] }).ensureValidToken()).toBe('');
   }
+});
+
+test('a session that runs out is told of once, and not while another takes its place', async () => {
+  onTestFinished(() => void vi.useRealTimers());
+  const now = Date.now();
+  const token = { jwt: 'first', expiresAt: inSeconds(500), vtsUserId: '7', nickname: '阿雨' };
+  const onExpired = vi.fn<() => void>();
+  const tokens = new DesktopTokens(folder, none, { argv: [], onExpired });
+  await tokens.setCurrentToken(token);
+  vi.setSystemTime(now + 600_000);
+  const looked = tokens.ensureValidToken();
+  await tokens.setCurrentToken({ ...token, jwt: 'second', expiresAt: inSeconds(500) });
+  expect([await looked, onExpired.mock.calls]).toEqual(['second', []]);
+  vi.setSystemTime(now + 1_200_000);
+  expect([await tokens.ensureValidToken(), await tokens.ensureValidToken()]).toEqual(['', '']);
+  expect(onExpired).toHaveBeenCalledOnce();
 });
 
 test('launch data signs in until the user signs out himself', async () => {

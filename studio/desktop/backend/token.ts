@@ -48,14 +48,21 @@ export class DesktopTokens {
   readonly #secrets: CredentialSafe;
   readonly #base: string;
   readonly #argv: string[];
+  readonly #onExpired: () => void;
   #current: DesktopToken | null = null;
   #bootstrap: Promise<DesktopToken | null> | null = null;
 
-  constructor(userDataFolder: string, secrets: CredentialSafe, { apiBase = VTS_API_BASE, argv = process.argv } = {}) {
+  /** `onExpired` hears of a session that has run out with no other in its place. */
+  constructor(
+    userDataFolder: string,
+    secrets: CredentialSafe,
+    { apiBase = VTS_API_BASE, argv = process.argv, onExpired = () => {} } = {},
+  ) {
     this.#folder = userDataFolder;
     this.#secrets = secrets;
     this.#base = apiBase;
     this.#argv = argv;
+    this.#onExpired = onExpired;
   }
 
   /** The held token, also when it has expired. */
@@ -75,10 +82,14 @@ export class DesktopTokens {
   }
 
   async #runBootstrap(): Promise<DesktopToken | null> {
+    const before = this.#current;
     const launched = await this.#adoptLaunchData(this.#argv);
     if (launched) return launched;
     const saved = await this.loadCachedToken();
+    // The user has signed in or out meanwhile.
+    if (this.#current !== before) return this.#current;
     this.#current = saved && isValid(saved.token) ? saved.token : null;
+    if (before && !this.#current) this.#onExpired();
     // Saved in the clear by a machine without credential encryption, which may have come since.
     if (this.#current && saved?.wasClear) await this.persistToken(this.#current).catch(() => undefined);
     return this.#current;

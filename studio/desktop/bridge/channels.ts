@@ -369,13 +369,15 @@ export const BRIDGE = {
   getCurrentToken: call('auth:get-current-token', type<() => R.HeldToken | null>),
   refreshToken: call('auth:refresh-token', type<() => R.HeldToken | null>),
   setToken: call('auth:set-token', type<(token: R.DesktopToken) => boolean>),
-  clearToken: call('auth:clear-token', type<() => boolean>),
+  clearToken: call('auth:clear-token', type<(end?: R.SessionEnd) => boolean>),
   startOidcLogin: call('auth:start-oidc-login', type<() => R.DesktopToken | null>),
   wechatAuthorize: call(
     'auth:wechat-authorize',
     type<(request: { authUrl: string; redirectUri: string }) => R.WechatAnswer>,
   ),
   onAuthTokenUpdated: event('auth:token-updated', type<R.DesktopToken | null>),
+  /** Comes before the token is null. */
+  onSessionEnded: event('auth:session-ended', type<R.SessionEnd>),
   onOpenLogin: event('auth:open-login'),
 
   // Application

@@ -324,6 +324,9 @@ export interface DesktopToken extends HeldToken {
   isAdmin?: boolean;
 }
 
+/** What ended a session that the author hasn't ended: a sign-in on another device, or its age. */
+export type SessionEnd = 'replaced' | 'expired';
+
 export type WechatAnswer = { code: string; state: string } | null;
 
 // ---- Application

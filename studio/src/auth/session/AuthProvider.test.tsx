@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
-import type { DesktopToken } from '#studio/platform/desktopBridge.ts';
+import type { DesktopToken, SessionEnd } from '#studio/platform/desktopBridge.ts';
 import { getCurrentAuthUser } from './account.ts';
 import { AuthProvider } from './AuthProvider.tsx';
 import { type AuthState, type AuthUser, useAuth } from './context.ts';
@@ -16,6 +16,8 @@ const fire = (name: string, detail?: unknown) => window.dispatchEvent(new Custom
 let answer: object | number | null;
 let auth: AuthState;
 let pushToken: (token: DesktopToken | null) => void;
+let endSession: (end: SessionEnd) => void;
+let heldToken: object | null;
 let clearToken: ReturnType<typeof vi.fn<() => Promise<boolean>>>;
 
 function Consumer() {
@@ -35,12 +37,25 @@ async function open(first: typeof answer) {
 }
 
 beforeEach(() => {
+  heldToken = null;
   clearToken = vi.fn<() => Promise<boolean>>(() => Promise.resolve(true));
   const onAuthTokenUpdated = (listener: typeof pushToken) => {
     pushToken = listener;
     return () => undefined;
   };
-  vi.stubGlobal('vantoroDesktop', { clearToken, onAuthTokenUpdated, onOpenLogin: () => () => undefined });
+  const onSessionEnded = (listener: typeof endSession) => {
+    endSession = listener;
+    return () => undefined;
+  };
+  const getCurrentToken = async () => heldToken;
+  const bridge = {
+    clearToken,
+    getCurrentToken,
+    onAuthTokenUpdated,
+    onSessionEnded,
+    onOpenLogin: () => () => undefined,
+  };
+  vi.stubGlobal('vantoroDesktop', bridge);
   vi.stubGlobal('fetch', async () => {
     if (answer === null) throw new TypeError('offline');
     return typeof answer === 'number' ? new Response('{}', { status: answer }) : Response.json(answer);
@@ -92,6 +107,28 @@ test('a sign-out in another window counts here, also against a look that is unde
   expect([await look, getCurrentAuthUser()]).toEqual([null, null]);
   await vi.waitFor(() => expect(auth.user).toBeNull());
   expect(clearToken).not.toHaveBeenCalled();
+});
+
+test('a session that ends elsewhere says why, once, and only to who was signed in', async () => {
+  await open(401);
+  endSession('expired');
+  expect(auth.loginModalOpen).toBe(false);
+  auth.setUser(lin);
+  endSession('expired');
+  pushToken(null);
+  await vi.waitFor(() => expect(dialogs().slice(0, 2)).toEqual([true, expect.stringContaining('登录已过期')]));
+  expect([auth.user, clearToken.mock.calls]).toEqual([null, []]);
+});
+
+test('a backend that comes back finds the author, whose session the main process has kept', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  heldToken = {};
+  await open(503);
+  expect(auth.user).toBeNull();
+  answer = signedIn;
+  vi.advanceTimersByTime(30_000);
+  await vi.waitFor(() => expect(auth.user).toEqual(lin));
 });
 
 test('a sign-in on another device ends the session at the next answer, whatever was asked', async () => {

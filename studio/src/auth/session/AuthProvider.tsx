@@ -22,9 +22,12 @@ export function AuthProvider({ children }: { children: ReactNode }) {
   useEffect(() => listenToMainProcess(account), [account]);
 
   useEffect(() => {
-    if (!user) return undefined;
-    const check = () => void (document.visibilityState === 'visible' && account.refreshUser());
-    const timer = setInterval(check, SESSION_CHECK_INTERVAL_MS);
+    const check = async () => {
+      if (document.visibilityState !== 'visible') return;
+      // At the start the backend may have been out of reach, which says nothing of the session that the main process keeps.
+      if (user || (await globalThis.vantoroDesktop?.getCurrentToken())) await account.refreshUser();
+    };
+    const timer = setInterval(() => void check(), SESSION_CHECK_INTERVAL_MS);
     return () => clearInterval(timer);
   }, [account, user]);
 
@@ -61,6 +64,7 @@ function listenToPage(account: Account): () => void {
     account.openCreditsModal(detail ?? undefined),
   );
 
+  on('online', () => void account.refreshUser());
   let lastCheckAt = -Infinity;
   on('focus', () => {
     if (performance.now() - lastCheckAt <= FOCUS_CHECK_PAUSE_MS) return;
@@ -78,6 +82,7 @@ function listenToMainProcess(account: Account): () => void {
       if (token) void account.refreshUser();
       else if (account.view.get().user) account.signOutHere();
     }),
+    bridge?.onSessionEnded((end) => account.view.get().user && account.endSession(end)),
     bridge?.onOpenLogin(() => account.openLoginModal('连接 WorkBuddy 需要登录 Studio 创作者账号')),
   ];
   return () => unsubscribe.forEach((stop) => stop?.());

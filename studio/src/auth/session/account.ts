@@ -1,16 +1,23 @@
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { API_BASE } from '../fetchProxy.ts';
 import type { AuthState, AuthUser } from './context.ts';
+import type { SessionEnd } from '#studio/platform/desktopBridge.ts';
 import { SESSION_REPLACED_REASON } from './sessionReplaced.ts';
+
+const SESSION_END_REASONS: Record<SessionEnd, string> = {
+  replaced: SESSION_REPLACED_REASON,
+  expired: '登录已过期，请重新登录。作品已保存在本地。',
+};
 
 type AccountView = Pick<
   AuthState,
-  'user' | 'loading' | 'loginModalOpen' | 'loginReason' | 'creditsModalOpen' | 'creditsEstimate'
+  'user' | 'loading' | 'signingOut' | 'loginModalOpen' | 'loginReason' | 'creditsModalOpen' | 'creditsEstimate'
 >;
 
 const AT_START: AccountView = {
   user: null,
   loading: true,
+  signingOut: false,
   loginModalOpen: false,
   loginReason: '',
   creditsModalOpen: false,
@@ -54,6 +61,8 @@ export class Account {
   };
 
   logout = async (): Promise<void> => {
+    if (this.view.get().signingOut) return;
+    this.#show({ signingOut: true });
     await fetch(`${API_BASE}/api/auth/logout`, { method: 'POST', credentials: 'include' }).catch(() => undefined);
     forgetDesktopToken();
     this.signOutHere();
@@ -61,16 +70,20 @@ export class Account {
 
   /** The account was signed in elsewhere, which has ended the session already. */
   endReplacedSession = (): void => {
-    forgetDesktopToken();
+    forgetDesktopToken('replaced');
+    this.endSession('replaced');
+  };
+
+  endSession = (end: SessionEnd): void => {
     this.signOutHere();
-    this.openLoginModal(SESSION_REPLACED_REASON);
+    this.openLoginModal(SESSION_END_REASONS[end]);
   };
 
   signOutHere = (): void => {
     this.#changes++;
     this.#wantedTopUp = null;
     currentAuthUser = null;
-    this.#show({ user: null, creditsModalOpen: false });
+    this.#show({ user: null, signingOut: false, creditsModalOpen: false });
   };
 
   openLoginModal = (reason = ''): void => this.#show({ loginModalOpen: true, loginReason: reason });
@@ -131,6 +144,6 @@ async function lookUpUser(): Promise<AuthUser | null> {
 
 const isSameRecord = (a: AuthUser, b: AuthUser | null): boolean => JSON.stringify(a) === JSON.stringify(b);
 
-function forgetDesktopToken(): void {
-  globalThis.vantoroDesktop?.clearToken().catch(() => undefined);
+function forgetDesktopToken(end?: SessionEnd): void {
+  globalThis.vantoroDesktop?.clearToken(end).catch(() => undefined);
 }

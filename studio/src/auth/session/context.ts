@@ -17,6 +17,8 @@ export interface AuthState {
   user: AuthUser | null;
   /** True until the first look at who is signed in has ended. */
   loading: boolean;
+  /** The backend is being told of the sign-out, which can take a while. */
+  signingOut: boolean;
   loginModalOpen: boolean;
   loginReason: string;
   openLoginModal: (reason?: string) => void;
@@ -38,6 +40,7 @@ const nothing = () => undefined;
 export const AuthContext = createContext<AuthState>({
   user: null,
   loading: true,
+  signingOut: false,
   loginModalOpen: false,
   loginReason: '',
   openLoginModal: nothing,

@@ -21,7 +21,12 @@ beforeEach(async () => {
   answers = { captcha: { success: true, captchaId: 'c1', svg: '<svg xmlns="http://www.w3.org/2000/svg"/>' } };
   sent = [];
   const listen = () => () => undefined;
-  vi.stubGlobal('vantoroDesktop', { setToken, onAuthTokenUpdated: listen, onOpenLogin: listen });
+  vi.stubGlobal('vantoroDesktop', {
+    setToken,
+    onAuthTokenUpdated: listen,
+    onSessionEnded: listen,
+    onOpenLogin: listen,
+  });
   vi.stubGlobal('fetch', async (path: string, { body }: RequestInit = {}) => {
     const name = path.replace('/api/auth/', '');
     if (body) sent.push([name, JSON.parse(body as string)]);

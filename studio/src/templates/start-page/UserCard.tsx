@@ -34,7 +34,6 @@ function Placeholder() {
 function SignedOut() {
   const { t } = useLanguage();
   const { openLoginModal } = useAuth();
-  const reason = () => t('auth.login_reason', '登录后可使用 AI 智能体。作品已保存在本地，不登录也会自动保存。');
   return (
     <>
       <div className="flex items-center gap-3">
@@ -46,7 +45,7 @@ function SignedOut() {
           </p>
         </div>
       </div>
-      <StudioButton size="compact" onClick={() => openLoginModal(reason())}>
+      <StudioButton size="compact" onClick={() => openLoginModal()}>
         {t('welcome.login_card.sign_in', '立即登录')}
         <ChevronRight />
       </StudioButton>
@@ -56,7 +55,7 @@ function SignedOut() {
 
 function Account({ user: { nickname, username, avatarUrl, credits } }: { user: AuthUser }) {
   const { t } = useLanguage();
-  const { logout, openCreditsModal } = useAuth();
+  const { signingOut, logout, openCreditsModal } = useAuth();
   const name = nickname || username || t('welcome.login_card.user_fallback', '创作者');
   const more = t('welcome.login_card.more', '更多');
   return (
@@ -69,7 +68,13 @@ function Account({ user: { nickname, username, avatarUrl, credits } }: { user: A
           <p title={name} className="truncate text-base font-semibold">
             {name}
           </p>
-          {username && <p className="truncate text-xs text-muted">@{username}</p>}
+          {signingOut ? (
+            <p role="status" className="truncate text-xs text-muted">
+              {t('auth.signing_out', '正在退出…')}
+            </p>
+          ) : (
+            username && <p className="truncate text-xs text-muted">@{username}</p>
+          )}
         </div>
         <DropdownMenu
           align="end"

@@ -12,18 +12,19 @@ import { IconChevronDown } from '../frame.tsx';
 /** The signed-in user, their credit balance, and sign-in or sign-out. */
 export function UserMenu() {
   const { t } = useLanguage();
-  const { user, loading, openLoginModal } = useAuth();
+  const { user, loading, signingOut, openLoginModal } = useAuth();
   const { close } = useDialog();
   const isSignedOut = !user;
   useEffect(() => {
     if (isSignedOut) close('builtin.dialog.accountCenter');
   }, [isSignedOut, close]);
 
-  if (user) return <AccountMenu user={user} />;
-  if (loading) {
+  if (user && !signingOut) return <AccountMenu user={user} />;
+  if (loading || signingOut) {
     return (
       <span aria-busy className="studio-btn studio-btn--compact text-faint">
-        <Avatar />…
+        <Avatar />
+        {signingOut ? t('auth.signing_out', '正在退出…') : '…'}
       </span>
     );
   }
@@ -32,9 +33,7 @@ export function UserMenu() {
       variant="ghost"
       size="compact"
       title={t('auth.login_tooltip', '登录创作者账号')}
-      onClick={() =>
-        openLoginModal(t('auth.login_reason', '登录后可使用 AI 智能体。作品已保存在本地，不登录也会自动保存。'))
-      }
+      onClick={() => openLoginModal()}
     >
       <Avatar />
       {t('auth.login_button', '登录')}
