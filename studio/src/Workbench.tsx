@@ -82,6 +82,7 @@ function WorkbenchTopBar() {
       onCloseProject={operations.handleCloseProject}
       onNewWindow={openNewWindow}
       onPickPloq={operations.handleImportPloq}
+      onOpenStoredWork={operations.openStoredWork}
       onDownloadPloq={operations.handleExportPloq}
       onExportBuildDist={operations.handleExportBuildDist}
       onPackageAndroid={operations.handlePackageAndroid}

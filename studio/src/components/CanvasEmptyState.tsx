@@ -2,7 +2,16 @@ import { FolderOpen, LoaderCircle, TriangleAlert } from 'lucide-react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 
 /** Stands in the canvas while there is no chapter to draw. */
-export function CanvasEmptyState({ loading, loadError }: { loading: boolean; loadError?: string | null }) {
+export function CanvasEmptyState({
+  loading,
+  loadError,
+  hint,
+}: {
+  loading: boolean;
+  loadError?: string | null;
+  /** How a work is opened, where there is no start page. */
+  hint?: string;
+}) {
   const { t } = useLanguage();
   if (loading) {
     return (
@@ -17,7 +26,7 @@ export function CanvasEmptyState({ loading, loadError }: { loading: boolean; loa
     <div className="viewport-placeholder">
       <FolderOpen size={28} strokeWidth={1.5} />
       <strong>{t('canvas.empty_title', '尚未打开作品')}</strong>
-      <p>{t('canvas.empty_hint', '从开始页新建作品，或用「文件 → 导入作品包」')}</p>
+      <p>{hint ?? t('canvas.empty_hint', '从开始页新建作品，或用「文件 → 导入作品包」')}</p>
       {loadError && (
         <p className="viewport-placeholder-error" role="alert">
           <TriangleAlert size={13} />

@@ -1,9 +1,12 @@
 import { lazy, Suspense } from 'react';
+import { useAuth } from '#studio/auth/session/context.ts';
 import { Canvas } from '#studio/canvas-nodes/canvas/Canvas.tsx';
 import { CanvasEmptyState } from '#studio/components/CanvasEmptyState.tsx';
 import { ViewportLoading } from '#studio/components/ViewportLoading.tsx';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { ConsolePanel } from '#studio/layout/frame/ConsolePanel.tsx';
 import { ViewportTabs } from '#studio/layout/frame/ViewportTabs.tsx';
+import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { useChapterSnapshot } from '#studio/state/document/derived.ts';
 import { useDocumentView, useOpenWork, useShownWork } from '#studio/state/document/openWork.ts';
@@ -79,6 +82,16 @@ function Simulator() {
 const countNodeClick = () => setView({ nodeClickToken: getView().nodeClickToken + 1 });
 const clearFocusRequest = () => setView({ focusNodeId: null });
 
+function EmptyBrowserCanvas() {
+  const { t } = useLanguage();
+  const { user, loading: isLookingForUser } = useAuth();
+  const { loading, loadError } = useSignalStore(browserWorks.state);
+  const hint = user
+    ? t('canvas.empty_browser_hint', '在「菜单」中打开已有作品，或导入作品包')
+    : t('auth.login_to_begin', '登录后开始创作');
+  return <CanvasEmptyState loading={loading || isLookingForUser} loadError={loadError} hint={hint} />;
+}
+
 function ChapterCanvas({ assetResolverVersion }: { assetResolverVersion: number }) {
   const { projectRoot } = useOpenWork();
   const snapshot = useShownWork();
@@ -88,8 +101,7 @@ function ChapterCanvas({ assetResolverVersion }: { assetResolverVersion: number 
   const focusNodeId = useView((view) => view.focusNodeId);
   const focusNodeSeq = useView((view) => view.focusNodeSeq);
   const chapterSnapshot = useChapterSnapshot(snapshot, chapterIndex);
-  const loadState = useSignalStore(browserWorks.state);
-  if (!chapterSnapshot) return <CanvasEmptyState {...loadState} />;
+  if (!chapterSnapshot) return isDesktopRuntime() ? <CanvasEmptyState loading={false} /> : <EmptyBrowserCanvas />;
   return (
     <Canvas
       key={chapterIndex}

@@ -34,8 +34,17 @@ function newTitle(meta: PloqMeta, typed: string, untitled: string): string | nul
   return title === (meta.title.trim() || untitled) ? null : title;
 }
 
+/** The canvas says why a work of a plain browser didn't open, but only when no other is open. */
+async function tellLoadError(loading: Promise<void>): Promise<void> {
+  await loading;
+  const { loadError } = browserWorks.state.get();
+  if (loadError && openDocument.current) notify('error', loadError);
+}
+
+export const openStoredWork = (bundleId: string): void => void tellLoadError(browserWorks.loadFromRecent(bundleId));
+
 export async function handleImportPloq(file: File): Promise<void> {
-  if (!isDesktopRuntime()) return browserWorks.loadBundleFromBrowser(file);
+  if (!isDesktopRuntime()) return tellLoadError(browserWorks.loadBundleFromBrowser(file));
   const notice = notify('loading', translate('topbar.file.parsing', '导入中'), { duration: Infinity });
   await switchTo(() => parsePloqIntoNewProjectFolder(file)).catch(report);
   dismissNotice(notice);

@@ -1,12 +1,15 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
 import { page, userEvent } from 'vitest/browser';
+import { createMinimalPloqSnapshot } from '#schema';
+import { AuthContext, type AuthState } from '#studio/auth/session/context.ts';
 import { DialogHost, DialogProvider, useDialog } from '#studio/components/dialog/dialogs.tsx';
 import { CommandPalette } from '#studio/layout/frame/top-bar/CommandPalette.tsx';
 import { ProjectTitleEditor } from '#studio/layout/frame/top-bar/ProjectTitleEditor.tsx';
 import { TopBar, type TopBarProps } from '#studio/layout/frame/top-bar/TopBar.tsx';
 import { setDialogPush } from '#studio/registries/dialogs.ts';
 import { commandRegistry, menuRegistry } from '#studio/registries/registries.ts';
+import { browserWorks } from '#studio/state/document/usePloqProject.ts';
 import { ShortcutProvider } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 import { registerBuiltinMenuCommands } from './builtin-commands/topBar.ts';
 import { registerBuiltinMenus } from './builtinMenus.ts';
@@ -96,39 +99,55 @@ function LentDialogs() {
 
 const nothing = () => undefined;
 
-const openBar = (props: Partial<TopBarProps>) =>
+const openBar = (props: Partial<TopBarProps>, account: Partial<AuthState> = {}) =>
   render(
-    <DialogProvider>
-      <ShortcutProvider>
-        <LentDialogs />
-        <TopBar
-          {...{
-            projectName: '雨夜',
-            snapshot: null,
-            projectRoot: null,
-            currentChapterUnitId: null,
-            currentChapterLabel: '',
-          }}
-          {...{ hasProject: true, hasResult: true, loading: false, onToggleConsole: nothing, onPickPloq: nothing }}
-          {...{ onCloseProject: nothing, onOpenProjectFolder: nothing, onNewWindow: nothing, onDownloadPloq: nothing }}
-          {...{ onExportBuildDist: nothing, onPackageAndroid: nothing, onClearProject: nothing }}
-          onRestoreRecycleBinEntry={() => false}
-          {...props}
-        />
-        <DialogHost />
-      </ShortcutProvider>
-    </DialogProvider>,
+    <AuthContext value={account as AuthState}>
+      <DialogProvider>
+        <ShortcutProvider>
+          <LentDialogs />
+          <TopBar
+            {...{
+              projectName: '雨夜',
+              snapshot: null,
+              projectRoot: null,
+              currentChapterUnitId: null,
+              currentChapterLabel: '',
+            }}
+            {...{ hasProject: true, hasResult: true, loading: false, onToggleConsole: nothing, onPickPloq: nothing }}
+            {...{
+              onCloseProject: nothing,
+              onOpenProjectFolder: nothing,
+              onNewWindow: nothing,
+              onDownloadPloq: nothing,
+            }}
+            {...{
+              onExportBuildDist: nothing,
+              onPackageAndroid: nothing,
+              onClearProject: nothing,
+              onOpenStoredWork: nothing,
+            }}
+            onRestoreRecycleBinEntry={() => false}
+            {...props}
+          />
+          <DialogHost />
+        </ShortcutProvider>
+      </DialogProvider>
+    </AuthContext>,
   );
 
 test('an import asks before it takes the place of the open work, and can be repeated', async () => {
   const onPickPloq = vi.fn<(file: File) => void>();
-  await openBar({ onPickPloq });
+  const requireLogin = vi.fn<() => boolean>(() => true).mockReturnValueOnce(false);
+  await openBar({ onPickPloq }, { requireLogin });
   const input = document.querySelector<HTMLInputElement>('.top-bar input[type=file]')!;
   const asked = vi.spyOn(input, 'click').mockImplementation(nothing);
 
+  const wish = () => userEvent.keyboard('{Control>}k{/Control}').then(() => userEvent.keyboard('导入{Enter}'));
+  // Nobody is signed in.
+  await wish();
+  expect(requireLogin).toHaveBeenCalledOnce();
   for (const answer of ['取消', '继续选择文件']) {
-    await userEvent.keyboard('{Control>}k{/Control}');
-    await userEvent.keyboard('导入{Enter}');
+    await wish();
     await page.getByRole('button', { name: answer }).click();
   }
   await expect.poll(() => asked.mock.calls.length).toBe(1);
@@ -138,9 +157,15 @@ test('an import asks before it takes the place of the open work, and can be repe
   expect(onPickPloq.mock.calls.map(([file]) => file.name)).toEqual(['rain.ploq', 'rain.ploq']);
 });
 
-test('in a browser the work can be exported as a bundle alone', async () => {
+test('in a browser the menu leads to the other works, and the open one can be exported as a bundle alone', async () => {
   const onDownloadPloq = vi.fn<() => void>();
-  await openBar({ onDownloadPloq });
+  const onOpenStoredWork = vi.fn<(bundleId: string) => void>();
+  const snapshot = createMinimalPloqSnapshot({ bundleId: 'rain', title: '雨夜' });
+  browserWorks.state.set((state) => ({ ...state, recentProjects: [{ bundleId: 'rain', snapshot, importedAt: 0 }] }));
+  await openBar({ onDownloadPloq, onOpenStoredWork });
+  await page.getByRole('button', { name: '菜单' }).click();
+  await page.getByRole('menuitemradio', { name: '雨夜' }).click();
+  expect(onOpenStoredWork).toHaveBeenCalledExactlyOnceWith('rain');
   await page.getByRole('button', { name: '导出' }).click();
   await expect.poll(() => page.getByRole('menuitem').elements().length).toBe(1);
   await userEvent.keyboard('{ArrowDown}{Enter}');

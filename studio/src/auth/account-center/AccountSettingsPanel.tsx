@@ -12,14 +12,13 @@ export function AccountSettingsPanel() {
   const title = t('settings.group.account', '账号');
   if (loading) return <p className="text-muted">{t('common.loading', '加载中…')}</p>;
   if (!user) {
-    const reason = t('auth.login_reason', '登录后可使用 AI 智能体。作品已保存在本地，不登录也会自动保存。');
     return (
       <SettingsGroup title={title}>
         <SettingsRow
           title={t('settings.account.not_logged_in', '未登录')}
           desc={t('settings.account.login_desc', '登录后可查看积分余额')}
           control={
-            <StudioButton onClick={() => openLoginModal(reason)}>
+            <StudioButton onClick={() => openLoginModal()}>
               <LogIn />
               {t('auth.login_button', '登录')}
             </StudioButton>

@@ -6,6 +6,7 @@ import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { translateReport } from '#studio/i18n/reports.ts';
+import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { accountKindLabel } from '../account/accountRules.ts';
 import { OtpInput } from '../account/OtpInput.tsx';
 import { useAuth } from '../session/context.ts';
@@ -24,9 +25,9 @@ function LoginModalContent() {
   const form = useLoginForm();
   const { isOtpMode, busy, dismissible, sending, loading } = form;
   const keepFocus = useKeptFocus(busy);
-  const reason =
-    translateReport(loginReason) ||
-    t('auth.login_reason', '登录后可使用 AI 智能体。作品已保存在本地，不登录也会自动保存。');
+  const offer = isDesktopRuntime()
+    ? t('auth.login_reason', '登录后可使用 AI 智能体。作品已保存在本地，不登录也会自动保存。')
+    : t('auth.login_to_begin', '登录后开始创作');
 
   return (
     <DialogWindow
@@ -44,7 +45,7 @@ function LoginModalContent() {
           <img src={appLogoUrl} alt="" className="size-9" draggable={false} />
           <span className="text-lg font-semibold">Vantoro.AI Studio</span>
         </header>
-        <p className="text-muted">{reason}</p>
+        <p className="text-muted">{translateReport(loginReason) || offer}</p>
         <Messages {...form} />
         <form
           noValidate

@@ -13,6 +13,7 @@ let work = new OpenDocument(new EditHistoryManager());
 const page = {
   loadPloqBundle: vi.fn<(file: File) => Promise<PloqSnapshot>>(),
   clearSidecars: vi.fn<() => void>(),
+  warnOfMemory: vi.fn<() => void>(),
   setSaveStatus: vi.fn<(status: string, message?: string) => void>(),
 };
 let works = new BrowserWorks(work, page);
@@ -53,6 +54,8 @@ test('the latest work opens, or a new one, and a burst of edits is stored once i
   await settle(300);
   expect(await stored()).toEqual({ [bundleId]: 'ab' });
   expect(page.setSaveStatus.mock.lastCall).toEqual(['saved', undefined]);
+
+  expect(page.warnOfMemory).toHaveBeenCalledOnce();
 
   edit({ markdown: 'abc' });
   signOut();

@@ -21,6 +21,8 @@ export interface BrowserWorksPage {
   loadPloqBundle: (file: File) => Promise<PloqSnapshot>;
   /** Releases the media that came with a bundle. */
   clearSidecars: () => void;
+  /** Says that the works vanish with the page. */
+  warnOfMemory: () => void;
   setSaveStatus: (status: 'saving' | 'saved' | 'error', errorMessage?: string) => void;
 }
 
@@ -123,7 +125,9 @@ export class BrowserWorks {
     try {
       const recentProjects = await browserStore.listProjects(userId);
       if (userId !== this.#userId) return;
-      this.#update({ recentProjects, memoryFallback: browserStore.isMemoryFallback(userId) });
+      const memoryFallback = browserStore.isMemoryFallback(userId);
+      if (memoryFallback && !this.state.get().memoryFallback) this.#page.warnOfMemory();
+      this.#update({ recentProjects, memoryFallback });
     } catch (error) {
       console.warn('[browserWorks] 读取作品列表失败', error);
     }

@@ -1,6 +1,8 @@
 import { useEffect } from 'react';
 import { type PloqSnapshot, withoutSources } from '#schema';
 import { useAuth } from '#studio/auth/session/context.ts';
+import { notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { clearBrowserPloqSidecars } from '../bundle/sidecars.ts';
 import { registerSaveRetryHandler, setSaveStatus } from '../saving/saveStatus.ts';
@@ -13,6 +15,12 @@ const PUBLISH_DELAY_MS = 300;
 export const browserWorks = new BrowserWorks(openDocument, {
   loadPloqBundle: async (file) => (await import('../bundle/unpack.ts')).loadPloqBundle(file),
   clearSidecars: clearBrowserPloqSidecars,
+  warnOfMemory: () =>
+    notify(
+      'warning',
+      translate('save.memory_only', '此浏览器无法保存作品，关闭页面后作品会丢失。离开前请用「导出」下载作品包。'),
+      { duration: Infinity },
+    ),
   setSaveStatus,
 });
 

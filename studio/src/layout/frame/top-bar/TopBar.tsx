@@ -16,6 +16,7 @@ import { McpButton } from './McpButton.tsx';
 import { MenuButton } from './MenuButton.tsx';
 import { buildUnifiedSettingsItems, TOGGLE_CONSOLE_ID } from './menuEntries.ts';
 import { ProjectTitleEditor } from './ProjectTitleEditor.tsx';
+import { useStoredWorks } from './storedWorks.ts';
 import { type TopBarCommandsInput, useTopBarCommands } from './topBarCommands.ts';
 import { UpdateButton } from './UpdateButton.tsx';
 import { UserMenu } from './UserMenu.tsx';
@@ -33,6 +34,7 @@ export interface TopBarProps extends Omit<TopBarCommandsInput, 'fileInputRef'> {
   consoleVisible?: boolean;
   onToggleConsole: () => void;
   onPickPloq: (file: File) => void;
+  onOpenStoredWork: (bundleId: string) => void;
 }
 
 /** Everything that concerns the work as a whole. In the desktop application it is the window's title bar too. */
@@ -54,6 +56,7 @@ export function TopBar({ consoleVisible = false, ...props }: TopBarProps) {
   const menuItems = buildUnifiedSettingsItems({
     fileItems: menus.getItemsFor('file', t, context),
     helpItems: menus.getItemsFor('help', t, context),
+    storedWorks: useStoredWorks(props.onOpenStoredWork),
     extensionItems: ['file', 'edit', 'run', 'language', 'settings', 'help']
       .flatMap((menuId) => menus.getItemsFor(menuId, t, context))
       .filter(({ id }) => id.startsWith('ext.')),
@@ -65,7 +68,8 @@ export function TopBar({ consoleVisible = false, ...props }: TopBarProps) {
   });
   const handlePickUnified = (id: string) => {
     if (id === TOGGLE_CONSOLE_ID) return props.onToggleConsole();
-    const commandId = menuItems.find((item) => item.id === id)?.commandId;
+    const { commandId, run } = menuItems.find((item) => item.id === id) ?? {};
+    run?.();
     if (commandId) commands.execute(commandId, context).catch((error: Error) => void notify('error', error));
   };
 

@@ -6,6 +6,8 @@ import type { ResolvedMenuItem } from '#studio/registries/menus.ts';
 /** A row of the top bar's menu, and of the command palette. */
 export interface MenuEntry extends DropdownMenuItem {
   commandId?: string | undefined;
+  /** In place of a command. */
+  run?: () => void;
 }
 
 export const TOGGLE_CONSOLE_ID = 'builtin.menu.view.toggleConsole';
@@ -23,6 +25,8 @@ const FILE_ENTRIES = [
 export interface UnifiedMenuInput {
   fileItems: readonly ResolvedMenuItem[];
   helpItems: readonly ResolvedMenuItem[];
+  /** The works of a plain browser. */
+  storedWorks: readonly MenuEntry[];
   /** What extensions have put into any of the top bar's menus. */
   extensionItems: readonly ResolvedMenuItem[];
   lang: Lang;
@@ -36,6 +40,7 @@ export interface UnifiedMenuInput {
 export function buildUnifiedSettingsItems({
   fileItems,
   helpItems,
+  storedWorks,
   extensionItems,
   lang,
   t,
@@ -46,6 +51,9 @@ export function buildUnifiedSettingsItems({
   return [
     header('hdr-project', t('topbar.group.project', '作品与文件')),
     ...FILE_ENTRIES.flatMap((id) => fileItems.filter((item) => item.id === id)),
+    ...(storedWorks.length > 0
+      ? [separator('sep-works'), header('hdr-works', t('topbar.group.stored_works', '浏览器中的作品')), ...storedWorks]
+      : []),
     separator('sep-tools'),
     {
       id: languageCommand,

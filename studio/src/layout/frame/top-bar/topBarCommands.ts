@@ -1,8 +1,10 @@
 import { type RefObject, useEffect } from 'react';
 import { getCurrentAuthUser } from '#studio/auth/session/account.ts';
+import { useAuth } from '#studio/auth/session/context.ts';
 import { useDialog } from '#studio/components/dialog/dialogs.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
+import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { setTopBarCommandHandlers, type TopBarCommandHandlers } from '#studio/registries/handlers.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 import { changeDraftsLocation, showFolder } from '#studio/settings/draftsLocation.ts';
@@ -34,9 +36,10 @@ export interface TopBarCommandsInput {
 /** Serves the commands of the top bar's menus while the bar is shown. */
 export function useTopBarCommands(input: TopBarCommandsInput): void {
   const { t, setLang } = useLanguage();
+  const { requireLogin } = useAuth();
   useEffect(() =>
     setTopBarCommandHandlers({
-      ...workHandlers(input, t),
+      ...workHandlers(input, t, requireLogin),
       ...settingsHandlers(input),
       setLangZh: () => setLang('zh'),
       setLangEn: () => setLang('en'),
@@ -53,7 +56,7 @@ export function useTopBarCommands(input: TopBarCommandsInput): void {
   }, [close, projectRoot]);
 }
 
-function workHandlers(input: TopBarCommandsInput, t: TranslateFn) {
+function workHandlers(input: TopBarCommandsInput, t: TranslateFn, requireLogin: () => boolean) {
   const { projectRoot, hasProject, fileInputRef } = input;
   const chooseBundle = () => fileInputRef.current?.click();
   return {
@@ -62,6 +65,8 @@ function workHandlers(input: TopBarCommandsInput, t: TranslateFn) {
     revealProjectFolder: () => void (projectRoot && showFolder(projectRoot)),
     newWindow: input.onNewWindow,
     openPloq() {
+      // A plain browser keeps the works of each user apart, so it has nowhere to put one of nobody.
+      if (!isDesktopRuntime() && !requireLogin()) return;
       if (!hasProject) return chooseBundle();
       dialogRegistry.open('builtin.dialog.confirm', {
         title: t('topbar.confirm.overwrite.title', '切换当前作品'),
