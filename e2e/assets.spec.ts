@@ -29,7 +29,9 @@ const HOSTILE_WORD_FILE = zipSync({
   'word/page.html': strToU8("<script>top.document.title = 'taken'</script>"),
   'word/document.xml': strToU8(
     `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:r="${OFFICE}"><w:body>` +
-      '<w:p><w:hyperlink r:id="link"><w:r><w:t>第一幕</w:t></w:r></w:hyperlink></w:p><w:altChunk r:id="page"/></w:body></w:document>',
+      '<w:p><w:hyperlink r:id="link"><w:r><w:t>第一幕</w:t></w:r></w:hyperlink></w:p><w:altChunk r:id="page"/>' +
+      '<w:p><w:hyperlink w:anchor="尾声"><w:r><w:t>到尾声</w:t></w:r></w:hyperlink></w:p>' +
+      `${'<w:p/>'.repeat(99)}<w:p><w:bookmarkStart w:id="1" w:name="尾声"/><w:r><w:t>灯灭了</w:t></w:r></w:p></w:body></w:document>`,
   ),
 });
 
@@ -47,6 +49,7 @@ const test = base.extend({
     const work = studio.copySample();
     writeFileSync(join(work, 'cast.csv'), '\uFEFFname\r\nkeeper\n');
     writeFileSync(join(work, 'lamp.tsx'), 'const lamp = { wick: <b>{ unknown }</b> };\nlamp');
+    writeFileSync(join(work, 'night.md'), 'Rain\n\n![塔](assets/images/scenes/storm.jpg)\n\n[灯](./lamp.tsx)');
     writeFileSync(join(work, 'script.docx'), HOSTILE_WORD_FILE);
     writeFileSync(join(work, 'brief.pdf'), pdfOfPages(1));
     await studio.start({ args: ['--project', 'work'] });
@@ -105,8 +108,25 @@ test('files are imported, sorted, looked at and edited, and the story keeps find
   await test.step('a Word file is shown, stays in its place and runs nothing', async () => {
     await row('script.docx').click();
     await page.getByText('第一幕').click();
-    await expect(page.locator('.viewer iframe, .viewer a[href]')).toHaveCount(0);
+    await expect(page.locator('.viewer iframe, .viewer a[href]:not([href^="#"])')).toHaveCount(0);
     expect(await page.title()).not.toBe('taken');
+    await page.getByRole('link', { name: '到尾声' }).click();
+    await expect(page.getByText('灯灭了', { exact: true })).toBeInViewport();
+  });
+
+  await test.step('beside a script stands the page that it makes, and undo means the script there too', async () => {
+    await row('night.md').click();
+    await page.locator('.viewer .view-line').first().click();
+    await page.keyboard.type('y');
+    await page.getByRole('button', { name: '分栏' }).click();
+    const text = page.locator('.viewer .md-viewer');
+    await expect(text).toContainText('Rainy');
+    await page.keyboard.press('Control+z');
+    await expect(text).not.toContainText('Rainy');
+    const width = () => text.getByRole('img').evaluate((picture: HTMLImageElement) => picture.naturalWidth);
+    await expect.poll(width).toBeGreaterThan(0);
+    await text.getByRole('link', { name: '灯' }).click();
+    await expect(page.locator('.viewer-bar strong')).toHaveText('lamp.tsx');
   });
 
   await test.step('a PDF file is shown, and its new pages after a refresh', async () => {

@@ -372,7 +372,8 @@
       const link = linkOf(event);
       if (!link || event.defaultPrevented) return;
       const leadsWithin = link.hash && link.href.replace(link.hash, '') === location.href.replace(location.hash, '');
-      if (leadsWithin) return;
+      // Any other button would open a second page of the studio.
+      if (leadsWithin && event.type === 'click') return;
       event.preventDefault();
       if (link.origin !== location.origin) tellWindow('open', { address: link.href, name: link.target });
     };

@@ -1,8 +1,7 @@
 import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { projectFileRewrites } from '#studio/state/saving/projectFileUrl.ts';
 import { ArrowLeft, Download, Eye, Film, Pencil, X } from 'lucide-react';
-import { lazy, type ReactNode, Suspense, useEffect, useEffectEvent } from 'react';
-import { notify } from '#studio/components/notice.tsx';
+import { lazy, type ReactNode, Suspense, useEffect } from 'react';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
@@ -12,7 +11,7 @@ import { fileNameOf } from '#studio/state/files/assetKinds.ts';
 import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
 import { normalizePath } from '#studio/state/files/renamedPaths.ts';
 import { editImageAsset } from '#studio/state/view/mediaEdit.ts';
-import { resetPreview } from '#studio/state/view/preview.ts';
+import { givePreviewUp, missingFileText, resetPreview } from '#studio/state/view/preview.ts';
 import { setView, useView } from '#studio/state/view/viewState.ts';
 import { chooseViewer, type ViewerKind } from './chooseViewer.ts';
 import { MediaPreview } from './MediaPreview.tsx';
@@ -37,12 +36,6 @@ const LOADING_TEXTS: Partial<Record<ViewerKind, string>> = {
 };
 
 const backToBlueprint = () => setView({ forceViewportTab: 'blueprint' });
-
-/** A file that can't be shown leaves the tab, so a notice says why. */
-function giveUp(reason: string): void {
-  notify('error', reason, { id: 'preview-failed' });
-  resetPreview();
-}
 
 /** The preview tab: one file of the project, or a remote one, in the viewer for its kind. */
 export function ResourcePreviewPanel() {
@@ -79,7 +72,7 @@ function Viewer({ kind, remoteUrl, ...file }: ProjectFileProps & { kind: ViewerK
           {t('viewport.preview.unsupported', '「{name}」暂不支持预览', { name: fileNameOf(relativePath) })}
         </p>
       ) : (
-        <MediaPreview key={url} {...{ kind, url, relativePath }} onError={giveUp} />
+        <MediaPreview key={url} {...{ kind, url, relativePath }} onError={givePreviewUp} />
       )}
     </MediaFrame>
   );
@@ -87,8 +80,6 @@ function Viewer({ kind, remoteUrl, ...file }: ProjectFileProps & { kind: ViewerK
 
 /** Files of a cloud draft may not have arrived yet. */
 function useExistenceCheck(projectRoot: string | null, relativePath: string | null): void {
-  const { t } = useLanguage();
-  const onMissing = useEffectEvent(() => giveUp(t('viewport.preview.asset_deleted', '素材文件已被移动或删除')));
   useEffect(() => {
     if (!projectRoot || !relativePath) return undefined;
     const path = normalizePath(relativePath);
@@ -98,7 +89,7 @@ function useExistenceCheck(projectRoot: string | null, relativePath: string | nu
       .pathExists(`${projectRoot}/${path}`)
       // The viewer tells of its own failure.
       .catch(() => true)
-      .then((exists) => isShown && !exists && onMissing());
+      .then((exists) => isShown && !exists && givePreviewUp(missingFileText()));
     return () => {
       isShown = false;
     };

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { formatAnimationTime } from './animation/readouts.ts';
 import { chooseViewer } from './chooseViewer.ts';
 import { keepLineEnds } from './code/lineEnds.ts';
+import { linkedFile } from './code/linkedFile.ts';
 import { readVoiceFacts } from './voice/voiceFacts.ts';
 import { formatSec, waveBarsOf } from './voice/waveform.ts';
 
@@ -27,6 +28,19 @@ test.each([
   ['a\nc\nd', 'a\r\nc\rd'],
 ])('mixed line ends survive the edit to %j', (edited, kept) => {
   expect(keepLineEnds('a\r\nb\nc\rd', edited)).toBe(kept);
+});
+
+test.each([
+  ['other.md#end', 'docs/#1/other.md'],
+  ['../../assets/灯%20塔.png', 'assets/灯 塔.png'],
+  ['..\\..\\..\\..\\cover.jpg', 'cover.jpg'],
+  ['/cover.jpg?v=2', 'cover.jpg'],
+  ['%zz.md', null],
+  ['https://example.com/a.png', null],
+  ['//example.com/a.png', null],
+  ['data:image/png;base64,AA', null],
+])('in a file of docs/#1, %s names %s', (address, path) => {
+  expect(linkedFile('docs/#1/plan.md', address)).toBe(path);
 });
 
 test('a voice record of any shape is shown, and never leads out of the project', () => {

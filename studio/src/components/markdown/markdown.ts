@@ -38,10 +38,11 @@ function renderText(markdown: string): Element {
   for (const element of text.querySelectorAll('[class]')) {
     if (!HIGHLIGHTED.test(element.getAttribute('class')!)) element.removeAttribute('class');
   }
+  nameHeadings(text);
   return text;
 }
 
-/** For texts of others. Relative links are taken out, since they would name pages of the studio. */
+/** For texts of others. Links to headings work; relative links are taken out, since they would name pages of the studio. */
 export function renderMarkdownInnerHtml(markdown: string): string {
   const text = renderText(markdown);
   for (const link of text.querySelectorAll('[href]')) {
@@ -55,20 +56,24 @@ export function renderMarkdownInnerHtml(markdown: string): string {
 export const renderChatMarkdown = (markdown: string): string =>
   DOMPurify.sanitize(chatMarked.parse(markdown, { async: false }), { ADD_ATTR: ['target'] });
 
-/**
- * For the studio's own documents, which link to each other. Headings get ids: "Getting started!" becomes "getting-started", and
- * a heading that comes again is numbered.
- */
-export function renderDocument(markdown: string): string {
-  const content = renderText(markdown);
+/** For documents that link to each other. Their pictures are loaded from where `mediaUrl` says. */
+export function renderDocument(markdown: string, mediaUrl?: (address: string) => string): string {
+  const text = renderText(markdown);
+  for (const medium of mediaUrl ? text.querySelectorAll('[src]') : []) {
+    medium.setAttribute('src', mediaUrl!(medium.getAttribute('src')!));
+  }
+  return text.innerHTML;
+}
+
+/** "Getting started!" becomes "getting-started", and a heading that comes again is numbered. */
+function nameHeadings(text: Element): void {
   const uses = new Map<string, number>();
-  for (const heading of content.querySelectorAll('h1, h2, h3, h4, h5, h6')) {
+  for (const heading of text.querySelectorAll('h1, h2, h3, h4, h5, h6')) {
     const slug = slugOf(heading.textContent);
     const count = uses.get(slug) ?? 0;
     uses.set(slug, count + 1);
     heading.id = count ? `${slug}-${count}` : slug;
   }
-  return content.innerHTML;
 }
 
 export const slugOf = (text: string) =>

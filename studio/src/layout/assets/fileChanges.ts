@@ -11,7 +11,12 @@ import { fileNameOf, STRUCTURE_ENTRIES } from '#studio/state/files/assetKinds.ts
 import { logMove } from '#studio/state/files/moveLog.ts';
 import { pathFollowers } from '#studio/state/files/pathFollowers.ts';
 import { isMediaFilePath } from '#studio/state/files/projectPaths.ts';
-import { normalizePath, type PathChange, refactorAssetPathsInSnapshot } from '#studio/state/files/renamedPaths.ts';
+import {
+  normalizePath,
+  type PathChange,
+  refactorAssetPathsInSnapshot,
+  resolveRenamedPath,
+} from '#studio/state/files/renamedPaths.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { resetPreview } from '#studio/state/view/preview.ts';
 import { getView, setView } from '#studio/state/view/viewState.ts';
@@ -127,8 +132,8 @@ export function followMove(
     .then((isStored) => logMove(projectRoot, { at, changes, isUnderWay: !isStored }))
     .catch(warnOfLog);
   if (changes.length === 0) return;
-  const previewed = changes.find(({ oldRelPath }) => oldRelPath === localPreview());
-  if (previewed) setView({ previewAsset: previewed.newRelPath });
+  const previewed = resolveRenamedPath(localPreview(), changes);
+  if (previewed !== null) setView({ previewAsset: previewed });
   for (const follower of pathFollowers) follower(projectRoot, changes);
 }
 

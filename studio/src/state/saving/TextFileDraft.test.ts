@@ -69,7 +69,8 @@ test('what somebody else has written is shown, and kept when there are edits alr
 
 test.each([
   ['missing', new Response('', { status: 404 }), { loadError: expect.stringContaining('无法读取文件内容') }],
-  ['in GBK', new Response(new Uint8Array([0xc4, 0xe3, 0xba, 0xc3])), { isForeignEncoding: true }],
+  ['in GBK', new Response(new Uint8Array([0xc4, 0xe3, 0xba, 0xc3])), { content: '你好', encoding: 'GB18030' }],
+  ['no text', new Response(new Uint8Array([0x61, 0xff])), { content: 'a\uFFFD', encoding: null }],
   ['huge', new Response('x', { headers: { 'Content-Length': String(2 ** 30) } }), { isTooLarge: true }],
 ])('nothing is written over a file that is %s', async (_, answer, state) => {
   const draft = await open(answer);

@@ -9,6 +9,10 @@ import { toProjectFileUrl } from './projectFileUrl.ts';
 
 const DEBOUNCE_MS = 800;
 
+/** Older Chinese texts are in GBK, which is a part of GB18030. */
+const ENCODINGS = ['UTF-8', 'GB18030'] as const;
+type TextEncodingName = (typeof ENCODINGS)[number];
+
 export type SaveStatus = 'idle' | 'unsaved' | 'saving' | 'saved' | 'error';
 
 export interface TextFileState {
@@ -18,8 +22,8 @@ export interface TextFileState {
   loading: boolean;
   loadError: string | null;
   isTooLarge: boolean;
-  /** The file is not UTF-8. Its text was decoded wrongly, and saving that would destroy the file. */
-  isForeignEncoding: boolean;
+  /** Null when the text could not be decoded whole. Only UTF-8 is written back. */
+  encoding: TextEncodingName | null;
   saveStatus: SaveStatus;
   saveError: string | null;
   lastSavedAt: Date | null;
@@ -31,11 +35,23 @@ const UNREAD: TextFileState = {
   loading: true,
   loadError: null,
   isTooLarge: false,
-  isForeignEncoding: false,
+  encoding: 'UTF-8',
   saveStatus: 'idle',
   saveError: null,
   lastSavedAt: null,
 };
+
+function decode(bytes: ArrayBuffer): Pick<TextFileState, 'content' | 'encoding'> {
+  for (const encoding of ENCODINGS) {
+    try {
+      // Spreadsheets need the byte-order mark of a CSV file.
+      return { content: new TextDecoder(encoding, { fatal: true, ignoreBOM: true }).decode(bytes), encoding };
+    } catch {
+      continue;
+    }
+  }
+  return { content: new TextDecoder().decode(bytes), encoding: null };
+}
 
 /** Reads and writes of one file take turns, also those of an earlier draft of it. */
 const inOrder = createQueues();
@@ -91,9 +107,8 @@ export class TextFileDraft {
   async #read(): Promise<Partial<TextFileState>> {
     try {
       const bytes = await readBounded(this.#address, undefined, TEXT_LIMIT_MB);
-      // Spreadsheets need the byte-order mark of a CSV file.
-      const content = new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes);
-      return { content, baseline: content, isForeignEncoding: content.includes('\uFFFD') };
+      const text = decode(bytes);
+      return { ...text, baseline: text.content };
     } catch (error) {
       const unreadable = translate('viewer.unreadable', '无法读取文件内容（文件可能不存在或无读取权限）');
       const loadError = error instanceof HttpStatusError ? unreadable : errorText(error);
@@ -102,8 +117,8 @@ export class TextFileDraft {
   }
 
   get #isWritable(): boolean {
-    const { loading, loadError, isForeignEncoding } = this.state.get();
-    return !loading && loadError === null && !isForeignEncoding;
+    const { loading, loadError, encoding } = this.state.get();
+    return !loading && loadError === null && encoding === 'UTF-8';
   }
 
   readonly setContent = (content: string): void => {

@@ -1,10 +1,13 @@
 /** What the preview tab shows. Presets open in the stage editor instead. */
 import { useEffect } from 'react';
+import { notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { openDocument, useOpenWork } from '../document/openWork.ts';
 import { getCloudDraftManifest } from '../downloads/cloudDrafts.ts';
 import { isStaticImageFile } from '../files/assetKinds.ts';
 import { markProjectFileRewritten } from '../saving/projectFileUrl.ts';
+import { TextFileDraft } from '../saving/TextFileDraft.ts';
 import { type AssetPreviewRequest, OPEN_ASSET_PREVIEW_EVENT, resolveAssetPreviewTarget } from './assetPreview.ts';
 import { useWindowRequest } from './navigation.ts';
 import { getView, setView, type StageTarget, useView } from './viewState.ts';
@@ -12,6 +15,14 @@ import { getView, setView, type StageTarget, useView } from './viewState.ts';
 const NO_PREVIEW = { previewAsset: null, previewUrl: null, previewDownload: null };
 
 export const resetPreview = (): void => setView(NO_PREVIEW);
+
+/** A file that can't be shown leaves the tab, so a notice says why. */
+export function givePreviewUp(reason: string): void {
+  notify('error', reason, { id: 'preview-failed' });
+  resetPreview();
+}
+
+export const missingFileText = (): string => translate('viewport.preview.asset_deleted', '素材文件已被移动或删除');
 
 export function previewFile(path: string): void {
   const { projectRoot, current } = openDocument.work;
@@ -81,15 +92,20 @@ function useOutsideChanges(projectRoot: string | null, path: string | null): voi
       const file = await project.readDirTreeIfExists(toAbsolutePath(projectRoot, path)).catch(() => undefined);
       if (!isShown || file === undefined) return;
       // The viewer tells of a file that was missing from the start.
-      if (!file) {
-        if (!isFirst) resetPreview();
-        return;
-      }
+      if (!file) return isFirst ? undefined : leaveMissingFile();
       const before = changedAt;
       changedAt = file.isDir ? undefined : file.mtimeMs;
       if (before !== undefined && changedAt !== before && isStaticImageFile(path)) {
         markProjectFileRewritten(projectRoot, relative);
       }
+    };
+    const leaveMissingFile = async () => {
+      // Words that were typed since the last write bring their file back.
+      await TextFileDraft.of(projectRoot, path)
+        .flush()
+        .catch(() => undefined);
+      const isBack = await project.pathExists(toAbsolutePath(projectRoot, path)).catch(() => true);
+      if (isShown && !isBack) givePreviewUp(missingFileText());
     };
     const unsubscribe = project.onDirChanged(() => void check());
     void check(true);

@@ -1,6 +1,9 @@
 import type { editor as Monaco } from 'monaco-editor/editor';
 import { useEffect, useRef } from 'react';
 import { useLatest } from '#studio/components/useLatest.ts';
+import { chordFromEvent } from '#studio/state/shortcuts/chords.ts';
+import { isKeyOfField } from '#studio/state/shortcuts/dispatch.ts';
+import { useShortcutContext } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 import type { CodeEngine } from './engine.ts';
 import { keepLineEnds } from './lineEnds.ts';
 
@@ -19,6 +22,8 @@ interface CodeEditorProps {
   relativePath: string;
   language: string;
   readOnly: boolean;
+  /** A hidden editor keeps its place and what can be undone. */
+  hidden: boolean;
   onChange: (text: string) => void;
   onCursor: (position: CursorPosition) => void;
   onSave: () => void;
@@ -49,9 +54,10 @@ const OPTIONS: Monaco.IStandaloneEditorConstructionOptions = {
 };
 
 export function CodeEditor(props: CodeEditorProps) {
-  const { engine, relativePath, language, readOnly } = props;
+  const { engine, relativePath, language, readOnly, hidden } = props;
   const holder = useRef<HTMLDivElement>(null);
-  const latest = useLatest(props);
+  const { bindings } = useShortcutContext();
+  const latest = useLatest({ ...props, bindings });
 
   useEffect(() => {
     let { text } = latest.current;
@@ -81,11 +87,25 @@ export function CodeEditor(props: CodeEditorProps) {
     });
     editor.onDidBlurEditorWidget(() => latest.current.onLeave());
     latest.current.onCursor({ line: 1, col: 1, selected: 0 });
+
+    // Beside the text, as after a click on a button of the viewer, undo means the text too and not the story.
+    const viewer = holder.current!.closest<HTMLElement>('.viewer')!;
+    const stepBesideText = (event: KeyboardEvent) => {
+      const chord = chordFromEvent(event);
+      const isStep = (action: string) => chord !== null && latest.current.bindings[action]?.includes(chord);
+      const step = isStep('canvas.undo') ? 'undo' : isStep('canvas.redo') ? 'redo' : null;
+      if (!step || isKeyOfField(event)) return;
+      event.preventDefault();
+      event.stopPropagation();
+      void model[step]();
+    };
+    viewer.addEventListener('keydown', stepBesideText);
     return () => {
+      viewer.removeEventListener('keydown', stepBesideText);
       editor.dispose();
       model.dispose();
     };
   }, [engine, relativePath, language, readOnly, latest]);
 
-  return <div ref={holder} className="min-w-0 flex-1 overflow-hidden" />;
+  return <div ref={holder} className="min-w-0 flex-1 overflow-hidden" hidden={hidden} />;
 }

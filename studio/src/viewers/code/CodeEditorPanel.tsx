@@ -1,10 +1,10 @@
 import { Check, Copy, FileCode } from 'lucide-react';
-import { use, useDeferredValue, useMemo, useState } from 'react';
+import { use, useMemo, useState } from 'react';
 import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
-import { MarkdownViewer } from '#studio/components/markdown/MarkdownViewer.tsx';
 import { useCopyFeedback } from '#studio/components/useCopyFeedback.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { CODE_LANG_BY_EXT, fileNameOf, getFileExtension } from '#studio/state/files/assetKinds.ts';
+import type { TextFileState } from '#studio/state/saving/TextFileDraft.ts';
 import {
   BarButton,
   LocateButton,
@@ -17,6 +17,7 @@ import {
 } from '../viewerParts.tsx';
 import { CodeEditor, type CursorPosition } from './CodeEditor.tsx';
 import { loadCodeEngine } from './engine.ts';
+import { RenderedMarkdown } from './RenderedMarkdown.tsx';
 import { SaveStatusIndicator } from './SaveStatusIndicator.tsx';
 import { useDebouncedFileSave } from './useDebouncedFileSave.ts';
 
@@ -30,7 +31,8 @@ export function CodeEditorPanel(file: ProjectFileProps) {
   const [viewMode, setViewMode] = useState<ViewMode>('edit');
   const [cursor, setCursor] = useState<CursorPosition>({ line: 1, col: 1, selected: 0 });
   const { copiedKey, copyText } = useCopyFeedback();
-  const { content, loadError } = draft;
+  const { content, encoding, loadError } = draft;
+  const isReadOnly = encoding !== 'UTF-8';
   const name = fileNameOf(file.relativePath);
   const extension = getFileExtension(name);
   const language = CODE_LANG_BY_EXT.get(extension) ?? 'plaintext';
@@ -43,7 +45,8 @@ export function CodeEditorPanel(file: ProjectFileProps) {
     return <ViewerFailure title={title} detail={loadError} onRetry={draft.reloadFromDisk} />;
   }
   return (
-    <div className="viewer">
+    // A click anywhere in it gives it the keys.
+    <div className="viewer" tabIndex={-1}>
       <ViewerBar
         icon={<FileCode />}
         relativePath={file.relativePath}
@@ -58,34 +61,30 @@ export function CodeEditorPanel(file: ProjectFileProps) {
         <RefreshButton title={t('common.reload_from_disk', '重新从磁盘加载')} onClick={draft.reloadFromDisk} />
         <LocateButton {...file} />
       </ViewerBar>
-      {draft.isForeignEncoding && (
+      {isReadOnly && (
         <p className="viewer-warning" role="status">
-          {t(
-            'viewport.preview.not_utf8',
-            '此文件不是 UTF-8 编码，部分文字无法显示。保存会损坏原文件，因此这里只能查看。',
-          )}
+          {t('viewport.preview.not_utf8', '此文件不是 UTF-8 编码。在这里保存会损坏它，因此只能查看。')}
         </p>
       )}
       <div className="flex min-h-0 flex-1">
-        {mode !== 'preview' && (
-          <CodeEditor
-            key={file.relativePath}
-            relativePath={file.relativePath}
-            {...{ engine, language }}
-            text={content}
-            readOnly={draft.isForeignEncoding}
-            onChange={draft.setContent}
-            onCursor={setCursor}
-            onSave={draft.saveNow}
-            // The next click may rename or move the file.
-            onLeave={draft.flush}
-          />
-        )}
-        {mode !== 'edit' && <RenderedMarkdown content={content} />}
+        <CodeEditor
+          key={file.relativePath}
+          relativePath={file.relativePath}
+          {...{ engine, language }}
+          text={content}
+          readOnly={isReadOnly}
+          hidden={mode === 'preview'}
+          onChange={draft.setContent}
+          onCursor={setCursor}
+          onSave={draft.saveNow}
+          // The next click may rename or move the file.
+          onLeave={draft.flush}
+        />
+        {mode !== 'edit' && <RenderedMarkdown {...file} content={content} />}
       </div>
       <footer className="viewer-status">
-        <Statistics content={content} cursor={cursor} />
-        <SaveStatusIndicator {...draft} />
+        <Statistics {...{ content, encoding, cursor }} />
+        {!isReadOnly && <SaveStatusIndicator {...draft} />}
       </footer>
     </div>
   );
@@ -109,22 +108,17 @@ function ViewModes(choice: { value: ViewMode; onChange: (mode: ViewMode) => void
   return <SegmentedControl options={options} {...choice} />;
 }
 
-/** Typing goes first: the page renders the latest text when it has time. */
-function RenderedMarkdown({ content }: { content: string }) {
-  return (
-    <div className="viewer-markdown">
-      <MarkdownViewer content={useDeferredValue(content)} />
-    </div>
-  );
-}
-
 function countLines(text: string): number {
   let lines = 1;
   for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) lines++;
   return lines;
 }
 
-function Statistics({ content, cursor: { line, col, selected } }: { content: string; cursor: CursorPosition }) {
+interface StatisticsProps extends Pick<TextFileState, 'content' | 'encoding'> {
+  cursor: CursorPosition;
+}
+
+function Statistics({ content, encoding, cursor: { line, col, selected } }: StatisticsProps) {
   const { t } = useLanguage();
   const lines = useMemo(() => countLines(content), [content]);
   const position = [
@@ -136,7 +130,7 @@ function Statistics({ content, cursor: { line, col, selected } }: { content: str
     selected > 0 ? `${position} (${selection})` : position,
     t('viewport.preview.stats_lines', '{count} 行', { count: lines }),
     t('viewport.preview.stats_chars', '{count} 字符', { count: content.length }),
-    'UTF-8',
+    encoding ?? t('viewport.preview.unknown_encoding', '未知编码'),
   ];
   return <span className="truncate">{facts.join(' · ')}</span>;
 }

@@ -24,7 +24,15 @@ export async function renderDocx(bytes: ArrayBuffer): Promise<HTMLElement> {
     throw new Error(translate('viewer.docx_damaged', '文件已损坏，或不是 Word 文档'), { cause });
   });
   for (const link of pages.querySelectorAll('a')) {
-    if (!OUTSIDE_LINK.test(link.getAttribute('href') ?? '')) link.removeAttribute('href');
+    const address = link.getAttribute('href') ?? '';
+    if (address.startsWith('#')) {
+      link.addEventListener('click', (event) => {
+        event.preventDefault();
+        pages.querySelector(`#${CSS.escape(address.slice(1))}`)?.scrollIntoView();
+      });
+      continue;
+    }
+    if (!OUTSIDE_LINK.test(address)) link.removeAttribute('href');
     link.target = '_blank';
     link.rel = 'noopener noreferrer';
   }

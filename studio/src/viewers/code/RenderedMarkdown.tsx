@@ -1,0 +1,46 @@
+import { type MouseEvent, useCallback, useEffect, useState } from 'react';
+import { MarkdownViewer } from '#studio/components/markdown/MarkdownViewer.tsx';
+import { notify } from '#studio/components/notice.tsx';
+import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
+import { missingFileText, previewFile } from '#studio/state/view/preview.ts';
+import type { ProjectFileProps } from '../viewerParts.tsx';
+import { linkedFile } from './linkedFile.ts';
+
+/** A long text takes up to a second to draw, in which no key is heard. */
+const PAUSE_MS = 300;
+
+/** A Markdown file as its readers see it, with the pictures and links that it names from its folder. It follows when the typing pauses. */
+export function RenderedMarkdown({ content, projectRoot, relativePath }: ProjectFileProps & { content: string }) {
+  const [shown, setShown] = useState(content);
+  useEffect(() => {
+    const timer = setTimeout(() => setShown(content), PAUSE_MS);
+    return () => clearTimeout(timer);
+  }, [content]);
+
+  const mediaUrl = useCallback(
+    (address: string) => {
+      const path = linkedFile(relativePath, address);
+      return path === null ? address : projectAssetUrl(projectRoot, path);
+    },
+    [projectRoot, relativePath],
+  );
+  const followLink = (event: MouseEvent) => {
+    const address = (event.target as Element).closest('a')?.getAttribute('href');
+    const path = address && !address.startsWith('#') ? linkedFile(relativePath, address) : null;
+    if (path === null) return;
+    event.preventDefault();
+    void openLinkedFile(projectRoot, path);
+  };
+  return (
+    <div className="viewer-markdown" role="presentation" onClick={followLink}>
+      <MarkdownViewer content={shown} isDocument mediaUrl={mediaUrl} />
+    </div>
+  );
+}
+
+/** The text stays when its link leads nowhere. */
+async function openLinkedFile(projectRoot: string, path: string): Promise<void> {
+  const exists = await globalThis.vantoroDesktop?.project.pathExists(`${projectRoot}/${path}`).catch(() => true);
+  if (exists === false) notify('error', `${missingFileText()}: ${path}`, { id: 'preview-failed' });
+  else previewFile(path);
+}
