@@ -1,13 +1,6 @@
 /** What of a chapter its star chart shows to somebody who has come so far. */
-import {
-  arrangeStarChart,
-  type ChartEdge,
-  type ChartNode,
-  type StarChartLayout,
-  type StarChartPoint,
-  type StarChartRect,
-} from '#core';
-import type { PloqButtonConfig, PloqChapter, StarChartPresentation } from '#schema';
+import { arrangeStarChart, type ChartEdge, type ChartNode, type StarChartPoint, type StarChartRect } from '#core';
+import type { PloqButtonConfig, PloqChapter } from '#schema';
 import type { StoryDataSource, StoryDataSourceNode } from 'vts-runtime-sdk';
 import { foldGroups } from './chartGroups.ts';
 
@@ -22,7 +15,7 @@ export type LineState = 'unknown' | 'former' | 'live';
 
 export interface Chart {
   /** Where cards, dots and lines lie, also while the author moves one of them. */
-  place: (byHand?: Pick<StarChartPresentation, 'customLayoutEnabled' | 'nodePositions'>) => StarChartLayout<ChartStop>;
+  place: ReturnType<typeof arrangeStarChart<ChartStop>>;
   stateOf: (edge: ChartEdge) => LineState;
 }
 

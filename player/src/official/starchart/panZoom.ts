@@ -11,6 +11,9 @@ const DRAG_THRESHOLD = 5;
 /** Height that is kept free for the bar above the sheet. */
 const HEAD = 64;
 
+/** How far something of the sheet always reaches into the frame. */
+const IN_VIEW = 60;
+
 const AREA_STEP = 600;
 
 const clampScale = (scale: number) => Math.min(MOST, Math.max(LEAST, scale));
@@ -21,19 +24,32 @@ interface PanZoomEvents {
   onResize(): void;
 }
 
-/** Moves and scales a large sheet within its frame: by hand, by wheel and by two fingers. */
-export function usePanZoom(frame: Readonly<ShallowRef<HTMLElement | null>>, events: PanZoomEvents) {
+interface View extends StarChartPoint {
+  scale: number;
+}
+
+/**
+ * Moves and scales a large sheet within its frame: by hand, by wheel and by two fingers. `stops` lie on the sheet, with
+ * `x` and `y` for their centres; one of them always stays in view.
+ */
+export function usePanZoom(
+  frame: Readonly<ShallowRef<HTMLElement | null>>,
+  stops: () => readonly StarChartRect[],
+  events: PanZoomEvents,
+) {
   const room = shallowRef({ width: 0, height: 0 });
-  const view = shallowRef({ x: 0, y: 0, scale: 1 });
+  /** Where hands and commands would have the sheet, even if nothing of it were left to see. */
+  const wanted = shallowRef<View>({ x: 0, y: 0, scale: 1 });
+  const view = computed(() => keepInView(wanted.value, stops(), room.value));
   /** Commands move the sheet with a glide; it follows hands at once. */
   const isGliding = shallowRef(false);
   const pointers = new Map<number, StarChartPoint>();
   let isDragging = false;
 
-  function move(next: { x: number; y: number; scale: number }, glides: boolean): void {
+  function move(next: View, glides: boolean): void {
     isGliding.value = glides;
-    const hasZoomed = next.scale !== view.value.scale;
-    view.value = next;
+    const hasZoomed = next.scale !== wanted.value.scale;
+    wanted.value = next;
     if (hasZoomed) events.onZoom(next.scale);
   }
 
@@ -71,6 +87,7 @@ export function usePanZoom(frame: Readonly<ShallowRef<HTMLElement | null>>, even
   function press(event: PointerEvent): void {
     pointers.set(event.pointerId, pointOn(frame.value!, event));
     if (pointers.size === 1) isDragging = false;
+    wanted.value = view.value;
   }
 
   function drag(event: PointerEvent): void {
@@ -86,7 +103,7 @@ export function usePanZoom(frame: Readonly<ShallowRef<HTMLElement | null>>, even
       const spread = (point: StarChartPoint) => Math.hypot(point.x - other.x, point.y - other.y);
       scaleAt(other, spread(now) / Math.max(1, spread(before)));
     } else {
-      const { x, y, scale } = view.value;
+      const { x, y, scale } = wanted.value;
       move({ x: x + now.x - before.x, y: y + now.y - before.y, scale }, false);
     }
   }
@@ -139,4 +156,29 @@ export function usePanZoom(frame: Readonly<ShallowRef<HTMLElement | null>>, even
     zoomOut: () => scaleAt(middle(), 1 / STEP, true),
     resetZoom: () => scaleAt(middle(), 1 / view.value.scale, true),
   };
+}
+
+/** The nearest to the wanted view in which one of the stops is to be seen. */
+export function keepInView(
+  wanted: View,
+  stops: readonly StarChartRect[],
+  frame: Pick<StarChartRect, 'width' | 'height'>,
+): View {
+  let nearest = { x: Infinity, y: Infinity };
+  const { scale } = wanted;
+  for (const { x, y, width, height } of stops) {
+    const way = {
+      x: wayInto(wanted.x + (x - width / 2) * scale, width * scale, IN_VIEW, frame.width - IN_VIEW),
+      y: wayInto(wanted.y + (y - height / 2) * scale, height * scale, HEAD + IN_VIEW, frame.height - IN_VIEW),
+    };
+    if (way.x === 0 && way.y === 0) return wanted;
+    if (Math.hypot(way.x, way.y) < Math.hypot(nearest.x, nearest.y)) nearest = way;
+  }
+  return nearest.x === Infinity ? wanted : { ...wanted, x: wanted.x + nearest.x, y: wanted.y + nearest.y };
+}
+
+/** How far a stretch has to move until it reaches into the one from `first` to `last`. */
+function wayInto(start: number, length: number, first: number, last: number): number {
+  if (start + length < first) return first - start - length;
+  return Math.min(0, last - start);
 }

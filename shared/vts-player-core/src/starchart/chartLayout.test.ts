@@ -2,18 +2,20 @@ import { expect, test } from 'vitest';
 import { PloqButtonConfigSchema } from '#schema';
 import { arrangeStarChart, type ChartEdge, type ChartNode } from './chartLayout.ts';
 
+type Way = 'horizontal' | 'vertical';
+
 /** Scenes in capitals, choices in small letters; links written as "A-b b-C". */
 function draw(
   nodes: string,
   links: string,
   presentation: Record<string, unknown> = {},
-  { orientation, labels = {} }: { orientation?: 'vertical'; labels?: Record<string, string> } = {},
+  { orientation, labels = {}, heldId }: { orientation?: Way; labels?: Record<string, string>; heldId?: string } = {},
 ) {
   const starMap = PloqButtonConfigSchema.parse({ presentation });
   const story = nodes.split('').map((id): ChartNode => ({ id, label: id, type: id < 'a' ? 'scene' : 'interaction' }));
   const edges = links.split(' ').map((id): ChartEdge => ({ id, source: id[0]!, target: id[2]!, label: labels[id] }));
   const options = { ...starMap, orientation: orientation ?? 'horizontal' } as const;
-  const layout = arrangeStarChart(story, edges, nodes[0], options)();
+  const layout = arrangeStarChart(story, edges, nodes[0], options)({ ...starMap.presentation, heldId });
   const at = Object.fromEntries(layout.nodes.map((node) => [node.id, node]));
   const line = (id: string) => layout.edges.find(({ edge }) => edge.id === id)!;
   return { ...layout, at, line };
@@ -49,7 +51,30 @@ test('the main line runs straight on, and a line that skips a node goes round it
 test('what a line says between two rows is not hidden by a scene', () => {
   const labels = { 'b-C': 'Take the forest path', 'f-H': 'Run into the storm' };
   const { at, line } = draw('AbCdEfGH', 'A-b b-C C-d d-H b-E E-f f-G f-H', {}, { labels });
-  expect(line('f-H').labelAt.y).toBeLessThan(at.C!.y - at.C!.height / 2);
+  expect(line('f-H').labelAt!.y).toBeLessThan(at.C!.y - at.C!.height / 2);
+});
+
+test.each(['horizontal', 'vertical'] as const)(
+  '%s, choices that lead to one scene are all to be read',
+  (orientation) => {
+    const labels = { 'b-C': '收下旧钥匙', 'b-C2': '婉言谢绝', 'b-C3': '沉默' };
+    const { at, edges } = draw('AbC', 'A-b b-C b-C2 b-C3', {}, { orientation, labels });
+    const places = edges.flatMap(({ labelAt }) => labelAt ?? []);
+    expect(places.map(({ y }) => y - places[0]!.y)).toEqual([0, 20, 40]);
+    const isVertical = orientation === 'vertical';
+    const [from, to] = isVertical ? [at.b!.y + 9, at.C!.y - 55] : [at.A!.y - 55, at.A!.y + 55];
+    expect(places.every(({ y }) => y - 10 > from && y + 10 < to)).toBe(true);
+  },
+);
+
+test('a card that was moved by hand covers no other, until the author drags it across them', () => {
+  const story = ['AbCdE', 'A-b b-C C-d d-E'] as const;
+  const { C } = draw(...story, {}, { orientation: 'vertical' }).at;
+  const custom = { customLayoutEnabled: true, nodePositions: { A: { x: C!.x, y: C!.y + 20 } } };
+  const { at } = draw(...story, custom, { orientation: 'vertical' });
+  expect(at.A).toMatchObject(custom.nodePositions.A);
+  expect(Math.abs(at.C!.x - at.A!.x)).toBeGreaterThan(180);
+  expect(draw(...story, custom, { orientation: 'vertical', heldId: 'A' }).at.C).toEqual(C);
 });
 
 test('upright, the story runs downwards; what was placed by hand stays there', () => {

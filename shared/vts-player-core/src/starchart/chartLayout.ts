@@ -4,8 +4,11 @@
  */
 import type { StarChartPresentation } from '#schema';
 import { groupBy } from '../groupBy.ts';
+import { labelOf, type LabelStack, MAX_LABEL, placeLabels, stackLabels } from './chartLabels.ts';
 import type { StarChartPoint, StarChartRect } from './layoutCalculator.ts';
+import { edgeKey } from './links.ts';
 import { buildScrollGraphModel, type ScrollGraphModel } from './scrollGraph.ts';
+import { TakenPlaces } from './takenPlaces.ts';
 
 export interface ChartNode {
   id: string;
@@ -34,10 +37,12 @@ export interface ChartLayoutOptions {
 export type PlacedChartNode<N extends ChartNode = ChartNode> = N & StarChartRect;
 
 export interface PlacedChartEdge {
+  /** Its label is what stands on the line, in the author's own words where there are any. */
   edge: ChartEdge;
   /** From border to border. */
   points: StarChartPoint[];
-  labelAt: StarChartPoint;
+  /** The centre of the edge's label, if it has one. */
+  labelAt?: StarChartPoint;
   /** Leads back to where the story has been. */
   isReturn: boolean;
 }
@@ -50,19 +55,10 @@ export interface StarChartLayout<N extends ChartNode = ChartNode> {
 
 const GRID = 20;
 const ORIGIN = { along: 40, across: 80 };
-const LABEL_HEIGHT = 20;
-const MAX_LABEL = 140;
 const MARGIN = 40;
 
 const ceilGrid = (length: number) => Math.ceil(length / GRID) * GRID;
 const roundGrid = (length: number) => Math.round(length / GRID) * GRID;
-
-/** Roughly what a label takes up; letters of Latin script are half as wide as others. */
-function chartLabelWidth(label: string): number {
-  let units = 0;
-  for (const letter of label) units += letter > '\u{2E80}' ? 1 : 0.56;
-  return Math.min(MAX_LABEL, Math.ceil(units * 11) + 14);
-}
 
 interface Spot {
   along: number;
@@ -73,13 +69,18 @@ interface Sizes {
   isVertical: boolean;
   along: (node: ChartNode) => number;
   across: (node: ChartNode) => number;
-  /** Room between two neighbours. */
-  between: (from: ChartNode, to: ChartNode, label: string | undefined) => number;
+  /** Room between two neighbours, with what the lines from one to the other say. */
+  between: (from: ChartNode, to: ChartNode) => number;
   /** The distance from one row to the next. */
   rowStep: number;
+  /** No card, dot or label is larger, with some room around it. */
+  cell: { width: number; height: number };
 }
 
-type ByHand = Pick<StarChartPresentation, 'customLayoutEnabled' | 'nodePositions'>;
+type ByHand = Pick<StarChartPresentation, 'customLayoutEnabled' | 'nodePositions'> & {
+  /** The node that is in the author's hand: it passes over others, which make room once it is put down. */
+  heldId?: string | undefined;
+};
 
 /**
  * Computes the automatic layout, which is slow in long stories. The result applies the author's manual positions to it
@@ -92,14 +93,18 @@ export function arrangeStarChart<N extends ChartNode>(
   options: ChartLayoutOptions,
 ): (byHand?: ByHand) => StarChartLayout<N> {
   const byId = new Map(nodes.map((node) => [node.id, node]));
-  const links = edges.filter(({ source, target }) => source !== target && byId.has(source) && byId.has(target));
   const { presentation } = options;
+  const links = edges
+    .filter(({ source, target }) => source !== target && byId.has(source) && byId.has(target))
+    .map((edge) => ({ ...edge, label: labelOf(edge, presentation) }));
+  const stacks = stackLabels(links, presentation);
   const isClassic = presentation.chartStyle === 'classic';
-  const sizes = measure(options);
+  const sizes = measure(options, stacks);
   const model = readStory(nodes, links, entryId);
   const spots = (isClassic ? placeInRanks : placeAsScroll)(model, byId, links, sizes);
   const toPoint = ({ along, across }: Spot): StarChartPoint =>
     sizes.isVertical ? { x: across, y: along } : { x: along, y: across };
+  const automatic = new Map([...spots].map(([id, spot]) => [id, toPoint(spot)]));
 
   const rows = isClassic ? undefined : new Rows(byId, spots, sizes);
   const lines = links.map((edge) => {
@@ -108,27 +113,56 @@ export function arrangeStarChart<N extends ChartNode>(
     return { edge, isReturn, bends, route: bends ? undefined : rows?.route(edge, isReturn).map(toPoint) };
   });
 
-  return ({ customLayoutEnabled, nodePositions } = presentation) => {
+  return ({ customLayoutEnabled, nodePositions, heldId } = presentation) => {
     const moved = customLayoutEnabled ? nodePositions : {};
-    const placed = nodes.map((node) => {
+    const wanted = nodes.map((node) => {
       const isScene = node.type === 'scene';
-      const { x, y } = moved[node.id] ?? toPoint(spots.get(node.id)!);
+      const { x, y } = moved[node.id] ?? automatic.get(node.id)!;
       const width = isScene ? options.nodeWidth : options.dotWidth;
       return { ...node, x, y, width, height: isScene ? options.nodeHeight : options.dotHeight };
     });
+    const placed = makeRoom(wanted, ({ id }) => moved[id] !== undefined, heldId, sizes);
     const boxes = new Map(placed.map((node) => [node.id, node]));
+    const isInPlace = ({ id, x, y }: PlacedChartNode) => automatic.get(id)!.x === x && automatic.get(id)!.y === y;
     const drawn = lines.map(({ edge, isReturn, bends = [], route }): PlacedChartEdge => {
       const [from, to] = [boxes.get(edge.source)!, boxes.get(edge.target)!];
-      const isMoved = moved[edge.source] !== undefined || moved[edge.target] !== undefined;
       const direct = () => [borderPoint(from, bends[0] ?? to), ...bends, borderPoint(to, bends.at(-1) ?? from)];
-      const points = isMoved || !route ? direct() : route;
-      return { edge, points, labelAt: labelPlace(points, edge.label ?? '', sizes.isVertical), isReturn };
+      return { edge, isReturn, points: route && isInPlace(from) && isInPlace(to) ? route : direct() };
     });
+    placeLabels(drawn, stacks.values(), new TakenPlaces(sizes.cell, placed), sizes.isVertical);
     return { nodes: placed, edges: drawn, bounds: boundsOf(placed, drawn, presentation) };
   };
 }
 
-function measure({ orientation, presentation, ...options }: ChartLayoutOptions): Sizes {
+/** What was placed by hand stays there, and what it would cover steps aside. */
+function makeRoom<N extends PlacedChartNode>(
+  nodes: N[],
+  isByHand: (node: N) => boolean,
+  heldId: string | undefined,
+  { isVertical, cell, rowStep }: Sizes,
+): N[] {
+  const lying = nodes.filter(({ id }) => id !== heldId);
+  const byHand = new TakenPlaces(cell, lying.filter(isByHand));
+  const covered = new Set(lying.filter((node) => !isByHand(node) && !byHand.isFree(node)));
+  if (covered.size === 0) return nodes;
+  const taken = new TakenPlaces(
+    cell,
+    lying.filter((node) => !covered.has(node)),
+  );
+  return nodes.map((node) => {
+    if (!covered.has(node)) return node;
+    const withGap = { ...node, width: node.width + GRID, height: node.height + GRID };
+    const { x, y } = taken.nearest(withGap, isVertical ? 'x' : 'y', GRID, 10 * rowStep);
+    const aside = { ...node, x, y };
+    taken.add(aside);
+    return aside;
+  });
+}
+
+function measure(
+  { orientation, presentation, ...options }: ChartLayoutOptions,
+  labels: ReadonlyMap<string, LabelStack>,
+): Sizes {
   const isVertical = orientation === 'vertical';
   const card = { x: options.nodeWidth, y: options.nodeHeight };
   const dot = { x: options.dotWidth, y: options.dotHeight };
@@ -136,19 +170,24 @@ function measure({ orientation, presentation, ...options }: ChartLayoutOptions):
   const along = (node: ChartNode) => sizeOf(node)[isVertical ? 'y' : 'x'];
   const across = (node: ChartNode) => sizeOf(node)[isVertical ? 'x' : 'y'];
   const gap = Math.max(GRID, roundGrid(presentation.columnGap));
+  const tallest = [...labels.values()].reduce((most, { height }) => Math.max(most, height), 0);
   return {
     isVertical,
     along,
     across,
-    between(from, to, label) {
+    between(from, to) {
       const areDots = from.type === 'interaction' && to.type === 'interaction';
       const room = areDots ? Math.max(GRID / 2, ceilGrid(presentation.beadGap) - along(from)) : gap;
-      if (!label || !presentation.showEdgeLabels) return room;
-      return Math.max(room, GRID + (isVertical ? LABEL_HEIGHT : chartLabelWidth(label)) + GRID / 2);
+      const stack = labels.get(edgeKey(from.id, to.id));
+      return stack ? Math.max(room, GRID + stack[isVertical ? 'height' : 'width'] + GRID / 2) : room;
     },
     rowStep: ceilGrid(
       Math.max(isVertical ? card.x : card.y, isVertical ? dot.x : dot.y) + roundGrid(presentation.rowGap),
     ),
+    cell: {
+      width: GRID + Math.max(card.x, dot.x, MAX_LABEL),
+      height: GRID + Math.max(card.y, dot.y, tallest),
+    },
   };
 }
 
@@ -179,14 +218,10 @@ function readStory(nodes: readonly ChartNode[], links: readonly ChartEdge[], ent
   });
 }
 
-const edgeBetween = (links: ReadonlyMap<string, ChartEdge[]>, source: string, target: string) =>
-  links.get(target)?.find((link) => link.source === source);
-
 type Nodes = ReadonlyMap<string, ChartNode>;
 
 /** Every node as far along as the longest way to it. */
 function placeAlong(model: ScrollGraphModel, byId: Nodes, links: readonly ChartEdge[], sizes: Sizes) {
-  const incoming = groupBy(links, ({ target }) => target);
   const along = new Map<string, number>();
   const inOrder = model.nodes.toSorted((a, b) => model.depthOf.get(a)! - model.depthOf.get(b)!);
   for (const id of inOrder) {
@@ -194,7 +229,7 @@ function placeAlong(model: ScrollGraphModel, byId: Nodes, links: readonly ChartE
     let start = ORIGIN.along;
     for (const feeder of model.feedersOf.get(id) ?? []) {
       const from = byId.get(feeder)!;
-      const room = sizes.between(from, node, edgeBetween(incoming, feeder, id)?.label);
+      const room = sizes.between(from, node);
       start = Math.max(start, along.get(feeder)! + sizes.along(from) / 2 + room);
     }
     along.set(id, ceilGrid(start + sizes.along(node) / 2));
@@ -259,10 +294,7 @@ function placeInRanks(
   const tallest = Math.max(0, ...[...ranks.values()].map(({ length }) => length));
   const middle = ORIGIN.across + ceilGrid((tallest * sizes.rowStep) / 2);
   const widest = Math.max(0, ...model.nodes.map((id) => sizes.along(byId.get(id)!)));
-  const room = Math.max(
-    0,
-    ...links.map(({ source, target, label }) => sizes.between(byId.get(source)!, byId.get(target)!, label)),
-  );
+  const room = Math.max(0, ...links.map(({ source, target }) => sizes.between(byId.get(source)!, byId.get(target)!)));
   const step = ceilGrid(widest + room);
   const spots = new Map<string, Spot>();
   for (const ids of ranks.values()) {
@@ -331,24 +363,6 @@ function borderPoint({ x, y, width, height }: StarChartRect, towards: StarChartP
   const [dx, dy] = [towards.x - x, towards.y - y];
   const part = Math.min(width / 2 / Math.abs(dx), height / 2 / Math.abs(dy), 1);
   return { x: x + dx * part, y: y + dy * part };
-}
-
-/** Beside the node that the line leads to, where there is room; else on the longest piece, of those between the rows if one has room. */
-function labelPlace(points: readonly StarChartPoint[], label: string, isVertical: boolean): StarChartPoint {
-  const pieces = points.slice(1).map((to, index) => {
-    const from = points[index]!;
-    const isStraight = isVertical ? from.x === to.x : from.y === to.y;
-    const length = Math.hypot(to.x - from.x, to.y - from.y);
-    return { x: (from.x + to.x) / 2, y: (from.y + to.y) / 2, length, isStraight };
-  });
-  const last = pieces.at(-1)!;
-  const room = isVertical ? LABEL_HEIGHT : chartLabelWidth(label);
-  // A slanting piece may pass close to other nodes.
-  const roomy = pieces.filter(({ isStraight, length }) => isStraight && length >= room);
-  const { x, y } = roomy.includes(last)
-    ? last
-    : (roomy.length > 0 ? roomy : pieces).reduce((a, b) => (b.length > a.length ? b : a));
-  return { x, y };
 }
 
 function boundsOf(

@@ -1,0 +1,85 @@
+/** What the lines of the star chart say, and where it stands. */
+import type { StarChartPresentation } from '#schema';
+import { groupBy } from '../groupBy.ts';
+import type { ChartEdge, PlacedChartEdge } from './chartLayout.ts';
+import type { StarChartPoint } from './layoutCalculator.ts';
+import { edgeKey } from './links.ts';
+import type { TakenPlaces } from './takenPlaces.ts';
+
+const LABEL_HEIGHT = 20;
+export const MAX_LABEL = 140;
+/** How far a text may stand from its line, to be read beside another. */
+const REACH = 2 * LABEL_HEIGHT;
+
+export function labelOf({ id, label }: ChartEdge, presentation: StarChartPresentation): string {
+  const { customLabel, conditionBadge } = presentation.edgeAnnotations[id] ?? {};
+  const text = customLabel || (presentation.showEdgeLabels && label) || '';
+  return [text, conditionBadge].filter(Boolean).join(' · ');
+}
+
+/** Roughly what a label takes up; letters of Latin script are half as wide as others. */
+function widthOf(label: string): number {
+  let units = 0;
+  for (const letter of label) units += letter > '\u{2E80}' ? 1 : 0.56;
+  return Math.min(MAX_LABEL, Math.ceil(units * 11) + 14);
+}
+
+/** Choices that lead the same way share a line: their texts stand one below the other. */
+export interface LabelStack {
+  /** By their places in the list of links. */
+  links: number[];
+  width: number;
+  height: number;
+}
+
+/** By the nodes that the links lead from and to; a link with bends of its own has a way of its own. */
+export function stackLabels(
+  links: readonly ChartEdge[],
+  { edgeAnnotations }: StarChartPresentation,
+): Map<string, LabelStack> {
+  const labelled = links.flatMap(({ label }, index) => (label ? [index] : []));
+  const stacks = groupBy(labelled, (index) => {
+    const { id, source, target } = links[index]!;
+    return edgeAnnotations[id]?.waypoints ? id : edgeKey(source, target);
+  });
+  const sizeOf = (stack: readonly number[]) => ({
+    width: Math.max(...stack.map((index) => widthOf(links[index]!.label!))),
+    height: stack.length * LABEL_HEIGHT,
+  });
+  return new Map([...stacks].map(([way, stack]) => [way, { links: stack, ...sizeOf(stack) }]));
+}
+
+/** Gives each line's text a place on it or near to it, beside the nodes and the other texts. One line for each link. */
+export function placeLabels(
+  lines: readonly PlacedChartEdge[],
+  stacks: Iterable<LabelStack>,
+  taken: TakenPlaces,
+  isVertical: boolean,
+): void {
+  for (const { links: stack, width, height } of stacks) {
+    const { x, y } = labelPlace(lines[stack[0]!]!.points, isVertical ? height : width, isVertical);
+    // A line that ran between two texts would show at the end of the shorter one.
+    const shift = !isVertical && stack.length % 2 === 0 ? LABEL_HEIGHT / 2 : 0;
+    const box = taken.nearest({ x, y: y + shift, width, height }, 'y', LABEL_HEIGHT / 2, REACH);
+    taken.add(box);
+    const first = box.y - (height - LABEL_HEIGHT) / 2;
+    stack.forEach((index, position) => (lines[index]!.labelAt = { x: box.x, y: first + position * LABEL_HEIGHT }));
+  }
+}
+
+/** Beside the node that the line leads to, where there is room; else on the longest piece, of those between the rows if one has room. */
+function labelPlace(points: readonly StarChartPoint[], room: number, isVertical: boolean): StarChartPoint {
+  const pieces = points.slice(1).map((to, index) => {
+    const from = points[index]!;
+    const isStraight = isVertical ? from.x === to.x : from.y === to.y;
+    const length = Math.hypot(to.x - from.x, to.y - from.y);
+    return { x: (from.x + to.x) / 2, y: (from.y + to.y) / 2, length, isStraight };
+  });
+  const last = pieces.at(-1)!;
+  // A slanting piece may pass close to other nodes.
+  const roomy = pieces.filter(({ isStraight, length }) => isStraight && length >= room);
+  const { x, y } = roomy.includes(last)
+    ? last
+    : (roomy.length > 0 ? roomy : pieces).reduce((a, b) => (b.length > a.length ? b : a));
+  return { x, y };
+}

@@ -1,0 +1,54 @@
+import type { StarChartRect } from './layoutCalculator.ts';
+
+/** More rows than a chart has. Were two cells to share a number, their boxes would merely be looked at together. */
+const ROWS = 100_003;
+
+/** What lies on a chart already. `x` and `y` of a box are its centre. */
+export class TakenPlaces {
+  readonly #cell: Pick<StarChartRect, 'width' | 'height'>;
+  /** Long chapters have thousands of boxes; each is compared with those around it alone. */
+  readonly #cells = new Map<number, StarChartRect[]>();
+
+  /** `cell`: a size that no box exceeds. */
+  constructor(cell: Pick<StarChartRect, 'width' | 'height'>, boxes: readonly StarChartRect[]) {
+    this.#cell = cell;
+    for (const box of boxes) this.add(box);
+  }
+
+  /** The cells in which the corners of a box lie. */
+  #around({ x, y, width, height }: StarChartRect): Set<number> {
+    const cellAt = (left: number, top: number) =>
+      Math.floor(left / this.#cell.width) * ROWS + Math.floor(top / this.#cell.height);
+    const [left, top, right, bottom] = [x - width / 2, y - height / 2, x + width / 2, y + height / 2];
+    return new Set([cellAt(left, top), cellAt(right, top), cellAt(left, bottom), cellAt(right, bottom)]);
+  }
+
+  add(box: StarChartRect): void {
+    for (const cell of this.#around(box)) {
+      const boxes = this.#cells.get(cell);
+      if (boxes) boxes.push(box);
+      else this.#cells.set(cell, [box]);
+    }
+  }
+
+  isFree(box: StarChartRect): boolean {
+    for (const cell of this.#around(box)) {
+      if (this.#cells.get(cell)?.some((other) => touch(box, other))) return false;
+    }
+    return true;
+  }
+
+  /** The free place nearest to the box, by steps to either side; the box's own if there is none within reach. */
+  nearest<B extends StarChartRect>(box: B, axis: 'x' | 'y', step: number, reach: number): B {
+    for (let way = 0; way <= reach; way += step) {
+      for (const to of [way, -way]) {
+        const moved = { ...box, [axis]: box[axis] + to };
+        if (this.isFree(moved)) return moved;
+      }
+    }
+    return box;
+  }
+}
+
+const touch = (a: StarChartRect, b: StarChartRect) =>
+  Math.abs(a.x - b.x) < (a.width + b.width) / 2 && Math.abs(a.y - b.y) < (a.height + b.height) / 2;
