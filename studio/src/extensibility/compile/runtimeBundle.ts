@@ -7,6 +7,7 @@ import { isProjectAssetFile } from '#studio/state/files/assetFiles.ts';
 import { normalizeRuntimePath, readRuntimeManifest } from '#studio/state/files/runtimeManifest.ts';
 import { assertNoFrameworkCopy, sizeWarnings } from './bundleGuards.ts';
 import { bundle, findModule, type Module, type ModuleSource, readingOnce, type SourceReader } from './bundler.ts';
+import { compileUnlessKept } from './compileCache.ts';
 import { compileRuntimeSfc } from './components.ts';
 import { sortedEntries } from './dependencyLock.ts';
 import { dirname, isDependencyPath, isRelativeImport, SUFFIXES, suffixes } from './modulePaths.ts';
@@ -26,6 +27,9 @@ export interface RuntimeArtifact extends StaticSchemas {
   dependencyLock: string;
 }
 
+/** In a built studio the address of this file changes with its content, and with that of all it imports. */
+const COMPILER = import.meta.env.PROD ? import.meta.url : undefined;
+
 export async function compileRuntimeExtension(
   entryPath: string,
   sourceReader: SourceReader,
@@ -33,6 +37,12 @@ export async function compileRuntimeExtension(
 ): Promise<RuntimeArtifact> {
   const entry = normalizeRuntimePath(entryPath);
   const read = readingOnce((path) => ((isDependencyPath(path) && dependencyReader) || sourceReader)(path));
+  if (!COMPILER) return compile(entry, profile, read);
+  const identity = [COMPILER, entry, profile, await read('manifest.json')];
+  return compileUnlessKept(identity, read, (noted) => compile(entry, profile, noted));
+}
+
+async function compile(entry: string, profile: CompileProfile, read: SourceReader): Promise<RuntimeArtifact> {
   const manifest = await read('manifest.json');
   const { assets = {}, dependencies: declared = {} } =
     manifest === null ? {} : readRuntimeManifest(JSON.parse(manifest)).runtime;

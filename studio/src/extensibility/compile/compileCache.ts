@@ -1,0 +1,42 @@
+/** Compiled extensions that the browser keeps, so that an unchanged one isn't compiled at each opening of its work. */
+import { jsonDigest } from '#studio/state/files/assetFiles.ts';
+import type { SourceReader } from './bundler.ts';
+
+const STORE = 'compiled-extensions';
+const MOST_KEPT = 100;
+
+interface Kept<Result> {
+  /** All that the compile has read, or looked for in vain. */
+  inputs: [path: string, digest: string][];
+  result: Result;
+}
+
+/** `identity` names the compiler, what it is to compile, and how. Without the browser's store each call compiles. */
+export async function compileUnlessKept<Result>(
+  identity: readonly unknown[],
+  read: SourceReader,
+  compile: (read: SourceReader) => Promise<Result>,
+): Promise<Result> {
+  const store = await globalThis.caches?.open(STORE).catch(() => undefined);
+  if (!store) return compile(read);
+  const address = `/${STORE}/${await jsonDigest(identity)}`;
+  const kept = (await (await store.match(address))?.json()) as Kept<Result> | undefined;
+  const isSame = async ([path, digest]: Kept<Result>['inputs'][number]) =>
+    (await jsonDigest(await read(path))) === digest;
+  if (kept && (await Promise.all(kept.inputs.map(isSame))).every(Boolean)) return kept.result;
+
+  const inputs = new Map<string, string>();
+  const result = await compile(async (path) => {
+    const text = await read(path);
+    inputs.set(path, await jsonDigest(text));
+    return text;
+  });
+  // On a full disk the next opening compiles again.
+  await keep(store, address, { inputs: [...inputs], result }).catch(() => undefined);
+  return result;
+}
+
+async function keep(store: Cache, address: string, kept: Kept<unknown>): Promise<void> {
+  await store.put(address, Response.json(kept));
+  for (const old of (await store.keys()).slice(0, -MOST_KEPT)) await store.delete(old);
+}
