@@ -147,6 +147,33 @@ test('an export starts from the plain start page, and its chapter list is the au
   await expect(page.getByRole('dialog')).toHaveCount(0);
 });
 
+test('a script that gets lost is asked for again, and one that stays away is told with a button that loads it', async ({
+  browser,
+}) => {
+  work = makeWork([compiled.minigame]);
+  const address = await work.serve();
+  const openWithout = async (file: RegExp, options = {}) => {
+    const page = await browser.newPage();
+    await page.route(file, (route) => route.abort('connectionreset'), options);
+    await page.goto(address);
+    return page;
+  };
+  const player = await openWithout(/livePlayer-/, { times: 2 });
+  await buttonsOf(player)('开始游戏').click();
+  await expect(buttonsOf(player)('按住蓄力')).toBeVisible();
+  await player.close();
+
+  for (const file of [/PlayPage-.*js/, /artifact-/]) {
+    const page = await openWithout(file);
+    const again = buttonsOf(page)(/Load again|重试/);
+    await expect(again).toBeVisible();
+    await page.unrouteAll();
+    await again.click();
+    await expect(buttonsOf(page)('开始游戏')).toBeVisible();
+    await page.close();
+  }
+});
+
 test('in the simulator no view that fails stops the story', async ({ page }) => {
   const failing = (id: string, views: string) =>
     starters.compileFolder({

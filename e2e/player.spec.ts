@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { devices, expect, test } from '@playwright/test';
 import { buildChapter, buildConnection, buildInteraction, buildScene } from '#schema/testing/work-builder.ts';
 import { findTestBrowser } from '../studio/desktop/runtime/findBrowser.ts';
+import { behaveAsIphone, type IphoneWindow } from './iphone.ts';
 import { ExportedFolder } from './player-export.ts';
 
 test.use({ launchOptions: { executablePath: findTestBrowser() } });
@@ -209,6 +210,50 @@ test('on a phone held across the work, notch and home bar cover no control', asy
     expect(chart.x + chart.width).toBeGreaterThan(width - 20);
   } finally {
     await page.context().close();
+    work.end();
+  }
+});
+
+test('on an iPhone each film starts, as loud as its author set it, and a call pauses the story until a tap', async ({
+  page,
+}) => {
+  const scene = (id: string, totalDuration: number, more: Raw) =>
+    film(id, { totalDuration, handles: [{ id: 'end', timestamp: totalDuration, label: '' }], ...more });
+  const scenes = [
+    scene('start', 4, { isEntry: true, videoVolume: 40 }),
+    scene('still', 2, { videoVolume: 0 }),
+    scene('won', 1, { endingType: 'victory' }),
+  ];
+  const connections = [buildConnection('start', 'end', 'still'), buildConnection('still', 'end', 'won')];
+  const work = new ExportedFolder(
+    { chapters: [buildChapter({ scenes, connections })] },
+    {
+      'assets/start.mp4': { colour: 'red', seconds: 4, tone: 300 },
+      'assets/still.mp4': { colour: 'blue', seconds: 2, tone: 400 },
+      'assets/won.mp4': { colour: 'green', seconds: 1, tone: 500 },
+    },
+  );
+  /** Waits until a film of that length plays, and answers how loud. */
+  const loudnessOfFilm = async (length: number) => {
+    const listen = (wanted: number) => {
+      const shown = document.querySelector<HTMLVideoElement>('.film-screen video:not(.is-waiting)');
+      const isOn = shown && !shown.paused && shown.currentTime > 0.2 && Math.round(shown.duration) === wanted;
+      return isOn ? { loudness: (window as unknown as IphoneWindow).loudnessOf(shown) } : null;
+    };
+    return (await (await page.waitForFunction(listen, length)).jsonValue())!.loudness;
+  };
+  try {
+    await page.addInitScript(behaveAsIphone);
+    await page.goto(await work.serve());
+    await page.locator('.stage-entity', { hasText: '开始' }).click();
+    expect(await loudnessOfFilm(4)).toBeCloseTo(0.4);
+
+    await page.locator('video:not(.is-waiting)').evaluate((shown: HTMLVideoElement) => shown.pause());
+    await page.getByRole('button', { name: '点击继续' }).click();
+    expect(await loudnessOfFilm(2)).toBe(0);
+    expect(await loudnessOfFilm(1)).toBe(1);
+    await expect(page.locator('.stage-entity', { hasText: '恭喜通关' })).toBeVisible();
+  } finally {
     work.end();
   }
 });

@@ -336,7 +336,7 @@ test("holding never slows the viewer's rate, ends at a choice, and a looping sli
   expect(page.screen().rate).toBe(0.8);
 });
 
-test('until the tap that the browser wants, a decision has time', async () => {
+test('until the tap that the browser wants, or that ends a call, a decision has time', async () => {
   const page = openPage();
   await page.say(init(makeWork()));
   await page.say({ type: 'JUMP_TO_SCENE', sceneId: 'ask' });
@@ -345,8 +345,13 @@ test('until the tap that the browser wants, a decision has time', async () => {
     session.frame(3);
     return [session.runner.time, page.screen().isRunning];
   };
-  page.screen().events.onBlocked();
+  const { events } = page.screen();
+  events.onBlocked();
   expect(now()).toEqual([0, false]);
-  session.unblock();
+  session.play();
   expect(now()).toEqual([3, true]);
+  events.onOutsidePause(true);
+  expect([...now(), session.scenery.needsTap]).toEqual([3, false, true]);
+  events.onOutsidePause(false);
+  expect([...now(), session.scenery.needsTap]).toEqual([6, true, false]);
 });

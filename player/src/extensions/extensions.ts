@@ -1,3 +1,4 @@
+import { insist } from '../host/insist.ts';
 import { replanWithout, type Work } from '../host/work.ts';
 import { ordinaryExtension, type PlacedView } from './placing.ts';
 import type { RunningExtensions } from './running.ts';
@@ -19,7 +20,7 @@ export class Extensions {
   }
 
   #run(): Promise<RunningExtensions> {
-    this.#running ??= Promise.all([import('./running.ts'), this.#connect()])
+    this.#running ??= Promise.all([insist(() => import('./running.ts')), this.#connect()])
       .then(([{ RunningExtensions }, player]) => new RunningExtensions(player, (...failure) => this.#fail(...failure)))
       .catch((error: unknown) => {
         // The next view that needs an extension tries the fetch again.
@@ -36,14 +37,12 @@ export class Extensions {
     this.#onFailure();
   }
 
-  /** Activates the work's ordinary extensions and releases those that it has no longer. It never fails. */
+  /**
+   * Activates the work's ordinary extensions and releases those that it has no longer. One that fails is left out; a file
+   * of the player that did not arrive is no fault of theirs, and rejects.
+   */
   async load({ plan }: Work): Promise<void> {
-    if (plan.ordinary.length === 0 && !this.#running) return;
-    try {
-      await (await this.#run()).follow(plan);
-    } catch (error) {
-      for (const { artifact } of plan.ordinary) this.#fail(ordinaryExtension(artifact).edition, error);
-    }
+    if (plan.ordinary.length > 0 || this.#running) await (await this.#run()).follow(plan);
   }
 
   /** The work without the extensions that failed: the player's own parts stand where those would have replaced them. */

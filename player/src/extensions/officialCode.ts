@@ -1,4 +1,5 @@
 /** The code of the official extensions, each in a file of its own that exports leave out when the work has no use for it. */
+import { insist } from '../host/insist.ts';
 import type { OfficialExtension } from './viewProps.ts';
 
 const CODE: Record<string, () => Promise<{ default: OfficialExtension }>> = {
@@ -10,6 +11,6 @@ const CODE: Record<string, () => Promise<{ default: OfficialExtension }>> = {
 };
 
 export async function loadOfficialCode(folder: string): Promise<OfficialExtension> {
-  const { default: extension } = await CODE[folder]!();
+  const { default: extension } = await insist(CODE[folder]!);
   return extension;
 }

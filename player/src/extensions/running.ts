@@ -1,6 +1,7 @@
 import type { Component } from 'vue';
 import type { PlayerExtensionContext, RuntimeVueExtension } from 'vts-runtime-sdk';
 import type { ExtensionPlan } from '#core';
+import { insist } from '../host/insist.ts';
 import { type Framework, inOwnApp } from './frames/ownApp.ts';
 import { mountView } from './frames/mountView.ts';
 import { loadOfficialCode } from './officialCode.ts';
@@ -12,6 +13,16 @@ import type { MountedView, ViewSituation } from './viewProps.ts';
 const ACTIVATE_WAIT_MS = 3000;
 
 type OnFailure = (edition: string, error: unknown) => void;
+
+/** What ordinary extensions run on. The page's own framework holds only what the page uses; they may use any of it. */
+const loadGround = () =>
+  insist(() =>
+    Promise.all([
+      import('vue/dist/vue.runtime.esm-browser.prod.js'),
+      import('./artifact.ts'),
+      import('./sdk/context.ts'),
+    ]),
+  );
 
 /** One edition of an extension, from the loading of its code to its release. */
 class Instance {
@@ -35,12 +46,7 @@ class Instance {
 
   async #loadOrdinary(onLateFailure: (error: unknown) => void): Promise<void> {
     const { activation } = this;
-    // The page's own framework holds only what the page uses; extensions may use any of it.
-    const [framework, { loadArtifact }, { createContext }] = await Promise.all([
-      import('vue/dist/vue.runtime.esm-browser.prod.js'),
-      import('./artifact.ts'),
-      import('./sdk/context.ts'),
-    ]);
+    const [framework, { loadArtifact }, { createContext }] = await loadGround();
     if (activation.signal.aborted) return;
     const { code, removeStyle } = loadArtifact(activation.extension.artifact!, framework, (id) =>
       activation.addressOf(id),
@@ -88,6 +94,7 @@ export class RunningExtensions {
   readonly #player: Player;
   readonly #onFailure: OnFailure;
   readonly #instances = new Map<string, Instance>();
+  #plan: ExtensionPlan | undefined;
 
   constructor(player: Player, onFailure: OnFailure) {
     this.#player = player;
@@ -96,7 +103,10 @@ export class RunningExtensions {
 
   /** Through an edit that leaves its code as it is, an extension runs on. */
   async follow(plan: ExtensionPlan): Promise<void> {
-    const wanted = listExtensions(plan);
+    this.#plan = plan;
+    if (plan.ordinary.length > 0) await loadGround();
+    // An edit may have changed the plan meanwhile.
+    const wanted = listExtensions(this.#plan);
     for (const [edition, instance] of this.#instances) {
       const { folder } = instance.activation.extension;
       if (folder || wanted.some((extension) => extension.edition === edition)) continue;

@@ -3,6 +3,7 @@ import { ingestPloqEntries, type LoadingScreenBootstrap, type PloqSnapshot, setL
 import { type BootSplash, DEFAULT_SPLASH } from '../shell/bootSplash.ts';
 import { setLanguage } from '../shell/texts.ts';
 import { exportedFiles, type MediaIndex } from './assetAddresses.ts';
+import { insist } from './insist.ts';
 import type { IntentService } from './intentService.ts';
 
 interface Bundle extends PloqSnapshot {
@@ -25,9 +26,11 @@ async function readIntentService(): Promise<IntentService | undefined> {
 }
 
 export async function readExportedWork(): Promise<ExportedWork> {
-  const index = readJson<MediaIndex>('index.json');
-  const bundle = await readJson<Bundle>('bundle.json').catch(readArchive);
-  setLocalPathResolver(exportedFiles(await index));
+  const [index, bundle] = await Promise.all([
+    readJson<MediaIndex>('index.json'),
+    readJson<Bundle>('bundle.json').catch(readArchive),
+  ]);
+  setLocalPathResolver(exportedFiles(index));
   const target = resolveHostProfile(bundle.exportOptions?.target ?? '')?.target ?? 'standalone-web';
   setLanguage(bundle.exportOptions?.language);
   const intentService = bundle.exportOptions?.hasAppConfig ? await readIntentService() : undefined;
@@ -50,10 +53,15 @@ async function readArchive(reason: Error): Promise<Bundle> {
 }
 
 async function readJson<T>(name: string): Promise<T> {
-  // Without this, browsers may mix cached files of an older export with new ones.
-  const answer = await fetch(`./${name}`, { cache: 'no-cache' });
-  if (!answer.ok) throw new Error(`无法读取 ${name}（${answer.status}）`);
-  return (await answer.json()) as T;
+  const unreadable = (status: number) => new Error(`无法读取 ${name}（${status}）`);
+  const [status, text] = await insist(async () => {
+    // Without this, browsers may mix cached files of an older export with new ones.
+    const answer = await fetch(`./${name}`, { cache: 'no-cache' });
+    if (answer.status >= 500) throw unreadable(answer.status);
+    return [answer.status, await answer.text()] as const;
+  });
+  if (status >= 400) throw unreadable(status);
+  return JSON.parse(text) as T;
 }
 
 /** Files that an export may go without. A server may answer a missing one with its front page. */

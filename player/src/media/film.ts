@@ -1,16 +1,21 @@
+import { insist } from '../host/insist.ts';
 import { isInStudio } from '../shell/studioMode.ts';
 import { say } from '../shell/texts.ts';
+import { resumeMixer, setVolume } from './loudness.ts';
+import { takeFilmElement } from './startedElements.ts';
 
-const RETRY_DELAYS_MS = [300, 1500];
 /** So long without a single byte, and the film counts as dead. */
 const SILENCE_MS = 15_000;
+/** iPhones may fetch a film's length alone, until it is played. After so long without more, it is, for a moment and mute. */
+const HELD_BACK_MS = 1000;
+const HAVE_LENGTH = 1;
 const HAVE_PICTURE = 2;
 const SAME_FRAME_SEC = 0.02;
-const PROGRESS_EVENTS = ['loadeddata', 'seeked', 'canplay', 'progress', 'error'] as const;
+const PROGRESS_EVENTS = ['loadedmetadata', 'loadeddata', 'seeked', 'canplay', 'progress', 'error'] as const;
 
 /** One video element, which holds a film at a moment and can go on from there at once. */
 export class Film {
-  readonly element = document.createElement('video');
+  readonly element = takeFilmElement();
   address = '';
   /** The moment at which the film waits, prepared; undefined once it has played. */
   #heldAt: number | undefined;
@@ -48,46 +53,49 @@ export class Film {
     return this.address === address && this.#heldAt !== undefined && Math.abs(this.#heldAt - at) < SAME_FRAME_SEC;
   }
 
-  /** Fulfilled once the frame of that moment can be shown; rejected when the film cannot be played. */
+  /** Fulfilled once the frame of that moment can be shown, or only playing brings it; rejected when the film fails. */
   prepare(address: string, at: number): Promise<void> {
     if (this.holds(address, at)) return this.#ready;
     this.#heldAt = at;
     const ready = this.#load(address, at);
     this.#ready = ready;
-    // The caller that shows the film gets the rejection; a failed preload is retried when the film is shown.
-    ready.catch(() => {
-      if (this.#ready === ready) this.#heldAt = undefined;
-    });
+    // The caller that shows the film gets the rejection. A preload that brought no picture is tried again then.
+    const release = () => {
+      if (this.#ready === ready && !this.hasPicture) this.#heldAt = undefined;
+    };
+    ready.then(release, release);
     return ready;
   }
 
   async #load(address: string, at: number): Promise<void> {
     const { element } = this;
     if (!address) throw new Error(say('film.missing'));
-    if (this.address !== address || element.error) {
-      this.address = address;
-      element.src = address;
-    }
-    for (const delay of [...RETRY_DELAYS_MS, undefined]) {
+    let isThere = this.address === address && !element.error;
+    this.address = address;
+    await insist(async () => {
+      // Another film may have got the element meanwhile.
+      if (this.address !== address) return;
+      if (!isThere) this.#fetch();
+      isThere = false;
       if (Math.abs(element.currentTime - at) > SAME_FRAME_SEC) element.currentTime = at;
-      try {
-        return await untilPicture(element);
-      } catch (error) {
-        if (delay === undefined) throw error;
-        await new Promise((resolve) => setTimeout(resolve, delay));
-        if (this.address !== address) return;
-        element.src = address;
-      }
-    }
+      await untilPicture(element, at);
+    });
+  }
+
+  #fetch(): void {
+    this.element.src = this.address;
+    // Without this, iPhones fetch no more than the length.
+    this.element.load();
   }
 
   adjust(volume: number, rate: number): void {
-    this.element.volume = Math.min(1, Math.max(0, volume));
+    setVolume(this.element, volume);
     this.element.playbackRate = rate;
   }
 
   async play(): Promise<void> {
     this.#heldAt = undefined;
+    resumeMixer();
     await this.element.play();
   }
 
@@ -109,20 +117,33 @@ export class Film {
   }
 }
 
-function untilPicture(element: HTMLVideoElement): Promise<void> {
+function untilPicture(element: HTMLVideoElement, at: number): Promise<void> {
   return new Promise((resolve, reject) => {
     let silence: ReturnType<typeof setTimeout>;
+    let patience: ReturnType<typeof setTimeout>;
     const settle = (answer: () => void) => {
       clearTimeout(silence);
+      clearTimeout(patience);
       for (const name of PROGRESS_EVENTS) element.removeEventListener(name, look);
       answer();
+    };
+    const coax = () => {
+      element.muted = true;
+      // Where even that is refused, the picture comes with the tap that starts the story.
+      element.play().catch(() => settle(resolve));
     };
     const look = () => {
       const { error, readyState, seeking } = element;
       if (error) return settle(() => reject(new Error(describeError(error))));
-      if (readyState >= HAVE_PICTURE && !seeking) return settle(resolve);
+      if (readyState >= HAVE_PICTURE && !seeking) {
+        if (element.paused) return settle(resolve);
+        element.pause();
+        element.currentTime = at;
+      }
       clearTimeout(silence);
+      clearTimeout(patience);
       silence = setTimeout(() => settle(() => reject(new Error(say('film.stalled')))), SILENCE_MS);
+      if (readyState === HAVE_LENGTH) patience = setTimeout(coax, HELD_BACK_MS);
     };
     for (const name of PROGRESS_EVENTS) element.addEventListener(name, look);
     look();

@@ -13,6 +13,8 @@ const PATIENCE_MS = 800;
 /** A film that has run past the wanted moment by no more than this plays on from where it is. */
 const PLAYS_ON_SEC = 0.12;
 const SAME_FRAME_SEC = 0.04;
+/** A page that is put away may hear of the pause before it hears that it is hidden. */
+const OUTSIDE_MS = 250;
 /** Two frames of the page, after which another film is on the screen. */
 const CHANGE_SEC = 0.033;
 
@@ -155,6 +157,7 @@ export class FilmScreen implements Screen {
     const film = new Film();
     const { element } = film;
     element.classList.add('is-waiting');
+    for (const name of ['play', 'pause']) element.addEventListener(name, () => this.#followOutside(film));
     element.addEventListener('ended', () => film === this.#film && this.#endFilm());
     element.addEventListener('loadedmetadata', () => this.#fitFilms());
     element.addEventListener('waiting', () => film === this.#film && this.#isSettled && this.#events.onWaiting(true));
@@ -164,6 +167,22 @@ export class FilmScreen implements Screen {
     this.#films.push(film);
     this.#image.before(element);
     return film;
+  }
+
+  /** Whether the film on the screen is to run now. */
+  get #isPlaying(): boolean {
+    return this.#isRunning && this.#isSettled && this.#picture.kind === 'film' && !this.#picture.isStill;
+  }
+
+  /** Calls, other apps, headphones and media keys pause a film and may let it go on, with the page still in view. */
+  #followOutside(film: Film): void {
+    setTimeout(() => {
+      const { paused, ended, error } = film.element;
+      if (film !== this.#film || !this.#isSettled || ended || error || paused !== this.#isPlaying) return;
+      this.#events.onOutsidePause(paused);
+      // The story may have another reason to stand still.
+      this.#play();
+    }, OUTSIDE_MS);
   }
 
   /** The connection broke, or a part of the film cannot be read: once more from the same moment. */
@@ -205,7 +224,7 @@ export class FilmScreen implements Screen {
   /** Until the next film is there, the one before it stands at its last frame. */
   #play(): void {
     const [film, picture] = [this.#film, this.#picture];
-    if (!this.#isRunning || !this.#isSettled || picture.kind !== 'film' || picture.isStill) return film?.pause();
+    if (!this.#isPlaying || picture.kind !== 'film') return film?.pause();
     // Playing on from the very end would begin anew.
     if (film?.element.ended && !picture.isLoop) return void setTimeout(() => film === this.#film && this.#endFilm());
     this.setVolume(picture.volume);

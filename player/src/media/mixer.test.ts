@@ -28,7 +28,6 @@ const zone = (audioAssetId: string, more = {}) => PloqZoneMusicSchema.parse({ au
 
 function openMixer() {
   vi.stubGlobal('Audio', FakeAudio);
-  FakeAudio.all = [];
   const mixer = new Mixer((id) => `./${id}`, vi.fn());
   mixer.setRunning(true);
   const heard = () =>
@@ -51,7 +50,7 @@ test('music plays on within its zone and gives way where the next one begins', (
   mixer.enterZone(zone('town', { fadeInSec: 0 }));
   expect(heard()).toEqual(['./town 0.80']);
   mixer.enterZone(undefined);
-  expect([heard(), FakeAudio.all.length]).toEqual([[], 2]);
+  expect([heard(), FakeAudio.all.length]).toEqual([[], 1]);
 });
 
 test('all music stands still with the story', () => {

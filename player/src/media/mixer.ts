@@ -1,4 +1,6 @@
 import type { BackgroundMusic, PloqZoneMusic } from '#schema';
+import { resumeMixer, setVolume } from './loudness.ts';
+import { giveBackSound, takeSoundElement } from './startedElements.ts';
 import type { MusicName, SoundAdjustment, SoundDesk } from './soundDesk.ts';
 
 const ZONE_GLIDE_SEC = 0.5;
@@ -6,7 +8,7 @@ const AS_AUTHORED = { gain: 1, isPaused: false };
 
 /** A piece of music whose volume glides; it stands still when the story does. */
 class Track {
-  readonly element = new Audio();
+  readonly element = takeSoundElement();
   readonly assetId: string;
   /** The share of the author's volume that viewer and extensions leave. */
   gain = 1;
@@ -34,13 +36,11 @@ class Track {
     const step = this.#perSecond * passed;
     const rest = this.#target - this.#volume;
     this.#volume = Math.abs(rest) <= step ? this.#target : this.#volume + Math.sign(rest) * step;
-    this.element.volume = Math.min(1, Math.max(0, this.#volume * part * this.gain));
+    setVolume(this.element, this.#volume * part * this.gain);
   }
 
   stop(): void {
-    this.element.pause();
-    this.element.removeAttribute('src');
-    this.element.load();
+    giveBackSound(this.element);
   }
 }
 
@@ -88,7 +88,7 @@ export class Mixer implements SoundDesk {
   #start(assetId: string, isLoop: boolean): Track | undefined {
     if (!assetId) return undefined;
     const track = new Track(assetId, this.#addressOf(assetId), isLoop);
-    track.element.addEventListener('error', () => track.element.src && this.#onWarning(`音乐无法播放：${assetId}`));
+    track.element.onerror = () => this.#onWarning(`音乐无法播放：${assetId}`);
     return track;
   }
 
@@ -128,16 +128,23 @@ export class Mixer implements SoundDesk {
   playOnce(assetId: string, volume = 1): void {
     const address = this.#addressOf(assetId);
     if (!address) return this.#onWarning(`找不到音效：${assetId}`);
-    const sound = new Audio();
+    const sound = takeSoundElement();
     sound.crossOrigin = 'anonymous';
+    sound.loop = false;
     sound.src = address;
-    sound.volume = Math.min(1, Math.max(0, volume));
+    setVolume(sound, volume);
     this.#sounds.add(sound);
-    sound.addEventListener('ended', () => this.#sounds.delete(sound));
-    sound.addEventListener('error', () => {
-      if (this.#sounds.delete(sound)) this.#onWarning(`音效无法播放：${assetId}`);
-    });
+    sound.onended = () => this.#forget(sound);
+    sound.onerror = () => {
+      this.#forget(sound);
+      this.#onWarning(`音效无法播放：${assetId}`);
+    };
     this.#run(sound, true);
+  }
+
+  #forget(sound: HTMLAudioElement): void {
+    this.#sounds.delete(sound);
+    giveBackSound(sound);
   }
 
   setRunning(isRunning: boolean): void {
@@ -152,8 +159,9 @@ export class Mixer implements SoundDesk {
    * element reports an error.
    */
   #run(element: HTMLAudioElement, isOn: boolean): void {
-    if (isOn) element.play().catch(() => undefined);
-    else element.pause();
+    if (!isOn) return element.pause();
+    resumeMixer();
+    element.play().catch(() => undefined);
   }
 
   frame(passed: number, untilZoneEnds = Infinity): void {
@@ -167,8 +175,7 @@ export class Mixer implements SoundDesk {
   clear(): void {
     this.leaveZone();
     this.setNodeMusic(undefined);
-    for (const sound of this.#sounds) sound.pause();
-    this.#sounds.clear();
+    for (const sound of this.#sounds) this.#forget(sound);
     this.#isRunning = false;
   }
 }

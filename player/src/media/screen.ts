@@ -10,6 +10,8 @@ export interface ScreenEvents {
   onWaiting(isWaiting: boolean): void;
   /** The browser wants a tap before it plays sound. */
   onBlocked(): void;
+  /** Something outside the page has paused the film, or lets it go on. */
+  onOutsidePause(isPaused: boolean): void;
   onWarning(message: string): void;
 }
 

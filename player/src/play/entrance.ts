@@ -39,8 +39,11 @@ export class Entrance {
   async unpack(): Promise<void> {
     const { scenery, extensions } = this.#session;
     const turn = ++this.#unpackings;
-    await extensions.load(scenery.work);
+    const failure = await extensions.load(scenery.work).catch((error: Error) => error);
+    if (failure) console.error(failure);
     if (turn !== this.#unpackings || scenery.phase !== 'package') return;
+    // Without its extensions the work would start all the same, and get stuck at the first mini-game.
+    if (failure) return void (scenery.failure = say('boot.incomplete'));
     void this.#show();
     for (const command of this.#waiting.splice(0)) command();
   }

@@ -94,6 +94,8 @@ export class Moves {
   /** Tries once more at the place where the film failed. */
   recover(): void {
     const { runner, scenery } = this.#session;
+    // Some browsers remember that a script was lost, until the page is loaded anew.
+    if (scenery.phase === 'package') return location.reload();
     const place = runner.journey.capture();
     scenery.failure = '';
     this.restore(() => {

@@ -10,6 +10,7 @@ import {
 import { Extensions } from '../extensions/extensions.ts';
 import type { PlaybackRequest } from '../extensions/sdk/player.ts';
 import type { Surface } from '../extensions/surfaces.ts';
+import { insist } from '../host/insist.ts';
 import { askIntent, type IntentRequest, type IntentResult, type IntentService } from '../host/intentService.ts';
 import { Saves } from '../host/saves.ts';
 import type { Work } from '../host/work.ts';
@@ -112,6 +113,11 @@ export class PlaySession {
         else onWarning(`没有扩展处理「${pluginId}」的动作「${actionId}」`);
       },
       onMessage: (text) => this.#toasts.say(text),
+      onOutsidePause: (isPaused) => {
+        // A choice has no button for its pause, and controls may be hidden: so the whole picture takes the tap that goes on.
+        this.scenery.needsTap = isPaused;
+        this.#setPaused(isPaused);
+      },
       onWarning,
     });
     const { runner, scenery, screen, sounds } = this;
@@ -125,7 +131,10 @@ export class PlaySession {
     });
     this.recorder = new Recorder(onWarning);
     this.extensions = new Extensions(
-      async () => new (await import('../extensions/sdk/livePlayer.ts')).LivePlayer(this, host.storage),
+      async () => {
+        const { LivePlayer } = await insist(() => import('../extensions/sdk/livePlayer.ts'));
+        return new LivePlayer(this, host.storage);
+      },
       () => this.edit(this.work),
     );
     this.#entrance = new Entrance(this, options.startNodeId, () => host.onEvent({ type: 'ready' }));
@@ -231,6 +240,7 @@ export class PlaySession {
   #setPaused(isPaused: boolean): void {
     this.runner.isPaused = isPaused;
     this.scenery.isPaused = isPaused;
+    if (!isPaused) this.scenery.needsTap = false;
     this.pages.wakeBar();
     this.#applyRunning();
   }
@@ -364,12 +374,6 @@ export class PlaySession {
 
   leave(): void {
     this.#host.onEvent({ type: 'left' });
-  }
-
-  /** After the tap that the browser wanted. */
-  unblock(): void {
-    this.scenery.needsTap = false;
-    this.#presentation.applyRunning();
   }
 
   setVisible(isVisible: boolean): void {

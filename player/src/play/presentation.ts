@@ -30,6 +30,7 @@ export interface PresentationHost {
   onSystemAction(action: StageSystemActionType, targetChapterIndex?: number): void;
   onPluginAction(pluginId: string, actionId: string): void;
   onMessage(text: string): void;
+  onOutsidePause(isPaused: boolean): void;
   onWarning(message: string): void;
 }
 
@@ -64,6 +65,7 @@ export class Presentation {
         scenery.needsTap = true;
         this.applyRunning();
       },
+      onOutsidePause: (isPaused) => host.onOutsidePause(isPaused),
       onWarning: (message) => host.onWarning(message),
     });
   }

@@ -44,7 +44,7 @@ export interface Scenery {
   isPaused: boolean;
   /** The film has nothing to show yet. */
   isWaiting: boolean;
-  /** The browser plays no sound before the first tap. */
+  /** The story goes on with a tap: the browser plays no sound before one, or something outside the page paused the film. */
   needsTap: boolean;
   failure: string;
 }

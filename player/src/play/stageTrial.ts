@@ -84,6 +84,7 @@ export class StageTrial {
         host.tell({ type: 'PREVIEW_LOG', level: 'error', message: `背景视频无法播放：${message}` }),
       onWaiting: () => undefined,
       onBlocked: () => undefined,
+      onOutsidePause: () => undefined,
       onWarning: warn,
     });
   }

@@ -10,6 +10,7 @@ const TEXTS = {
   'boot.picture': ['正在加载画面…', 'Loading the first picture…'],
   'boot.start': ['开始', 'Start'],
   'boot.needs_studio': ['此页面需要在 Vantoro Studio 中打开。', 'This page has to be opened in Vantoro Studio.'],
+  'boot.incomplete': ['作品没有加载完整。', 'The work did not load completely.'],
   'boot.failed': ['作品无法打开：{reason}', 'This work cannot be opened: {reason}'],
   'boot.launcher_lost': [
     '本地播放已结束。请重新启动作品，从保存的进度继续。',

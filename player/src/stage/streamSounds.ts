@@ -1,5 +1,6 @@
 /** Sounds that follow the player's hand: steps that tick by, and a sound whose speed and pitch it sets. */
 import type { StageMotionPayload } from '#core';
+import { takeSoundElement } from '../media/startedElements.ts';
 import { findAssetAddress, type PloqResources, type StageSignalReceiver } from '#schema';
 
 interface Rubbing {
@@ -68,7 +69,7 @@ export class StreamSounds {
     const before = this.#rubbings.get(receiver);
     clearTimeout(before?.rest);
     before?.audio.pause();
-    const audio = new Audio();
+    const audio = takeSoundElement();
     audio.crossOrigin = 'anonymous';
     audio.preservesPitch = false;
     audio.loop = loop;
