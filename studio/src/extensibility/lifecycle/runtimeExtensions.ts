@@ -10,7 +10,7 @@ import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import type { SourceReader } from '../compile/bundler.ts';
 import { deactivateExtension } from '../host/activation.ts';
 import { whileCompiling } from '../host/status.ts';
-import { runtimeExtensionLabel } from '../workspace/devState.ts';
+import { runtimeExtensionLabel, setDevExtensionEnabled } from '../workspace/devState.ts';
 import {
   getRuntimeExtensionWorkspaceContext,
   persistRuntimeArtifact,
@@ -23,9 +23,11 @@ export async function loadRuntimeDev({ folderPath, manifest }: DevExtension): Pr
   if (!context) {
     throw new StudioApiError('RUNTIME_PROJECT_MISMATCH', '运行扩展热更新等待可写作品上下文超时：请重新打开作品后重试');
   }
-  const read: SourceReader = (path) =>
-    getProjectBridge().readTextFileIfExists(`${folderPath}/${path}`, context.projectRoot);
+  const { projectRoot } = context;
+  const read: SourceReader = (path) => getProjectBridge().readTextFileIfExists(`${folderPath}/${path}`, projectRoot);
   await whileCompiling(manifest.id, () => activateRuntimeManifest(manifest, read, 'dev', context));
+  // From now on the work decides: once an undo has taken the extension out, no reload brings it back.
+  await setDevExtensionEnabled(projectRoot, manifest.id, false);
 }
 
 export async function loadRuntimeInstalled(

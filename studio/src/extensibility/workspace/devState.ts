@@ -32,8 +32,9 @@ function writeDevExtensionsState(projectRoot: string, patchOf: (state: DevExtens
   });
 }
 
-export function setDevExtensionEnabled(projectRoot: string, id: string, isEnabled: boolean): Promise<void> {
-  return writeDevExtensionsState(projectRoot, ({ enabled }) => ({ enabled: { ...enabled, [id]: isEnabled } }));
+export async function setDevExtensionEnabled(projectRoot: string, id: string, isEnabled: boolean): Promise<void> {
+  if ((await readDevExtensionsState(projectRoot)).enabled?.[id] === isEnabled) return;
+  await writeDevExtensionsState(projectRoot, ({ enabled }) => ({ enabled: { ...enabled, [id]: isEnabled } }));
 }
 
 export const setDevExtensionOrder = (projectRoot: string, id: string, place: number): Promise<void> =>

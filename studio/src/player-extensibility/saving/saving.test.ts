@@ -19,6 +19,7 @@ import { extensionReleaseFor } from '#studio/state/export/extensionRelease.ts';
 import { digestHex, jsonDigest } from '#studio/state/files/assetFiles.ts';
 import { restoreRuntimeExtensionSources } from '#studio/state/files/extensionSources.ts';
 import { readRuntimeManifest } from '#studio/state/files/runtimeManifest.ts';
+import { editHistory } from '#studio/state/history/editHistory.ts';
 import { type Files, folderInMemory } from '#studio/state/operations/testFolder.ts';
 import { forgetEntryBaseline } from '#studio/state/saving/entryBaseline.ts';
 import { collectInstalledRuntimeArtifactSources } from './installedSources.ts';
@@ -118,6 +119,26 @@ describe('saving', () => {
     const before = work();
     await save(files);
     expect(work()).toBe(before);
+  });
+
+  test('undoing an edit of the work brings back no older code', async () => {
+    const withText = (text: string) => folderWith({ hud: 'overlay' }, {}, `alert('${text}');`);
+    await save(withText('1'));
+    const off = { enabled: false, viewConfigs: { hud: { size: 2 } } };
+    changeRecord(off);
+    for (const text of ['2', '3']) await save(withText(text));
+    editHistory.undo();
+    expect(recordOf()).toMatchObject({ enabled: true, code: expect.stringMatching(/alert..3/) });
+    editHistory.redo();
+    expect(recordOf()).toMatchObject({ ...off, code: expect.stringMatching(/alert..3/) });
+
+    // The author's choice of another version is an edit like any other.
+    await save(withText('package'), 'installed');
+    editHistory.undo();
+    expect(recordOf().code).toMatch(/alert..3/);
+    editHistory.undo();
+    editHistory.undo();
+    expect(work().runtimeExtensions).toEqual([]);
   });
 
   test('mounts and settings outlast a compile, as far as their views do', async () => {

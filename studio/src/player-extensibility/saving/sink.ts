@@ -1,5 +1,11 @@
 /** The one way in which a compiled runtime extension enters the work: with its sources, its mounts kept, and on the disk at once. */
-import { findAssetInAnyTree, type PloqRuntimeExtension } from '#schema';
+import {
+  createEmptyPloqResources,
+  findAssetInAnyTree,
+  type PloqAssetEntry,
+  type PloqRuntimeExtension,
+  type PloqSnapshot,
+} from '#schema';
 import { isDependencyPath } from '#studio/extensibility/compile/modulePaths.ts';
 import { compileRuntimeExtension } from '#studio/extensibility/compile/runtimeBundle.ts';
 import type {
@@ -9,8 +15,8 @@ import type {
 } from '#studio/extensibility/workspace/registry.ts';
 import { decodeBase64ToBytes } from '#studio/platform/base64.ts';
 import { createQueue } from '#studio/platform/queue.ts';
-import { shareUnchanged } from '#studio/state/edits/records.ts';
-import { isProjectAssetFile } from '#studio/state/files/assetFiles.ts';
+import { copyRecord, shareUnchanged } from '#studio/state/edits/records.ts';
+import { classifyProjectAssetKind, isProjectAssetFile, kindRoot } from '#studio/state/files/assetFiles.ts';
 import { collectRuntimeArtifactSources, type SourceArchive, sourceText } from '#studio/state/files/extensionSources.ts';
 import { registerProjectAsset } from '#studio/state/files/registerAsset.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
@@ -99,23 +105,45 @@ async function registerArchivedMedia({ assets, source }: PloqRuntimeExtension, c
 }
 
 function commitRecord(compiled: PloqRuntimeExtension, context: StudioExecutionContext): CarriedOver {
-  let carried: CarriedOver | undefined;
-  context.commitSnapshotPatch(
-    (draft) => {
-      const records = draft.runtimeExtensions ?? [];
-      const index = records.findIndex(({ id }) => id === compiled.id);
-      const earlier = records[index];
-      carried = carryOver(compiled, earlier, draft);
-      // Every opening compiles again, which must not change the work.
-      if (shareUnchanged(earlier, carried.record) === earlier) return;
-      // The order of the records decides between their views.
-      draft.runtimeExtensions = earlier ? records.with(index, carried.record) : [...records, carried.record];
-      followMounts(draft);
-    },
-    { description: `保存运行扩展 ${compiled.id}`, operationId: `runtime:${compiled.id}` },
-  );
-  if (!carried) throw new StudioApiError('RUNTIME_SNAPSHOT_NOT_COMMITTED', '快照修改未执行，不能报告保存成功');
+  const { id, assets, source } = compiled;
+  const work = context.getSnapshot();
+  const earlier = findRecord(work, id);
+  const carried = carryOver(compiled, earlier, work);
+  // Every opening compiles again, which must not change the work.
+  if (shareUnchanged(earlier, carried.record) === earlier) return carried;
+
+  const media = Object.values(assets).flatMap((assetId) => findAssetInAnyTree(work.resources, assetId) ?? []);
+  const operationId = `runtime:${id}`;
+  const meta = { description: `保存运行扩展 ${id}`, operationId };
+  const isPackage = (record: PloqRuntimeExtension) => record.source.channel === 'installed';
+  const isNewerVersionOf = (record: PloqRuntimeExtension | undefined) =>
+    record !== undefined && isPackage(record) === isPackage(compiled);
+  if (source.channel !== 'agent' && isNewerVersionOf(earlier)) {
+    // Undo doesn't reach the files that it was compiled from, so the work must not go back to older code.
+    const follow = (state: PloqSnapshot) =>
+      isNewerVersionOf(findRecord(state, id)) ? withRecord(state, compiled, media) : null;
+    context.edit(follow, { ...meta, isLasting: true, coalesceKey: operationId });
+  } else context.edit((latest) => withRecord(latest, compiled, media), meta);
   return carried;
+}
+
+const findRecord = ({ runtimeExtensions }: PloqSnapshot, id: string) =>
+  runtimeExtensions?.find((record) => record.id === id);
+
+function withRecord(state: PloqSnapshot, compiled: PloqRuntimeExtension, media: readonly PloqAssetEntry[]) {
+  const draft = copyRecord(state);
+  const records = draft.runtimeExtensions ?? [];
+  const index = records.findIndex(({ id }) => id === compiled.id);
+  const { record } = carryOver(compiled, records[index], draft);
+  // The order of the records decides between their views.
+  draft.runtimeExtensions = index === -1 ? [...records, record] : records.with(index, record);
+  draft.resources ??= createEmptyPloqResources();
+  for (const entry of media) {
+    if (findAssetInAnyTree(draft.resources, entry.id)) continue;
+    kindRoot(draft.resources, classifyProjectAssetKind(entry.id)).assets.push({ ...entry });
+  }
+  followMounts(draft);
+  return draft;
 }
 
 async function flushWork(projectRoot: string): Promise<void> {

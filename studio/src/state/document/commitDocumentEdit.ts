@@ -13,7 +13,10 @@ export interface DocumentEditMeta {
   operationId?: string | undefined;
   /** Adds no undo step, for code that records its own. */
   skipHistory?: boolean | undefined;
-  /** The edit can't be taken back. It is no undo step, and is made to every earlier state that comes back too. */
+  /**
+   * The edit can't be taken back. It is no undo step, and is made to every earlier state that comes back too. Of those with the
+   * same `coalesceKey`, the last one alone.
+   */
   isLasting?: boolean | undefined;
 }
 

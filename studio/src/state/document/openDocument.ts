@@ -143,7 +143,7 @@ export class OpenDocument implements DocumentRef {
       },
       edit: (change, meta) => {
         const before = getCurrent();
-        if (meta?.isLasting) lastingChanges.add(change);
+        if (meta?.isLasting) lastingChanges.add(change, meta.coalesceKey);
         const changed = before && change(before);
         if (!changed || changed === before) return false;
         const after = reconcileCommercialSnapshot(keepStickersInLoops(before, changed));

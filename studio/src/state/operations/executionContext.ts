@@ -32,6 +32,8 @@ export interface CommitMeta {
   operationId?: string;
   /** Consecutive edits with the same key become one undo step. */
   coalesceKey?: string;
+  /** It follows something outside the work, where no undo reaches. */
+  isLasting?: boolean;
 }
 
 export interface StudioExecutionContext {

@@ -27,9 +27,12 @@ export function createStudioExecutionContext(work: OpenWork, options: ExecutionC
   const projectRoot = work.projectRoot ?? '';
   const getSnapshot = () => requireSnapshot(() => work.current);
   const edit: StudioExecutionContext['edit'] = (change, meta) => {
-    const next = change(getSnapshot());
+    getSnapshot();
     // An operation that sets what is set already leaves no undo step.
-    if (next) work.edit((latest) => shareUnchanged(latest, next), meta);
+    work.edit((latest) => {
+      const next = change(latest);
+      return next && shareUnchanged(latest, next);
+    }, meta);
   };
   return {
     projectRoot,
