@@ -2,6 +2,7 @@
 import { translate } from '#studio/i18n/language.tsx';
 import {
   type Fields,
+  fetchResult,
   pollIntervalMs,
   pollTask,
   submitTask,
@@ -10,6 +11,7 @@ import {
   textsOf,
 } from '#studio/state/images/ai/taskClient.ts';
 import { fileNameOf } from '#studio/state/files/assetKinds.ts';
+import { loadBlobImage, type Size } from '#studio/state/images/pictures.ts';
 import { isWebUrl, readImageAsDataUrl, readImageBlob } from '#studio/state/images/projectImages.ts';
 import type { ImageEditor, ImageFile } from '../core/ImageEditor.ts';
 import { parseOcrBoxes } from './ocrBoxes.ts';
@@ -33,6 +35,11 @@ const REPLACE: TaskKind = {
 const OCR_FILE_PATTERN = /\.(?:json|txt|bin)(?:\?|$)/i;
 
 type OnProgress = (progress: string) => void;
+
+interface Measured {
+  url: string;
+  size: Size;
+}
 
 /** The name of the project's folder. */
 export const projectIdOf = ({ projectRoot }: ImageFile): string => fileNameOf(projectRoot.replace(/[\\/]+$/, ''));
@@ -59,22 +66,28 @@ export async function pollTextExtract(editor: ImageEditor, taskId: string, onPro
   const { resultUrls, url } = await follow(EXTRACT, editor, taskId, onProgress);
   const urls = textsOf(Array.isArray(resultUrls) ? resultUrls : [url]);
   const ocrFile = urls.find((address) => OCR_FILE_PATTERN.test(address));
-  const written = ocrFile && (await readImageBlob(ocrFile).catch(() => undefined));
+  const written = ocrFile && (await readImageBlob(ocrFile, undefined, fetchResult).catch(() => undefined));
+  const images = await Promise.allSettled(urls.filter((address) => !OCR_FILE_PATTERN.test(address)).map(measured));
   return {
-    images: urls.filter((address) => !OCR_FILE_PATTERN.test(address)),
+    images: images.flatMap((image) => (image.status === 'fulfilled' ? image.value : [])),
     boxes: written ? parseOcrBoxes(await written.text()) : [],
   };
 }
 
-/** Gives the address of the new picture. */
+/** A result that can't be had never becomes a layer: a blank one would hide what is behind it. */
+async function measured(url: string): Promise<Measured> {
+  const { width, height } = await loadBlobImage(await readImageBlob(url, undefined, fetchResult));
+  return { url, size: { width, height } };
+}
+
 export async function runTextReplace(
   editor: ImageEditor,
   image: string,
   wordings: { originalText: string; replacementText: string },
   onProgress: OnProgress,
-): Promise<string> {
+): Promise<Measured> {
   const { url, resultUrls } = await follow(REPLACE, editor, await submit(REPLACE, editor, image, wordings), onProgress);
   const result = textOf(url) ?? textsOf(resultUrls)[0];
   if (!result) throw new Error(text('no_picture', '未获取到修改后的文字图像结果'));
-  return result;
+  return measured(result);
 }

@@ -33,8 +33,7 @@ export async function handleExtractText(session: EditorSession): Promise<void> {
     const taskId = await submitTextExtract(editor, sent);
     setExtraction(editor, { results: [] });
     const { images, boxes } = await pollTextExtract(editor, taskId, (progress) => setExtraction(editor, { progress }));
-    const measured = await Promise.all(images.map(async (url) => ({ url, size: await loadImageSize(url) })));
-    const results = resolveExtractImages(measured, boxes, sentSize);
+    const results = resolveExtractImages(images, boxes, sentSize);
     if (results.length === 0) throw new Error(text('extract_empty', '未提取到结果'));
     setExtraction(editor, { results, sentSize, sentFrame });
     applyResults(session, results);
@@ -99,12 +98,12 @@ export async function handleReplaceStickerText(
 
   showProgress('0%');
   try {
-    const url = await runTextReplace(editor, layer.src, { originalText, replacementText }, showProgress);
-    const size = await loadImageSize(url);
+    const words = { originalText, replacementText };
+    const { url, size } = await runTextReplace(editor, layer.src, words, showProgress);
     editor.signal.throwIfAborted();
-    const aspect = size ? size.width / size.height : layer.aspect;
-    const words = { name: replacementText, detectedText: replacementText };
-    updateSticker(editor, layer.id, { src: url, aspect, ...words, source: 'ai-layer' });
+    const aspect = size.width / size.height;
+    const names = { name: replacementText, detectedText: replacementText };
+    updateSticker(editor, layer.id, { src: url, aspect, ...names, source: 'ai-layer' });
     const results = editor.state.extraction.results.map((result) =>
       isSameExtractUrl(result.url, layer.src) ? { ...result, url, size, text: replacementText } : result,
     );

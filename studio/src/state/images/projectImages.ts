@@ -102,8 +102,9 @@ export async function readImageBlob(
   url: string,
   failure = (status: number) =>
     translate('canvas.image_node.files.not_read', '读取源图失败（HTTP {status}）', { status }),
+  request: (url: string) => Promise<Response> = fetch,
 ): Promise<Blob> {
-  const response = await fetch(url);
+  const response = await request(url);
   if (!response.ok) throw new Error(failure(response.status));
   return response.blob();
 }

@@ -4,6 +4,7 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { beginExternalDownload, updateExternalDownload } from '../../downloads/external.ts';
 import { aiLayerAssetDirectory, persistLayerImageBlob, readImageBlob } from '../projectImages.ts';
 import { claimTaskAssets, LAYER_DECOMPOSE_MODEL_KEY } from './decompose.ts';
+import { fetchResult } from './taskClient.ts';
 
 export interface LayerOrder {
   taskId: string;
@@ -66,8 +67,10 @@ async function storeLayer({ taskId, projectRoot, sourceName, nameOf }: LayerOrde
   beginExternalDownload(row, { label: nameOf(index), destDirRelative: aiLayerAssetDirectory(sourceName), projectRoot });
   try {
     const failure = '图层 {index} 下载失败（HTTP {status}）';
-    const blob = await readImageBlob(url, (status) =>
-      translate('canvas.image_node.ai_layers.layer_not_fetched', failure, { index: index + 1, status }),
+    const blob = await readImageBlob(
+      url,
+      (status) => translate('canvas.image_node.ai_layers.layer_not_fetched', failure, { index: index + 1, status }),
+      fetchResult,
     );
     const stored = await persistLayerImageBlob(blob, { projectRoot, sourceName, reuseEqual: true });
     const sizes = { completedBytes: blob.size, totalBytes: blob.size };

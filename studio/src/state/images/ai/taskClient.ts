@@ -6,6 +6,9 @@ import { dispatchCreditsLocked, parseRequiredCredits } from '#studio/auth/top-up
 import { type TextValues, translate } from '#studio/i18n/language.tsx';
 
 const POLL_DEADLINE_MS = 15 * 60_000;
+/** A restart takes seconds. */
+const RESULT_DEADLINE_MS = 60_000;
+const RESULT_PAUSE_MS = 2500;
 
 export type Fields = Record<string, unknown>;
 
@@ -64,7 +67,17 @@ export interface Following {
 }
 
 /** The backend is out of reach, restarts, or has too many calls. */
-const isPassing = ({ status }: TaskAnswer) => isOutage({ status }) || [429, 502, 503].includes(status);
+const isPassing = ({ status }: { status: number }) => isOutage({ status }) || [429, 502, 503].includes(status);
+
+/** Fetches a file that a finished task has left. It is paid for too, so what passes is waited out for a while. */
+export async function fetchResult(url: string): Promise<Response> {
+  for (const deadline = Date.now() + RESULT_DEADLINE_MS; Date.now() < deadline;) {
+    const response = await fetch(url).catch(() => undefined);
+    if (response && !isPassing(response)) return response;
+    await new Promise((resolve) => setTimeout(resolve, RESULT_PAUSE_MS));
+  }
+  return fetch(url);
+}
 
 /** Gives the status of the finished task. The task is paid for, so what passes does not end the wait. */
 export async function pollTask(kind: TaskKind, taskId: string, { signal, onStatus }: Following): Promise<Fields> {

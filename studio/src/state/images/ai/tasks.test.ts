@@ -3,6 +3,7 @@ import { stubProject } from '../testProject.ts';
 import { LAYER_DECOMPOSE_MODEL_KEY, pollDecompose, submitDecompose } from './decompose.ts';
 import { deliverLayers } from './delivery.ts';
 import { recoverPendingTasks } from './recovery.ts';
+import { fetchResult } from './taskClient.ts';
 
 afterEach(() => vi.useRealTimers());
 
@@ -46,6 +47,15 @@ test('a task that the account can not pay for says so, and has the top-up offere
   expect(offer.mock.calls[0]?.[0].detail).toEqual({ estimatedRequiredCredits: 12 });
   answers['-decomposition'] = 500;
   expect(await outcomeOf(submitDecompose(request))).toBe('图层拆分任务提交失败');
+});
+
+test('the files of a finished task are waited for while their server restarts', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] });
+  const statuses = [503, 502, 404];
+  stubProject().answers['/0'] = () => statuses.shift()!;
+  const response = fetchResult('https://cdn/0');
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect((await response).status).toBe(404);
 });
 
 test('the bus ends a wait at once, with the first event of its task that holds layers', async () => {
