@@ -11,7 +11,7 @@ import { currentImage, UNTOUCHED } from '../core/state.ts';
 import { layerAt } from '../layers/flatten.ts';
 import { type PlacedLayer, type StickerLayer, type TextLayer, textMetricsOf } from '../layers/records.ts';
 import { turnedSize } from '../layers/reframe.ts';
-import type { PsdExportLayer, PsdToWrite } from './records.ts';
+import type { PsdExportLayer, PsdLayerText, PsdToWrite } from './records.ts';
 import { createWorkerClient } from './workerClient.ts';
 
 const MAX_PSD_SIDE = 16_384;
@@ -117,8 +117,10 @@ function renderText(layer: TextLayer, base: Size) {
   return { pen, textStart: { x, y } };
 }
 
-function typeRecordOf({ content, fontFamily, fontSizePct, rotation, color }: TextLayer, base: Size) {
+function typeRecordOf(layer: TextLayer, base: Size): PsdLayerText {
+  const { content, fontFamily, fontSizePct, rotation, color, bold, italic } = layer;
   const { r, g, b } = parseToRgba(color);
   const firstFont = fontFamily.split(',', 1)[0]!.replace(/["']/g, '').trim();
-  return { content, fontFamily: firstFont, fontSize: (fontSizePct / 100) * base.width, rotation, color: { r, g, b } };
+  const fontSize = (fontSizePct / 100) * base.width;
+  return { content, fontFamily: firstFont, fontSize, rotation, color: { r, g, b }, bold, italic };
 }

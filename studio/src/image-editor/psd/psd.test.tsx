@@ -94,6 +94,7 @@ test('an export holds the visible layers in their order and a merged picture, an
     content: text.content,
     fontSizePct: 3,
     color: '#ff8000',
+    bold: true,
   });
 
   transformPicture(editor, { rotation: 90, flipH: false, flipV: false });

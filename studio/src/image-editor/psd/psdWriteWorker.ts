@@ -22,7 +22,13 @@ function toLayer({ name, left, top, bitmap, text, textStart }: PsdExportLayer): 
   bitmap.close();
   const layer = { name, left, top, imageData: pen.getImageData(0, 0, width, height) };
   if (!text) return layer;
-  const style = { font: { name: text.fontFamily ?? '' }, fontSize: text.fontSize, fillColor: text.color };
+  const style = {
+    font: { name: text.fontFamily ?? '' },
+    fontSize: text.fontSize,
+    fauxBold: text.bold,
+    fauxItalic: text.italic,
+    fillColor: text.color,
+  };
   const box = { left, top, right: left + width, bottom: top + height };
   const { a, b, c, d, e, f } = new DOMMatrix().translate(textStart?.x, textStart?.y).rotate(text.rotation);
   return { ...layer, text: { text: text.content, transform: [a, b, c, d, e, f], ...box, style } };
