@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { editImage } from '#studio/core-api/image/edit.ts';
 import { decodeBase64ToBytes } from '#studio/platform/base64.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
-import { DEFAULT_ADJUST, DEFAULT_TRANSFORM } from '#studio/state/images/adjustments.ts';
+import { DEFAULT_ADJUST, DEFAULT_TRANSFORM, flipAsShown } from '#studio/state/images/adjustments.ts';
 import { createPen, encodeCanvas } from '#studio/state/images/pictures.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
@@ -115,6 +115,13 @@ test('layers are turned and mirrored with the picture, also when its background 
   const alone = await coloursAt(await renderEdit(editor), ...turned);
   expect(alone.map((colour, at) => (colour === '-' ? before[at] : colour))).toEqual(before);
   expect(new Set(alone)).toEqual(new Set(['-', '0f0', 'fff', 'f00', '00f']));
+
+  editor.change({ bgHidden: false });
+  const { transform } = editor.state.edit;
+  const flip = flipAsShown(transform, 'across');
+  transformPicture(editor, { ...transform, [flip]: !transform[flip] });
+  const mirrored = turned.map(([x, y]): [number, number] => [100 - x, y]);
+  expect(await coloursAt(await renderEdit(editor), ...mirrored)).toEqual(before);
 });
 
 test('the tool operation gives the file of the same edit by hand', async () => {

@@ -149,6 +149,13 @@ export const isTransformed = ({ rotation, flipH, flipV }: TransformSettings): bo
 /** Width and height change places. */
 export const isOnItsSide = ({ rotation }: TransformSettings): boolean => rotation % 180 !== 0;
 
+/**
+ * The setting that mirrors the shown picture across, or up and down. Mirrors come before the turn, so on a picture that lies on
+ * its side they change places.
+ */
+export const flipAsShown = (transform: TransformSettings, direction: 'across' | 'upDown'): 'flipH' | 'flipV' =>
+  (direction === 'across') === isOnItsSide(transform) ? 'flipV' : 'flipH';
+
 /** Without a filter to refer to, sharpening is left to the bake. */
 export function buildCssFilter(adjust: AdjustSettings, preset: FilterKey, sharpenFilterId?: string): string {
   const { brightness, contrast, saturate, hueRotate, warmth, blur, sharpen } = adjust;

@@ -1,6 +1,11 @@
 import { FlipHorizontal2, FlipVertical2, RotateCcw, RotateCw } from 'lucide-react';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { DEFAULT_TRANSFORM, isTransformed, type TransformSettings } from '#studio/state/images/adjustments.ts';
+import {
+  DEFAULT_TRANSFORM,
+  flipAsShown,
+  isTransformed,
+  type TransformSettings,
+} from '#studio/state/images/adjustments.ts';
 import { transformPicture } from '../../core/commands.ts';
 import { useEditor, useEditorState, useTexts } from '../context.ts';
 import { Field, ResetRow, Tile } from './controls.tsx';
@@ -9,7 +14,8 @@ export function TransformPanel() {
   const editor = useEditor();
   const t = useTexts('imageNode.transformPanel');
   const transform = useEditorState(({ edit }) => edit.transform);
-  const { rotation, flipH, flipV } = transform;
+  const { rotation } = transform;
+  const [across, upDown] = [flipAsShown(transform, 'across'), flipAsShown(transform, 'upDown')];
   const change = (patch: Partial<TransformSettings>) => transformPicture(editor, { ...transform, ...patch });
   return (
     <>
@@ -27,11 +33,11 @@ export function TransformPanel() {
       </Field>
       <Field label={t('flip', '翻转')}>
         <div className="grid grid-cols-2 gap-1.5">
-          <Tile isOn={flipH} onClick={() => change({ flipH: !flipH })}>
+          <Tile isOn={transform[across]} onClick={() => change({ [across]: !transform[across] })}>
             <FlipVertical2 />
             {t('flipHorizontal', '水平翻转')}
           </Tile>
-          <Tile isOn={flipV} onClick={() => change({ flipV: !flipV })}>
+          <Tile isOn={transform[upDown]} onClick={() => change({ [upDown]: !transform[upDown] })}>
             <FlipHorizontal2 />
             {t('flipVertical', '垂直翻转')}
           </Tile>
