@@ -13,7 +13,7 @@ import {
 } from './document.ts';
 import type { DocumentFolder } from './documentFolder.ts';
 import type { ImageEditor } from './ImageEditor.ts';
-import { editOnOpened, frameOf, hasUnsavedChanges, openedFrameOf } from './state.ts';
+import { editOnOpened, frameOf, hasUnsavedChanges, isCropped, openedFrameOf } from './state.ts';
 import { editorText } from './texts.ts';
 
 const QUIET_MS = 800;
@@ -54,9 +54,13 @@ export class DocumentController {
     });
   }
 
-  /** The layers as they lie on the opened picture: its file has been neither cropped nor turned yet. */
+  /**
+   * The layers as they lie on the opened picture: its file has been neither cropped nor turned yet. Layers that took the
+   * background's place after a crop cover only that part of it, so the rest has to show again.
+   */
   get #content(): DocumentContent | null {
-    return contentOf(editOnOpened(this.#editor.state));
+    const { state } = this.#editor;
+    return contentOf({ ...editOnOpened(state), bgHidden: state.edit.bgHidden && !isCropped(state) });
   }
 
   #currentSignature(): string {
@@ -99,11 +103,14 @@ export class DocumentController {
     this.#formerFolders.push(former);
   }
 
-  /** The layers have become part of the picture. */
-  discard(): Promise<void> {
+  /** The picture takes the layers in: `write` gives it bytes of this digest. */
+  async mergeInto(digest: string, write: () => Promise<void>): Promise<void> {
+    clearTimeout(this.#timer);
+    await this.#folder.noteMerge(digest);
+    await write();
     this.#isStopped = true;
     this.#hasRemovedManifest = false;
-    return this.#folder.remove('folder').catch(reportFailedWrite);
+    await this.#folder.remove('folder').catch(reportFailedWrite);
   }
 
   /** The last write of an editor that goes. */

@@ -78,9 +78,10 @@ test('a crop and a turn that were not saved leave the layers in their places on 
   expect(editor.state.edit).toMatchObject(shown);
   transformPicture(editor, { rotation: 90, flipH: true, flipV: false });
   updateSticker(editor, 'x', { xPct: 30, yPct: 50 });
+  editor.change({ bgHidden: true });
   await close();
   const kept = { xPct: 75, yPct: 70, widthPct: 30, rotation: 0, mirrored: false };
-  expect((await open()).editor.state.edit.stickerLayers).toMatchObject([kept]);
+  expect((await open()).editor.state.edit).toMatchObject({ stickerLayers: [kept], bgHidden: false });
 });
 
 test('of a borrowed manifest only sound layers in its own folder are taken', async () => {
@@ -139,6 +140,22 @@ test('an overwrite drops the document, whose layers are in the picture now', asy
   updateSticker(session.editor, 'x', { hidden: true });
   await overwriteImage(session);
   await session.close();
+  expect(namesIn(FOLDER)).toEqual([]);
+});
+
+test('an overwrite that a crash cuts short leaves the layers in the picture or beside it, never both', async () => {
+  const { open, project, namesIn } = await withLayer();
+  const layersAfter = async (step: 'writeBinaryFile' | 'deletePath') => {
+    const session = await open();
+    updateSticker(session.editor, 'x', { hidden: true });
+    const crash = new Error('crash');
+    const stopped = vi.spyOn(project, step).mockRejectedValueOnce(crash);
+    await overwriteImage(session);
+    stopped.mockRestore();
+    session.editor.dispose();
+    return (await open()).editor.state.edit.stickerLayers.length;
+  };
+  expect([await layersAfter('writeBinaryFile'), await layersAfter('deletePath')]).toEqual([1, 0]);
   expect(namesIn(FOLDER)).toEqual([]);
 });
 

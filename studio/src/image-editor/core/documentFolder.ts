@@ -1,9 +1,10 @@
 /** A picture's layer document on the disk: a manifest and a file for each layer, in a folder of `.HV/edits`. */
 import { isPlainObject, sha256DigestHex } from '#schema';
-import { blobToBase64 } from '#studio/platform/base64.ts';
+import { blobToBase64, decodeBase64ToBytes } from '#studio/platform/base64.ts';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { encodeLocalUrlPath } from '#studio/platform/localUrl.ts';
 import { createQueues } from '#studio/platform/queue.ts';
+import { digestHex } from '#studio/state/files/assetFiles.ts';
 import { joinProjectRelativePath } from '#studio/state/files/projectPaths.ts';
 import { readImageBlob } from '#studio/state/images/projectImages.ts';
 import { markProjectFileRewritten, toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
@@ -37,6 +38,10 @@ export class DocumentFolder {
       const manifest = parseManifest(stored);
       if (!Array.isArray(manifest?.layers))
         throw new Error(editorText('document_damaged', '图层文档 manifest.json 已损坏，无法解析'));
+      if (manifest.mergedInto && manifest.mergedInto === (await this.#pictureDigest())) {
+        await getProjectBridge().deletePath(this.#absolute(folder));
+        return null;
+      }
       const layers = manifest.layers.map((layer: unknown) => {
         if (!isPlainObject(layer) || typeof layer.src !== 'string' || !LAYER_FILE.test(layer.src)) return layer;
         const path = `${folder}/${layer.src}`;
@@ -57,6 +62,19 @@ export class DocumentFolder {
       const baseAssetUrl = toProjectFileUrl(this.file.projectRoot, this.file.relativePath);
       const manifest = JSON.stringify({ version: 1, baseAssetUrl, ...document, layers });
       await getProjectBridge().writeTextFile(this.#absolute(`${folder}/manifest.json`), manifest);
+    });
+  }
+
+  /**
+   * Notes the picture that is about to take the layers in. When the studio ends before the folder is removed, they don't come
+   * back over themselves.
+   */
+  noteMerge(digest: string): Promise<void> {
+    return this.#inFolder(async (folder, stored) => {
+      const manifest = stored && parseManifest(stored);
+      if (!manifest) return;
+      const noted = JSON.stringify({ ...manifest, mergedInto: digest });
+      await getProjectBridge().writeTextFile(this.#absolute(`${folder}/manifest.json`), noted);
     });
   }
 
@@ -114,6 +132,12 @@ export class DocumentFolder {
       const shared = await read(plain);
       return shared && isOfAnotherPicture(shared, relativePath) ? work(distinct, null) : work(plain, shared);
     });
+  }
+
+  async #pictureDigest(): Promise<string | undefined> {
+    const { projectRoot, relativePath } = this.file;
+    const content = await getProjectBridge().readBinaryFileIfExists(this.#absolute(relativePath), projectRoot);
+    return content ? digestHex(decodeBase64ToBytes(content)) : undefined;
   }
 
   #absolute(path: string): string {

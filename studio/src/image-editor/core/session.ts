@@ -59,10 +59,12 @@ export async function openSession(file: ImageFile, onClose: EditorSession['onClo
   // The bytes are fetched early, since the file may be deleted during the edit. A failure is told when they are needed.
   const openedDigest = editor
     .fetchImageAsBlob(url)
-    .then(async (file) => digestHex(new Uint8Array(await file.arrayBuffer())))
+    .then(digestOf)
     .catch(() => undefined);
   return { editor, layerDocument: new DocumentController(editor, folder, restored), openedDigest, onClose };
 }
+
+const digestOf = async (picture: Blob) => digestHex(new Uint8Array(await picture.arrayBuffer()));
 
 export const reportFailedLoad = (error: unknown): undefined =>
   void notify('error', errorText(error) || editorText('document_unreadable', '图层文档读取失败'));
@@ -87,13 +89,15 @@ export const overwriteImage = (session: EditorSession): Promise<void> =>
     const { editor, layerDocument } = session;
     if (isUnchanged(editor.state)) return editor.file.relativePath;
     if (!(await mayLoseAnimation(editor))) return undefined;
-    const content = await blobToBase64(await renderEdit(editor));
+    const picture = await renderEdit(editor);
+    const [content, digest] = [await blobToBase64(picture), await digestOf(picture)];
     // Read only now: the picture may have been renamed during the bake.
     const { projectRoot, relativePath } = editor.file;
     const kept = await keepOutsideVersion(session);
     // Written directly, because the path rules of the tools refuse a name such as "wait...png".
-    await getProjectBridge().writeBinaryFile(`${projectRoot}/${relativePath}`, content, projectRoot);
-    await layerDocument.discard();
+    await layerDocument.mergeInto(digest, () =>
+      getProjectBridge().writeBinaryFile(`${projectRoot}/${relativePath}`, content, projectRoot),
+    );
     clearProjectThumbnailMemory(projectRoot);
     markProjectFileRewritten(projectRoot, relativePath);
     notify('success', editorText('overwritten', '已覆盖保存：{path}', { path: relativePath }));
