@@ -56,6 +56,12 @@ test('a session that runs out is told of once, and not while another takes its p
   vi.setSystemTime(now + 1_200_000);
   expect([await tokens.ensureValidToken(), await tokens.ensureValidToken()]).toEqual(['', '']);
   expect(onExpired).toHaveBeenCalledOnce();
+
+  const argv = ['--auth-token=given', `--auth-token-exp=${inSeconds(500)}`];
+  const launched = new DesktopTokens(folder, none, { argv, onExpired });
+  expect(await launched.ensureValidToken()).toBe('given');
+  vi.setSystemTime(now + 1_800_000);
+  expect([await launched.ensureValidToken(), onExpired.mock.calls.length]).toEqual(['', 2]);
 });
 
 test('launch data signs in until the user signs out himself', async () => {

@@ -49,6 +49,7 @@ export class DesktopTokens {
   readonly #base: string;
   readonly #argv: string[];
   readonly #onExpired: () => void;
+  readonly #launchedAt = Date.now();
   #current: DesktopToken | null = null;
   #bootstrap: Promise<DesktopToken | null> | null = null;
 
@@ -83,6 +84,9 @@ export class DesktopTokens {
 
   async #runBootstrap(): Promise<DesktopToken | null> {
     const before = this.#current;
+    const given = parseArgvToken(this.#argv);
+    // Taken again, a launch's token that has run out since would go on passing for a session.
+    if (given && isValid(given, this.#launchedAt) && !isValid(given)) this.#forgetLaunchData();
     const launched = await this.#adoptLaunchData(this.#argv);
     if (launched) return launched;
     const saved = await this.loadCachedToken();
@@ -238,6 +242,6 @@ export function tokenFromReply({ success, token, user, expiresAt }: SignInReply)
   };
 }
 
-function isValid(token: DesktopToken | null): token is DesktopToken {
-  return token !== null && token.expiresAt * 1000 > Date.now() + TOKEN_TTL_BUFFER_MS;
+function isValid<Token extends ArgvToken>(token: Token | null, time = Date.now()): token is Token {
+  return token !== null && token.expiresAt * 1000 > time + TOKEN_TTL_BUFFER_MS;
 }
