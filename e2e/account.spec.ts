@@ -26,6 +26,7 @@ test('an author signs in, stays signed in over a restart, and loses the session 
   await studio.page.keyboard.press('Tab');
   await studio.page.keyboard.type('wrong\n');
   await expect(studio.page.getByRole('alert')).toHaveText('用户名或密码错误');
+  await expect(studio.page.getByPlaceholder('请输入密码')).toBeFocused();
   await studio.page.keyboard.press('Control+A');
   await studio.page.keyboard.type('dev-password\n');
   await expect(studio.page.getByText('@dev')).toBeVisible();
