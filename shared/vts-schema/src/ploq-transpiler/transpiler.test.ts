@@ -18,6 +18,7 @@ import {
   type WorkParts,
 } from '../testing/work-builder.ts';
 import { auditCapabilitiesForPlatforms, detectPloqPermissions } from './capabilities.ts';
+import type { PloqChapter } from '../ploq/chapter.ts';
 import { findOptionTransition, mapEffect } from './interactionNode.ts';
 import { ploqToVts } from './transpiler.ts';
 
@@ -161,4 +162,14 @@ test('an unknown platform offers nothing', () => {
     { platform: 'h5', playable: true, missingRequired: [], degradedOptional: [] },
     { platform: 'toaster', playable: false, missingRequired: ['video'], degradedOptional: ['fx.v1'] },
   ]);
+});
+
+test('a connection that stands in another chapter than its interaction leads on as well', () => {
+  const work = ingestPloqEntries(buildWork(parts));
+  const choiceOf = (chapters: PloqChapter[]) => ploqToVts({ ...work, chapters }).story.nodes.choice;
+  const [first, second] = work.chapters as [PloqChapter, PloqChapter];
+  const before = choiceOf([first, second]);
+  const without = { ...first, connections: [] };
+  expect(choiceOf([without, { ...second, connections: first.connections }])).toEqual(before);
+  expect(choiceOf([without, second])).not.toEqual(before);
 });

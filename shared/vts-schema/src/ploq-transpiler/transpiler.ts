@@ -47,11 +47,14 @@ export function ploqToVts(snapshot: PloqSnapshot): VtsPackage {
     ? []
     : [{ level: 'error', code: 'NO_ENTRY_SCENE', message: '未找到任何 isEntry:true 场景，无法推导 startNodeId' }];
 
-  const connections = connectionsBySource(chapters);
   const nodes: [string, VtsNode][] = scenes.map((scene) => [scene.id, getSceneNode(scene)]);
-  for (const interaction of chapters.flatMap((chapter) => chapter.interactions)) {
-    const node = getInteractionNode(interaction, connections.get(interaction.id) ?? [], main.themes);
-    if (node) nodes.push([node.id, node]);
+  const ofAll = chapters.every((chapter) => getConnections(chapter).areOwn) ? undefined : connectionsBySource(chapters);
+  for (const chapter of chapters) {
+    const connections = ofAll ?? getConnections(chapter).bySource;
+    for (const interaction of chapter.interactions) {
+      const node = getInteractionNode(interaction, connections.get(interaction.id) ?? [], main.themes);
+      if (node) nodes.push([node.id, node]);
+    }
   }
 
   return {
@@ -77,7 +80,28 @@ export function ploqToVts(snapshot: PloqSnapshot): VtsPackage {
   };
 }
 
-function connectionsBySource(chapters: readonly PloqChapter[]): Map<string, PloqConnection[]> {
+type ConnectionsBySource = ReadonlyMap<string, readonly PloqConnection[]>;
+
+interface ChapterConnections {
+  bySource: ConnectionsBySource;
+  /** Whether none leaves an interaction of another chapter, as in a work that was edited by hand. */
+  areOwn: boolean;
+}
+
+/** An edit leaves the other chapters as they are, and sorting the connections of a long work takes longest. */
+const chapterConnections = new WeakMap<PloqChapter, ChapterConnections>();
+
+function getConnections(chapter: PloqChapter): ChapterConnections {
+  const known = chapterConnections.get(chapter);
+  if (known) return known;
+  const bySource = connectionsBySource([chapter]);
+  const ids = new Set([...chapter.scenes, ...chapter.interactions].map(({ id }) => id));
+  const connections = { bySource, areOwn: [...bySource.keys()].every((source) => ids.has(source)) };
+  chapterConnections.set(chapter, connections);
+  return connections;
+}
+
+function connectionsBySource(chapters: readonly PloqChapter[]): ConnectionsBySource {
   const bySource = new Map<string, PloqConnection[]>();
   for (const connection of chapters.flatMap((chapter) => chapter.connections)) {
     const own = bySource.get(connection.source);
