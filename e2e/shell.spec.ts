@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import type { Frame, Page } from '@playwright/test';
 import { expect, StudioApp, test } from './studio-app.ts';
@@ -186,13 +186,18 @@ test('a window asks its page to save before it closes, and the studio ends with 
   expect(readFileSync(join(studio.userData, 'logs/perf/asked.jsonl'), 'utf8')).toBe('6000\n');
 });
 
-test('a second launch hands its project over and ends', async ({ page, studio }) => {
+test('a second launch hands its project over and ends, to the window that has it open', async ({ page, studio }) => {
+  const folder = join(studio.folder, 'films/rain');
+  mkdirSync(folder, { recursive: true });
   await page.evaluate(() => {
     vantoroDesktop!.mcp.onOpenProject(({ projectRoot }) => (document.title = projectRoot));
   });
+  await page.evaluate((root) => vantoroDesktop!.project.watchDir(root), folder);
+  await page.evaluate(() => vantoroDesktop!.openNewWindow());
+  await studio.waitForPage([page]);
   const second = studio.launch({ args: ['--project', 'films/rain'] });
   expect(await once(second, 'exit')).toEqual([0, null]);
-  await expect(page).toHaveTitle(join(studio.folder, 'films/rain'));
+  await expect(page).toHaveTitle(folder);
 });
 
 test('two launches at once open one window', async () => {

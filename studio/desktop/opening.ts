@@ -94,10 +94,10 @@ async function takeSecondLaunch(studio: Studio, launch: Launch): Promise<void> {
     (error: unknown) => console.error('[main] second-instance 刷新 token 失败:', error),
   );
   const folder = namedProject(launch);
-  const shown = folder && (await studio.project.open.findWindow(folder));
-  const window = await studio.windows.focusMainWindow(shown || undefined);
+  const shown = folder ? await studio.project.open.findWindow(folder) : undefined;
+  const window = await studio.windows.focusMainWindow(shown);
   if (hasLoginArg(launch.argv)) requestLogin(studio, window);
-  if (!shown) openNamedProject(studio, window, launch);
+  openNamedProject(studio, window, launch);
 }
 
 /** A relative folder belongs to the place where the launch was typed. */
