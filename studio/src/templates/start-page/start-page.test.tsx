@@ -6,7 +6,7 @@ import { Notices } from '#studio/components/notice.tsx';
 import type { RecentProject, TrashedProject } from '#studio/platform/desktopBridge.ts';
 import { setDialogPush } from '#studio/registries/dialogs.ts';
 import { setCloudDraftManifest } from '#studio/state/downloads/cloudDrafts.ts';
-import type { OpenedProject } from '#studio/state/saving/projectFolder.ts';
+import { changeDraftsDirectory, type OpenedProject } from '#studio/state/saving/projectFolder.ts';
 import { WelcomeCorvellinaSection } from './CorvellinaSection.tsx';
 import { WelcomeTrashSection } from './TrashSection.tsx';
 import { WelcomeScreen } from './WelcomeScreen.tsx';
@@ -103,6 +103,14 @@ test('works are found by title or folder', async () => {
   await button('清空').click();
   expect(cards()).toHaveLength(3);
   await expect.element(search).toHaveFocus();
+});
+
+test('the folder for new works is the one that was chosen last, wherever that was', async () => {
+  await openStartPage();
+  await expect.element(page.getByText('草稿保存位置：/drafts')).toBeVisible();
+  Object.assign(project, { pickDraftsDirectory: async () => '/films', setDraftsDirectory: async () => '/films' });
+  await changeDraftsDirectory();
+  await expect.element(page.getByText('草稿保存位置：/films')).toBeVisible();
 });
 
 test('by keyboard a work goes into the trash and comes back', async () => {
