@@ -226,5 +226,8 @@ test("a runtime extension settles its manifest once, and is compiled while the w
     await lifecycle.reloadAllEnabledDevExtensions(ROOT);
     expect(await listDevExtensions(ROOT)).toMatchObject([{ enabled: isPlayed }]);
     expect(sink).toHaveBeenCalledTimes(compiles);
+    // Another window may have uninstalled the package.
+    await lifecycle.followInstalledExtensions();
+    expect(sink).toHaveBeenCalledTimes(2 * compiles);
   }
 });

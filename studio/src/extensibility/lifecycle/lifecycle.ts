@@ -87,6 +87,25 @@ export async function followInstalledExtensions(): Promise<void> {
     if (!isDeveloped(id)) deactivateExtension(id);
   }
   await activateInstalledExtensions(wanted.filter((id) => !startedFromStore.has(id) && !isDeveloped(id)));
+  await followPlayedVersions();
+}
+
+/** The work must go on playing what the rows name: a package's newer version, or the folder's once the package is gone. */
+async function followPlayedVersions(): Promise<void> {
+  const context = getRuntimeExtensionWorkspaceContext();
+  const records = context?.getSnapshot().runtimeExtensions ?? [];
+  const played = new Map(
+    records.flatMap(({ id, version, source }) => (source.channel === 'installed' ? [[id, version]] : [])),
+  );
+  if (!context || played.size === 0) return;
+  for (const { manifest, enabled } of await listInstalledExtensions()) {
+    const { id, version } = manifest;
+    const isNewer = enabled && played.has(id) && played.get(id) !== version;
+    if (isNewer && !getExtensionActivationError(id)) await Promise.allSettled([reloadInstalledExtension(id)]);
+  }
+  for (const item of await listDevExtensions(context.projectRoot)) {
+    if (item.isFollowed && played.has(item.manifest.id)) await startDeveloped(context.projectRoot, item);
+  }
 }
 
 /** Compiles those that the open work plays, since they may be newer now. */
@@ -169,12 +188,11 @@ export async function stopExtension(id: string): Promise<void> {
   const devItems = projectRoot ? await listDevExtensions(projectRoot) : [];
   const developed = devItems.find(({ manifest, enabled }) => enabled && manifest.id === id);
   if (!projectRoot || !developed) await activateInstalledExtensions([id]);
-  else if (developed.isFollowed) {
-    await loadInTurn(projectRoot, developed, activateExtension).catch((error: unknown) =>
-      reportDevFailure(developed, error),
-    );
-  }
+  else if (developed.isFollowed) await startDeveloped(projectRoot, developed);
 }
+
+const startDeveloped = (projectRoot: string, item: DevExtension) =>
+  loadInTurn(projectRoot, item, activateExtension).catch((error: unknown) => reportDevFailure(item, error));
 
 function reportDevFailure({ manifest }: DevExtension, error: unknown): void {
   // For a runtime extension the compile has logged the failure already.
