@@ -31,7 +31,7 @@ const Workbench = lazy(async () => ({ default: (await loadWorkbench()).Workbench
 /** A window that opens a work at once is not idle for a long while. */
 const EXTENSIONS_DUE_MS = 300;
 
-/** The start page until a work is open, then the workbench. A plain browser has its one work and no start page. */
+/** The start page until a work is open, then the workbench. A plain browser has no start page: its menu lists the works. */
 export function App() {
   const desktopMode = isDesktopRuntime();
   const { projectRoot } = useOpenWork();
