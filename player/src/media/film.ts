@@ -6,7 +6,7 @@ import { takeFilmElement } from './startedElements.ts';
 
 /** So long without a single byte, and the film counts as dead. */
 const SILENCE_MS = 15_000;
-/** iPhones may fetch a film's length alone, until it is played. After so long without more, it is, for a moment and mute. */
+/** iPhones may fetch a film's length alone, until it is played. After so long without more, it is, until the picture is there. */
 const HELD_BACK_MS = 1000;
 const HAVE_LENGTH = 1;
 const HAVE_PICTURE = 2;
@@ -128,8 +128,7 @@ function untilPicture(element: HTMLVideoElement, at: number): Promise<void> {
       answer();
     };
     const coax = () => {
-      element.muted = true;
-      // Where even that is refused, the picture comes with the tap that starts the story.
+      // Refused before the first tap, which then brings the picture.
       element.play().catch(() => settle(resolve));
     };
     const look = () => {

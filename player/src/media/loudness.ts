@@ -3,15 +3,18 @@
  * element at full volume stays as it is.
  */
 const gains = new WeakMap<HTMLMediaElement, GainNode>();
+let isVolumeIgnored = false;
 let mixer: AudioContext | undefined;
 
 /** From 0 to 1. */
 export function setVolume(element: HTMLMediaElement, volume: number): void {
   const level = Math.min(1, Math.max(0, volume));
-  element.muted = level === 0;
   element.volume = level;
-  const isHeeded = element.muted || element.volume === level;
-  const gain = gains.get(element) ?? (isHeeded ? undefined : connect(element));
+  // Some browsers keep it rounded.
+  isVolumeIgnored ||= Math.abs(element.volume - level) > 0.01;
+  if (!isVolumeIgnored) return;
+  element.muted = level === 0;
+  const gain = gains.get(element) ?? (level > 0 && level < 1 ? connect(element) : undefined);
   if (gain) gain.gain.value = level;
 }
 
@@ -26,7 +29,8 @@ function connect(element: HTMLMediaElement): GainNode {
 /** Within a tap, without which it would stay silent. `sample` is any element. */
 export function openMixer(sample: HTMLMediaElement): void {
   sample.volume = 0.5;
-  if (sample.volume !== 0.5) mixer ??= new AudioContext();
+  isVolumeIgnored ||= sample.volume !== 0.5;
+  if (isVolumeIgnored) mixer ??= new AudioContext();
   resumeMixer();
 }
 
