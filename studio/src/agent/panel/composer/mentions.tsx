@@ -27,9 +27,16 @@ interface Search {
 }
 
 export function useMentionOffers(draft: string, context: StudioExecutionContext | null) {
-  const [latestOffer, setOffer] = useState<Offer | null>(null);
+  const [drawnOffer, draw] = useState<Offer | null>(null);
+  // On a busy machine a key comes before the newest offer is drawn.
+  const newest = useRef<Offer>(null);
   const running = useRef<Search>(null);
-  const offer = latestOffer?.text === draft ? latestOffer : null;
+  const offer = drawnOffer?.text === draft ? drawnOffer : null;
+
+  function setOffer(next: Offer | null) {
+    newest.current = next;
+    draw(next);
+  }
 
   function close() {
     running.current?.control.abort();
@@ -44,7 +51,7 @@ export function useMentionOffers(draft: string, context: StudioExecutionContext 
     const search = (running.current = { control: new AbortController(), takesFirst: false });
     const { signal } = search.control;
     // The last offers stay until the next have come, so that the list doesn't blink at each key.
-    setOffer(offer && { ...offer, text, start, end });
+    setOffer(newest.current && { ...newest.current, text, start, end });
     const candidates = await loadMentions()
       .then((registry) => registry.search(text.slice(start, end), { ...context, signal }))
       .catch(() => []);
@@ -66,11 +73,12 @@ export function useMentionOffers(draft: string, context: StudioExecutionContext 
     const isPick = (key === 'Enter' && !shiftKey) || key === 'Tab';
     // What is listed until then was found for older letters.
     if (isPick && running.current) return (running.current.takesFirst = true);
-    if (!offer) return false;
-    const { candidates, active } = offer;
+    const found = newest.current;
+    if (found?.text !== composerDraft.get()) return false;
+    const { candidates, active } = found;
     const step = { ArrowDown: 1, ArrowUp: candidates.length - 1 }[key];
-    if (step !== undefined) setOffer({ ...offer, active: (active + step) % candidates.length });
-    else if (isPick) insert(offer, candidates[active]!);
+    if (step !== undefined) setOffer({ ...found, active: (active + step) % candidates.length });
+    else if (isPick) insert(found, candidates[active]!);
     else if (key === 'Escape') close();
     else return false;
     return true;

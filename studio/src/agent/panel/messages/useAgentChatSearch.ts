@@ -36,10 +36,12 @@ export function useAgentChatSearch(
     closeSearch: () => setState(CLOSED),
     updateQuery: (searchQuery: string) => setState({ ...state, searchQuery, matchCursor: 0 }),
     stepMatch(direction: 1 | -1) {
-      if (matches.length === 0) return;
-      const matchCursor = (state.matchCursor + direction + matches.length) % matches.length;
+      // What is drawn may still have been found for older letters.
+      const found = findChatMatches(messages, state.searchQuery);
+      if (found.length === 0) return;
+      const matchCursor = (state.matchCursor + direction + found.length) % found.length;
       setState({ ...state, matchCursor });
-      scrollToMessage(matches[matchCursor]!);
+      scrollToMessage(found[matchCursor]!);
     },
     locateMessage(index: number) {
       setState(CLOSED);
