@@ -15,5 +15,16 @@ export const CLICK_TOLERANCE = 4;
 export const MIN_ZOOM = 0.15;
 export const MAX_ZOOM = 2.5;
 
-/** Leaves room at the top for the titles over the cards and the canvas's toolbar, and around few cards for the next ones. */
-export const FIT_VIEW = { maxZoom: 1, padding: { x: '5%', top: '80px', bottom: '5%' } } as const;
+/** Room at the top for the canvas's toolbar and the titles over the cards. */
+const TOP = 80;
+const CARD_TITLE = 32;
+
+/** Keeps the cards clear of what lies over the canvas's top, and leaves room around few cards for the next ones. */
+export const FIT_VIEW = {
+  maxZoom: 1,
+  get padding() {
+    const checklist = document.querySelector<HTMLElement>('.canvas-onboarding');
+    const bottom = checklist ? checklist.offsetTop + checklist.offsetHeight + CARD_TITLE : 0;
+    return { x: '5%', top: `${Math.max(TOP, bottom)}px`, bottom: '5%' } as const;
+  },
+};
