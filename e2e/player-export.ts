@@ -59,7 +59,6 @@ export const createFileServer = (folder: string) =>
     const [start, end] = [Number(from), to ? Number(to) : info.size - 1];
     const headers = {
       'Content-Type': TYPES[extname(path)] ?? 'application/octet-stream',
-      'Accept-Ranges': 'bytes',
       // Browsers take what seems old from their cache, without asking again.
       'Last-Modified': new Date(0).toUTCString(),
     };

@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { devices, expect, test } from '@playwright/test';
+import { devices, expect, type Route, test } from '@playwright/test';
 import { buildChapter, buildConnection, buildInteraction, buildScene } from '#schema/testing/work-builder.ts';
 import { findTestBrowser } from '../studio/desktop/runtime/findBrowser.ts';
 import { behaveAsIphone, type IphoneWindow } from './iphone.ts';
@@ -58,7 +58,8 @@ function makeWork(): ExportedFolder {
       chapters: [buildChapter({ scenes, interactions: [ask], connections })],
     },
     {
-      'assets/start.mp4': { colour: 'red', seconds: 1, tone: 300 },
+      // Longer than its scene, as exports leave them.
+      'assets/start.mp4': { colour: 'red', seconds: 2, tone: 300 },
       'assets/won.mp4': { colour: 'green', seconds: 1, tone: 400 },
       'assets/lost.mp4': { colour: 'blue', seconds: 1, tone: 500 },
     },
@@ -71,9 +72,18 @@ test('an exported work plays from a plain file server to both of its endings', a
   page.on('pageerror', ({ message }) => errors.push(message));
   const onStage = (text: string) => page.locator('.stage-entity', { hasText: text });
   try {
+    // The plainest servers send only whole files, in which no film can jump: it stands where it has come to.
+    const askForWhole = (route: Route) => {
+      const { range: _, ...headers } = route.request().headers();
+      return route.continue({ headers });
+    };
+    await page.route('**/*.mp4', askForWhole);
     await page.goto(await work.serve());
     await onStage('开始').click();
     await expect(page.getByText('门锁着。')).toBeVisible();
+    const still = page.locator('.film-screen video:not(.is-waiting)');
+    expect(await still.evaluate((film) => (film as HTMLVideoElement).currentTime)).toBeGreaterThan(0.9);
+    await page.unroute('**/*.mp4', askForWhole);
     await expect(onStage('开门')).toBeHidden();
     await onStage('找钥匙').click();
     await onStage('开门').click();

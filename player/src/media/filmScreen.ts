@@ -89,7 +89,7 @@ export class FilmScreen implements Screen {
     if (picture.kind !== 'film') return this.#showImage(picture, turn);
     const film = this.#filmFor(picture);
     this.#coming = film;
-    const playsOn = film === this.#film && !picture.isStill;
+    const playsOn = film === this.#film && (!picture.isStill || !film.canSeek);
     const isFresh = !playsOn && !(film.holds(picture.address, picture.from) && film.hasPicture);
     if (isFresh) this.#film?.pause();
     const ready = playsOn ? Promise.resolve() : film.prepare(picture.address, picture.from);
