@@ -2,6 +2,7 @@
 import { PRESENTED_PROP_VARIABLE } from '#core';
 import type { PloqCondition, PloqVariableEffect } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
+import { localVariableName } from '#studio/state/stages/localVariableName.ts';
 import type { InteractionNodeData } from '../graph/model.ts';
 
 export interface VariableNames {
@@ -19,7 +20,7 @@ export function collectVariableNames({
   const props = variables?.props ?? [];
   const names = new Map<string, string>();
   const add = (key: string, name: string | undefined) => name && !names.has(key) && names.set(key, name);
-  for (const { name, label, description } of stage?.localVariables ?? []) add(name, label || description || name);
+  for (const variable of stage?.localVariables ?? []) add(variable.name, localVariableName(variable));
   for (const { name, displayName } of variables?.importantInfo ?? []) add(name, displayName);
   for (const { id, name } of props) add(id, name);
   const propNames = new Map(props.map(({ id, name }) => [id, name]));

@@ -4,6 +4,7 @@ import { getPropCategoryLabel, type PloqProp } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { translateReport } from '#studio/i18n/reports.ts';
 import { useOpenWork, useWork } from '#studio/state/document/openWork.ts';
 import { withoutProp } from '#studio/state/document/variableDeletion.ts';
 import { CreatePropModal } from './CreatePropModal.tsx';
@@ -76,7 +77,7 @@ function PropCard({ prop }: { prop: PloqProp }) {
     <article className="detective-card" aria-label={name}>
       <div className="detective-card-row">
         <strong title={name}>{name}</strong>
-        <span className="studio-badge max-w-[45%]">{getPropCategoryLabel(category)}</span>
+        <span className="studio-badge max-w-[45%]">{translateReport(getPropCategoryLabel(category))}</span>
       </div>
       {relatedCharacters.length > 0 && (
         <p>{t('left_sidebar.detective.people', '涉案人物：{names}', { names: relatedCharacters.join('、') })}</p>

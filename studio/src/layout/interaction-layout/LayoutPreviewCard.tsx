@@ -4,7 +4,8 @@ import { DEFAULT_INTERACTION_LAYOUT, type PloqResources } from '#schema';
 import { DebouncedNumberField } from '#studio/components/inputs/DebouncedFields.tsx';
 import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
 import { IconButton } from '#studio/components/StudioButton.tsx';
-import { DEVICE_PRESETS } from '#studio/layout/simulator/device-shell/devices.ts';
+import { DEVICE_PRESETS, devicePresetName } from '#studio/layout/simulator/device-shell/devices.ts';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { useWork } from '#studio/state/document/openWork.ts';
 import { useLayout, useLayoutText } from './layoutDraft.ts';
 import type { DeviceSize } from './PreviewCountdownBar.tsx';
@@ -23,6 +24,7 @@ const firstDevice = (isLandscape: boolean) =>
   DEVICE_PRESETS.find(({ width, height }) => width > height === isLandscape) ?? DEVICE_PRESETS[0];
 
 export function LayoutPreviewCard({ resources, branchText }: LayoutPreviewCardProps) {
+  const { t } = useLanguage();
   const text = useLayoutText();
   const samples = text('layout_preview_options', '选项一|选项二|选项三|选项四|选项五|选项六|选项七|选项八').split('|');
   const [sampleCount, setSampleCount] = useState(3);
@@ -73,7 +75,7 @@ export function LayoutPreviewCard({ resources, branchText }: LayoutPreviewCardPr
           ariaLabel={text('layout_preview_device', '预览设备')}
           menuMinWidth={180}
           value={preset}
-          options={DEVICE_PRESETS.map((value) => ({ value, label: value.name }))}
+          options={DEVICE_PRESETS.map((value) => ({ value, label: devicePresetName(t, value) }))}
           onChange={(picked) => {
             setPreset(picked);
             setRotated(false);

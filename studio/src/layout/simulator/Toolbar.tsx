@@ -5,7 +5,7 @@ import { isComposing } from '#studio/components/keyboard.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { SimulatorDebugConfigMenu, type SimulatorDebugConfigMenuProps } from './DebugMenu.tsx';
-import { DEVICE_PRESETS } from './device-shell/devices.ts';
+import { DEVICE_PRESETS, devicePresetName } from './device-shell/devices.ts';
 import type { ScaleMode } from './device-shell/geometry.ts';
 import { readDeviceSide } from './settings.ts';
 
@@ -53,10 +53,7 @@ export function SimulatorToolbar({
           className="is-device"
           ariaLabel={text('device')}
           value={selectedPresetId}
-          options={DEVICE_PRESETS.map(({ id, name }) => ({
-            value: id,
-            label: t(`simulator.device.${id.replaceAll('-', '_')}`, name),
-          }))}
+          options={DEVICE_PRESETS.map((device) => ({ value: device.id, label: devicePresetName(t, device) }))}
           onChange={onPresetChange}
         />
         <SizeField

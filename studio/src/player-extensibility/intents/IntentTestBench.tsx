@@ -9,7 +9,7 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { runHostInspectorAction, STUDIO_HOST_CAPABILITIES } from '#studio/registries/host-inspector/registry.ts';
 import { IntentTestBenchVerdict } from './IntentTestBenchVerdict.tsx';
 import type { IntentProbeResult, RemoteIntentResult } from './remoteMatching.ts';
-import { resolveVerdict } from './verdict.ts';
+import { outcomeWithoutModel, resolveVerdict } from './verdict.ts';
 import { VoiceTrial, type VoiceTrialStep } from './VoiceTrial.tsx';
 
 export interface IntentTestBenchProps {
@@ -17,6 +17,7 @@ export interface IntentTestBenchProps {
   hints: OptionIntents;
   /** The interaction's strictness. */
   leadMargin: number;
+  fallbackOptionId?: string | undefined;
   prompt?: string;
   nodeId?: string;
   nodeTitle?: string;
@@ -26,7 +27,7 @@ export interface IntentTestBenchProps {
 
 /** Tries out which branch a typed or spoken answer takes. It changes nothing in the work. */
 export function IntentTestBench(props: IntentTestBenchProps) {
-  const { options, hints, leadMargin, prompt } = props;
+  const { options, hints, leadMargin, fallbackOptionId, prompt } = props;
   const { t } = useLanguage();
   const [mode, setMode] = useState<'text' | 'voice'>('text');
   const [input, setInput] = useState('');
@@ -73,6 +74,7 @@ export function IntentTestBench(props: IntentTestBenchProps) {
   };
 
   const verdict = resolveVerdict({ mode, options, leadMargin, local, remote, isRemoteRunning });
+  const outcome = verdict && mode === 'text' && outcomeWithoutModel(verdict, options, fallbackOptionId);
   return (
     <div className="prop-rows">
       <SegmentedControl<typeof mode>
@@ -119,6 +121,7 @@ export function IntentTestBench(props: IntentTestBenchProps) {
         </p>
       )}
       {verdict && <IntentTestBenchVerdict verdict={verdict} local={local} remote={remote} />}
+      {outcome && <p className="prop-help">{outcome}</p>}
     </div>
   );
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { IntentMatch } from '#core';
 import type { RemoteIntentResult } from './remoteMatching.ts';
-import { resolveVerdict, verdictRows } from './verdict.ts';
+import { type IntentVerdict, outcomeWithoutModel, resolveVerdict, type VerdictKind, verdictRows } from './verdict.ts';
 
 const options = [
   { id: 'door', text: '走正门' },
@@ -51,5 +51,15 @@ test('a model’s choice is marked among the local scores', () => {
   expect(verdictRows(judge(local, remote)!, local, remote)).toMatchObject([
     { percent: 90, reason: '本地得分 90% · 云端模型未选择本分支' },
     { percent: 80, reason: '云端模型依据：绕', winner: 'remote' },
+  ]);
+});
+
+test('the trial tells what a work without a model makes of an answer', () => {
+  const outcome = (kind: VerdictKind, fallbackOptionId?: string) =>
+    outcomeWithoutModel({ kind } as IntentVerdict, options, fallbackOptionId);
+  expect([outcome('remote-fail'), outcome('remote-hit', 'back'), outcome('local-hit', 'back')]).toEqual([
+    expect.stringContaining('换个说法'),
+    expect.stringContaining('「绕到背后」'),
+    null,
   ]);
 });

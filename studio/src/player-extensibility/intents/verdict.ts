@@ -6,6 +6,7 @@ import {
   resolveLeadThreshold,
 } from '#core';
 import { translate } from '#studio/i18n/language.tsx';
+import { translateReport } from '#studio/i18n/reports.ts';
 import type { RemoteIntentResult } from './remoteMatching.ts';
 
 export type VerdictKind =
@@ -169,6 +170,28 @@ function judgeRemote(remote: RemoteIntentResult, threshold: number, model: strin
   };
 }
 
+/** Works that ask no model judge a typed answer by the rules alone. Null where that changes nothing. */
+export function outcomeWithoutModel(
+  { kind }: IntentVerdict,
+  options: readonly IntentCandidate[],
+  fallbackOptionId: string | undefined,
+): string | null {
+  if (kind === 'local-hit' || kind === 'remote-running') return null;
+  const fallback = options.find(({ id }) => id === fallbackOptionId);
+  return fallback
+    ? translate(
+        'inspector.verdict.offline_fallback',
+        '没有连接云端模型的作品（如导出的网页）会走保底分支「{option}」。',
+        {
+          option: fallback.text || fallback.id,
+        },
+      )
+    : translate(
+        'inspector.verdict.offline_unclear',
+        '没有连接云端模型的作品（如导出的网页）会请玩家换个说法，或直接选择。',
+      );
+}
+
 /** What a branch scored, as its row shows it. */
 export interface VerdictRow {
   optionId: string;
@@ -184,7 +207,7 @@ export function verdictRows(
   remote: RemoteIntentResult | null,
 ): VerdictRow[] {
   return (local?.details ?? []).map(({ optionId, optionText, score, reason }): VerdictRow => {
-    const row = { optionId, optionText, percent: toPercent(score), reason };
+    const row = { optionId, optionText, percent: toPercent(score), reason: translateReport(reason) };
     if (kind === 'local-hit') return optionId === local?.optionId ? { ...row, winner: 'local' } : row;
     if (kind !== 'remote-hit') return row;
     if (optionId !== remote?.optionId) {

@@ -2,6 +2,7 @@
 import { PRESENTED_PROP_VARIABLE } from '#core';
 import type { PloqVariablesFile, UniversalStageData } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
+import { localVariableName } from '#studio/state/stages/localVariableName.ts';
 
 type WorkVariables = Partial<Pick<PloqVariablesFile, 'importantInfo' | 'props'>> | null | undefined;
 type Stage = Pick<UniversalStageData, 'localVariables'> | null | undefined;
@@ -41,7 +42,7 @@ export function extractVariableOptions(
     return [
       {
         key: name,
-        label: translate('inspector.interaction.temporary', '{name} (临时)', { name: nameOfLocal(variable) }),
+        label: translate('inspector.interaction.temporary', '{name} (临时)', { name: localVariableName(variable) }),
         type: type ?? 'number',
         isProp: false,
         isTemporary: true,
@@ -71,15 +72,12 @@ function kindOf(value: unknown): VariableOption['type'] {
   return kind === 'number' || kind === 'boolean' ? kind : 'string';
 }
 
-const nameOfLocal = ({ name, label, description }: UniversalStageData['localVariables'][number]) =>
-  label || description || name;
-
 export function buildVariableDisplayNames(variables: WorkVariables, stage: Stage): Map<string, string> {
   const names = new Map<string, string>();
   const add = (key: string, name: string) => {
     if (key && !names.has(key)) names.set(key, name || key);
   };
-  for (const variable of stage?.localVariables ?? []) add(variable.name, nameOfLocal(variable));
+  for (const variable of stage?.localVariables ?? []) add(variable.name, localVariableName(variable));
   for (const { name, displayName } of variables?.importantInfo ?? []) add(name, displayName);
   for (const { id, name } of variables?.props ?? []) add(id, name);
   return names;

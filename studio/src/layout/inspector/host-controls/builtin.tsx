@@ -41,12 +41,14 @@ function resolveLeadMargin(value: unknown): number {
 
 function IntentTrialHost({ context, node, label: name, help }: HostInspectorProps) {
   const { label } = context.hostNodeData ?? {};
+  const { fallbackOptionId } = context.data;
   return (
     <WideField label={name} help={help}>
       <IntentTestBench
         options={node.options}
         hints={hintsOf(context.data.optionIntents)}
         leadMargin={resolveLeadMargin(context.data.leadMargin)}
+        fallbackOptionId={typeof fallbackOptionId === 'string' ? fallbackOptionId : undefined}
         prompt={promptOf(context)}
         nodeId={node.interactionId}
         nodeTitle={typeof label === 'string' ? label : undefined}

@@ -3,6 +3,7 @@ import { IconPicker } from '#studio/components/icons/IconPicker.tsx';
 import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
 import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { translate } from '#studio/i18n/language.tsx';
+import { translateReport } from '#studio/i18n/reports.ts';
 import { type HostInspectorProps, registerHostInspectorComponent } from '#studio/registries/host-inspector/registry.ts';
 
 interface PickerDropdownProps {
@@ -29,9 +30,14 @@ function PickerDropdown({ label, value, items, onChange }: PickerDropdownProps) 
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
-function PickerRow({ value, ...rest }: Omit<PickerDropdownProps, 'value'> & { value: unknown }) {
+interface PickerRowProps extends Omit<PickerDropdownProps, 'value'> {
+  value: unknown;
+  help?: string | undefined;
+}
+
+function PickerRow({ value, help, ...rest }: PickerRowProps) {
   return (
-    <PropertyRow label={rest.label}>
+    <PropertyRow label={rest.label} help={help}>
       <PickerDropdown value={textOf(value)} {...rest} />
     </PropertyRow>
   );
@@ -39,14 +45,19 @@ function PickerRow({ value, ...rest }: Omit<PickerDropdownProps, 'value'> & { va
 
 /** One of the branches of the interaction that hosts the record. */
 function OptionPickerHost({ value, onChange, node, config, label, context: { t } }: HostInspectorProps) {
-  const none =
-    config.allowRandom === true ? t('inspector.host.random_option', '未命中时随机选择（保持沉浸）') : unspecified();
+  const isRandom = config.allowRandom === true;
+  const none = isRandom ? t('inspector.host.random_option', '未命中时随机选择（保持沉浸）') : unspecified();
+  const help = t(
+    'inspector.host.random_option_help',
+    '没有连接云端模型的作品（如导出的网页）不会随机选择，而是请玩家换个说法，或直接选择。',
+  );
   const items = node.options.map(({ id, text }) => ({ value: id, label: text || id }));
   return (
     <PickerRow
       label={label ?? t('inspector.host.option', '分支')}
       value={value}
       items={[{ value: '', label: none }, ...items]}
+      help={isRandom && !value ? help : undefined}
       onChange={onChange}
     />
   );
@@ -60,7 +71,10 @@ function PropPickerHost({
 }: HostInspectorProps) {
   const items = (context.snapshot?.variables.props ?? []).map(({ id, name, category }) => ({
     value: id,
-    label: `${name}（${getPropCategoryLabel(category)}）`,
+    label: context.t('inspector.host.prop_of_category', '{name}（{category}）', {
+      name,
+      category: translateReport(getPropCategoryLabel(category)),
+    }),
   }));
   return (
     <PickerRow

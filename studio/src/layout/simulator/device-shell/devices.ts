@@ -1,5 +1,6 @@
 /** The screens on which authors see their work: as a whole in the simulator, and stage by stage while they lay one out. */
 import type { PloqScreenOrientation, UniversalStageData } from '#schema';
+import type { TranslateFn } from '#studio/i18n/language.tsx';
 
 export type DeviceType = 'mobile' | 'tablet' | 'pc' | 'custom';
 
@@ -20,6 +21,9 @@ export const DEVICE_PRESETS: readonly [DevicePreset, ...DevicePreset[]] = [
   { id: 'pc-fhd', name: '全高清电脑 (1920x1080)', width: 1920, height: 1080, type: 'pc' },
   { id: 'custom', name: '自定义尺寸 (Custom)', width: 375, height: 667, type: 'custom' },
 ];
+
+export const devicePresetName = (t: TranslateFn, { id, name }: DevicePreset): string =>
+  t(`simulator.device.${id.replaceAll('-', '_')}`, name);
 
 export interface TestDevicePreset extends DevicePreset {
   type: Exclude<DeviceType, 'custom'>;

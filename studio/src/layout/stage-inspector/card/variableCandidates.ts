@@ -7,6 +7,7 @@ import {
   type VariableValue,
 } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
+import { translateReport } from '#studio/i18n/reports.ts';
 
 export interface VariableCandidate {
   /** The name with its scope, as conditions, variable changes and media sources store it. */
@@ -41,7 +42,9 @@ export function stageVariableCandidates(
     })),
     ...systemVariablesForContext(isLoadingScreen ? 'loading' : 'stage').map(({ name, label, type, defaultValue }) => ({
       ...named('global_var', name),
-      label: translate('stage.inspector.system_read_only', '[系统 · 只读] {label}', { label }),
+      label: translate('stage.inspector.system_read_only', '[系统 · 只读] {label}', {
+        label: translateReport(label),
+      }),
       type,
       initialValue: defaultValue,
       readOnly: true,
