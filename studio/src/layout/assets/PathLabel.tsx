@@ -1,12 +1,15 @@
-/** A file's path in one line. Where that is too long, the folders are cut at their beginning: the name tells more. */
+/**
+ * A file's path in one line. Where that is too long, the folders are cut at their beginning, since the name tells more, and
+ * left out when next to nothing of them would show: they wrap to a line that is hidden.
+ */
 export function PathLabel({ path }: { path: string }) {
   const nameStart = path.lastIndexOf('/') + 1;
   return (
-    <span className="flex min-w-0 flex-1">
-      <span className="truncate [direction:rtl]">
+    <span className="flex h-[1lh] min-w-0 flex-1 flex-row-reverse flex-wrap justify-end overflow-hidden">
+      <span className="order-2 max-w-max flex-[1_1_3rem] truncate [direction:rtl]">
         <bdi>{path.slice(0, nameStart)}</bdi>
       </span>
-      <span className="max-w-full flex-none truncate">{path.slice(nameStart)}</span>
+      <span className="order-1 max-w-full flex-none truncate">{path.slice(nameStart)}</span>
     </span>
   );
 }
