@@ -8,7 +8,7 @@ import {
   type PloqRuntimeExtension,
   type PloqSnapshot,
 } from '#schema';
-import type { Extension } from '../placing.ts';
+import { type Extension, ordinaryExtension } from '../placing.ts';
 import { memo } from './moment.ts';
 import { type Player, type PlayerNews, Refusal } from './player.ts';
 
@@ -79,8 +79,11 @@ export class Activation {
   addressOf(reference: string): string {
     if (typeof reference !== 'string' || !reference) return '';
     const { snapshot } = this.player.host.work;
-    const { resources } = snapshot;
-    const { artifact } = this.extension;
+    const { resources, runtimeExtensions } = snapshot;
+    const { id, edition } = this.extension;
+    // A view is drawn with new settings before the extension has followed the edit.
+    const latest = runtimeExtensions?.find((record) => record.id === id);
+    const artifact = latest && ordinaryExtension(latest).edition === edition ? latest : this.extension.artifact;
     if (!artifact || isHandedOut(snapshot, reference)) return findAssetAddress(resources, reference);
     const isOwn = Object.hasOwn(artifact.assets, reference);
     const assetId = isOwn ? artifact.assets[reference]! : reference;

@@ -404,11 +404,16 @@ test('the references that the sdk and the settings hand out lead to files, also 
     viewConfigSchemas: { hud: { badge: { type: 'asset', label: '徽章' }, word: { type: 'string', label: '字' } } },
     viewConfigs: { hud: { badge: 'badge.png', word: 'other.png' } },
   };
-  await play([extension('x', [HUD], settings)], more);
+  const session = await play([extension('x', [HUD], settings)], more);
   const { assets, media, work } = probe.sdk.x!;
   const references = [work.get().coverRef!, media.get().video.assetRef!, 'sea.m4a', 'badge.png', 'other.png'];
   const addresses = ['cover.jpg', 'a.mp4', 'sea.m4a', 'badge.png'].map((name) => `vantoro-local://local/film/${name}`);
   expect(references.map(assets.url)).toEqual([...addresses, '']);
+
+  // The views are drawn with the new choice at once.
+  const chosen = { ...settings, viewConfigs: { hud: { badge: 'new.png' } } };
+  session.edit(makeWork([extension('x', [HUD], chosen)], more));
+  expect(assets.url('new.png')).toBe('vantoro-local://local/film/new.png');
 });
 
 test('a button without a label of its own bears the name of its extension', () => {
