@@ -2,7 +2,7 @@
 import type { StarChartPresentation } from '#schema';
 import { groupBy } from '../groupBy.ts';
 import type { ChartEdge, PlacedChartEdge } from './chartLayout.ts';
-import type { StarChartPoint } from './layoutCalculator.ts';
+import type { StarChartPoint, StarChartRect } from './layoutCalculator.ts';
 import { edgeKey } from './links.ts';
 import type { TakenPlaces } from './takenPlaces.ts';
 
@@ -10,6 +10,8 @@ const LABEL_HEIGHT = 20;
 export const MAX_LABEL = 140;
 /** How far a text may stand from its line, to be read beside another. */
 const REACH = 2 * LABEL_HEIGHT;
+/** Where on its piece of the line a text may stand, best first. */
+const PARTS = [0.5, 0.25, 0.75] as const;
 
 export function labelOf({ id, label }: ChartEdge, presentation: StarChartPresentation): string {
   const { customLabel, conditionBadge } = presentation.edgeAnnotations[id] ?? {};
@@ -57,29 +59,32 @@ export function placeLabels(
   isVertical: boolean,
 ): void {
   for (const { links: stack, width, height } of stacks) {
-    const { x, y } = labelPlace(lines[stack[0]!]!.points, isVertical ? height : width, isVertical);
+    const [from, to] = pieceForLabel(lines[stack[0]!]!.points, isVertical ? height : width, isVertical);
     // A line that ran between two texts would show at the end of the shorter one.
     const shift = !isVertical && stack.length % 2 === 0 ? LABEL_HEIGHT / 2 : 0;
-    const box = taken.nearest({ x, y: y + shift, width, height }, 'y', LABEL_HEIGHT / 2, REACH);
+    const placeAt = (part: number) => {
+      const y = from.y + (to.y - from.y) * part + shift;
+      return { x: from.x + (to.x - from.x) * part, y, width, height };
+    };
+    let box: StarChartRect | undefined;
+    for (const part of PARTS) box ??= taken.nearest(placeAt(part), LABEL_HEIGHT / 2, REACH);
+    box ??= placeAt(PARTS[0]);
     taken.add(box);
     const first = box.y - (height - LABEL_HEIGHT) / 2;
     stack.forEach((index, position) => (lines[index]!.labelAt = { x: box.x, y: first + position * LABEL_HEIGHT }));
   }
 }
 
-/** Beside the node that the line leads to, where there is room; else on the longest piece, of those between the rows if one has room. */
-function labelPlace(points: readonly StarChartPoint[], room: number, isVertical: boolean): StarChartPoint {
+/** The one beside the node that the line leads to, where there is room; else the longest, of those between the rows if one has room. */
+function pieceForLabel(points: readonly StarChartPoint[], room: number, isVertical: boolean) {
   const pieces = points.slice(1).map((to, index) => {
     const from = points[index]!;
     const isStraight = isVertical ? from.x === to.x : from.y === to.y;
-    const length = Math.hypot(to.x - from.x, to.y - from.y);
-    return { x: (from.x + to.x) / 2, y: (from.y + to.y) / 2, length, isStraight };
+    return { ends: [from, to] as const, length: Math.hypot(to.x - from.x, to.y - from.y), isStraight };
   });
   const last = pieces.at(-1)!;
   // A slanting piece may pass close to other nodes.
   const roomy = pieces.filter(({ isStraight, length }) => isStraight && length >= room);
-  const { x, y } = roomy.includes(last)
-    ? last
-    : (roomy.length > 0 ? roomy : pieces).reduce((a, b) => (b.length > a.length ? b : a));
-  return { x, y };
+  if (roomy.includes(last)) return last.ends;
+  return (roomy.length > 0 ? roomy : pieces).reduce((a, b) => (b.length > a.length ? b : a)).ends;
 }

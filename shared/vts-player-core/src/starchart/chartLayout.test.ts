@@ -67,13 +67,14 @@ test.each(['horizontal', 'vertical'] as const)(
   },
 );
 
-test('a card that was moved by hand covers no other, until the author drags it across them', () => {
+test('a card that was moved by hand covers no other: the story goes on behind it, once it has been put down', () => {
   const story = ['AbCdE', 'A-b b-C C-d d-E'] as const;
-  const { C } = draw(...story, {}, { orientation: 'vertical' }).at;
+  const { C, E } = draw(...story, {}, { orientation: 'vertical' }).at;
   const custom = { customLayoutEnabled: true, nodePositions: { A: { x: C!.x, y: C!.y + 20 } } };
   const { at } = draw(...story, custom, { orientation: 'vertical' });
   expect(at.A).toMatchObject(custom.nodePositions.A);
-  expect(Math.abs(at.C!.x - at.A!.x)).toBeGreaterThan(180);
+  expect(at.C!.y - at.A!.y).toBeGreaterThan(110);
+  expect(at.E!.y - at.C!.y).toBe(E!.y - C!.y);
   expect(draw(...story, custom, { orientation: 'vertical', heldId: 'A' }).at.C).toEqual(C);
 });
 

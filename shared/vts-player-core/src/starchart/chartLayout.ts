@@ -5,6 +5,7 @@
 import type { StarChartPresentation } from '#schema';
 import { groupBy } from '../groupBy.ts';
 import { labelOf, type LabelStack, MAX_LABEL, placeLabels, stackLabels } from './chartLabels.ts';
+import { RoomForHandwork } from './handworkRoom.ts';
 import type { StarChartPoint, StarChartRect } from './layoutCalculator.ts';
 import { edgeKey } from './links.ts';
 import { buildScrollGraphModel, type ScrollGraphModel } from './scrollGraph.ts';
@@ -73,12 +74,12 @@ interface Sizes {
   between: (from: ChartNode, to: ChartNode) => number;
   /** The distance from one row to the next. */
   rowStep: number;
-  /** No card, dot or label is larger, with some room around it. */
+  /** No card, dot or label is larger. */
   cell: { width: number; height: number };
 }
 
 type ByHand = Pick<StarChartPresentation, 'customLayoutEnabled' | 'nodePositions'> & {
-  /** The node that is in the author's hand: it passes over others, which make room once it is put down. */
+  /** The node that is in the author's hand: others make room for it once it is put down. */
   heldId?: string | undefined;
 };
 
@@ -104,7 +105,6 @@ export function arrangeStarChart<N extends ChartNode>(
   const spots = (isClassic ? placeInRanks : placeAsScroll)(model, byId, links, sizes);
   const toPoint = ({ along, across }: Spot): StarChartPoint =>
     sizes.isVertical ? { x: across, y: along } : { x: along, y: across };
-  const automatic = new Map([...spots].map(([id, spot]) => [id, toPoint(spot)]));
 
   const rows = isClassic ? undefined : new Rows(byId, spots, sizes);
   const lines = links.map((edge) => {
@@ -117,46 +117,25 @@ export function arrangeStarChart<N extends ChartNode>(
     const moved = customLayoutEnabled ? nodePositions : {};
     const wanted = nodes.map((node) => {
       const isScene = node.type === 'scene';
-      const { x, y } = moved[node.id] ?? automatic.get(node.id)!;
+      const { x, y } = moved[node.id] ?? toPoint(spots.get(node.id)!);
       const width = isScene ? options.nodeWidth : options.dotWidth;
       return { ...node, x, y, width, height: isScene ? options.nodeHeight : options.dotHeight };
     });
-    const placed = makeRoom(wanted, ({ id }) => moved[id] !== undefined, heldId, sizes);
+    const lying = wanted.filter(({ id }) => moved[id] && id !== heldId);
+    const automatic = wanted.filter(({ id }) => !moved[id]);
+    const room = new RoomForHandwork(lying, automatic, sizes.isVertical);
+    const placed = wanted.map((node) => (moved[node.id] ? node : room.push(node)));
     const boxes = new Map(placed.map((node) => [node.id, node]));
-    const isInPlace = ({ id, x, y }: PlacedChartNode) => automatic.get(id)!.x === x && automatic.get(id)!.y === y;
+    const wayOf = ({ id, x, y }: PlacedChartNode) => (sizes.isVertical ? y : x) - spots.get(id)!.along;
     const drawn = lines.map(({ edge, isReturn, bends = [], route }): PlacedChartEdge => {
       const [from, to] = [boxes.get(edge.source)!, boxes.get(edge.target)!];
+      const isMoved = moved[edge.source] ?? moved[edge.target];
       const direct = () => [borderPoint(from, bends[0] ?? to), ...bends, borderPoint(to, bends.at(-1) ?? from)];
-      return { edge, isReturn, points: route && isInPlace(from) && isInPlace(to) ? route : direct() };
+      return { edge, isReturn, points: isMoved || !route ? direct() : room.pushLine(route, [wayOf(from), wayOf(to)]) };
     });
     placeLabels(drawn, stacks.values(), new TakenPlaces(sizes.cell, placed), sizes.isVertical);
     return { nodes: placed, edges: drawn, bounds: boundsOf(placed, drawn, presentation) };
   };
-}
-
-/** What was placed by hand stays there, and what it would cover steps aside. */
-function makeRoom<N extends PlacedChartNode>(
-  nodes: N[],
-  isByHand: (node: N) => boolean,
-  heldId: string | undefined,
-  { isVertical, cell, rowStep }: Sizes,
-): N[] {
-  const lying = nodes.filter(({ id }) => id !== heldId);
-  const byHand = new TakenPlaces(cell, lying.filter(isByHand));
-  const covered = new Set(lying.filter((node) => !isByHand(node) && !byHand.isFree(node)));
-  if (covered.size === 0) return nodes;
-  const taken = new TakenPlaces(
-    cell,
-    lying.filter((node) => !covered.has(node)),
-  );
-  return nodes.map((node) => {
-    if (!covered.has(node)) return node;
-    const withGap = { ...node, width: node.width + GRID, height: node.height + GRID };
-    const { x, y } = taken.nearest(withGap, isVertical ? 'x' : 'y', GRID, 10 * rowStep);
-    const aside = { ...node, x, y };
-    taken.add(aside);
-    return aside;
-  });
 }
 
 function measure(
@@ -185,8 +164,8 @@ function measure(
       Math.max(isVertical ? card.x : card.y, isVertical ? dot.x : dot.y) + roundGrid(presentation.rowGap),
     ),
     cell: {
-      width: GRID + Math.max(card.x, dot.x, MAX_LABEL),
-      height: GRID + Math.max(card.y, dot.y, tallest),
+      width: Math.max(card.x, dot.x, MAX_LABEL),
+      height: Math.max(card.y, dot.y, tallest),
     },
   };
 }

@@ -38,17 +38,17 @@ export class TakenPlaces {
     return true;
   }
 
-  /** The free place nearest to the box, by steps to either side; the box's own if there is none within reach. */
-  nearest<B extends StarChartRect>(box: B, axis: 'x' | 'y', step: number, reach: number): B {
+  /** The free place nearest to the box, by steps up and down, if there is one within reach. */
+  nearest(box: StarChartRect, step: number, reach: number): StarChartRect | undefined {
     for (let way = 0; way <= reach; way += step) {
-      for (const to of [way, -way]) {
-        const moved = { ...box, [axis]: box[axis] + to };
+      for (const y of [box.y + way, box.y - way]) {
+        const moved = { ...box, y };
         if (this.isFree(moved)) return moved;
       }
     }
-    return box;
+    return undefined;
   }
 }
 
-const touch = (a: StarChartRect, b: StarChartRect) =>
+export const touch = (a: StarChartRect, b: StarChartRect) =>
   Math.abs(a.x - b.x) < (a.width + b.width) / 2 && Math.abs(a.y - b.y) < (a.height + b.height) / 2;
