@@ -39,6 +39,11 @@ test('a picture is edited, undone and saved as it was shown, and its layers outl
     await page.getByRole('button', { name: /^曲线/ }).click();
     await page.locator('.image-curve').scrollIntoViewIfNeeded();
     const [x, y] = await centreOf(page.locator('.image-curve'));
+    await page.mouse.move(x, y);
+    await page.mouse.down();
+    await page.keyboard.press('Escape');
+    await page.mouse.up();
+    await expect(page.locator('.image-curve circle')).toHaveCount(2);
     await drag(page, [x, y], [x - 30, y - 40]);
     await openEditorTab(page, '滤镜');
     await button('鲜艳').click();

@@ -7,7 +7,7 @@ import { useEditor, useTexts } from '../views/context.ts';
 import { BlobImage, SafeImage } from '../views/SafeImage.tsx';
 import { reportClientErrorFromCatch } from './errorReports.ts';
 import type { Separation } from './records.ts';
-import { composeVisible, offsetOf, setOffset } from './separation.ts';
+import { composeVisible, offsetOf, setOffset, updateAiLayer } from './separation.ts';
 
 const QUIET_MS = 250;
 const PREVIEW_SIDE = 512;
@@ -48,6 +48,7 @@ export function AiLayersPreview({ separation: { layers, base, selectedId } }: { 
       move: (dx, dy) =>
         setOffset(editor, selected.id, { x: Math.round(x + dx * scale), y: Math.round(y + dy * scale) }),
       end: () => undefined,
+      takeBack: () => updateAiLayer(editor, selected.id, { xPct: selected.xPct, yPct: selected.yPct }),
     });
   };
 

@@ -1,3 +1,4 @@
+import { isEscapeOfDrag } from '#studio/layout/stage/followPointer.ts';
 import { isKeyOfField, isKeyOfOthers } from '#studio/state/shortcuts/dispatch.ts';
 import type { LayerMove } from '../layers/order.ts';
 import { stepHistory } from './commands.ts';
@@ -18,8 +19,7 @@ export function handleEditorKey(session: EditorSession, event: KeyboardEvent): v
   if (isKeyOfOthers(event) || isKeyOfField(event) || document.querySelector('.popover-panel')) return;
   const act = actionOf(session, event);
   const { editor } = session;
-  // Escape takes a drag back.
-  if (!act || (editor.isDragging && event.key === 'Escape')) return;
+  if (!act || isEscapeOfDrag(event)) return;
   event.preventDefault();
   event.stopImmediatePropagation();
   if ((!isLocked(editor.state) && !editor.isDragging) || event.key === 'Escape') act();

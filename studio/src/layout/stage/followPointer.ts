@@ -8,6 +8,12 @@ interface PointerDrag {
   takeBack?: () => void;
 }
 
+/** How many drags wait for an Escape that takes them back. */
+let takeable = 0;
+
+/** Whether Escape belongs to a drag. Views that hear keys before it ask. */
+export const isEscapeOfDrag = ({ key }: KeyboardEvent): boolean => key === 'Escape' && takeable > 0;
+
 /** Follows the pointer of a press until it is let go, wherever it goes and whatever becomes of the pressed element. */
 export function followPointer(press: PointerEvent, { move, end, takeBack }: PointerDrag): void {
   const { pointerId, clientX, clientY } = press;
@@ -22,6 +28,8 @@ export function followPointer(press: PointerEvent, { move, end, takeBack }: Poin
   for (const type of ['pointermove', 'pointerup', 'pointercancel'] as const)
     window.addEventListener(type, hear, listening);
   if (!takeBack) return;
+  takeable++;
+  listening.signal.addEventListener('abort', () => takeable--);
   const hearKey = (event: KeyboardEvent) => {
     if (event.key !== 'Escape') return;
     event.preventDefault();

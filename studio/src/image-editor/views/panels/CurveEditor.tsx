@@ -62,6 +62,7 @@ export function CurveEditor({ curves, onChange }: { curves: CurveSet; onChange: 
     followPointer(press, {
       move: (_dx, _dy, event) => report(moveCurvePoint(points, index, levelsAt(event, square))),
       end: () => undefined,
+      takeBack: () => onChange(curves),
     });
   };
   const remove = (click: MouseEvent) => {
