@@ -1,5 +1,6 @@
 import type { MouseEvent } from 'react';
 import { startTransition, useState } from 'react';
+import { keepDoubleClick } from '#studio/components/doubleClick.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { mapChanged, withFields } from '#studio/state/edits/records.ts';
 import { openStageEditor } from '#studio/state/view/openStageEditor.ts';
@@ -39,6 +40,7 @@ function createFlowHandlers({ canvas, menu, gestures, consumeRightDrag }: FlowHa
   return {
     onNodeClick: (event: MouseEvent, node: StoryCanvasNode) => {
       if (event.shiftKey || event.metaKey || event.ctrlKey) return;
+      if (event.detail === 1) keepDoubleClick(event.currentTarget, () => handleCanvasNodeDoubleClick(node));
       startTransition(() => {
         selectNodes([node.id]);
         props().onNodeClick();
