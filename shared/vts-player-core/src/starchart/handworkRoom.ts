@@ -16,19 +16,20 @@ export class RoomForHandwork {
     this.#axis = isVertical ? 'y' : 'x';
     this.#length = isVertical ? 'height' : 'width';
     const inOrder = byHand.toSorted((a, b) => this.#start(a) - this.#start(b));
+    let boxes = automatic;
     // What makes room for one card may come to lie under another.
     for (let pass = 0, gaps = -1; pass < inOrder.length && gaps < this.#gaps.length; pass++) {
       gaps = this.#gaps.length;
-      for (const card of inOrder) this.#clear(card, automatic);
+      for (const card of inOrder) {
+        const covered = boxes.filter((box) => touch(box, card)).map((box) => this.#start(box));
+        if (covered.length === 0) continue;
+        const from = Math.min(...covered);
+        const end = card[this.#axis] + card[this.#length] / 2;
+        const by = Math.ceil((end - from) / SPACE + 1) * SPACE;
+        this.#gaps.push({ from, by });
+        boxes = boxes.map((box) => (this.#start(box) >= from ? this.#move(box, by) : box));
+      }
     }
-  }
-
-  #clear(card: StarChartRect, automatic: readonly StarChartRect[]): void {
-    const covered = automatic.map((box) => this.push(box)).filter((box) => touch(box, card));
-    if (covered.length === 0) return;
-    const from = Math.min(...covered.map((box) => this.#start(box)));
-    const end = card[this.#axis] + card[this.#length] / 2;
-    this.#gaps.push({ from, by: Math.ceil((end - from) / SPACE + 1) * SPACE });
   }
 
   #start(box: StarChartRect): number {
