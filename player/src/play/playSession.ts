@@ -11,7 +11,7 @@ import { Extensions } from '../extensions/extensions.ts';
 import type { PlaybackRequest } from '../extensions/sdk/player.ts';
 import type { Surface } from '../extensions/surfaces.ts';
 import { insist } from '../host/insist.ts';
-import { askIntent, type IntentRequest, type IntentResult, type IntentService } from '../host/intentService.ts';
+import type { IntentRequest, IntentResult, IntentService } from '../host/intentService.ts';
 import { Saves } from '../host/saves.ts';
 import type { Work } from '../host/work.ts';
 import { Recorder } from '../media/recorder.ts';
@@ -311,8 +311,14 @@ export class PlaySession {
     return this.hasIntentService && this.recorder.isSupported;
   }
 
-  askIntent(request: IntentRequest): Promise<IntentResult> {
-    return askIntent(this.#host.intentService, request);
+  /** Few works need what asks the backend, so it comes with the first answer. Every failure is a result. */
+  async askIntent(request: IntentRequest): Promise<IntentResult> {
+    try {
+      const { askIntent } = await insist(() => import('../host/intentService.ts'));
+      return await askIntent(this.#host.intentService, request);
+    } catch (error) {
+      return { optionId: null, confidence: 0, failure: 'network', reason: (error as Error).message };
+    }
   }
 
   /** Undefined once the answer is given, or given up. */
