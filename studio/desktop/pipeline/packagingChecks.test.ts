@@ -27,7 +27,12 @@ test('a folder that cannot take the website is refused before the export, with t
   await expect(ask('check-web-zip', 'Rain', join(root, 'build/dist/out'))).rejects.toThrow('不能在构建 dist 目录内部');
   await putFiles(root, { taken: 'a file' });
   await expect(ask('check-web-zip', 'Rain', join(root, 'taken'))).rejects.toThrow('EEXIST');
-  for (const folder of ['', join(disk, 'user/documents/out')]) await ask('check-web-zip', 'Rain', folder);
+  // Sound folders pass; this installation lacks what makes a website.
+  for (const folder of ['', join(disk, 'user/documents/out')]) {
+    await expect(ask('check-web-zip', 'Rain', folder)).rejects.toThrow('未找到播放器产物');
+  }
+  await putFiles(disk, { 'user/resources/player/index.html': 'player' });
+  await expect(ask('check-web-zip', 'Rain', '')).rejects.toThrow('缺少 Web 导出资源');
 });
 
 test('so are an icon that is no picture, a certificate that its password does not open, and a host that cannot be had', async () => {

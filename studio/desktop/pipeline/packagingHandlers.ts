@@ -4,7 +4,7 @@ import type { PackagingProgressEvent } from '../bridge/records.ts';
 import type { ProjectServices } from '../project/services.ts';
 import type { DesktopRuntime, DesktopWindow } from '../runtime/index.ts';
 import { exportBuildDistAssets } from './buildAssets.ts';
-import { clearBuildCache, getBuildCacheInfo } from './buildCache.ts';
+import { clearBuildCache, distFolder, getBuildCacheInfo } from './buildCache.ts';
 import { cancelActiveExport } from './buildCancellation.ts';
 import { type Notify, PackagingJobs } from './packagingJobs.ts';
 import { prepareBuildMedia } from './prepareBuildMedia.ts';
@@ -109,7 +109,8 @@ function registerWebHandlers({ app, channels, guard, jobs }: Needs): void {
   channels.handle('project:check-web-zip', async (_, projectRoot, title, chosen) => {
     const root = await guard.assertWritableProjectPath(projectRoot, '打包网页工程');
     const output = await checkOutput(chosen);
-    return (await import('./web/archive.ts')).assertWebZipDeliverable(root, title, output);
+    await (await import('./web/archive.ts')).assertWebZipDeliverable(root, title, output);
+    await (await import('./web/shell.ts')).assertWebShellInstallable(app, distFolder(root));
   });
   channels.handle('project:package-web-zip', (from, projectRoot, distDir, title, chosen, jobId) =>
     underJob(jobs, from, jobId, async (signal) => {

@@ -32,6 +32,12 @@ export async function installWebPlayerShell(
   return installWebPlayerShellFromSources(folder, { playerDir, launchers }, title, options);
 }
 
+/** Pages ask it before the films are converted: a studio that runs from its sources may have to build the launcher first. */
+export async function assertWebShellInstallable(app: Installation, folder: string): Promise<void> {
+  await preparePlayer(app);
+  await checkLaunchers(folder, await findLaunchers(app));
+}
+
 async function findLaunchers(app: Installation): Promise<Launchers> {
   await buildHostProgram(app, 'web-launcher');
   const findResourceDir = (path: string) => {
