@@ -26,9 +26,9 @@ export const getFileExtension = (fileName: string): string =>
   fileName.slice(fileName.lastIndexOf('.') + 1).toLowerCase();
 
 /** Folders of the project in which the studio and the assistant put what they make. */
-const MADE_FOR_AUTHOR = /^(?:agent-uploads|extensions-dev|assets\/images\/covers)\//;
+const MADE_FOR_AUTHOR = /^(?:agent-uploads|extensions-dev|assets\/(?:ext|images\/covers))\//;
 
-/** In a list of files the author's own come before screenshots, covers and sources that appeared beside them. */
+/** In a list of files the author's own come before what appeared beside them: screenshots, covers, and what extensions bring. */
 export const ownFilesFirst = <File>(files: readonly File[], pathOf: (file: File) => string): File[] =>
   files.toSorted((a, b) => Number(MADE_FOR_AUTHOR.test(pathOf(a))) - Number(MADE_FOR_AUTHOR.test(pathOf(b))));
 

@@ -28,7 +28,7 @@ function outcome(check: () => string): string {
 }
 
 test('what the studio and the assistant have made comes last', () => {
-  const files = ['agent-uploads/captures/a.png', 'assets/images/covers/b.jpg', 'assets/images/c.jpg', 'video/d.mp4'];
+  const files = ['assets/ext/a.png', 'assets/images/covers/b.jpg', 'assets/images/c.jpg', 'video/d.mp4'];
   expect(ownFilesFirst(files, String)).toEqual([files[2], files[3], files[0], files[1]]);
 });
 
