@@ -131,17 +131,23 @@ const findRecord = ({ runtimeExtensions }: PloqSnapshot, id: string) =>
   runtimeExtensions?.find((record) => record.id === id);
 
 function withRecord(state: PloqSnapshot, compiled: PloqRuntimeExtension, media: readonly PloqAssetEntry[]) {
-  const draft = copyRecord(state);
-  const records = draft.runtimeExtensions ?? [];
+  const records = state.runtimeExtensions ?? [];
   const index = records.findIndex(({ id }) => id === compiled.id);
-  const { record } = carryOver(compiled, records[index], draft);
+  const earlier = records[index];
+  const record = shareUnchanged(earlier, carryOver(compiled, earlier, state).record);
   // The order of the records decides between their views.
-  draft.runtimeExtensions = index === -1 ? [...records, record] : records.with(index, record);
+  const runtimeExtensions = index === -1 ? [...records, record] : records.with(index, record);
+  const missing = media.filter(({ id }) => !findAssetInAnyTree(state.resources, id));
+  const standsAsBefore =
+    record.views === earlier?.views &&
+    record.bindings === earlier.bindings &&
+    record.viewResultVariables === earlier.viewResultVariables;
+  // Most saves change the code alone, and a copy of the whole work takes long.
+  if (standsAsBefore && missing.length === 0) return { ...state, runtimeExtensions };
+
+  const draft = copyRecord({ ...state, runtimeExtensions });
   draft.resources ??= createEmptyPloqResources();
-  for (const entry of media) {
-    if (findAssetInAnyTree(draft.resources, entry.id)) continue;
-    kindRoot(draft.resources, classifyProjectAssetKind(entry.id)).assets.push({ ...entry });
-  }
+  for (const entry of missing) kindRoot(draft.resources, classifyProjectAssetKind(entry.id)).assets.push({ ...entry });
   followMounts(draft);
   return draft;
 }
