@@ -171,7 +171,9 @@ test('deleting a folder takes its extension out of the work, unless another fold
   const folders = ['work/extensions-dev/a', 'work/extensions-dev/a-old'];
   const files = Object.fromEntries(folders.map((folder) => [`${folder}/manifest.json`, JSON.stringify(manifest)]));
   const disk = folderInMemory(files);
-  const project = { ...disk, readDirTreeIfExists: disk.readTree, readLocalState: async () => ({}) };
+  const commitSnapshot = vi.fn(async () => undefined);
+  const readLocalState = async () => ({});
+  const project = { ...disk, readDirTreeIfExists: disk.readTree, readLocalState, commitSnapshot };
   vi.stubGlobal('vantoroDesktop', { extensions: store, project });
   openDocument.open(
     { ...createMinimalPloqSnapshot(), runtimeExtensions: [createTestExtension('ext.me.a', [])] },
@@ -183,6 +185,7 @@ test('deleting a folder takes its extension out of the work, unless another fold
     left.push(openDocument.current!.runtimeExtensions!.length);
   }
   expect([left, files]).toEqual([[1, 0], {}]);
+  expect(commitSnapshot).toHaveBeenCalledOnce();
 });
 
 test('what the author typed for a submission stays until another extension is chosen', async () => {

@@ -22,6 +22,7 @@ import { openDocument, type OpenWork } from '#studio/state/document/openWork.ts'
 import { hasRuntimeManifest } from '#studio/state/files/assetFiles.ts';
 import { isInstalledVersion } from '#studio/state/files/extensionSources.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
+import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import type { ListedExtension } from '../useExtensionLists.ts';
 
 export const switchInstalledExtension = ({ manifest }: InstalledExtension, enabled: boolean, t: TranslateFn) =>
@@ -98,6 +99,8 @@ export async function deleteDevExtension(projectRoot: string, { manifest, folder
   });
   await withdraw(manifest, (name) => translate('extensions.log.deleted', '[扩展] 已删除 {name}', { name }));
   triggerSimulatorReload();
+  // After a crash, what the disk still had of it would bring the folder back.
+  await projectSaveController.flush(projectRoot);
 }
 
 export function removeFromWork(work: OpenWork, { id }: DevExtensionManifest): void {
