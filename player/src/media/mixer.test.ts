@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { BackgroundMusicSchema, PloqZoneMusicSchema } from '#schema';
 import { Mixer } from './mixer.ts';
+import { takeSoundElement } from './startedElements.ts';
 
 class FakeAudio extends EventTarget {
   static all: FakeAudio[] = [];
@@ -62,4 +63,11 @@ test('all music stands still with the story', () => {
   expect(heard()).toEqual([]);
   mixer.setRunning(true);
   expect(heard()).toEqual(['./sea 0.80', './clock 0.50', './click 1.00']);
+});
+
+test('a quiet sound leaves its element as loud as any for the next', () => {
+  const { mixer } = openMixer();
+  mixer.playOnce('step', 0.2);
+  mixer.clear();
+  expect(takeSoundElement().volume).toBe(1);
 });

@@ -1,4 +1,4 @@
-import { openMixer } from './loudness.ts';
+import { openMixer, setVolume } from './loudness.ts';
 
 /**
  * WebKit lets an element sound at any time once a tap has started it, and refuses all others soon after the last tap. So
@@ -11,7 +11,13 @@ const sounds: HTMLAudioElement[] = [];
 const early = new Set<HTMLMediaElement>();
 
 export const takeFilmElement = (): HTMLVideoElement => films.pop() ?? keep(document.createElement('video'));
-export const takeSoundElement = (): HTMLAudioElement => sounds.pop() ?? keep(new Audio());
+
+export function takeSoundElement(): HTMLAudioElement {
+  const element = sounds.pop() ?? keep(new Audio());
+  // The last sound may have been a quiet one.
+  setVolume(element, 1);
+  return element;
+}
 
 /** A sound or music is over: the next one gets the element. Only handlers that the next one sets anew may be on it. */
 export function giveBackSound(element: HTMLAudioElement): void {

@@ -68,8 +68,8 @@ export class StreamSounds {
   #begin(receiver: StageSignalReceiver, assetId: string, loop: boolean): Rubbing {
     const before = this.#rubbings.get(receiver);
     clearTimeout(before?.rest);
-    before?.audio.pause();
-    const audio = takeSoundElement();
+    const audio = before?.audio ?? takeSoundElement();
+    audio.pause();
     audio.crossOrigin = 'anonymous';
     audio.preservesPitch = false;
     audio.loop = loop;

@@ -39,6 +39,8 @@ test.each([
   ['https://example.com/a.png', null],
   ['//example.com/a.png', null],
   ['data:image/png;base64,AA', null],
+  ['..%2f..%2f..%2fsecret.md', null],
+  ['/C:/secret.md', null],
 ])('in a file of docs/#1, %s names %s', (address, path) => {
   expect(linkedFile('docs/#1/plan.md', address)).toBe(path);
 });

@@ -134,7 +134,7 @@ async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: X
     if (count > 0)
       notify('success', translate('canvas.drop.made_all', '已导入 {count} 个素材并生成场景节点', { count }));
     if (imported.failures.length > 0) {
-      const names = imported.failures.map((failure) => failure.path.split(/[/\\]/).at(-1));
+      const names = imported.failures.map(({ path }) => fileNameOf(path));
       notifyFailure(names.join('、'));
     }
   } catch (error) {

@@ -2,6 +2,7 @@ import { Music } from 'lucide-react';
 import type { CSSProperties } from 'react';
 import type { PloqZoneMusic } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { fileNameOf } from '#studio/state/files/assetKinds.ts';
 
 /** Under the card's left corner: the group into which the path overview folds the node. */
 export function GroupNameTag({ name }: { name: string }) {
@@ -26,15 +27,13 @@ function pickZoneColor(audioAssetId: string): string {
   return ZONE_HUES[Math.abs(hash) % ZONE_HUES.length]!;
 }
 
-const toFileName = (assetId: string): string => assetId.split(/[/\\]/).at(-1) || assetId;
-
 /** Under the card's right corner: the music that plays on through the nodes of a zone. */
 export function ZoneMusicBadge({ zoneMusic }: { zoneMusic: PloqZoneMusic | undefined }) {
   const { t } = useLanguage();
   const audioAssetId = zoneMusic?.audioAssetId?.trim();
   if (!audioAssetId) return null;
   const title = t('canvas.card.zone_music_title', '区域音乐：{name}（音量 {volume}%）', {
-    name: toFileName(audioAssetId),
+    name: fileNameOf(audioAssetId),
     volume: zoneMusic?.volume ?? 0,
   });
   return (

@@ -31,6 +31,10 @@ export function sanitizeRelativePath(raw: unknown): string {
   return parts.join('/');
 }
 
+/** For a path that a file of the work names. That file may have come with somebody's template. */
+export const staysInProject = (path: string): boolean =>
+  !/^(?:[\\/]|[a-z][a-z\d+.-]*:)/i.test(path) && !path.split(/[\\/]/).includes('..');
+
 export function joinProjectRelativePath(projectRoot: string, relativePath?: string): string {
   const root = projectRoot.replaceAll('\\', '/').replace(/\/+$/, '');
   const path = relativePath ? sanitizeRelativePath(relativePath) : '';

@@ -1,4 +1,5 @@
 import { decodeLocalUrlPath, encodeLocalUrlPath } from '#studio/platform/localUrl.ts';
+import { staysInProject } from '#studio/state/files/projectPaths.ts';
 
 const PROJECT = 'http://project/';
 
@@ -6,7 +7,9 @@ const PROJECT = 'http://project/';
 export function linkedFile(from: string, address: string): string | null {
   try {
     const { origin, pathname } = new URL(address, PROJECT + encodeLocalUrlPath(from));
-    return `${origin}/` === PROJECT ? decodeLocalUrlPath(pathname.slice(1)) : null;
+    const path = decodeLocalUrlPath(pathname.slice(1));
+    // An encoded slash hides a way out from the address's own rules.
+    return `${origin}/` === PROJECT && staysInProject(path) ? path : null;
   } catch {
     return null;
   }

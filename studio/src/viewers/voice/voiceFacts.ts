@@ -2,6 +2,7 @@
 import { isPlainObject } from '#schema';
 import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import { fileNameOf } from '#studio/state/files/assetKinds.ts';
+import { staysInProject } from '#studio/state/files/projectPaths.ts';
 
 const ANALYSIS_ENDING = /\.analysis\.json$/;
 const DEFAULT_SYSTEM_PROMPT =
@@ -11,10 +12,6 @@ const fields = (value: unknown): Record<string, unknown> => (isPlainObject(value
 const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const text = (value: unknown): string => (typeof value === 'string' || typeof value === 'number' ? String(value) : '');
 const number = (value: unknown): number => (typeof value === 'number' ? value : 0);
-
-/** A record may have come with somebody's template. */
-const staysInProject = (path: string): boolean =>
-  !/^(?:[\\/]|[a-z][a-z\d+.-]*:)/i.test(path) && !path.split(/[\\/]/).includes('..');
 
 function recordingPathOf(relativePath: string): string {
   const path = relativePath.replaceAll('\\', '/');
