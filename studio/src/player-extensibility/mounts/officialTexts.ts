@@ -25,8 +25,13 @@ export function officialSchema(t: TranslateFn, extensionId: string, schema: Conf
       }));
       return { ...field, ...texts, options };
     }
-    if (field.type === 'string' && field.placeholder) {
-      return { ...field, ...texts, placeholder: t(`${group}_example`, field.placeholder) };
+    if (field.type === 'string') {
+      return {
+        ...field,
+        ...texts,
+        ...(field.placeholder && { placeholder: t(`${group}_example`, field.placeholder) }),
+        ...(field.default && { default: t(`${group}_default`, field.default) }),
+      };
     }
     return { ...field, ...texts };
   };
