@@ -82,6 +82,7 @@ function StickerOverlay({ layerKey, layer, level, frame, isLive }: OverlayProps<
         <SafeImage
           className={clsx('size-full', isLive && 'is-live')}
           crossOrigin="anonymous"
+          keepsFormer
           src={layer.src}
           style={{ opacity: progress ? 0.6 : layer.opacity, scale: layer.mirrored ? '-1 1' : undefined }}
           onPointerDown={(press) => dragLayer(editor, press, layerKey, 'move')}

@@ -22,13 +22,17 @@ interface SafeImageProps extends Omit<ComponentProps<'img'>, 'onLoad' | 'onError
   /** Asks for a smaller copy where the picture's host makes them. */
   thumbnailWidth?: number;
   thumbnailQuality?: number;
+  /** Shows what it had until another address has loaded, as when a dropped picture becomes a file of the project. */
+  keepsFormer?: boolean;
   onLoad?: (image: HTMLImageElement) => void;
 }
 
-export function SafeImage({ src, thumbnailWidth, thumbnailQuality = 70, onLoad, style, ...rest }: SafeImageProps) {
+export function SafeImage(props: SafeImageProps) {
+  const { src, thumbnailWidth, thumbnailQuality = 70, keepsFormer = false, onLoad, style, ...rest } = props;
   const url = thumbnailWidth ? getThumbnailUrl(src, thumbnailWidth, thumbnailQuality) : src;
   const [settled, setSettled] = useState({ url: '', hasLoaded: false });
-  const isSeen = settled.url === url ? settled.hasLoaded : loadedMediaUrlCache.has(url);
+  const isAnother = settled.url !== url;
+  const isSeen = (settled.hasLoaded && (keepsFormer || !isAnother)) || (isAnother && loadedMediaUrlCache.has(url));
   return (
     <img
       alt=""
