@@ -38,8 +38,12 @@ function keep<Element extends HTMLMediaElement>(element: Element): Element {
 export function startElements(): void {
   while (films.length < RESERVE) films.push(start(document.createElement('video')));
   while (sounds.length < RESERVE) sounds.push(start(new Audio()));
-  for (const element of early) if (element.paused) start(element);
-  early.clear();
+  for (const element of early) {
+    // A film that stands at its end would begin anew. Its turn is with a later tap.
+    if (element.ended) continue;
+    if (element.paused) start(element);
+    early.delete(element);
+  }
   openMixer(sounds[0]!);
 }
 
