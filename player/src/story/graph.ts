@@ -9,7 +9,7 @@ import {
   type PloqSnapshot,
   type UnifiedLogicalExit,
 } from '#schema';
-import { findOptionConnection, groupBy } from '#core';
+import { findOptionConnection, groupBy, sceneLength } from '#core';
 
 export interface SceneNode {
   kind: 'scene';
@@ -84,9 +84,9 @@ export class StoryGraph {
       const connection = connections.find(({ target }) => target === interactionId);
       const node = connection && this.find(source);
       if (!connection || node?.kind !== 'scene') continue;
-      const { handles, totalDuration } = node.scene;
+      const { handles } = node.scene;
       const handle = handles.find(({ id }) => id === connection.sourceHandle) ?? handles[0];
-      return { sceneId: source, handleId: handle?.id ?? '', time: handle?.timestamp || totalDuration };
+      return { sceneId: source, handleId: handle?.id ?? '', time: handle?.timestamp || (sceneLength(node.scene) ?? 0) };
     }
     return undefined;
   }

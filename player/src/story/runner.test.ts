@@ -157,6 +157,17 @@ test('a new work leaves its length open: its way out stands at the end of the fi
   expect(tell()).toEqual(['scene a']);
   runner.mediaTime(5.99);
   expect(tell()).toEqual(['scene b']);
+
+  // A trial that begins with the choice comes back to the scene's end too.
+  const still = buildScene('start', { isEntry: true, totalDuration: 0, handles: [handle('out', 0)] });
+  const interactions = [choice('ask', [output('go')])];
+  const trial = play(
+    load([buildChapter({ scenes: [still], interactions, connections: [buildConnection('start', 'out', 'ask')] })]),
+  );
+  trial.runner.start('ask');
+  trial.runner.takeExit('go', 'stage');
+  trial.runner.tick(0.1);
+  expect(trial.tell()).toEqual(['choice ask', 'out', 'failure']);
 });
 
 test('silent interactions settle at once and never for ever', () => {

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { isPloqSnapshotRelPath, normalizePloqRelPath } from '#schema/ploq/storyPaths.ts';
 import { createQueues } from '../bridge/queue.ts';
 import type { OpenedSnapshot, SnapshotRecovery } from '../bridge/records.ts';
-import { newOriginalsFolder, ORIGINALS_DIR } from './projectMeta.ts';
+import { newOriginalsFolder, ORIGINALS_DIR, SYSTEM_DIR } from './projectMeta.ts';
 import { beginWatch, findOutsideChanges, isWatched, noteOwnText, noteSaved, ownChecksums } from './outsideChanges.ts';
 import {
   chapterReferences,
@@ -33,7 +33,6 @@ import {
   writeFileFlushed,
 } from './strictWrite.ts';
 
-const JOURNAL_DIR = '.HV';
 const INCOMING_DIR = 'incoming';
 const LAST_GOOD_DIR = 'last-good';
 const LAST_GOOD_NEXT_DIR = 'last-good.next';
@@ -55,7 +54,7 @@ const JOURNAL_FOLDERS = [
 ];
 
 function journalPaths(projectRoot: string) {
-  const at = (name: string) => join(projectRoot, JOURNAL_DIR, name);
+  const at = (name: string) => join(projectRoot, SYSTEM_DIR, name);
   return {
     incoming: at(INCOMING_DIR),
     ready: join(at(INCOMING_DIR), READY_FILE),
@@ -195,9 +194,9 @@ function resolveManifestPaths(story: Map<string, string>, manifestPaths?: string
  * would lead reading and writing outside.
  */
 async function findJournalFolders(projectRoot: string): Promise<Set<string>> {
-  const [own, system] = await Promise.all([entriesIn(projectRoot), entriesIn(join(projectRoot, JOURNAL_DIR))]);
+  const [own, system] = await Promise.all([entriesIn(projectRoot), entriesIn(join(projectRoot, SYSTEM_DIR))]);
   if (!own) throw new SnapshotJournalError(`作品文件夹不存在或无法访问: ${projectRoot}`);
-  own.filter(({ name }) => name === JOURNAL_DIR).forEach(refuseLink);
+  own.filter(({ name }) => name === SYSTEM_DIR).forEach(refuseLink);
   system?.filter(({ name }) => JOURNAL_FOLDERS.includes(name)).forEach(refuseLink);
   return new Set(system?.map(({ name }) => name));
 }
