@@ -31,7 +31,7 @@ import { useCanvasGestureFreeze } from './gestureFreeze.ts';
 import { useCanvasGraphSync } from './graphSync.ts';
 import { useCanvasKeyboardShortcuts } from './keyboardShortcuts.ts';
 import { type LiveCanvas, useLiveCanvas } from './liveCanvas.ts';
-import { addNodeInView } from './nodesInView.ts';
+import { addNodeInView, keepSelectedInView } from './nodesInView.ts';
 import { CanvasNodeUpdateContext } from './nodeUpdate.ts';
 import { CanvasOnboarding, useCanvasOnboardingGate } from './onboarding.tsx';
 import { findOpeningScene } from './openingScene.ts';
@@ -91,6 +91,7 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
   const { dialogsElement, setZoneMusicTargets, setGroupNameTargets } = useCanvasBatchDialogs(props);
   const onAddBranch = useCanvasAddBranch(canvas);
   const addNode = useMemo(() => addNodeInView(canvas), [canvas]);
+  useEffect(() => keepSelectedInView(canvas), [canvas]);
   useEffect(() => {
     return setCanvasCommandHandlers({
       onAddNode: addNode,

@@ -1,5 +1,6 @@
 import type { CanvasCommandHandlers } from '#studio/registries/handlers.ts';
 import { interactionNodeSize, sceneNodeSize } from '#studio/state/edits/placement.ts';
+import { getView } from '#studio/state/view/viewState.ts';
 import type { StoryCanvasNode } from '../graph/model.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
 import type { PositionsById } from './mergeGraph.ts';
@@ -51,6 +52,24 @@ export function followMovedNodes(canvas: LiveCanvas, before: PositionsById): voi
     .filter(({ from }) => isSeen(view, from))
     .toSorted((a, b) => fromMiddle(a.from) - fromMiddle(b.from));
   if (middle) view.slide(middle.from.x - middle.to.x, middle.from.y - middle.to.y);
+}
+
+/** Where a panel takes room from the canvas, as the inspector of a clicked card does, that card stays in view. */
+export function keepSelectedInView(canvas: LiveCanvas): () => void {
+  const pane = document.querySelector('.canvas-wrap');
+  let width = pane?.clientWidth ?? 0;
+  const watching = new ResizeObserver(() => {
+    const before = width;
+    width = pane?.clientWidth ?? 0;
+    const { selectedNodeIds } = getView();
+    const node = selectedNodeIds.length === 1 && canvas.nodes.get().find(({ id }) => id === selectedNodeIds[0]);
+    const view = width > 0 && width < before && node && viewOf(canvas);
+    if (!view) return;
+    const place = view.placeOf(node);
+    if (isSeen({ ...view, width: before }, place)) view.slide(shiftInto(view.width, place.x, place.width), 0);
+  });
+  if (pane) watching.observe(pane);
+  return () => watching.disconnect();
 }
 
 type Place = Pick<DOMRect, 'x' | 'y' | 'width' | 'height'>;
