@@ -68,10 +68,21 @@ function enterProject(projectRoot: string): () => void {
     timer = setTimeout(reload, RELOAD_DELAY_MS);
   });
 
+  // An undo may switch on again what was edited while it was off.
+  const listPlayed = () =>
+    openDocument.current?.runtimeExtensions?.flatMap(({ id, enabled }) => (enabled ? id : [])) ?? [];
+  let played = listPlayed();
+  const stopFollowing = openDocument.subscribe(() => {
+    const before = played;
+    played = listPlayed();
+    if (played.some((id) => !before.includes(id))) lifecycle.followPlayedVersions().catch(report);
+  });
+
   return () => {
     isOpen = false;
     clearTimeout(timer);
     stopWatching();
+    stopFollowing();
     // An extension that is both installed and written in this project ran in the latter version, so the installed one
     // starts now.
     lifecycle.activateInstalledExtensions(lifecycle.retireDevExtensions(projectRoot)).catch(report);

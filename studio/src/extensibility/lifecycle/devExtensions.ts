@@ -61,8 +61,11 @@ async function stateInWork(
  * The sources of a package that this user hasn't installed lie in the project, where they can be changed. Until that happens the
  * work keeps the package's own code, which a newer one may replace where it is installed.
  */
-async function isReceivedCopy(projectRoot: string, folderPath: string, { source }: PloqRuntimeExtension) {
-  if (source.channel !== 'installed') return false;
+const isReceivedCopy = async (projectRoot: string, folderPath: string, record: PloqRuntimeExtension) =>
+  record.source.channel === 'installed' && (await hasSourcesOf(projectRoot, folderPath, record));
+
+/** Whether the folder still has what the work's record was compiled from. */
+export async function hasSourcesOf(projectRoot: string, folderPath: string, { source }: PloqRuntimeExtension) {
   for (const [path, { encoding, content }] of Object.entries(source.files)) {
     // Nobody edits packages, and there may be thousands of files.
     if (encoding !== 'utf8' || isRuntimeDependencyDir(path)) continue;

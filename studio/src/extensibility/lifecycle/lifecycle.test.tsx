@@ -226,7 +226,7 @@ test("a runtime extension settles its manifest once, and is compiled while the w
     await lifecycle.reloadAllEnabledDevExtensions(ROOT);
     expect(await listDevExtensions(ROOT)).toMatchObject([{ enabled: isPlayed }]);
     expect(sink).toHaveBeenCalledTimes(compiles);
-    // Another window may have uninstalled the package.
+    // Another window may have uninstalled the package, or an undo has switched on what was edited while it was off.
     await lifecycle.followInstalledExtensions();
     expect(sink).toHaveBeenCalledTimes(2 * compiles);
   }

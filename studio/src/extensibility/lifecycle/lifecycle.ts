@@ -18,7 +18,7 @@ import {
 import { awaitsYes, grantDevExtensionConsent, inCompileOrder } from '../workspace/consent.ts';
 import { forgetProjectDevExtensions, knownDevExtensionIdsByProject } from '../workspace/devState.ts';
 import { getRuntimeExtensionWorkspaceContext } from '../workspace/registry.ts';
-import { type DevExtension, listDevExtensions } from './devExtensions.ts';
+import { type DevExtension, hasSourcesOf, listDevExtensions } from './devExtensions.ts';
 import { loadRuntimeDev, loadRuntimeInstalled } from './runtimeExtensions.ts';
 
 /** False once the window has moved on to another work. */
@@ -90,21 +90,25 @@ export async function followInstalledExtensions(): Promise<void> {
   await followPlayedVersions();
 }
 
-/** The work must go on playing what the rows name: a package's newer version, or the folder's once the package is gone. */
-async function followPlayedVersions(): Promise<void> {
+/**
+ * The work must go on playing what the rows name: a package's newer version, and the sources in a folder, which may have changed
+ * while it was off. One that has failed waits for its next change.
+ */
+export async function followPlayedVersions(): Promise<void> {
   const context = getRuntimeExtensionWorkspaceContext();
   const records = context?.getSnapshot().runtimeExtensions ?? [];
-  const played = new Map(
-    records.flatMap(({ id, version, source }) => (source.channel === 'installed' ? [[id, version]] : [])),
-  );
-  if (!context || played.size === 0) return;
+  if (!context || records.length === 0) return;
+  const find = (id: string) =>
+    getExtensionActivationError(id) === undefined ? records.find((record) => record.id === id) : undefined;
   for (const { manifest, enabled } of await listInstalledExtensions()) {
-    const { id, version } = manifest;
-    const isNewer = enabled && played.has(id) && played.get(id) !== version;
-    if (isNewer && !getExtensionActivationError(id)) await Promise.allSettled([reloadInstalledExtension(id)]);
+    const played = enabled && find(manifest.id);
+    if (played && played.version !== manifest.version)
+      await Promise.allSettled([reloadInstalledExtension(manifest.id)]);
   }
-  for (const item of await listDevExtensions(context.projectRoot)) {
-    if (item.isFollowed && played.has(item.manifest.id)) await startDeveloped(context.projectRoot, item);
+  const { projectRoot } = context;
+  for (const item of await listDevExtensions(projectRoot)) {
+    const played = item.isFollowed && find(item.manifest.id);
+    if (played && !(await hasSourcesOf(projectRoot, item.folderPath, played))) await startDeveloped(projectRoot, item);
   }
 }
 
