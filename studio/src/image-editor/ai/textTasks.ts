@@ -1,5 +1,6 @@
 /** The backend's two text tools: one lifts the text out of a picture, the other redraws a cut-out with new words. */
 import { translate } from '#studio/i18n/language.tsx';
+import { fetchLayer } from '#studio/state/images/ai/delivery.ts';
 import {
   type Fields,
   fetchResult,
@@ -71,12 +72,14 @@ export async function pollTextExtract(editor: ImageEditor, taskId: string, onPro
   return {
     images: images.flatMap((image) => (image.status === 'fulfilled' ? image.value : [])),
     boxes: written ? parseOcrBoxes(await written.text()) : [],
+    /** Why a picture is missing. */
+    loss: images.find((image) => image.status === 'rejected')?.reason as unknown,
   };
 }
 
 /** A result that can't be had never becomes a layer: a blank one would hide what is behind it. */
-async function measured(url: string): Promise<Measured> {
-  const { width, height } = await loadBlobImage(await readImageBlob(url, undefined, fetchResult));
+async function measured(url: string, index = 0): Promise<Measured> {
+  const { width, height } = await loadBlobImage(await fetchLayer(url, index));
   return { url, size: { width, height } };
 }
 

@@ -32,10 +32,11 @@ export async function handleExtractText(session: EditorSession): Promise<void> {
     editor.signal.throwIfAborted();
     const taskId = await submitTextExtract(editor, sent);
     setExtraction(editor, { results: [] });
-    const { images, boxes } = await pollTextExtract(editor, taskId, (progress) => setExtraction(editor, { progress }));
+    const showProgress = (progress: string) => setExtraction(editor, { progress });
+    const { images, boxes, loss } = await pollTextExtract(editor, taskId, showProgress);
     const results = resolveExtractImages(images, boxes, sentSize);
-    if (results.length === 0) throw new Error(text('extract_empty', '未提取到结果'));
-    setExtraction(editor, { results, sentSize, sentFrame });
+    if (results.length === 0) throw loss ?? new Error(text('extract_empty', '未提取到结果'));
+    setExtraction(editor, { results, sentSize, sentFrame, error: loss ? errorText(loss) : '' });
     applyResults(session, results);
   } catch (error) {
     setExtraction(editor, { error: errorText(error) || text('extract_failed', '文字提取失败') });

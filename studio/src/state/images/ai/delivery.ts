@@ -61,17 +61,21 @@ async function deliver(order: LayerOrder): Promise<Delivery> {
   return { urls, assetPaths, localizeFailed, isClaimed: claim() };
 }
 
+export function fetchLayer(url: string, index: number): Promise<Blob> {
+  const failure = '图层 {index} 下载失败（HTTP {status}）';
+  return readImageBlob(
+    url,
+    (status) => translate('canvas.image_node.ai_layers.layer_not_fetched', failure, { index: index + 1, status }),
+    fetchResult,
+  );
+}
+
 /** A failure shows in the layer's row of the download list. */
 async function storeLayer({ taskId, projectRoot, sourceName, nameOf }: LayerOrder, url: string, index: number) {
   const row = `ai-layer-${taskId}-${index}`;
   beginExternalDownload(row, { label: nameOf(index), destDirRelative: aiLayerAssetDirectory(sourceName), projectRoot });
   try {
-    const failure = '图层 {index} 下载失败（HTTP {status}）';
-    const blob = await readImageBlob(
-      url,
-      (status) => translate('canvas.image_node.ai_layers.layer_not_fetched', failure, { index: index + 1, status }),
-      fetchResult,
-    );
+    const blob = await fetchLayer(url, index);
     const stored = await persistLayerImageBlob(blob, { projectRoot, sourceName, reuseEqual: true });
     const sizes = { completedBytes: blob.size, totalBytes: blob.size };
     updateExternalDownload(row, { phase: 'done', ...sizes, resultRelativePath: stored.relativePath });
