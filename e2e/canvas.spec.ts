@@ -40,8 +40,8 @@ test('a story of three videos and a choice is built, changed, undone and found a
   await choose('新建并自动连合交互');
   await expect(cards).toHaveCount(5);
   await page.getByRole('button', { name: '适应视图' }).click();
-  await card('新交互分流').getByRole('button', { name: '添加分支' }).click();
-  await expect(card('新交互分流')).toContainText('分支 2');
+  await card('新交互分流').getByRole('button', { name: '添加分支' }).dblclick();
+  await expect(card('新交互分流')).toContainText('分支 3');
   await drag(page, await exitOf('新交互分流', 0), await centreOf(card('车站')));
   await drag(page, await exitOf('新交互分流', 1), await centreOf(card('海边')));
   await expect(lines).toHaveCount(3);

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { page } from 'vitest/browser';
-import { keepDoubleClick } from './doubleClick.ts';
+import { awaitDoubleClick } from './doubleClick.ts';
 
 test('a double click is about what its first click hit, also when that has opened a panel under the pointer', async () => {
   const onDoubleClick = vi.fn<() => void>();
@@ -19,7 +19,7 @@ test('a double click is about what its first click hit, also when that has opene
         <button
           style={{ width: 200 }}
           onClick={({ currentTarget }) => {
-            keepDoubleClick(currentTarget, onDoubleClick);
+            awaitDoubleClick(currentTarget, onDoubleClick);
             setOpen(true);
           }}
         >

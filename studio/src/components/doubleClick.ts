@@ -10,24 +10,25 @@ export function useOwnDoubleClicks(isOpen: boolean): void {
 }
 
 /**
- * The first click on `element` may bring something else under the pointer, as by opening a panel that pushes it aside. The second
- * one is about the same element all the same.
+ * Called with the first click on `element`. That may bring something else under the pointer, as by opening a panel that pushes the
+ * element aside; the second one is about the element all the same.
  */
-export function keepDoubleClick(element: Element, onDoubleClick: () => void): void {
+export function awaitDoubleClick(element: Element, onDoubleClick: () => void): void {
   const view = element.ownerDocument.defaultView;
   if (view) swallowDoubleClick(view, { element, onDoubleClick });
 }
 
-function swallowDoubleClick(view: Window, kept?: { element: Element; onDoubleClick: () => void }): void {
+function swallowDoubleClick(view: Window, awaited?: { element: Element; onDoubleClick: () => void }): void {
   const watching = new AbortController();
   const follow = (event: MouseEvent) => {
     // The browser counts the clicks at one place. With the next first one, the author means what is there now.
-    const isOver = event.detail <= 1 || kept?.element.contains(event.target as Node);
-    if (event.type === 'mousedown' && isOver) return watching.abort();
+    if (event.type === 'mousedown' && event.detail <= 1) return watching.abort();
     if (event.detail <= 1) return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
-    if (event.type === 'dblclick') kept?.onDoubleClick();
+    if (!awaited?.element.contains(event.target as Node)) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    }
+    if (event.type === 'dblclick') awaited?.onDoubleClick();
   };
   for (const type of CLICK_EVENTS) view.addEventListener(type, follow, { capture: true, signal: watching.signal });
 }

@@ -1,6 +1,6 @@
 import type { MouseEvent } from 'react';
 import { startTransition, useState } from 'react';
-import { keepDoubleClick } from '#studio/components/doubleClick.ts';
+import { awaitDoubleClick } from '#studio/components/doubleClick.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { mapChanged, withFields } from '#studio/state/edits/records.ts';
 import { openStageEditor } from '#studio/state/view/openStageEditor.ts';
@@ -40,14 +40,14 @@ function createFlowHandlers({ canvas, menu, gestures, consumeRightDrag }: FlowHa
   return {
     onNodeClick: (event: MouseEvent, node: StoryCanvasNode) => {
       if (event.shiftKey || event.metaKey || event.ctrlKey) return;
-      if (event.detail === 1) keepDoubleClick(event.currentTarget, () => handleCanvasNodeDoubleClick(node));
+      // Two quick clicks on one of the card's buttons are no double click on the card.
+      const isOfCard = event.detail === 1 && !(event.target as Element).closest('button, input');
+      if (isOfCard) awaitDoubleClick(event.currentTarget, () => handleCanvasNodeDoubleClick(node));
       startTransition(() => {
         selectNodes([node.id]);
         props().onNodeClick();
       });
     },
-
-    onNodeDoubleClick: (_: MouseEvent, node: StoryCanvasNode) => handleCanvasNodeDoubleClick(node),
 
     onNodeDragStart: (_: unknown, node: StoryCanvasNode, dragged: readonly StoryCanvasNode[]) => {
       gestures.handleNodeDragStart();
