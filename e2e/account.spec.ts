@@ -54,8 +54,15 @@ test('an author signs in, stays signed in over a restart, and loses the session 
   await expect(page.getByText('@dev')).toBeVisible();
   await expect.poll(() => pages()).toEqual([page]);
 
+  // A sign-out holds although the backend never answers.
+  let isAsked = false;
+  backend.answer('POST /api/auth/logout', () => {
+    isAsked = true;
+    return new Promise(() => {});
+  });
   await page.getByRole('button', { name: '更多' }).click();
   await page.getByRole('menuitem', { name: '退出登录' }).click();
+  await expect.poll(() => isAsked).toBe(true);
   await page.reload();
   await expect(page.getByRole('button', { name: '立即登录' })).toBeVisible();
 });

@@ -9,7 +9,7 @@
 // templates, captures, logs, code checkpoints, sandboxed commands, local model, asset keys and downloads, extensions, outside
 // AI tools, extension debug server, new windows.
 import { registerAssetServiceHandlers } from './asset-service/index.ts';
-import { handleApiRequest, resolveApiAddress } from './backend/apiProxy.ts';
+import { handleApiRequest, isSignOut, resolveApiAddress } from './backend/apiProxy.ts';
 import { getLaunchInfo } from './backend/launchArgs.ts';
 import { toMegabytes } from './diagnostics/perfLog.ts';
 import { registerCodeTrackHandlers } from './extensions/checkpoints.ts';
@@ -61,7 +61,7 @@ function registerBackendHandlers(studio: Studio): void {
   const token = () => tokens.ensureValidToken();
   channels.handle('vts:api-request', async (_, payload) => {
     const request = resolveApiAddress(payload, allowedApiOrigins);
-    const answer = await handleApiRequest(request, token);
+    const answer = await handleApiRequest(request, isSignOut(request) ? () => tokens.takeToken() : token);
     // Whatever the answer: the backend may have revoked the key, though its reply was lost.
     if (isKeyRevocation(request)) connectorKeys.forgetVerdicts();
     return answer;

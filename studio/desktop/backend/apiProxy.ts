@@ -69,6 +69,9 @@ export function prepareAuthorizedFetch(payload: ApiRequestPayload, token: string
   return { headers, body: buildRequestBody(payload, headers), timeoutMs: timeoutFor(payload.url) };
 }
 
+export const isSignOut = ({ url, method }: ApiRequestPayload): boolean =>
+  method === 'POST' && new URL(url).pathname === '/api/auth/logout';
+
 const isAgentApiUrl = (address: string): boolean => address.includes('/agent/');
 
 function timeoutFor(address: string): number {

@@ -132,6 +132,13 @@ export class DesktopTokens {
     await rm(this.tokenCachePath(), { force: true }).catch(() => undefined);
   }
 
+  /** For the request that ends the session: the user has signed out, however late the backend answers. */
+  async takeToken(): Promise<string> {
+    const token = await this.ensureValidToken();
+    await this.clearCurrentToken();
+    return token;
+  }
+
   /** Launch arguments must not undo a manual sign-in or sign-out, in this run or after a restart. */
   #forgetLaunchData(): void {
     dropSignInArgs(this.#argv);
