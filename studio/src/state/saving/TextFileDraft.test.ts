@@ -15,7 +15,7 @@ async function open(answer: Response): Promise<TextFileDraft> {
 
 beforeEach(() => {
   writeTextFile.mockReset().mockResolvedValue();
-  vi.stubGlobal('vantoroDesktop', { project: { writeTextFile } });
+  vi.stubGlobal('vantoroDesktop', { project: { writeTextFile, pathExists: async () => false } });
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -65,6 +65,17 @@ test('what somebody else has written is shown, and kept when there are edits alr
     [expect.stringMatching(/^\/rain\/\.HV\/originals\/.+\/a\.txt$/), 'theirs too'],
     ['/rain/a.txt', 'mine'],
   ]);
+});
+
+test('a file that somebody else has put there in another encoding is kept as it is', async () => {
+  const movePaths = vi.fn();
+  const draft = await open(new Response('old'));
+  vi.stubGlobal('vantoroDesktop', { project: { writeTextFile, movePaths, pathExists: async () => true } });
+  draft.setContent('mine');
+  vi.stubGlobal('fetch', async () => new Response(new Uint8Array([0xc4, 0xe3])));
+  await draft.flush();
+  expect(movePaths).toHaveBeenCalledWith(['/rain/a.txt'], expect.stringContaining('/.HV/originals/'), '/rain');
+  expect(written()).toEqual(['mine']);
 });
 
 test.each([

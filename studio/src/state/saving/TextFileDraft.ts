@@ -3,7 +3,7 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { FileTooLargeError, HttpStatusError, readBounded, TEXT_LIMIT_MB } from '../files/boundedRead.ts';
-import { writeOver } from '../files/originals.ts';
+import { moveToOriginals, tellOfOutsideChanges, writeOver } from '../files/originals.ts';
 import { lastWrites } from './lastWrites.ts';
 import { toProjectFileUrl } from './projectFileUrl.ts';
 
@@ -157,8 +157,11 @@ export class TextFileDraft {
 
   async #send(text: string, baseline: string): Promise<Partial<TextFileState>> {
     try {
-      const { content: found = baseline } = await this.#read();
-      await writeOver(this.projectRoot, this.relativePath, text, { known: baseline, found });
+      const { content: found = baseline, encoding } = await this.#read();
+      // Kept as a text, any other file would be damaged.
+      const kept = encoding !== 'UTF-8' && (await moveToOriginals(this.projectRoot, this.relativePath));
+      await writeOver(this.projectRoot, this.relativePath, text, { known: baseline, found: kept ? baseline : found });
+      if (kept) tellOfOutsideChanges(kept);
       return { baseline: text, saveStatus: 'saved', lastSavedAt: new Date() };
     } catch (error) {
       return { saveStatus: 'error', saveError: errorText(error) };
