@@ -94,8 +94,11 @@ test('links and navigations never replace the page; web addresses go to the syst
 }) => {
   await page.evaluate(() => {
     document.body.innerHTML =
-      '<a href="">draft</a> <a href="https://a.example/">here</a> <a href="https://b.example/" target="_blank">new</a>';
+      '<a href="">draft</a> <a href="https://a.example/">here</a> <a href="https://b.example/" target="_blank">new</a>' +
+      '<map><area href="/draft"></map> <svg><a href="/draft"></a></svg>';
     (globalThis as { edits?: number }).edits = 1;
+    for (const link of document.querySelectorAll('area, svg a'))
+      link.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }));
   });
   await page.getByText('draft').click();
   await page.getByText('here').click();

@@ -364,7 +364,9 @@
     };
 
     const linkOf = (event) =>
-      event.composedPath().find((node) => node.localName === 'a' && node.href && !node.hasAttribute('download'));
+      event
+        .composedPath()
+        .find((node) => /^(?:a|area)$/.test(node.localName) && node.href && !node.hasAttribute('download'));
     const keepLinks = (event) => {
       if (linkOf(event)) event.preventDefault();
     };
@@ -375,7 +377,8 @@
       // Any other button would open a second page of the studio.
       if (leadsWithin && event.type === 'click') return;
       event.preventDefault();
-      if (link.origin !== location.origin) tellWindow('open', { address: link.href, name: link.target });
+      // A link in a drawing has no origin, and leads nowhere.
+      if (link.origin && link.origin !== location.origin) tellWindow('open', { address: link.href, name: link.target });
     };
     addEventListener('click', openLink);
     addEventListener('auxclick', openLink);

@@ -25,7 +25,7 @@ export function RenderedMarkdown({ content, projectRoot, relativePath }: Project
     [projectRoot, relativePath],
   );
   const followLink = (event: MouseEvent) => {
-    const address = (event.target as Element).closest('a')?.getAttribute('href');
+    const address = (event.target as Element).closest('a, area')?.getAttribute('href');
     const path = address && !address.startsWith('#') ? linkedFile(relativePath, address) : null;
     if (path === null) return;
     event.preventDefault();
