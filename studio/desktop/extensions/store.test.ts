@@ -72,7 +72,7 @@ test('a damaged record of the switches leaves every extension off, and stays bes
   const [first] = await store.listInstalledExtensions();
   expect(first?.enabled).toBe(false);
   expect(await new ExtensionStore(userData).listInstalledExtensions()).toEqual([first]);
-  const kept = takeDamagedSettings();
+  const kept = takeDamagedSettings().filter((path) => path.startsWith(userData));
   expect([kept.length, await readFile(kept[0]!, 'utf8')]).toEqual([1, expect.stringMatching(/^\{/)]);
 });
 

@@ -66,7 +66,7 @@ test('a model sees names, bounds and what is required', () => {
 });
 
 test('a commit keeps untouched records, is void when it throws, and never reaches the next work', () => {
-  openDocument.open(story({ scenes: [scene('a'), scene('b')] }), '/works/one');
+  openDocument.open(story({ scenes: [scene('a'), scene('b')] }), null);
   const context = contextOfOpenWork();
   const before = context.getSnapshot();
   const meta = { description: '删除' };
@@ -85,7 +85,7 @@ test('a commit keeps untouched records, is void when it throws, and never reache
   context.edit((work) => ({ ...work, main: { ...work.main, meta: { ...work.main.meta } } }), meta);
   expect(context.getSnapshot()).toBe(after);
 
-  openDocument.open(before, '/works/two');
+  openDocument.open(before, null);
   expect(() => context.edit((work) => ({ ...work, markdown: '雨' }), meta)).toThrow('没有打开的作品');
   expect(() => context.commitSnapshotPatch((draft) => void draft.chapters.pop(), meta)).toThrow('没有打开的作品');
 });

@@ -16,6 +16,7 @@ test('a previewed file goes with its project, and when it is deleted outside, an
       notifyChange = listener;
       return () => undefined;
     },
+    pathExists: async (path: string) => files.has(path),
     readDirTreeIfExists: async (path: string) => (files.has(path) ? { isDir: false, mtimeMs: files.get(path) } : null),
   };
   vi.stubGlobal('vantoroDesktop', { apiRequest: () => undefined, project });
