@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect } from 'react';
+import { type ComponentProps, type ComponentType, lazy, Suspense, useEffect, useState } from 'react';
 import { useDialog } from './components/dialog/dialogs.tsx';
 import { Notices } from './components/notice.tsx';
 import { ViewBoundary } from './components/ViewBoundary.tsx';
@@ -16,7 +16,7 @@ import {
   useProjectFolderWatch,
   useRestoredDownloads,
 } from './shell/openProject.ts';
-import { useOpenWork, useWork } from './state/document/openWork.ts';
+import { openDocument, useOpenWork, useWork } from './state/document/openWork.ts';
 import { usePloqProject } from './state/document/usePloqProject.ts';
 import { useProjectAssetResolvers } from './state/document/useProjectAssetResolvers.ts';
 import { keepSelectionInStep } from './state/edits/useChapterEditor.ts';
@@ -25,11 +25,29 @@ import { useWorkbenchNavigation } from './state/view/navigation.ts';
 import { usePreviewAssetController } from './state/view/preview.ts';
 import { WelcomeScreen } from './templates/start-page/WelcomeScreen.tsx';
 
+type WorkbenchView = ComponentType<{ assetResolverVersion: number }>;
+
 // Fetched while the author looks at the start page, which shouldn't wait for it.
-const loadWorkbench = () => import('./Workbench.tsx');
-const Workbench = lazy(async () => ({ default: (await loadWorkbench()).Workbench }));
+let fetchedWorkbench: WorkbenchView | undefined;
+const loadWorkbench = async () => ({ default: (fetchedWorkbench = (await import('./Workbench.tsx')).Workbench) });
+const LateWorkbench = lazy(loadWorkbench);
+
+/** React first draws nothing in place of a `lazy` view, even one that is here, and keeps that on the screen for 300 ms. */
+function Workbench(props: ComponentProps<WorkbenchView>) {
+  const [View] = useState<WorkbenchView>(() => fetchedWorkbench ?? LateWorkbench);
+  return <View {...props} />;
+}
+
 /** A window that opens a work at once is not idle for a long while. */
 const EXTENSIONS_DUE_MS = 300;
+
+/** Behind the start page alone: a work that the window was started with is open by now. */
+function prepareOpening(): void {
+  if (openDocument.work.projectRoot || !isDesktopRuntime()) return;
+  requestIdleCallback(
+    () => void import('./state/saving/rehearsal.ts').then(({ rehearseReading }) => rehearseReading()),
+  );
+}
 
 /** The start page until a work is open, then the workbench. A plain browser has no start page: its menu lists the works. */
 export function App() {
@@ -39,7 +57,7 @@ export function App() {
 
   useEffect(() => {
     if (desktopMode) void globalThis.vantoroDesktop?.notifyAppReady();
-    requestIdleCallback(() => void loadWorkbench());
+    requestIdleCallback(() => void loadWorkbench().then(prepareOpening));
     if (desktopMode) requestIdleCallback(() => void import('./shell/extensions.ts'), { timeout: EXTENSIONS_DUE_MS });
   }, [desktopMode]);
 
@@ -51,9 +69,11 @@ export function App() {
         {desktopMode && !projectRoot ? (
           <WelcomeScreen onReady={openProject} />
         ) : (
-          <Suspense fallback={null}>
-            <Workbench assetResolverVersion={assetResolverVersion} />
-          </Suspense>
+          assetResolverVersion !== null && (
+            <Suspense fallback={null}>
+              <Workbench assetResolverVersion={assetResolverVersion} />
+            </Suspense>
+          )
         )}
       </ViewBoundary>
     </>

@@ -5,7 +5,8 @@ import type { PanelRegistry } from '#studio/registries/views.ts';
 import type { AgentPanelProps } from './AgentPanel.tsx';
 import { appendToDraft } from './composer/draft.ts';
 
-const AgentPanel = lazy(async () => ({ default: (await import('./AgentPanel.tsx')).AgentPanel }));
+const loadPanel = () => import('./AgentPanel.tsx');
+const AgentPanel = lazy(async () => ({ default: (await loadPanel()).AgentPanel }));
 
 export function registerBuiltinAgentPanel(registry: PanelRegistry): void {
   registry.register({
@@ -26,4 +27,6 @@ export function registerBuiltinAgentPanel(registry: PanelRegistry): void {
   );
   // Outside clients read and write conversations also while the panel is closed.
   void import('../conversations/store.ts');
+  // It stands open in most works, whose first picture shouldn't wait while its script is read.
+  requestIdleCallback(() => void loadPanel());
 }

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useLayoutEffect, useState } from 'react';
 import {
   type AssetResolver,
   registerProjectResolver,
@@ -14,20 +14,24 @@ import { projectFileRewrites, toProjectFileUrl } from '../saving/projectFileUrl.
 /** Stands for the open bundle where there are no project folders. */
 const BROWSER_SIDECAR_ROOT = '__browser_sidecar__';
 
-/** Lets the references in the open work lead to its media. Views that hold addresses ask again when the version changes. */
+/**
+ * Lets the references in the open work lead to its media. Views that hold addresses ask again when the version changes. Null
+ * until the references lead there: a work drawn before that would have to be drawn twice.
+ */
 export function useProjectAssetResolvers(
   desktopMode: boolean,
   projectRoot: string | null,
-): { assetResolverVersion: number } {
-  const [assetResolverVersion, setVersion] = useState(0);
+): { assetResolverVersion: number | null } {
+  const [resolved, setResolved] = useState({ root: null as string | null, version: 0 });
   const root = desktopMode ? projectRoot : BROWSER_SIDECAR_ROOT;
 
-  useEffect(() => {
+  // Before the screen is painted, which would else be blank for a moment.
+  useLayoutEffect(() => {
     if (root === null) {
       setActiveProjectRoot(null);
       return undefined;
     }
-    const raiseVersion = () => setVersion((version) => version + 1);
+    const raiseVersion = () => setResolved(({ version }) => ({ root, version: version + 1 }));
     registerProjectResolver(root, desktopMode ? resolverOf(root) : resolveBrowserPloqSidecar);
     setActiveProjectRoot(root);
     raiseVersion();
@@ -37,11 +41,12 @@ export function useProjectAssetResolvers(
       stopWatching?.();
       unsubscribe();
       unregisterProjectResolver(root);
+      setResolved(({ version }) => ({ root: null, version }));
       if (desktopMode) abortAndClearProjectThumbnails(root);
     };
   }, [desktopMode, root]);
 
-  return { assetResolverVersion };
+  return { assetResolverVersion: resolved.root === root ? resolved.version : null };
 }
 
 function resolverOf(root: string): AssetResolver {

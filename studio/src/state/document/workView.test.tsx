@@ -57,17 +57,21 @@ test('focus mode hides the console and gives it back, unless a selected node end
 
 test('references lead to the open project, to a draft’s remote media or to the open bundle', async () => {
   const resolve = () => resolveAssetUrl(undefined, 'images', 'assets/a.png');
+  const drawn: string[] = [];
   const projects = await renderHook(
-    (root: string | null = RAIN) => useProjectAssetResolvers(true, root).assetResolverVersion,
+    (root: string | null = RAIN) => {
+      const { assetResolverVersion } = useProjectAssetResolvers(true, root);
+      if (assetResolverVersion !== null) drawn.push(resolve());
+      return assetResolverVersion;
+    },
     { initialProps: RAIN as string | null },
   );
-  expect(resolve()).toBe('vantoro-local://local/works/rain/assets/a.png');
+  expect(drawn).toEqual(['vantoro-local://local/works/rain/assets/a.png']);
   const downloadUrl = 'https://media.example/a.png';
   const assets = { 'assets/a.png': { sha256: '', size: 1, downloadUrl, downloaded: false } };
   setCloudDraftManifest('/works/draft', { version: 1, templateId: 't', title: '', review: false, assets });
-  const version = projects.result.current;
   await projects.rerender('/works/draft');
-  expect([resolve(), projects.result.current > version]).toEqual([downloadUrl, true]);
+  expect(drawn.slice(1)).toEqual([downloadUrl]);
   setCloudDraftManifest('/works/draft', null);
   await projects.rerender(null);
   expect(resolve()).toBe('');
@@ -77,7 +81,7 @@ test('references lead to the open project, to a draft’s remote media or to the
   const before = bundle.result.current;
   sidecarUrls.set('assets/a.png', 'blob:a');
   await bundle.act(notifySidecarsChanged);
-  expect([resolve(), bundle.result.current > before]).toEqual(['blob:a', true]);
+  expect([resolve(), bundle.result.current !== before]).toEqual(['blob:a', true]);
   sidecarUrls.clear();
   await bundle.unmount();
 });
