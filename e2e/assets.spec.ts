@@ -161,6 +161,9 @@ test('files are imported, sorted, looked at and edited, and the story keeps find
     await page.keyboard.type('moth');
     await page.keyboard.press('Control+s');
     await expect.poll(() => read('cast.csv')).toBe('\uFEFFname\r\nkeeper\nmoth');
+    // Read again, the text keeps the author's place and the keys.
+    await page.locator('.viewer').getByRole('button', { name: '刷新' }).click();
+    await expect(page.locator('.viewer .monaco-editor')).toHaveClass(/focused/);
     await page.keyboard.type('s');
     studio.main.kill('SIGTERM');
     await expect.poll(() => studio.main.exitCode ?? studio.main.signalCode, { timeout: 20_000 }).not.toBeNull();

@@ -1,5 +1,5 @@
 import type { editor as Monaco } from 'monaco-editor/editor';
-import { useEffect, useRef } from 'react';
+import { type RefObject, useEffect, useRef } from 'react';
 import { useLatest } from '#studio/components/useLatest.ts';
 import { chordFromEvent } from '#studio/state/shortcuts/chords.ts';
 import { isKeyOfField } from '#studio/state/shortcuts/dispatch.ts';
@@ -14,6 +14,12 @@ export interface CursorPosition {
   selected: number;
 }
 
+/** Where the author was in a file when its editor went, as when the file is read again. */
+export interface EditorPlace {
+  relativePath: string;
+  view: Monaco.ICodeEditorViewState | null;
+}
+
 interface CodeEditorProps {
   engine: CodeEngine;
   /** Taken when the editor is made; after that the editor leads. */
@@ -24,6 +30,7 @@ interface CodeEditorProps {
   readOnly: boolean;
   /** A hidden editor keeps its place and what can be undone. */
   hidden: boolean;
+  lastPlace: RefObject<EditorPlace | null>;
   onChange: (text: string) => void;
   onCursor: (position: CursorPosition) => void;
   onSave: () => void;
@@ -54,7 +61,7 @@ const OPTIONS: Monaco.IStandaloneEditorConstructionOptions = {
 };
 
 export function CodeEditor(props: CodeEditorProps) {
-  const { engine, relativePath, language, readOnly, hidden } = props;
+  const { engine, relativePath, language, readOnly, hidden, lastPlace } = props;
   const holder = useRef<HTMLDivElement>(null);
   const { bindings } = useShortcutContext();
   const latest = useLatest({ ...props, bindings });
@@ -87,6 +94,9 @@ export function CodeEditor(props: CodeEditorProps) {
     });
     editor.onDidBlurEditorWidget(() => latest.current.onLeave());
     latest.current.onCursor({ line: 1, col: 1, selected: 0 });
+    if (lastPlace.current?.relativePath === relativePath) editor.restoreViewState(lastPlace.current.view);
+    // The editor or button that had the keys is gone: without this they would reach the story.
+    if (document.activeElement === document.body) editor.focus();
 
     // Beside the text, as after a click on a button of the viewer, undo means the text too and not the story.
     const viewer = holder.current!.closest<HTMLElement>('.viewer')!;
@@ -102,10 +112,11 @@ export function CodeEditor(props: CodeEditorProps) {
     viewer.addEventListener('keydown', stepBesideText);
     return () => {
       viewer.removeEventListener('keydown', stepBesideText);
+      lastPlace.current = { relativePath, view: editor.saveViewState() };
       editor.dispose();
       model.dispose();
     };
-  }, [engine, relativePath, language, readOnly, latest]);
+  }, [engine, relativePath, language, readOnly, lastPlace, latest]);
 
   return <div ref={holder} className="min-w-0 flex-1 overflow-hidden" hidden={hidden} />;
 }

@@ -1,5 +1,5 @@
 import { Check, Copy, FileCode } from 'lucide-react';
-import { use, useMemo, useState } from 'react';
+import { use, useMemo, useRef, useState } from 'react';
 import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
 import { useCopyFeedback } from '#studio/components/useCopyFeedback.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
@@ -15,7 +15,7 @@ import {
   ViewerFailure,
   ViewerLoading,
 } from '../viewerParts.tsx';
-import { CodeEditor, type CursorPosition } from './CodeEditor.tsx';
+import { CodeEditor, type CursorPosition, type EditorPlace } from './CodeEditor.tsx';
 import { loadCodeEngine } from './engine.ts';
 import { RenderedMarkdown } from './RenderedMarkdown.tsx';
 import { SaveStatusIndicator } from './SaveStatusIndicator.tsx';
@@ -30,6 +30,7 @@ export function CodeEditorPanel(file: ProjectFileProps) {
   const draft = useDebouncedFileSave(file);
   const [viewMode, setViewMode] = useState<ViewMode>('edit');
   const [cursor, setCursor] = useState<CursorPosition>({ line: 1, col: 1, selected: 0 });
+  const lastPlace = useRef<EditorPlace | null>(null);
   const { copiedKey, copyText } = useCopyFeedback();
   const { content, encoding, loadError } = draft;
   const isReadOnly = encoding !== 'UTF-8';
@@ -70,7 +71,7 @@ export function CodeEditorPanel(file: ProjectFileProps) {
         <CodeEditor
           key={file.relativePath}
           relativePath={file.relativePath}
-          {...{ engine, language }}
+          {...{ engine, language, lastPlace }}
           text={content}
           readOnly={isReadOnly}
           hidden={mode === 'preview'}
