@@ -116,6 +116,22 @@ test('a bundle becomes a stored work; an unreadable one leaves nothing open and 
   expect([work.current, await stored()]).toEqual([null, { rain: 'drops', harbour: '' }]);
 });
 
+test('a bundle that is read while another user signs in stays with its own user', async () => {
+  let finish: (read: PloqSnapshot) => void = () => {};
+  page.loadPloqBundle.mockReturnValueOnce(new Promise((resolve) => (finish = resolve)));
+  const signOut = works.signIn(userId);
+  await settle();
+  const loading = works.loadBundleFromBrowser(new File([], 'rain.ploq'));
+  await settle();
+  signOut();
+  works.signIn(`${userId}-other`);
+  await settle();
+  const { bundleId } = work.current!.main.meta;
+  finish(createMinimalPloqSnapshot({ bundleId: 'rain' }));
+  await loading;
+  expect([work.current!.main.meta.bundleId, 'rain' in (await stored())]).toEqual([bundleId, true]);
+});
+
 test('clearing leaves one new work, even while the old one is being stored', async () => {
   await storeWork('harbour');
   works.signIn(userId);

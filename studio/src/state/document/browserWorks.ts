@@ -80,7 +80,7 @@ export class BrowserWorks {
       await this.flush();
       const snapshot = await this.#page.loadPloqBundle(file);
       await browserStore.persistPloq(userId, snapshot);
-      await this.#open(snapshot);
+      await this.#open(userId, snapshot);
       await this.refreshRecent();
     } catch (error) {
       this.#update({ loadError: errorText(error) });
@@ -99,7 +99,7 @@ export class BrowserWorks {
       await this.flush();
       const work = await browserStore.loadProject(userId, bundleId);
       if (!work) throw new Error(`项目 ${bundleId} 已不在数据库中`);
-      await this.#open(work.snapshot, this.#page.clearSidecars);
+      await this.#open(userId, work.snapshot, this.#page.clearSidecars);
     } catch (error) {
       this.#update({ loadError: errorText(error) });
     } finally {
@@ -172,10 +172,11 @@ export class BrowserWorks {
     await this.refreshRecent();
   }
 
-  /** Leaves the open work for another, once its last edits are stored. */
-  async #open(snapshot: PloqSnapshot, beforeShow?: () => void): Promise<void> {
+  /** Leaves the open work for another, once its last edits are stored. Somebody else may have signed in meanwhile. */
+  async #open(userId: string, snapshot: PloqSnapshot, beforeShow?: () => void): Promise<void> {
     const replacesOpenWork = snapshot.main.meta.bundleId === this.#work.bundleId;
     if (!replacesOpenWork) await this.flush();
+    if (userId !== this.#userId) return;
     beforeShow?.();
     this.#show(snapshot);
   }
