@@ -13,6 +13,7 @@ import { changeRecycleBinIn } from '#studio/state/edits/testRecycleBin.ts';
 import { restoreRecycleBinEntry, useChapterEditor } from '#studio/state/edits/useChapterEditor.ts';
 import { ProjectRootProvider, useProjectRoot } from '#studio/state/files/projectRoot.tsx';
 import { agentTaskActiveStore } from '#studio/state/history/taskActivity.ts';
+import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { getSaveStatus, triggerSaveRetry } from '#studio/state/saving/saveStatus.ts';
 import { ShortcutProvider } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 import { useDocumentEditShortcuts } from './editHistoryHooks.ts';
@@ -23,6 +24,7 @@ const project = {
   readTextFileIfExists: async (path: string) => files.get(path) ?? null,
   writeTextFile: async (path: string, text: string) => void files.set(path, text),
   changeRecycleBin: changeRecycleBinIn(files),
+  commitSnapshot: vi.fn<() => Promise<null>>(async () => null),
 };
 
 beforeEach(() => vi.stubGlobal('fetch', async () => Response.json({ success: true, bindings: {} })));
@@ -78,7 +80,7 @@ test('a folder is never drawn with another one’s work, not even while an agent
   expect([...new Set(drawn)]).toEqual(['null null', '/works/rain /works/rain', '/works/harbour /works/harbour']);
 });
 
-test('keys undo and redo a deletion, and the recycle bin follows', async () => {
+test('keys undo and redo a deletion, and the recycle bin follows once the nodes that came back are saved', async () => {
   vi.stubGlobal('vantoroDesktop', { apiRequest: () => undefined, project });
   const { result, act, open } = await openStudio();
   await open('/works/rain');
@@ -87,9 +89,14 @@ test('keys undo and redo a deletion, and the recycle bin follows', async () => {
 
   await act(() => result.current.deleteNode('scene-entry'));
   await press('zy');
+  await projectSaveController.flush();
   expect([sceneIds(openDocument.current), await binned()]).toEqual([[], 1]);
+  const binnedInSave = vi.fn(binned);
+  project.commitSnapshot.mockImplementationOnce(async () => (await binnedInSave(), null));
   await press('z');
-  expect([sceneIds(openDocument.current), await binned()]).toEqual([['scene-entry'], 0]);
+  await expect.poll(binned).toBe(0);
+  expect(sceneIds(openDocument.current)).toEqual(['scene-entry']);
+  expect(binnedInSave).toHaveResolvedWith(1);
 
   await press('y');
   const [entry] = await readAllRecycleBinEntries('/works/rain');

@@ -11,6 +11,7 @@ import {
   readRecycleBin,
   type RecycleBinEntry,
   removeRecycleBinEntry,
+  removeRestoredEntry,
 } from '#studio/state/edits/recycleBin.ts';
 
 interface RecycleBinProps {
@@ -60,10 +61,10 @@ function RecycleBinList({ projectRoot, chapterUnitId, onRestore }: RecycleBinPro
     readRecycleBin(projectRoot, chapterUnitId).then(setEntries, (error: Error) => setFailure(errorText(error)));
   }, [projectRoot, chapterUnitId]);
 
-  async function remove(entry: RecycleBinEntry): Promise<void> {
+  async function remove({ id }: RecycleBinEntry, removeEntry = removeRecycleBinEntry): Promise<void> {
     if (!projectRoot || !chapterUnitId) return;
     try {
-      await removeRecycleBinEntry(projectRoot, entry.id);
+      await removeEntry(projectRoot, id);
       setEntries(await readRecycleBin(projectRoot, chapterUnitId));
     } catch (error) {
       notify('error', error as Error);
@@ -82,7 +83,7 @@ function RecycleBinList({ projectRoot, chapterUnitId, onRestore }: RecycleBinPro
       desc={formatEntryTimestamp(entry.deletedAt)}
       control={
         <>
-          <StudioButton size="compact" onClick={() => onRestore(entry) && void remove(entry)}>
+          <StudioButton size="compact" onClick={() => onRestore(entry) && void remove(entry, removeRestoredEntry)}>
             <RotateCcw />
             {t('recycle_bin.restore', '恢复')}
           </StudioButton>

@@ -4,6 +4,7 @@ import { createQueues } from '#studio/platform/queue.ts';
 import { followInFile, parseOrNull } from '../files/followInFile.ts';
 import type { PathChange } from '../files/renamedPaths.ts';
 import { lastWrites } from '../saving/lastWrites.ts';
+import { projectSaveController } from '../saving/saveController.ts';
 import { randomDigits } from './ids.ts';
 import type { DeletedNodesRecord } from './nodes.ts';
 
@@ -43,12 +44,24 @@ export function appendRecycleBinEntry(
   record: DeletedNodesRecord,
   id = `rb-${Date.now()}-${randomDigits(6)}`,
 ): Promise<void> {
+  restoredIds.delete(id);
   const added: RecycleBinEntry = { ...record, id, deletedAt: Date.now() };
   return change(projectRoot, { added });
 }
 
 export const removeRecycleBinEntry = (projectRoot: string, removedId: string): Promise<void> =>
   change(projectRoot, { removedId });
+
+/** Entries whose nodes are back in the work, but not yet in its files. */
+const restoredIds = new Set<string>();
+
+/** The entry stays until its nodes are saved: after a crash before that, it is all that is left of them. */
+export async function removeRestoredEntry(projectRoot: string, id: string): Promise<void> {
+  restoredIds.add(id);
+  await projectSaveController.flush(projectRoot);
+  // Meanwhile the nodes may have been deleted again.
+  if (restoredIds.delete(id)) await removeRecycleBinEntry(projectRoot, id);
+}
 
 /** The main process changes the file, which holds megabytes after a year. */
 function change(projectRoot: string, next: RecycleBinChange): Promise<void> {

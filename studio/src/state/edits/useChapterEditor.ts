@@ -5,7 +5,7 @@ import { pathFollowers } from '../files/pathFollowers.ts';
 import { followReference } from '../files/renamedPaths.ts';
 import { getView, selectChapter, selectNodes, subscribeView } from '../view/viewState.ts';
 import { ChapterEditor, type ChapterEditorInput } from './chapterEditor.ts';
-import { appendRecycleBinEntry, followMovedFiles, type RecycleBinEntry, removeRecycleBinEntry } from './recycleBin.ts';
+import { appendRecycleBinEntry, followMovedFiles, type RecycleBinEntry, removeRestoredEntry } from './recycleBin.ts';
 
 const editors = new WeakMap<OpenWork, ChapterEditor>();
 const clipboard: ChapterEditorInput['clipboard'] = { nodes: null };
@@ -70,6 +70,6 @@ function recycleBinOf(
   if (!projectRoot) return {};
   return {
     onNodesDeleted: (record, operationId) => inBackground(appendRecycleBinEntry(projectRoot, record, operationId)),
-    onNodesRestoredViaUndo: (_, operationId) => inBackground(removeRecycleBinEntry(projectRoot, operationId)),
+    onNodesRestoredViaUndo: (_, operationId) => inBackground(removeRestoredEntry(projectRoot, operationId)),
   };
 }
