@@ -2,6 +2,7 @@
  * What the story files of each project held when they were last read or written, so that a save sends only those that
  * changed. Everything that writes them passes here, one after another: each write leaves files that fit each other.
  */
+import { PLOQ_OFFICIAL_EXTENSIONS_PATH, PLOQ_RUNTIME_EXTENSIONS_PATH } from '#schema';
 import { normalizeRootKey } from '../files/assetResolvers.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 
@@ -9,6 +10,9 @@ import { createQueues } from '#studio/platform/queue.ts';
 export type StoryEntries = ReadonlyMap<string, string>;
 /** Answers true when somebody else had written into the project since. */
 type CommitFiles = (projectRoot: string, changed: Record<string, string>, allPaths: string[]) => Promise<boolean>;
+
+/** The next opening leaves them out unless they fit the checksums in the root manifest. */
+const CHECKED_FILES = [PLOQ_RUNTIME_EXTENSIONS_PATH, PLOQ_OFFICIAL_EXTENSIONS_PATH];
 
 const baselines = new Map<string, StoryEntries>();
 /** The files of each project that were written since it was read. */
@@ -52,7 +56,8 @@ export function commitEntriesDelta(projectRoot: string, entries: StoryEntries, c
       const written = new Set([...(writtenHere.get(key) ?? []), ...changed.keys()]);
       const isForeign = await commit(projectRoot, Object.fromEntries(changed), [...entries.keys()]);
       // Their save may have replaced more of what was changed here than this one sends.
-      const earlier = [...entries].filter(([path]) => written.has(path) && !changed.has(path));
+      const ours = new Set([...written, ...CHECKED_FILES]);
+      const earlier = [...entries].filter(([path]) => ours.has(path) && !changed.has(path));
       if (isForeign && earlier.length > 0) {
         await commit(projectRoot, Object.fromEntries(earlier), [...entries.keys()]);
       }

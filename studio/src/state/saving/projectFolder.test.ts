@@ -98,7 +98,7 @@ test('a save sends what changed since the last one, and everything after a failu
   expect(desktop.sent().at(-1)).toEqual(all);
 });
 
-test('what was changed here is saved again when somebody else has written into the work since', async () => {
+test('what was changed here is saved again when somebody else has written into the work since, and so are extensions', async () => {
   putWork();
   const { snapshot } = await openProjectFolderAtPath(root, '');
   const edited = withTitle(snapshot, '雪国');
@@ -106,7 +106,8 @@ test('what was changed here is saved again when somebody else has written into t
   const [, ...chapters] = desktop.sent()[0]!;
   desktop.commit.mockResolvedValueOnce('.HV/originals/theirs');
   await saveSnapshotToProjectFolder(root, { ...edited, markdown: 'new' });
-  expect(desktop.sent().slice(1)).toEqual([['main.json', 'interactive.md'], chapters]);
+  const again = ['runtime-extensions.json', ...chapters];
+  expect(desktop.sent().slice(1)).toEqual([['main.json', 'interactive.md'], again]);
 });
 
 test('a chapter that was changed elsewhere before the opening gets its true checksum with the next save', async () => {
