@@ -1,6 +1,6 @@
 // The small things of a working day, in a copy of the sample.
 import { execFileSync } from 'node:child_process';
-import { existsSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import { centreOf, drag, dropFiles, makeClips } from './hand.ts';
@@ -10,8 +10,7 @@ const test = base.extend<{ compilesGame: boolean }>({
   compilesGame: [false, { option: true }],
   studio: async ({ compilesGame }, provide) => {
     const studio = new StudioApp();
-    const work = studio.copySample();
-    if (compilesGame) rmSync(join(work, '.HV/local.json'));
+    studio.copySample('work', { compilesGame });
     const { page } = await studio.start({ args: ['--project', 'work'] });
     await expect(
       page.locator('.react-flow:not(.canvas-viewport-initializing) .react-flow__node').first(),

@@ -55,9 +55,10 @@ export class StudioApp {
    * Puts a copy of the sample work into the studio's folder, and answers its path. Its mini-game counts as received, which plays
    * as stored: compiling it at each opening would cost every test seconds, and run beside what a benchmark measures.
    */
-  copySample(name = 'work'): string {
+  copySample(name = 'work', { compilesGame = false } = {}): string {
     const work = join(this.folder, name);
     cpSync(new URL('../samples/lighthouse', import.meta.url), work, { recursive: true });
+    if (compilesGame) return work;
     const [records, main] = [join(work, 'runtime-extensions.json'), join(work, 'main.json')];
     const stored = readFileSync(records, 'utf8');
     const received = stored.replace('"channel": "dev"', '"channel": "installed"');
