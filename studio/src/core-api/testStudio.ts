@@ -1,20 +1,14 @@
 /** An open work with a project folder in memory, on which tests call operations as a model does. */
-import { onTestFinished } from 'vitest';
 import type { PloqSnapshot } from '#schema';
 import { openDocument } from '#studio/state/document/openWork.ts';
+import { openTestWork } from '#studio/state/saving/testWork.ts';
 import { type Files, folderInMemory } from '#studio/state/operations/testFolder.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
-import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { loadStudioApis } from './loadStudioApis.ts';
 
 /** The work is closed again when the test ends, and never saved. */
 export function openTestStudio(snapshot: PloqSnapshot, files: Files = {}) {
-  const projectRoot = '/works/test';
-  openDocument.open(snapshot, projectRoot);
-  onTestFinished(() => {
-    openDocument.close();
-    projectSaveController.giveUp(projectRoot);
-  });
+  openTestWork(snapshot);
   const context = createStudioExecutionContext(openDocument.work, {
     caller: { source: 'agent' },
     fs: folderInMemory(files),

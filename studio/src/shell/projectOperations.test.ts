@@ -4,6 +4,7 @@ import type { ConfirmDialogProps } from '#studio/components/dialog/ConfirmDialog
 import { dialogRegistry } from '#studio/registries/registries.ts';
 import { packPloqEntries } from '#studio/state/bundle/pack.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
+import { openTestWork } from '#studio/state/saving/testWork.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { getSaveStatus } from '#studio/state/saving/saveStatus.ts';
 import { handleCloseProject, handleOpenProjectFolder, handleRenameProject } from './projectOperations.ts';
@@ -20,7 +21,7 @@ let steps: unknown[];
 let stopWatching: () => void;
 
 function openWork(title = '雨'): void {
-  openDocument.open(createMinimalPloqSnapshot({ title }), RAIN);
+  openTestWork(createMinimalPloqSnapshot({ title }), RAIN);
   openDocument.work.edit((work) => ({ ...work, markdown: '雨一直下。' }));
   let shown = openDocument.work;
   stopWatching = openDocument.subscribe(() => {
@@ -30,10 +31,7 @@ function openWork(title = '雨'): void {
   });
 }
 
-afterEach(() => {
-  stopWatching();
-  openDocument.close();
-});
+afterEach(() => stopWatching());
 
 beforeEach(() => {
   steps = [];

@@ -1,6 +1,7 @@
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createTestExtension } from '#studio/player-extensibility/mounts/testExtension.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
+import { openTestWork } from '#studio/state/saving/testWork.ts';
 import { story } from '#studio/state/edits/testStory.ts';
 import { folderInMemory } from '#studio/state/operations/testFolder.ts';
 import { sourcesBefore } from './marks.ts';
@@ -20,8 +21,7 @@ test('an extension leaves the work with the folder that a revert removes, and on
     },
   });
   const runtimeExtensions = ['old', 'new', 'folderless'].map((id) => createTestExtension(id, ['roll']));
-  openDocument.open({ ...story({}), runtimeExtensions }, 'rain');
-  onTestFinished(() => openDocument.close());
+  openTestWork({ ...story({}), runtimeExtensions }, 'rain');
 
   (await restoreSources(openDocument.work, [{ checkpoint: 'abcdef0' }]))();
   expect(openDocument.current?.runtimeExtensions?.map(({ id }) => id)).toEqual(['old', 'folderless']);

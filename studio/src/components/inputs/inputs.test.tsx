@@ -130,10 +130,12 @@ test('the wide digits and points of an input method count', async () => {
 
 test('a number that may be absent is emptied once', async () => {
   const onCommit = spy<number | null>();
-  const screen = await render(<DebouncedNumberField allowEmpty value={12} onCommit={onCommit} />);
+  const field = (value: number | null) => <DebouncedNumberField allowEmpty value={value} onCommit={onCommit} />;
+  const screen = await render(field(12));
   for (const key of ['{Enter}', '{Enter}']) {
     await screen.getByRole('spinbutton').fill('');
     await userEvent.keyboard(key);
+    await screen.rerender(field(null));
   }
   expect(onCommit.mock.calls).toEqual([[null]]);
 });

@@ -1,14 +1,13 @@
-import { afterEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { renderHook } from 'vitest-browser-react/pure';
 import { createMinimalPloqSnapshot } from '#schema';
 import { openDocument } from '#studio/state/document/openWork.ts';
+import { openTestWork } from '#studio/state/saving/testWork.ts';
 import { useExportedWork } from './usePackagingConfig.ts';
-
-afterEach(() => openDocument.close());
 
 test('an export dialog follows edits of its work, and never takes up another work', async () => {
   const snapshot = createMinimalPloqSnapshot();
-  openDocument.open(snapshot, '/works/rain');
+  openTestWork(snapshot, '/works/rain');
   const props = { projectRoot: '/works/rain', snapshot, onCancel: () => {} };
   const { result, act } = await renderHook(() => useExportedWork(props));
 

@@ -5,10 +5,10 @@ import { ingestPloqEntries } from '#schema';
 import { buildChapter, buildScene, buildWork } from '#schema/testing/work-builder.ts';
 import { Notices } from '#studio/components/notice.tsx';
 import { openDocument } from '../document/openWork.ts';
+import { openTestWork } from '../saving/testWork.ts';
 import { chapterEditorOf } from './useChapterEditor.ts';
 
 afterEach(() => {
-  openDocument.close();
   vi.unstubAllGlobals();
 });
 
@@ -19,13 +19,13 @@ test('nodes pasted into another work tell how many of their files are missing th
   const films = ['a.mp4', 'b.mp4', 'a.mp4', 'https://cdn/c.mp4'];
   const scenes = films.map((videoAssetId, index) => buildScene(`s${index}`, { videoAssetId }));
   const work = ingestPloqEntries(buildWork({ chapters: [buildChapter({ scenes })] }));
-  openDocument.open(work, '/rain');
+  openTestWork(work, '/rain');
   const editor = chapterEditorOf(openDocument.work);
   editor.copyNodes(['s0', 's1', 's2', 's3'], new Map());
   editor.pasteNodes();
   expect(pathExists).not.toHaveBeenCalled();
 
-  openDocument.open(work, '/snow');
+  openTestWork(work, '/snow');
   chapterEditorOf(openDocument.work).pasteNodes();
   await expect.element(page.getByText('副本用到的 1 个素材文件不在本作品中')).toBeVisible();
 });

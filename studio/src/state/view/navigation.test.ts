@@ -1,7 +1,8 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
 import { editHistory } from '../history/editHistory.ts';
 import { openDocument } from '../document/openWork.ts';
+import { openTestWork } from '../saving/testWork.ts';
 import * as navigation from './navigation.ts';
 import { findPreset } from './preview.ts';
 import { getView, toggleFocusMode } from './viewState.ts';
@@ -12,10 +13,9 @@ const scene = { ...chapter.scenes[0]!, id: 's3', endingType: 'victory' } as (typ
 const snapshot = { ...work, chapters: [chapter, { ...chapter, title: '第二章', scenes: [scene], interactions: [] }] };
 
 beforeEach(() => {
-  openDocument.open(snapshot, '/works/rain');
+  openTestWork(snapshot);
   toggleFocusMode();
 });
-afterEach(() => openDocument.close());
 
 test('the stage of another chapter changes the chapter only when its editor is left', () => {
   navigation.showStage({ targetType: 'ending', targetId: 's3', targetLabel: '逃出' });

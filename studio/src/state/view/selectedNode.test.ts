@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openDocument } from '../document/openWork.ts';
+import { openTestWork } from '../saving/testWork.ts';
 import { scene, story } from '../edits/testStory.ts';
 import { chapterEditorOf, keepSelectionInStep } from '../edits/useChapterEditor.ts';
 import { editHistory } from '../history/editHistory.ts';
@@ -13,14 +14,11 @@ const editor = () => chapterEditorOf(openDocument.work);
 const shown = () => [getView().selectedChapterIndex, getView().selectedNodeIds, findSelectedNode()?.id];
 
 beforeEach(() => {
-  openDocument.open(story({ scenes: [scene('a'), scene('b')] }, { scenes: [scene('c')] }), '/works/rain');
+  openTestWork(story({ scenes: [scene('a'), scene('b')] }, { scenes: [scene('c')] }));
   stopKeeping = keepSelectionInStep();
   selectNodes(['a']);
 });
-afterEach(() => {
-  stopKeeping();
-  openDocument.close();
-});
+afterEach(() => stopKeeping());
 
 function openStageOf(targetId: string): void {
   navigation.showStage({ targetType: 'ending', targetId });

@@ -7,6 +7,7 @@ import { closeAllDetachedWindows, getDetachedWindows } from '#studio/components/
 import { panelRegistry } from '#studio/registries/registries.ts';
 import type { PanelDescriptor } from '#studio/registries/views.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
+import { openTestWork } from '#studio/state/saving/testWork.ts';
 import { getView, setView } from '#studio/state/view/viewState.ts';
 import { AgentSidebar } from './AgentSidebar.tsx';
 import { LeftSidebar } from './LeftSidebar.tsx';
@@ -30,7 +31,6 @@ beforeEach(() => page.viewport(1400, 800));
 afterEach(async () => {
   for (const id of added.splice(0)) panelRegistry.unregister(id);
   closeAllDetachedWindows();
-  openDocument.close();
   localStorage.clear();
   await page.viewport(414, 896);
 });
@@ -44,7 +44,7 @@ test('the panels of the work: chosen, hidden, greyed out, asked for, and as wide
   const patchLocalState = vi.fn<() => Promise<void>>(async () => undefined);
   const readLocalState = async () => ({ sidebarWidth: { left: 300, right: 500 } });
   vi.stubGlobal('vantoroDesktop', { project: { readLocalState, patchLocalState } });
-  openDocument.open(createMinimalPloqSnapshot(), '/rain');
+  openTestWork(createMinimalPloqSnapshot(), '/rain');
   await render(
     <div style={{ display: 'flex' }}>
       <LeftSidebar />
@@ -83,7 +83,7 @@ test('the buttons of contributed panels follow the work and the chapter that is 
     added.push(`ext.a.b.${side}`);
     panelRegistry.register({ id: added.at(-1)!, side, icon: '◆', order: 1, when, getLabel, render: () => null });
   }
-  openDocument.open({ ...createMinimalPloqSnapshot(), markdown: '初稿' }, '/rain');
+  openTestWork({ ...createMinimalPloqSnapshot(), markdown: '初稿' }, '/rain');
   await render(
     <>
       <LeftSidebar />

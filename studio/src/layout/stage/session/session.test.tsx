@@ -1,4 +1,4 @@
-import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { EMPTY_STAGE_MEDIA, type StageMedia } from '#core';
 import { ingestPloqEntries } from '#schema';
 import {
@@ -11,13 +11,12 @@ import {
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { pathFollowers } from '#studio/state/files/pathFollowers.ts';
 import { TEST_VIDEO } from '#studio/state/media/testVideo.ts';
+import { openTestWork } from '#studio/state/saving/testWork.ts';
 import { showStage } from '#studio/state/view/navigation.ts';
 import { previewFile } from '#studio/state/view/preview.ts';
 import { getView, setView } from '#studio/state/view/viewState.ts';
 import { getStageSession as session } from './session.ts';
 import { StageTransportController } from './transport.ts';
-
-afterEach(() => openDocument.close());
 
 function openWork(stage?: object) {
   const scene = (id: string, loopDuration: number) =>
@@ -27,7 +26,7 @@ function openWork(stage?: object) {
     interactions: [buildInteraction('ask', { stage, timeoutSeconds: -1 }), buildInteraction('other')],
     connections: [buildConnection('first', 'first', 'ask'), buildConnection('second', 'second', 'ask')],
   });
-  openDocument.open(
+  openTestWork(
     ingestPloqEntries(buildWork({ chapters: [chapter], meta: { screenOrientation: 'portrait' } })),
     '/story',
   );
