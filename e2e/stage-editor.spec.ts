@@ -207,6 +207,11 @@ test('the monitor shows what the player does, on any device; looking changes not
   await work.showStage();
   await page.mouse.move(0, 0);
   await compare(async (showTrial) => {
+    const waitingFilms = () =>
+      page
+        .locator('.stage-device video')
+        .evaluateAll((films: HTMLVideoElement[]) => films.filter((film) => film.readyState < 2).length);
+    await expect.poll(waitingFilms).toBe(0);
     const drawn = await pixelsOf(page.locator('.stage-device'));
     await showTrial();
     const unlikeShare = async () =>
