@@ -6,12 +6,15 @@ import { createQueues } from '../bridge/queue.ts';
 import type { CodeCheckpoint, CodeRestore } from '../bridge/records.ts';
 import { findOnSearchPath } from '../pipeline/installation.ts';
 import { newOriginalsFolder, SYSTEM_DIR } from '../project/projectMeta.ts';
+import { UNFINISHED_WRITE } from '../project/wholeFiles.ts';
 import type { WriteGuard } from '../project/writeGuard.ts';
 import type { DesktopRuntime } from '../runtime/index.ts';
 
 export const TRACKED = 'extensions-dev';
 export const UNTRACKED_FOLDERS = ['node_modules', 'dist'];
 export const UNTRACKED_FILE = /\.(?:mp4|mov|mkv|webm|avi|mp3|wav|flac|jpe?g|png|gif|webp|psd|zip|ploq)$/i;
+/** The author's own history, and a save that is under way: both are gone or different by the time they are read. */
+export const isNoSource = (name: string): boolean => name === '.git' || UNFINISHED_WRITE.test(name);
 const GIT_TIMEOUT_MS = 30_000;
 
 const CONFIG = `[core]
@@ -158,7 +161,7 @@ async function stageSources(projectRoot: string, git: Git): Promise<string[]> {
 async function listSources(projectRoot: string, folder: string): Promise<string[]> {
   const paths: string[] = [];
   for (const entry of await readdir(join(projectRoot, folder), { withFileTypes: true })) {
-    if (entry.name === '.git' || UNTRACKED_FOLDERS.includes(entry.name)) continue;
+    if (isNoSource(entry.name) || UNTRACKED_FOLDERS.includes(entry.name)) continue;
     const path = `${folder}/${entry.name}`;
     if (entry.isDirectory()) paths.push(...(await listSources(projectRoot, path)));
     else if (!UNTRACKED_FILE.test(entry.name)) paths.push(path);

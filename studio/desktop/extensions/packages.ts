@@ -12,6 +12,7 @@ import type { StorageFetch } from '../backend/objectStorage.ts';
 import type { InstalledExtension, InstallOptions, PackageDigest, PackageUpload } from '../bridge/extensions.ts';
 import { megabytes } from '../pipeline/shippedFiles.ts';
 import { isPathInsideRoot, pathExists } from '../project/projectFs.ts';
+import { UNFINISHED_WRITE } from '../project/wholeFiles.ts';
 import { readManifest } from './manifest.ts';
 import { type ExtensionStore, MAX_EXTENSION_BYTES } from './store.ts';
 
@@ -41,7 +42,7 @@ export async function packageDevExtensionToZip(extensionDir: string, outputDir: 
 async function listPackagedFiles(root: string, prefix = '', above = [root]): Promise<string[]> {
   const files: string[] = [];
   for (const name of await readdir(join(root, prefix))) {
-    if (name.startsWith('.')) continue;
+    if (name.startsWith('.') || UNFINISHED_WRITE.test(name)) continue;
     const path = prefix + name;
     const real = await realpath(join(root, path));
     if (!isPathInsideRoot(root, real) || above.includes(real)) {

@@ -17,6 +17,7 @@ test('an extension’s version follows whatever its code can come from, and sour
   expect(new Set([first.dice, dice, twin]).size).toBe(3);
   expect(Object.keys(others)).toEqual(['__proto__']);
   await put('dice/main.ts', 'one');
+  await put('dice/main.ts.tmp-1-1766000000000-1', 'a save that is under way');
   expect((await readSourceVersions(root)).dice).toBe(first.dice);
   await put('dice/node_modules/a/index.js', 'two');
   expect((await readSourceVersions(root)).dice).not.toBe(first.dice);

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { nullWhenMissing } from '../project/projectFs.ts';
-import { TRACKED, UNTRACKED_FILE, UNTRACKED_FOLDERS } from './checkpoints.ts';
+import { isNoSource, TRACKED, UNTRACKED_FILE, UNTRACKED_FOLDERS } from './checkpoints.ts';
 import { EXTENSION_SOURCE_FILE_LIMIT } from './sourceReader.ts';
 
 /** Of the extensions that are written in a project, by folder: one digest of all that their code can come from. */
@@ -28,7 +28,7 @@ async function* describe(path: string, isSource = true, above: string[] = []): A
     const real = await realpath(path);
     if (above.includes(real)) return;
     for (const name of (await readdir(path)).toSorted()) {
-      if (name === '.git') continue;
+      if (isNoSource(name)) continue;
       yield JSON.stringify([above.length, name]);
       yield* describe(join(path, name), isSource && !UNTRACKED_FOLDERS.includes(name), [...above, real]);
     }

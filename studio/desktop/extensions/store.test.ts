@@ -116,7 +116,9 @@ test('an upgrade that was killed between its renames leaves the old version, onc
 });
 
 test('a package holds all but hidden files, follows no link outside, and is uploaded only as declared', async () => {
-  const root = await folderWith({ secret: '', 'e/manifest.json': manifest(), 'e/lib/图.ts': 'a', 'e/lib/.env': '' });
+  const unfinished = { 'e/lib/图.ts.tmp-1-1766000000000-1': 'a save that is under way' };
+  const sources = { 'e/manifest.json': manifest(), 'e/lib/图.ts': 'a', 'e/lib/.env': '' };
+  const root = await folderWith({ secret: '', ...sources, ...unfinished });
   const pack = () => packages.packageDevExtensionToZip(join(root, 'e'), join(root, 'out'));
   await symlink('lib', join(root, 'e/alias'));
   const zipPath = await pack();
