@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { type PloqConnection, StageEntitySchema } from '#schema';
 import { choice, scene, story } from '#studio/state/edits/testStory.ts';
 import { endingOf, withinRoom } from './modelAnswers.ts';
@@ -86,6 +86,17 @@ test('the longest part of an answer is cut, and what stands behind it stays', ()
   expect(JSON.stringify(endingOf(`${'"雨"\n'.repeat(9000)}failed`, 500))).toMatch(
     /^"…（省略前 \d+ 字）.{300,490}failed"$/,
   );
+});
+
+test('a model reads how its command ended, however long the script that it ran', async () => {
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} });
+  const argv = ['node', '-e', '"rain";\n'.repeat(900)];
+  const runSandboxCommand = async () => ({ ok: false, argv, stdout: `${'ok\n'.repeat(9000)}1 failed`, stderr: '' });
+  vi.stubGlobal('vantoroDesktop', { project: { readSourceVersions: async () => ({}), runSandboxCommand } });
+  const answer = await openTestStudio(story({})).read('exec.runCommand', { argv }, ROOM);
+  expect(answer.length).toBeLessThanOrEqual(ROOM);
+  expect(answer).toContain('1 failed');
+  expect(endingOf('rain', 0)).not.toContain('rain');
 });
 
 test('a record without its defaults is read as the same record', () => {

@@ -113,7 +113,7 @@ export function endingOf(text: string, room: number): string {
   if (length <= room) return text;
   const fits = room - OMISSION_CHARS;
   let shown = text.slice(text.length - Math.floor((text.length * fits) / length));
-  while (lengthOf(shown) > fits) shown = shown.slice(Math.ceil(shown.length / 8));
+  while (shown && lengthOf(shown) > fits) shown = shown.slice(Math.ceil(shown.length / 8));
   return `…（省略前 ${text.length - shown.length} 字）\n${shown.replace(/^[\udc00-\udfff]/, '')}`;
 }
 

@@ -11,7 +11,7 @@ import {
   SandboxCommandError,
   validateSandboxCommand,
 } from '../../../desktop/bridge/commandRules.ts';
-import { endingOf, lengthOf } from '../modelAnswers.ts';
+import { endingOf, lengthOf, withinRoom } from '../modelAnswers.ts';
 import { changeSources } from '../code-files/checkpoints.ts';
 
 export const execApis: StudioApiDefinition[] = [
@@ -37,12 +37,13 @@ export const execApis: StudioApiDefinition[] = [
         .describe(`超时毫秒数，默认 ${DEFAULT_SANDBOX_TIMEOUT_MS}，最多 ${MAX_SANDBOX_TIMEOUT_MS}`),
     }),
     execute: runCommand,
-    // A command says last how it went.
-    toModel: ({ stdout, stderr, ...result }, _, room) => {
+    // A command says last how it went. The model has written it itself, and may have put a whole script into it.
+    toModel: ({ argv, stdout, stderr, ...result }, _, room) => {
       const errors = endingOf(stderr, room / 2);
+      const command = { ...result, argv: withinRoom(argv, room / 4) };
       return {
-        ...result,
-        stdout: endingOf(stdout, room - lengthOf({ ...result, stderr: errors }) - 50),
+        ...command,
+        stdout: endingOf(stdout, room - lengthOf({ ...command, stderr: errors }) - 50),
         stderr: errors,
       };
     },
