@@ -48,11 +48,17 @@ test('one user publishes a starter, another finds and installs it, and a bad pac
   await button(author, '我的发布').click();
   await expect(author.page.locator('.extension-chips [aria-pressed=true]')).toHaveCount(4);
   await author.page.getByLabel('一句话简介').fill('按住蓄力，松手起跳');
+  const history = author.page.getByRole('region', { name: '我的投稿' });
+  backend.storage.setFault('expired');
   await button(author, '打包并提交审核').click();
-  await expect(author.page.getByRole('region', { name: '我的投稿' })).toContainText('待审核');
+  await history.getByRole('button', { name: '撤回' }).click();
+  await expect(history).toContainText('已撤回');
+  backend.storage.setFault(null);
+  await button(author, '打包并提交审核').click();
+  await expect(history).toContainText('待审核');
 
   // The same package once more, under the name of another extension.
-  const { json } = backend.calls.find(({ path }) => path === '/api/extensions/submissions')!;
+  const { json } = backend.calls.findLast(({ path }) => path === '/api/extensions/submissions')!;
   const impostor = { ...(json as object), extensionId: 'ext.other.dice', name: '骰子', slotTags: ['popup'] };
   const { id } = (await post('/api/extensions/submissions', impostor)) as { id: string };
   backend.storage.objects.set(`extensions/${id}.zip`, [...backend.storage.objects.values()][0]!);

@@ -95,8 +95,10 @@ function Publishing({ sources, backendReading, onPublished }: PublishingProps) {
       await readHistory();
       await onPublished();
     } catch (failure) {
-      setError(errorText(failure));
       notify('error', errorText(failure));
+      // It may have left a draft there, for the author to withdraw.
+      await readHistory();
+      setError(errorText(failure));
     }
     setIsSubmitting(false);
   }
