@@ -60,7 +60,7 @@ export class OpenProjects {
   readonly #known = new WeakSet<DesktopWindow>();
 
   constructor(
-    private readonly isImporting: () => boolean,
+    private readonly isImporting: (window: DesktopWindow) => boolean,
     private readonly presenceCheckMs = PRESENCE_CHECK_MS,
   ) {}
 
@@ -213,7 +213,7 @@ export class OpenProjects {
   #noteChange(from: DesktopWindow, watcher: Watcher, path: string): void {
     if (!isInternalChange(path)) {
       // An import tells its page itself, once it is done.
-      if (this.isImporting()) return;
+      if (this.isImporting(from)) return;
       tellLater(from, watcher, 'project:dir-changed');
     }
     // What comes into a new folder at once may go unreported: the folder itself counts too.

@@ -17,8 +17,8 @@ export class FileOperations {
 
   constructor(private readonly log: LogDiskOp) {}
 
-  get isImporting(): boolean {
-    return this.#runningImports.size > 0;
+  isImporting(window: DesktopWindow): boolean {
+    return [...this.#runningImports].some(({ from }) => from === window);
   }
 
   /** Running imports of the window stop before their next item. */

@@ -16,7 +16,7 @@ export function createProjectServices({ app, system }: Pick<DesktopRuntime, 'app
   const folders = new UserFolders(app, system);
   const meta = new ProjectMetaFiles(diskOps.logDiskOp);
   const files = new FileOperations(diskOps.logDiskOp);
-  const open = new OpenProjects(() => files.isImporting);
+  const open = new OpenProjects((window) => files.isImporting(window));
   const recent = new RecentProjects({
     userDataFolder: app.userDataFolder,
     system,
