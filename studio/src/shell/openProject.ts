@@ -34,7 +34,10 @@ async function saveOpenWork(): Promise<void> {
   // First, for an earlier work whose folder has gone would end the rest.
   if (projectRoot) await projectSaveController.flush(projectRoot);
   await projectSaveController.flush();
-  if (projectRoot && current) await storeFolderTitle(projectRoot, current.main.meta.title);
+  if (!projectRoot || !current) return;
+  await storeFolderTitle(projectRoot, current.main.meta.title);
+  // The author may have gone on editing meanwhile.
+  await projectSaveController.flush(projectRoot);
 }
 
 /** Fields hand in what was typed when they are left. */
@@ -62,6 +65,7 @@ export function useCloseHandshake(desktopMode: boolean): void {
       try {
         leaveField();
         await Promise.all([saveOpenWork(), finishLastWrites()]);
+        await projectSaveController.flush();
         // Who closes the window now may take the files for copied, and delete them from the camera's card.
         if (isImporting) throw new Error(translate('save.still_importing', '素材还在导入'));
         bridge.ackFlushBeforeClose(id, true);

@@ -13,6 +13,7 @@ import { changeRecycleBinIn } from '#studio/state/edits/testRecycleBin.ts';
 import { restoreRecycleBinEntry, useChapterEditor } from '#studio/state/edits/useChapterEditor.ts';
 import { ProjectRootProvider, useProjectRoot } from '#studio/state/files/projectRoot.tsx';
 import { agentTaskActiveStore } from '#studio/state/history/taskActivity.ts';
+import { lastWrites } from '#studio/state/saving/lastWrites.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { getSaveStatus, triggerSaveRetry } from '#studio/state/saving/saveStatus.ts';
 import { ShortcutProvider } from '#studio/state/shortcuts/ShortcutProvider.tsx';
@@ -124,7 +125,8 @@ test('in a plain browser the user’s work opens, and a retry stores what has ju
   expect(files.size).toBe(0);
 });
 
-test('a window that still imports files closes only when asked twice', async () => {
+/** A window whose main process can ask it to close. */
+async function openClosableWindow() {
   const listeners: Record<string, (event: object) => unknown> = {};
   const listenTo = (name: string) => (listener: (event: object) => unknown) => {
     listeners[name] = listener;
@@ -134,6 +136,28 @@ test('a window that still imports files closes only when asked twice', async () 
   const [ackFlushBeforeClose, commitSnapshot] = [vi.fn(), vi.fn()];
   vi.stubGlobal('vantoroDesktop', { project: { ...Object.fromEntries(events), ackFlushBeforeClose, commitSnapshot } });
   await renderHook(() => useCloseHandshake(true));
+  return { listeners, ackFlushBeforeClose, commitSnapshot };
+}
+
+test('what is edited while a closing window still writes is saved too', async () => {
+  const { listeners, ackFlushBeforeClose, commitSnapshot } = await openClosableWindow();
+  openDocument.open(createMinimalPloqSnapshot(), '/works/rain');
+  const type = (markdown: string) => openDocument.work.edit((work) => ({ ...work, markdown }));
+  const writeSlowly = async () => {
+    await vi.waitFor(() => expect(commitSnapshot).toHaveBeenCalled());
+    await new Promise((resolve) => setTimeout(resolve));
+    type('late');
+  };
+  lastWrites.add(writeSlowly);
+  onTestFinished(() => void lastWrites.delete(writeSlowly));
+  type('early');
+  await listeners.onFlushBeforeClose!({ id: 0 });
+  expect(ackFlushBeforeClose).toHaveBeenCalledWith(0, true);
+  expect(JSON.stringify(commitSnapshot.mock.lastCall)).toContain('late');
+});
+
+test('a window that still imports files closes only when asked twice', async () => {
+  const { listeners, ackFlushBeforeClose } = await openClosableWindow();
   for (const [id, phase] of ['copying', 'done'].entries()) {
     listeners.onImportProgress!({ phase });
     await listeners.onFlushBeforeClose!({ id });

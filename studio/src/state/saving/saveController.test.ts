@@ -120,6 +120,23 @@ test('a flush writes everything at once and stops at the first project that fail
   expect(written).toEqual([open, newer, gone]);
 });
 
+test('a write of a work that its author gave up meanwhile fails without a word, and is not tried again', async () => {
+  const { commit, controller } = createDisk();
+  const { write, finish } = slowWrite();
+  commit.mockImplementationOnce(async () => {
+    await write();
+    throw new Error('网络驱动器无响应');
+  });
+  controller.schedule(ROOT, edit());
+  await vi.advanceTimersByTimeAsync(3000);
+  controller.giveUp(ROOT);
+  finish();
+  await vi.advanceTimersByTimeAsync(60_000);
+  await controller.flush();
+  expect(commit).toHaveBeenCalledOnce();
+  expect(getSaveStatus().status).not.toBe('error');
+});
+
 test('every edit of the open work, and its undo, waits for the disk of that work at once', () => {
   const schedule = vi.spyOn(projectSaveController, 'schedule').mockReturnValue();
   const opened = edit();

@@ -125,9 +125,11 @@ export function createProjectSaveController({
       await commit(slot.projectRoot, snapshot);
       stopRetrying(slot);
     } catch (error) {
-      if (!slot.dirty) letWait(slot, snapshot);
-      setSaveStatus('error', errorText(error));
-      retryLater(slot);
+      if (slot.isWriting) {
+        if (!slot.dirty) letWait(slot, snapshot);
+        setSaveStatus('error', errorText(error));
+        retryLater(slot);
+      }
       throw error;
     } finally {
       slot.isWriting = false;
@@ -169,6 +171,8 @@ export function createProjectSaveController({
       const slot = slotOf(projectRoot);
       if (slot.dirty) setSaveStatus('idle');
       slot.dirty = null;
+      // A write that is under way goes on, but nobody wants it tried again.
+      slot.isWriting = false;
       stopTimer(slot);
       stopRetrying(slot);
     },
