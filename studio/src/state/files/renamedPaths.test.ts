@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { ingestPloqEntries, UniversalStageDataSchema } from '#schema';
+import { ingestPloqEntries, PloqRuntimeExtensionSchema, UniversalStageDataSchema } from '#schema';
 import { buildChapter, buildScene, buildWork } from '#schema/testing/work-builder.ts';
 import { refactorAssetPathsInSnapshot, resolveRenamedPath } from './renamedPaths.ts';
 
@@ -18,7 +18,7 @@ test.each([
   [7, null],
 ])('%s becomes %s', (value, expected) => expect(resolveRenamedPath(value, changes)).toBe(expected));
 
-test("scenes, themes' ending stages and the pool follow a renamed folder; the rest stays the same object", () => {
+test("scenes, themes' ending stages, settings of extensions and the pool follow a renamed folder; the rest stays the same object", () => {
   const folder = (id: string, assets: object[] = []) => ({ id, name: id, assets, children: [] });
   const work = ingestPloqEntries(
     buildWork({
@@ -41,9 +41,21 @@ test("scenes, themes' ending stages and the pool follow a renamed folder; the re
       entities: [{ id: 'a', visual: { backgroundSourceType: 'variable', backgroundVariableName: 'local:face' } }],
     }),
   };
+  const extension = PloqRuntimeExtensionSchema.parse({
+    id: 'ext.a.b',
+    version: '1.0.0',
+    code: 'export {};',
+    digest: '0'.repeat(64),
+    viewConfigSchemas: { hud: { icon: { type: 'asset', label: '图标' } } },
+    views: [{ id: 'hud', slot: 'overlay' }],
+    bindings: [{ id: 'hud', viewId: 'hud', enabled: true, config: { icon: 'img/icon.png' } }],
+    source: { channel: 'installed', entry: 'main.ts', files: {}, digest: '0'.repeat(64) },
+  });
+  work.runtimeExtensions = [extension];
 
   const { nextSnapshot: next, changedCount } = refactorAssetPathsInSnapshot(work, changes);
-  expect(changedCount).toBe(4);
+  expect(changedCount).toBe(5);
+  expect(next.runtimeExtensions![0]!.bindings[0]!.config).toEqual({ icon: 'art/stills/icon.png' });
   expect(next.chapters[0]!.scenes[0]).toMatchObject({
     coverAssetId: 'art/stills/a.png',
     videoAssetId: 'game-asset://local/art/stills/v.mp4',

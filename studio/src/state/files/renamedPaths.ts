@@ -48,11 +48,12 @@ export function refactorAssetPathsInSnapshot(
     return followed ?? reference;
   };
 
-  const { resources, runtimeExtensions } = snapshot;
+  const remapped = remapAssetReferences(snapshot, follow);
+  const { resources, runtimeExtensions } = remapped;
   // References by an asset's id stay: the pool finds the new path.
   const followUnpooled = (reference: string) =>
     findAssetInAnyTree(resources, reference) ? reference : follow(reference);
-  const nextSnapshot = withFields(remapAssetReferences(snapshot, follow), {
+  const nextSnapshot = withFields(remapped, {
     ...(resources && { resources: followInPool(resources, follow) }),
     ...(runtimeExtensions && {
       runtimeExtensions: mapChanged(runtimeExtensions, (extension) =>
