@@ -33,6 +33,8 @@ export async function withStoredWorks<T>(
   write(join(studio.userData, 'recent-projects.json'), JSON.stringify({ projects }));
   try {
     const { page } = await studio.start();
+    // A busy machine may take minutes to open a large work.
+    page.setDefaultTimeout(600_000);
     return await measure(page, folderOf);
   } finally {
     await studio.end();
@@ -43,9 +45,9 @@ export async function withStoredWorks<T>(
 export async function openWork(page: Page, title: string): Promise<() => Promise<void>> {
   await page.getByRole('article').getByRole('button', { name: title }).first().click();
   const cards = page.locator('.react-flow:not(.canvas-viewport-initializing) .react-flow__node');
-  await cards.first().waitFor({ timeout: 60_000 });
+  await cards.first().waitFor();
   return async () => {
     await page.getByRole('button', { name: '首页' }).click();
-    await page.getByRole('article').first().waitFor({ timeout: 60_000 });
+    await page.getByRole('article').first().waitFor();
   };
 }

@@ -147,7 +147,7 @@ test('an export starts from the plain start page, and its chapter list is the au
   await expect(page.getByRole('dialog')).toHaveCount(0);
 });
 
-test('a script that gets lost is asked for again, and one that stays away is told with a button that loads it', async ({
+test('a file that gets lost is asked for again, and one that stays away is told with a button that loads it', async ({
   browser,
 }) => {
   work = makeWork([compiled.minigame]);
@@ -163,7 +163,7 @@ test('a script that gets lost is asked for again, and one that stays away is tol
   await expect(buttonsOf(player)('按住蓄力')).toBeVisible();
   await player.close();
 
-  for (const file of [/PlayPage-.*js/, /artifact-/]) {
+  for (const file of [/PlayPage-.*js/, /index-.*css/, /artifact-/]) {
     const page = await openWithout(file);
     const again = buttonsOf(page)(/Load again|重试/);
     await expect(again).toBeVisible();
