@@ -173,6 +173,8 @@ describe('files of a project', () => {
       'out/a.png': 'new',
       'out/.env': 'e',
       'out/in/b.png': 'b',
+      // A save that is under way there.
+      'out/in/b.png.tmp-30460-1798304612323-14': 'half',
     });
     const sources = ['a.png', 'gone.png', '.env', 'in'].map((name) => at(`out/${name}`));
     expect(await ask('import-paths', sources, at('work/in'))).toMatchObject({

@@ -8,7 +8,7 @@ import type { LogDiskOp } from './diskOpLog.ts';
 import { remapDownloadIndexForMove } from './downloadIndex.ts';
 import { copyNumber, findFreePath, isPathInsideRoot, pathExists, sanitizeItemName } from './projectFs.ts';
 import { makeFolder } from './strictWrite.ts';
-import { moveToFreeName, writeWhole } from './wholeFiles.ts';
+import { moveToFreeName, UNFINISHED_WRITE, writeWhole } from './wholeFiles.ts';
 import { messageOf } from '../unknownValues.ts';
 
 /** What authors do with the files and folders of their projects. */
@@ -165,7 +165,7 @@ async function copyWhole(
   const from = await realpath(source);
   return writeWhole(
     targetDir,
-    (unfinished) => cp(from, unfinished, { recursive: true }),
+    (unfinished) => cp(from, unfinished, { recursive: true, filter: (path) => !UNFINISHED_WRITE.test(path) }),
     (whole) => moveToFreeName(whole, () => findPlace(targetDir, source, isFolder, numbered)),
   );
 }
