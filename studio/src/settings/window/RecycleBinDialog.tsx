@@ -6,6 +6,8 @@ import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
+import { useWork } from '#studio/state/document/openWork.ts';
+import { lacksNodes } from '#studio/state/edits/deletedNodes.ts';
 import {
   formatEntryTimestamp,
   readRecycleBin,
@@ -55,6 +57,7 @@ function RecycleBinList({ projectRoot, chapterUnitId, onRestore }: RecycleBinPro
   const isOpen = Boolean(projectRoot && chapterUnitId);
   const [entries, setEntries] = useState<readonly RecycleBinEntry[] | null>(isOpen ? null : []);
   const [failure, setFailure] = useState<string | null>(null);
+  const chapter = useWork(({ chapters }) => chapters.find(({ unitId }) => unitId === chapterUnitId));
 
   useEffect(() => {
     if (!projectRoot || !chapterUnitId) return;
@@ -73,8 +76,9 @@ function RecycleBinList({ projectRoot, chapterUnitId, onRestore }: RecycleBinPro
 
   if (failure !== null) return <SettingsRow desc={<span role="alert">{failure}</span>} />;
   if (!entries) return <SettingsRow desc={t('recycle_bin.loading', '读取中…')} />;
-  if (entries.length === 0) return <SettingsRow desc={t('recycle_bin.empty', '最近没有删除记录。')} />;
-  return entries.map((entry) => (
+  const deletions = entries.filter((entry) => !chapter || lacksNodes(chapter, entry));
+  if (deletions.length === 0) return <SettingsRow desc={t('recycle_bin.empty', '最近没有删除记录。')} />;
+  return deletions.map((entry) => (
     <SettingsRow
       key={entry.id}
       title={t('recycle_bin.entry_summary', '删除了 {count} 个节点', {

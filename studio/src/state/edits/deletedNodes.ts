@@ -90,17 +90,20 @@ export function removeNodesFromSnapshot(
   };
 }
 
+/** False when there is nothing to bring back, as after a crash that came before the deletion was saved. */
+export const lacksNodes = (chapter: PloqChapter, { scenes, interactions }: DeletedNodesRecord): boolean =>
+  [...scenes, ...interactions].some(({ id }) => !findStoryNode(chapter, id));
+
 export function restoreDeletedNodesIntoSnapshot(
   snapshot: PloqSnapshot,
   record: DeletedNodesRecord,
 ): { nextSnapshot: PloqSnapshot; chapterIndex: number } | null {
   const chapterIndex = snapshot.chapters.findIndex(({ unitId }) => unitId === record.chapterUnitId);
   const chapter = snapshot.chapters[chapterIndex];
-  if (!chapter) return null;
+  if (!chapter || !lacksNodes(chapter, record)) return null;
   const isGone = ({ id }: { id: string }) => !findStoryNode(chapter, id);
   const scenes = record.scenes.filter(isGone);
   const interactions = record.interactions.filter(isGone);
-  if (scenes.length + interactions.length === 0) return null;
 
   const entry = scenes.find(({ isEntry }) => isEntry);
   const connections = record.connections.filter((connection) => isExitFree(chapter, connection));
