@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { VantoroDesktop } from '#studio/platform/desktopBridge.ts';
+import { setSaveStatus } from '../saving/saveStatus.ts';
 import type { DeletedNodesRecord } from './nodes.ts';
 import {
   appendRecycleBinEntry,
@@ -31,16 +32,19 @@ const record = (chapterUnitId: string): DeletedNodesRecord => ({
 
 const idsIn = async (unitId: string) => (await readRecycleBin('/work', unitId)).map(({ id }) => id);
 
-test('deletions that come fast share a write, and each of them hears of its failure', async () => {
+test('deletions that come fast share a write; what a full disk refuses goes in once there is room for a save', async () => {
   change.mockRejectedValueOnce(new Error('ENOSPC'));
   const failing = ['a', 'b'].map((id) => appendRecycleBinEntry('/work', record('one'), id));
   for (const result of await Promise.allSettled(failing)) expect(result.status).toBe('rejected');
+  setSaveStatus('saved');
+  setSaveStatus('idle');
+  expect(await idsIn('one')).toEqual(['b', 'a']);
 
   for (let n = 0; n < 5; n++) void appendRecycleBinEntry('/work', record('one'), `del-${n}`);
   void appendRecycleBinEntry('/work', record('other'), 'first');
   void removeRecycleBinEntry('/work', 'del-3');
-  expect(await idsIn('one')).toEqual(['del-4', 'del-2', 'del-1', 'del-0']);
-  expect(change).toHaveBeenCalledTimes(2);
+  expect(await idsIn('one')).toEqual(['del-4', 'del-2', 'del-1', 'del-0', 'b', 'a']);
+  expect(change).toHaveBeenCalledTimes(3);
 });
 
 test('a damaged file shows as an empty recycle bin, and so does none', async () => {

@@ -5,6 +5,7 @@ import { followInFile, parseOrNull } from '../files/followInFile.ts';
 import type { PathChange } from '../files/renamedPaths.ts';
 import { lastWrites } from '../saving/lastWrites.ts';
 import { projectSaveController } from '../saving/saveController.ts';
+import { followSaveStatus, getSaveStatus } from '../saving/saveStatus.ts';
 import { randomDigits } from './ids.ts';
 import type { DeletedNodesRecord } from './nodes.ts';
 
@@ -26,6 +27,14 @@ lastWrites.add(() => inOrder.idle());
 
 /** What the next write of each project brings: deletions that come fast share one. */
 const waiting = new Map<string, { changes: RecycleBinChange[]; written: Promise<void> }>();
+
+/** Deletions that a full disk has kept out: once the story can be saved without their nodes, they must go in too. */
+const refused = new Map<string, RecycleBinChange[]>();
+followSaveStatus(() => {
+  if (getSaveStatus().status !== 'saved') return;
+  for (const projectRoot of refused.keys())
+    change(projectRoot).catch((error: unknown) => console.warn('[recycleBin] 回收池写入失败', error));
+});
 
 /** Fails when the file is there but can't be read. */
 export function readAllRecycleBinEntries(projectRoot: string): Promise<RecycleBinEntry[]> {
@@ -64,16 +73,23 @@ export async function removeRestoredEntry(projectRoot: string, id: string): Prom
 }
 
 /** The main process changes the file, which holds megabytes after a year. */
-function change(projectRoot: string, next: RecycleBinChange): Promise<void> {
+function change(projectRoot: string, ...next: RecycleBinChange[]): Promise<void> {
   const shared = waiting.get(projectRoot);
   if (shared) {
-    shared.changes.push(next);
+    shared.changes.push(...next);
     return shared.written;
   }
-  const changes = [next];
+  const changes = [...(refused.get(projectRoot) ?? []), ...next];
+  refused.delete(projectRoot);
   const written = inOrder(projectRoot, async () => {
     waiting.delete(projectRoot);
-    await files()?.changeRecycleBin(projectRoot, changes);
+    try {
+      await files()?.changeRecycleBin(projectRoot, changes);
+    } catch (error) {
+      const deletions = changes.filter(({ added }) => added);
+      refused.set(projectRoot, [...deletions, ...(refused.get(projectRoot) ?? [])]);
+      throw error;
+    }
   });
   waiting.set(projectRoot, { changes, written });
   return written;
