@@ -1,5 +1,5 @@
 import { isPlainObject } from '#schema';
-import { sourcesOfTask } from '#studio/core-api/code-files/checkpoints.ts';
+import { followTaskSources, sourcesOfTask } from '#studio/core-api/code-files/checkpoints.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
@@ -106,6 +106,7 @@ export class AgentTask implements SessionTaskHandlers {
   start(allowed: ReadonlySet<string>, { sender, onAccepted }: AgentSendOptions): Promise<void> {
     const taskId = this.#id;
     runningTasks.set(this.#sessionId, this);
+    this.#ended.signal.addEventListener('abort', followTaskSources(this.#noteSources));
     const begun = { running: true, phase: 'thinking', startedAt: this.#startedAt, taskId } as const;
     this.#setRunState({ ...begun, error: null, stallWarning: null, needsReview: false });
     this.#conversations.updateSessionMessages(this.#sessionId, (messages) => [
@@ -256,15 +257,17 @@ export class AgentTask implements SessionTaskHandlers {
     if (event.type === 'steering_injected') this.#takeFromQueue(event.id, 'injected');
     this.#patch((message) => applyAgentEvent(message, event));
     if (event.type !== 'tool_result') return;
-    this.#noteSources();
     const { chapterIndex } = isPlainObject(event.result) ? event.result : {};
     if (event.toolName.startsWith('view_') && typeof chapterIndex === 'number') this.#chapter.moveTo(chapterIndex);
   }
 
-  #noteSources(): void {
+  /** Sources are written to the disk at once, so the way back is too. */
+  readonly #noteSources = (): void => {
     const sources = sourcesOfTask(this.#id);
-    if (sources) this.#patch((message) => ({ ...message, ...sources }));
-  }
+    if (!sources) return;
+    this.#patch((message) => ({ ...message, ...sources }));
+    void this.#conversations.flush();
+  };
 
   #takeFromQueue(queueId: string, queueState?: 'injected'): void {
     this.#conversations.updateSessionMessages(this.#sessionId, (messages) =>
@@ -313,7 +316,6 @@ export class AgentTask implements SessionTaskHandlers {
     this.#ended.abort();
     this.#watchdog.dispose();
     runningTasks.delete(this.#sessionId);
-    this.#noteSources();
     // What the author said last is not lost: it becomes an ordinary message, which the next task reads.
     for (const { id, content } of this.#queue.drain()) {
       if (this.#history.messages.length > 0) this.#history.recordItems({ role: 'user', content });

@@ -208,10 +208,12 @@ test('a revert without its checkpoint says so and marks nothing', async () => {
   expect(notify).toHaveBeenCalledWith('error', expect.stringContaining('检查点'));
 });
 
-test('sources that could not be put aside are known to stay', async () => {
+test('a kill right after a write into the sources leaves the way back; without Git they are known to stay', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const write = call('fs_writeTextFile', { relativePath: 'extensions-dev/a.ts', content: '' });
+  const write = call('fs_writeTextFile', { relativePath: 'extensions-dev/dice/a.ts', content: '' });
   await ask('写', { calls: [add('甲'), write] }, {});
+  const file = `${root()}/.HV/agent-sessions/${agentSessionStore.getActiveSessionId()}.json`;
+  expect(disk.get(file)).toContain('"codeFolders":["dice"]');
   expect([await agent.revertModification(1), answer().codeCheckpoint]).toEqual([true, null]);
 });
 

@@ -1,5 +1,6 @@
 /** Before an agent task first changes an extension's sources, they are put aside, so that undoing the task brings them back. */
 import { whileToolWrites } from '#studio/extensibility/workspace/consent.ts';
+import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { isUnderAgentWritableRoot } from '#studio/state/files/projectPaths.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 
@@ -12,23 +13,38 @@ export interface TaskSources {
 }
 
 /** By task. A failed checkpoint stays too: one that is taken later would hold the task's own first changes. */
-const taskSources = new Map<string, TaskSources>();
+const taskSources = createSignalStore<ReadonlyMap<string, TaskSources>>(new Map());
 
 const shouldCheckpointPath = (path: string) => isUnderAgentWritableRoot(path.replaceAll('\\', '/').replace(/^\/+/, ''));
 
 /** Undefined while the task has changed no sources. */
-export const sourcesOfTask = (taskId: string): TaskSources | undefined => taskSources.get(taskId);
+export const sourcesOfTask = (taskId: string): TaskSources | undefined => taskSources.get().get(taskId);
+
+/** The listener hears of a folder before a tool writes there: a kill right after that must not cost the way back. */
+export const followTaskSources = taskSources.subscribe;
+
+const keepSources = (taskId: string, sources: TaskSources) =>
+  taskSources.set((known) => new Map(known).set(taskId, sources));
+
+function noteFolders(taskId: string, folders: string[]): void {
+  const known = sourcesOfTask(taskId);
+  const added = folders.filter((name) => !known?.codeFolders.includes(name));
+  if (known && added.length > 0) keepSources(taskId, { ...known, codeFolders: [...known.codeFolders, ...added] });
+}
 
 /** A write goes on without a checkpoint, but not once its task was stopped: nobody could take it back. */
 export async function ensureTaskCodeCheckpoint(
   path: string,
   { projectRoot, caller: { taskId }, signal }: StudioExecutionContext,
 ): Promise<void> {
-  if (!taskId || !projectRoot || !shouldCheckpointPath(path) || taskSources.has(taskId)) return;
-  const answer = await globalThis.vantoroDesktop?.project.createCodeCheckpoint(projectRoot, taskId).catch(report);
-  if (answer?.error) report(answer.error);
-  taskSources.set(taskId, { codeCheckpoint: answer?.commit ?? null, codeFolders: [] });
+  if (!taskId || !projectRoot || !shouldCheckpointPath(path)) return;
+  if (!sourcesOfTask(taskId)) {
+    const answer = await globalThis.vantoroDesktop?.project.createCodeCheckpoint(projectRoot, taskId).catch(report);
+    if (answer?.error) report(answer.error);
+    keepSources(taskId, { codeCheckpoint: answer?.commit ?? null, codeFolders: [] });
+  }
   signal?.throwIfAborted();
+  noteFolders(taskId, path.split('/').slice(1, 2));
 }
 
 /** Brings back all extensions, or those in `folders`. */
@@ -52,10 +68,7 @@ export function changeSources<Result>(
   change: () => Promise<Result>,
 ): Promise<Result> {
   if (caller.source !== 'agent') return change();
-  return whileToolWrites(projectRoot, change, (folders) => {
-    const written = taskSources.get(caller.taskId ?? '');
-    if (written) written.codeFolders = [...new Set([...written.codeFolders, ...folders])];
-  });
+  return whileToolWrites(projectRoot, change, (folders) => noteFolders(caller.taskId ?? '', folders));
 }
 
 function report(error: unknown): undefined {

@@ -51,6 +51,7 @@ test.for([
   ['extensions-devx/a.ts', 'PATH_NOT_WRITABLE'],
   ['extensions-dev/piano/Dist/a.ts', 'PATH_NOT_WRITABLE'],
   ['extensions-dev/piano/key.PNG', 'UNSUPPORTED_OPERATION'],
+  ['extensions-dev/piano/a.tmp-1-1700000000000-1', 'PATH_NOT_WRITABLE'],
 ])('the agent writes %s: %s', ([path, expected]) => {
   expect(outcome(() => assertAgentWritablePath(path))).toBe(expected);
 });

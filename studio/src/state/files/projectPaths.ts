@@ -11,6 +11,8 @@ const AGENT_WRITABLE_ROOTS: readonly string[] = ['extensions-dev'];
 const PROTECTED_PATH_PREFIXES: readonly string[] = ['.hv', '.git', 'node_modules'];
 /** Folders that no written path may pass through. */
 const WRITABLE_NESTED_BANS: readonly string[] = ['node_modules', 'dist', 'build', 'out'];
+/** The studio's own unfinished writes are called so. Their changes count as nobody's, so the author would not be asked about them. */
+const UNFINISHED_WRITE_NAME = /\.tmp-\d/;
 // prettier-ignore
 const MEDIA_FILE_EXTS: readonly string[] = [
   '.mp4', '.webm', '.mov', '.m4v', '.avi', '.mkv',
@@ -81,6 +83,9 @@ export function assertAgentWritablePath(raw: unknown): string {
   }
   if (path.split('/').some((part) => WRITABLE_NESTED_BANS.includes(part.toLowerCase()))) {
     throw new StudioApiError('PATH_NOT_WRITABLE', `禁止写入构建产物或依赖目录: ${path}`);
+  }
+  if (UNFINISHED_WRITE_NAME.test(path)) {
+    throw new StudioApiError('PATH_NOT_WRITABLE', `文件名与临时文件相同，请换一个名称: ${path}`);
   }
   return path;
 }
