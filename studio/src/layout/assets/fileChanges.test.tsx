@@ -99,6 +99,7 @@ test('a film stays one, whatever its author types', async () => {
   expect(await rename('a.mp4', '第1.5集 ')).toBe('第1.5集.mp4');
   expect(await rename('a.mp4', 'rain.MOV')).toBe('rain.MOV');
   expect(await rename('plan.md', 'plan')).toBe('plan.md');
+  expect(await rename('雨.stage-preset.json', '风')).toBe('风.stage-preset.json');
   expect(await rename('plan.md', 'plan.txt')).toBe('plan.txt');
 });
 

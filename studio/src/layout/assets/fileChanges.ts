@@ -20,7 +20,7 @@ import {
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { resetPreview } from '#studio/state/view/preview.ts';
 import { getView, setView } from '#studio/state/view/viewState.ts';
-import { type FsTreeNode, isWithin, normalizeSlashes, parentPathOf } from './fsTree.ts';
+import { endingOf, type FsTreeNode, isWithin, normalizeSlashes, parentPathOf } from './fsTree.ts';
 
 /** The files of the open work. */
 export interface AssetPool {
@@ -144,10 +144,9 @@ export const createFolder = (pool: AssetPool, parent: string, name: string) =>
   });
 
 /** Players and exports know a file by the ending of its name. What follows the dot of "Episode 1.5" is none. */
-function withEnding({ name, isDir }: FsTreeNode, typed: string): string {
-  const ending = isDir ? '' : (/.(\.[^.]+)$/.exec(name)?.[1] ?? '');
-  const hasEnding = isMediaFilePath(name) ? isMediaFilePath(typed) : typed.includes('.');
-  return hasEnding ? typed : typed + ending;
+function withEnding(node: FsTreeNode, typed: string): string {
+  const hasEnding = isMediaFilePath(node.name) ? isMediaFilePath(typed) : typed.includes('.');
+  return hasEnding ? typed : typed + endingOf(node);
 }
 
 /** Gives the entry's new path in the project. */

@@ -25,6 +25,10 @@ export interface FsFolder extends FsEntry {
 
 export type FsTreeNode = FsFile | FsFolder;
 
+/** What an author leaves as it is in a new name. The kind of a JSON file, as of a preset, stands before ".json". */
+export const endingOf = ({ name, isDir }: FsTreeNode): string =>
+  isDir ? '' : (/.((?:\.[a-z-]+)?\.json|\.[^.]+)$/.exec(name)?.[1] ?? '');
+
 interface TreeFilter {
   kind?: string | undefined;
   searchQuery?: string;

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { isComposing } from '#studio/components/keyboard.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import type { FsTreeNode } from '../fsTree.ts';
+import { endingOf, type FsTreeNode } from '../fsTree.ts';
 
 interface NameFieldProps {
   /** Null for a new folder. */
@@ -16,7 +16,7 @@ export function NameField({ node, onFinish }: NameFieldProps) {
   const field = useRef<HTMLInputElement>(null);
   const isFinished = useRef(false);
   const name = node?.name ?? '';
-  const stemLength = node?.isDir || name.lastIndexOf('.') <= 0 ? name.length : name.lastIndexOf('.');
+  const stemLength = name.length - (node ? endingOf(node).length : 0);
   useEffect(() => {
     field.current!.focus();
     field.current!.setSelectionRange(0, stemLength);
