@@ -46,7 +46,7 @@ export function removeRuntimeInfo(file: string, shouldGo: (info: RuntimeInfo) =>
   }
 }
 
-export function isOfEndedProcess({ pid }: RuntimeInfo): boolean {
+export function isOfEndedProcess({ pid }: Pick<RuntimeInfo, 'pid'>): boolean {
   try {
     process.kill(pid, 0);
     return false;

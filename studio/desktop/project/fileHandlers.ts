@@ -6,6 +6,7 @@ import type { ServedFiles } from '../servedFiles.ts';
 import { importBundle, readBundle } from './bundleImport.ts';
 import * as projectFs from './projectFs.ts';
 import { changeRecycleBin, recycleBinPath } from './recycleBin.ts';
+import { inTurn } from './saveTurns.ts';
 import type { ProjectServices } from './services.ts';
 import { commitSnapshot, recoverSnapshot } from './snapshotJournal.ts';
 import { messageOf } from '../unknownValues.ts';
@@ -141,11 +142,8 @@ async function openInFileManager(system: SystemServices, asked: string): Promise
 function registerSnapshotHandlers({ runtime: { channels }, project: { guard, diskOps, open } }: Needs): void {
   channels.handle('project:commit-snapshot', async (_, projectRoot, entries, manifestPaths) => {
     try {
-      return await commitSnapshot(
-        await guard.assertWritableProjectPath(projectRoot, '保存快照'),
-        entries,
-        manifestPaths,
-      );
+      const root = await guard.assertWritableProjectPath(projectRoot, '保存快照');
+      return await inTurn(root, () => commitSnapshot(root, entries, manifestPaths));
     } catch (error) {
       const detail = messageOf(error);
       // The page logs this refusal itself, with what it knows of the story.
@@ -157,7 +155,7 @@ function registerSnapshotHandlers({ runtime: { channels }, project: { guard, dis
   channels.handle('project:recover-snapshot', async (from, projectRoot) => {
     const root = await guard.assertWritableProjectPath(projectRoot, '恢复快照');
     await refuseWhileOpenIn(await open.claim(from, root));
-    return recoverSnapshot(root);
+    return inTurn(root, () => recoverSnapshot(root));
   });
   channels.handle('project:change-recycle-bin', async (_, projectRoot, changes) => {
     await guard.assertWritableProjectPath(recycleBinPath(projectRoot), '回收池');
