@@ -82,7 +82,7 @@ export const AgentComposer = memo(function AgentComposer(props: AgentComposerPro
 
   function onKeyDown(event: KeyboardEvent) {
     if (isComposing(event)) return;
-    if (!offers.takeKey(event)) {
+    if (!offers.takeKey(event, send)) {
       if (event.key === 'Escape' && running) props.onStop();
       else if (event.key === 'Enter' && !event.shiftKey) send();
       else return;

@@ -22,8 +22,8 @@ interface Offer {
 
 interface Search {
   control: AbortController;
-  /** The author has asked for the first thing that it finds. */
-  takesFirst: boolean;
+  /** Set once the author asks for the first thing that it finds: what their key does when it finds none. */
+  otherwise?: () => void;
 }
 
 export function useMentionOffers(draft: string, context: StudioExecutionContext | null) {
@@ -48,7 +48,7 @@ export function useMentionOffers(draft: string, context: StudioExecutionContext 
     const start = text.slice(0, end).lastIndexOf('@');
     if (!context || start < 0 || /\s/.test(text.slice(start, end))) return close();
     running.current?.control.abort();
-    const search = (running.current = { control: new AbortController(), takesFirst: false });
+    const search: Search = (running.current = { control: new AbortController() });
     const { signal } = search.control;
     // The last offers stay until the next have come, so that the list doesn't blink at each key.
     setOffer(newest.current && { ...newest.current, text, start, end });
@@ -58,8 +58,10 @@ export function useMentionOffers(draft: string, context: StudioExecutionContext 
     if (signal.aborted) return;
     running.current = null;
     const found = candidates[0] ? { candidates, active: 0, text, start, end } : null;
-    if (found && search.takesFirst && composerDraft.get() === text) insert(found, found.candidates[0]!);
-    else setOffer(found);
+    const otherwise = composerDraft.get() === text ? search.otherwise : undefined;
+    if (found && otherwise) return insert(found, found.candidates[0]!);
+    setOffer(found);
+    otherwise?.();
   }
 
   function insert({ text, start, end }: Offer, { insertText }: MentionCandidate) {
@@ -68,11 +70,14 @@ export function useMentionOffers(draft: string, context: StudioExecutionContext 
     wantedCaret.set(start + insertText.length + 1);
   }
 
-  /** True when the key was the list's. */
-  function takeKey({ key, shiftKey }: KeyboardEvent): boolean {
+  /** True when the key was the list's. An Enter that finds nothing to take sends the draft. */
+  function takeKey({ key, shiftKey }: KeyboardEvent, send: () => void): boolean {
     const isPick = (key === 'Enter' && !shiftKey) || key === 'Tab';
     // What is listed until then was found for older letters.
-    if (isPick && running.current) return (running.current.takesFirst = true);
+    if (isPick && running.current) {
+      running.current.otherwise = () => key === 'Enter' && send();
+      return true;
+    }
     const found = newest.current;
     if (found?.text !== composerDraft.get()) return false;
     const { candidates, active } = found;
