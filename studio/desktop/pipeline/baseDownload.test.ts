@@ -1,11 +1,14 @@
 import { createHash } from 'node:crypto';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { strToU8, zipSync } from 'fflate';
 import { expect, onTestFinished, test } from 'vitest';
 import { startDevBackend } from '../../../tools/dev-backend/server.ts';
 import { folderWith } from '../project/testFolder.ts';
 import { checkAndroidBaseTemplateStatus, ensureAndroidBaseTemplate } from './android/base.ts';
+import { fetchManifest } from './baseDownload.ts';
 import { resolveDesktopBasePath } from './desktop/host.ts';
 
 const sha256Of = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex').toUpperCase();
@@ -71,4 +74,14 @@ test('the Android base is fetched once, also from the older listing', async () =
   expect(downloads()).toBe(1);
   expect(await checkAndroidBaseTemplateStatus(app)).toMatchObject({ available: true, sizeBytes: 4 });
   expect(await checkAndroidBaseTemplateStatus(app, 'diagnostic')).toEqual({ available: false });
+});
+
+test('a storage that never answers is given up, also after a garbage collection', async () => {
+  const { backend, request } = await storageWith(Buffer.of());
+  backend.setFault('silence', '/dev/');
+  const answer = fetchManifest(request, 'player-host/manifest.json', 1000);
+  await expect.poll(() => backend.calls.length).toBe(1);
+  setFlagsFromString('--expose-gc');
+  runInNewContext('gc()');
+  await expect(answer).rejects.toThrow('响应超时');
 });

@@ -21,9 +21,12 @@ export const storageAddress = ({ storage = getOssBaseUrl() }: BaseRequest, path:
   `${storage}/${path}`;
 
 export function fetchManifest(request: BaseRequest, path: string, timeoutMs: number): Promise<Response> {
+  // Among several signals, one of `AbortSignal.timeout` would be lost to the next garbage collection.
+  const late = new AbortController();
+  setTimeout(() => late.abort(new Error('存储服务响应超时，请稍后重试')), timeoutMs).unref();
   return fetch(`${storageAddress(request, path)}?_t=${Date.now()}`, {
     headers: { 'Cache-Control': 'no-cache', Accept: 'application/json' },
-    signal: AbortSignal.any([request.signal, AbortSignal.timeout(timeoutMs)]),
+    signal: AbortSignal.any([request.signal, late.signal]),
   });
 }
 
