@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest';
 import { bridgeSource } from './bridge/buildBridge.ts';
 import { createRuntime } from './runtime/browserRuntime.ts';
 import type { BrowserWindows } from './runtime/browserWindows.ts';
-import { createSplashScreen } from './splash.ts';
+import { createSplashScreen, SAFETY_TIMEOUT_MS } from './splash.ts';
 
 test('the buttons of the splash minimise it and end the studio', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'splash-'));
@@ -17,6 +17,11 @@ test('the buttons of the splash minimise it and end the studio', async () => {
     request.prevent();
     isQuitting = true;
   });
+  // On a busy machine the splash would be gone before its buttons have been pressed.
+  const wait = setTimeout;
+  vi.stubGlobal('setTimeout', (then: () => void, ms: number, ...rest: []) =>
+    wait(then, ms === SAFETY_TIMEOUT_MS ? 10 * 60_000 : ms, ...rest),
+  );
   const { window } = await createSplashScreen(runtime);
   const click = (button: string) => window.run(`document.querySelector('[title="${button}"]').click()`);
   await vi.waitFor(() => click('最小化'));

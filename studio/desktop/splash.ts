@@ -5,7 +5,7 @@ import { htmlLanguage, say } from './language.ts';
 import type { DesktopRuntime, DesktopWindow } from './runtime/index.ts';
 
 const MIN_DISPLAY_MS = 800;
-const SAFETY_TIMEOUT_MS = 4000;
+export const SAFETY_TIMEOUT_MS = 4000;
 
 export interface SplashController {
   window: DesktopWindow;

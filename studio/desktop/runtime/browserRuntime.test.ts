@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -187,12 +187,8 @@ test('windows come back on their pages after the browser has crashed', async () 
   const gone = vi.fn<(child: { type: string }) => void>();
   runtime.app.on('child-gone', gone);
   const loaded = moment(studio, 'load-finished');
-  const browser = readdirSync('/proc').find((id) => {
-    const line =
-      /^\d+$/.test(id) && existsSync(`/proc/${id}/cmdline`) ? readFileSync(`/proc/${id}/cmdline`, 'utf8') : '';
-    return line.includes(folder) && !line.includes('--type=');
-  });
-  process.kill(Number(browser), 'SIGKILL');
+  const { processInfo } = await (studio as BrowserWindow).page.browser.send('SystemInfo.getProcessInfo');
+  process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL');
   await loaded;
   expect(gone.mock.calls[0]![0]).toMatchObject({ type: 'Browser', reason: 'SIGKILL' });
   expect(await studio.run('document.title + typeof vantoroDesktop.apiRequest')).toBe('filmfunction');

@@ -50,10 +50,10 @@ const openSecond = () => windows.create({ width: 800, height: 600 });
 
 test('the first window shows its document, also when its empty page comes late', async () => {
   const shown = () => splash.run('document.body?.textContent');
-  await expect.poll(shown, { timeout: 30_000 }).toBe('正在打开 100%');
+  await expect.poll(shown).toBe('正在打开 100%');
   await splash.load(EMPTY_PAGE);
-  await expect.poll(() => splash.run('location.href'), { timeout: 30_000 }).toBe(EMPTY_PAGE);
-  await expect.poll(shown, { timeout: 30_000 }).toBe('正在打开 100%');
+  await expect.poll(() => splash.run('location.href')).toBe(EMPTY_PAGE);
+  await expect.poll(shown).toBe('正在打开 100%');
 });
 
 test('an opener that loses the script or drops its wish is asked again', async () => {

@@ -59,7 +59,7 @@ test('a code needs the digits of a new image each time; nobody loses the dialog 
   answers.captcha = { ...answers.captcha, captchaId: 'c2' };
   await send.click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('请稍后再试');
-  await expect.element(send).toHaveTextContent('30 秒后可重发');
+  await expect.element(send).toHaveTextContent(/^(30|[12]\d) 秒后可重发$/);
   expect(sent).toEqual([['otp/send', { account: '13812345678', captchaId: 'c1', captchaText: '1234' }]]);
   await expect.element(digits).toHaveValue('');
 

@@ -32,14 +32,17 @@ function canvas(content: React.ReactNode, x: number) {
 
 test('a card appears within 40 % of the canvas and goes beyond 60 %', async () => {
   const screen = await render(canvas(<Card />, 300));
-  const settle = () => new Promise((resolve) => setTimeout(resolve, 100));
-  const seen: string[] = [];
-  for (const x of [300, 270, 300, 330, 300]) {
+  for (const [x, shown] of [
+    [300, 'far'],
+    [270, 'near'],
+    [300, 'near'],
+    [330, 'far'],
+    [300, 'far'],
+  ] as const) {
     await screen.rerender(canvas(<Card />, x));
-    await settle();
-    seen.push(screen.container.textContent);
+    for (let frame = 0; frame < 6; frame++) await nextFrame();
+    await expect.poll(() => screen.container.textContent).toBe(shown);
   }
-  expect(seen).toEqual(['far', 'near', 'near', 'far', 'far']);
 });
 
 test('previews are mounted two in a frame, in order, unless they are gone again', async () => {

@@ -98,7 +98,7 @@ test('a dialog opened from a menu has the focus, which then returns to the menu 
   await screen.getByRole('button', { name: '文件' }).click();
   await page.getByRole('menuitem', { name: '设置' }).click();
   await expect.poll(() => document.querySelector('.dropdown-menu')).toBeNull();
-  expect(document.activeElement?.className).toBe('hv-window');
+  await expect.poll(() => document.activeElement?.className).toBe('hv-window');
   await userEvent.keyboard('{Escape}');
   await expect.poll(focusedText).toBe('文件');
 });

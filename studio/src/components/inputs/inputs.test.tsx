@@ -32,15 +32,16 @@ test('a text is committed once: after a pause, on Enter, or when the field goes 
 test('an outside value waits until the author has stopped typing, and a late commit goes to its own record', async () => {
   const onRain = spy<string>();
   const onSea = spy<string>();
-  // Long enough for the next record to arrive before the commit.
-  const pause = 500;
-  const screen = await render(<DebouncedTextField value="雨" onCommit={onRain} debounceMs={pause} />);
+  const screen = await render(<DebouncedTextField value="雨" onCommit={onRain} />);
   const box = screen.getByRole('textbox');
+  // The next record arrives before the commit, however busy the machine is.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   await box.fill('雨夜');
-  await screen.rerender(<DebouncedTextField value="海" onCommit={onSea} debounceMs={pause} />);
+  await screen.rerender(<DebouncedTextField value="海" onCommit={onSea} />);
   await expect.element(box).toHaveValue('雨夜');
-  await expect.poll(() => onRain.mock.calls).toEqual([['雨夜']]);
-  await expect.element(box, { timeout: 10_000 }).toHaveValue('海');
+  expect(onRain).not.toHaveBeenCalled();
+  await vi.waitFor(() => expect(box.element()).toHaveValue('海'));
+  expect(onRain.mock.calls).toEqual([['雨夜']]);
   expect(onSea).not.toHaveBeenCalled();
 });
 
@@ -81,7 +82,7 @@ test('a field shows again what its owner kept, once the author has left it', asy
   const box = screen.getByRole('textbox');
   await box.fill('0');
   await userEvent.keyboard('{Enter}');
-  await expect.element(box, { timeout: 3000 }).toHaveValue('2');
+  await expect.element(box).toHaveValue('2');
 });
 
 test('what the owner makes of a number waits until the field is left, so that the author can type on', async () => {
@@ -96,7 +97,7 @@ test('what the owner makes of a number waits until the field is left, so that th
   await userEvent.keyboard('5');
   await expect.element(box).toHaveValue(-45);
   await userEvent.keyboard('{Enter}');
-  await expect.element(box, { timeout: 3000 }).toHaveValue(315);
+  await expect.element(box).toHaveValue(315);
 });
 
 test.each([
@@ -118,7 +119,7 @@ test('the wide digits and points of an input method count', async () => {
   const screen = await render(
     <>
       <UnityDurationInput value={1} onChange={onChange} />
-      <DebouncedNumberField value={1} onCommit={onChange} />
+      <DebouncedNumberField value={1} debounceMs={Infinity} onCommit={onChange} />
     </>,
   );
   for (const role of ['textbox', 'spinbutton'] as const) {

@@ -98,10 +98,10 @@ test('works are found by title or folder', async () => {
     ['x', []],
   ] as const) {
     await search.fill(query);
-    expect([cards(), heading()]).toEqual([found, '本地草稿3']);
+    await expect.poll(() => [cards(), heading()]).toEqual([found, '本地草稿3']);
   }
   await button('清空').click();
-  expect(cards()).toHaveLength(3);
+  await expect.poll(cards).toHaveLength(3);
   await expect.element(search).toHaveFocus();
 });
 
