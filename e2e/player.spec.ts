@@ -101,6 +101,9 @@ test('an exported work plays from a plain file server to both of its endings', a
     );
     await page.reload();
     await onStage('Start').click();
+    await page.keyboard.press('Escape');
+    await expect(page.getByRole('alertdialog')).toContainText('has not saved your progress');
+    await page.keyboard.press('Escape');
     await expect(onStage('Challenge Failed')).toBeVisible();
     // A film that still waits for data on its way out leaves no spinner behind.
     await page.locator('.film-screen-pictures').evaluate((films) => {

@@ -38,6 +38,8 @@ const keyOf = (scope: string) => `vts_player_saves:${scope}`;
 /** The saves of one work in the page's own storage. */
 export class Saves {
   readonly scope: string;
+  /** Whether the next start will find what was written last. */
+  isKept = true;
   readonly #storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
   readonly #onWrite: (text: string) => void;
   readonly #onWarning: (message: string) => void;
@@ -165,14 +167,14 @@ export class Saves {
         this.#storage.setItem(keyOf(this.scope), text);
         this.#text = text;
         this.#onWrite(text);
-        return true;
+        return (this.isKept = true);
       } catch (error) {
         if (version !== shorter || this.#hasFailed) continue;
         this.#hasFailed = true;
         this.#onWarning(`存档无法写入：${(error as Error).message}`);
       }
     }
-    return false;
+    return (this.isKept = false);
   }
 
   static clear(scope: string, storage: Pick<Storage, 'removeItem'>): void {

@@ -48,6 +48,7 @@ const TEXTS = {
 
   'leave.title': ['要离开吗？', 'Leave now?'],
   'leave.text': ['进度已经保存，下次从这里继续。', 'Your progress is saved. Next time you go on from here.'],
+  'leave.lost': ['浏览器没有保存进度。', 'This browser has not saved your progress.'],
   'leave.no': ['继续观看', 'Keep watching'],
   'leave.yes': ['离开', 'Leave'],
 
