@@ -244,6 +244,8 @@ describe('an installed extension', () => {
     const refuse = () => Promise.reject(new Error('touched the folder'));
     await restoreRuntimeExtensionSources(ROOT, [recordOf()], {
       pathExists: refuse,
+      readDirTreeIfExists: refuse,
+      readTextFileIfExists: refuse,
       writeTextFile: refuse,
       writeBinaryFile: refuse,
     });

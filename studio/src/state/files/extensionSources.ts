@@ -114,7 +114,7 @@ export async function findDevExtensionDirectory({ fs }: ReadContext, extensionId
   return directory;
 }
 
-async function readManifestId(fs: StudioFsBridge, directory: string): Promise<unknown> {
+async function readManifestId(fs: Pick<StudioFsBridge, 'readTextFileIfExists'>, directory: string): Promise<unknown> {
   const text = await fs.readTextFileIfExists(`${directory}/${MANIFEST}`);
   try {
     return (JSON.parse(text ?? 'null') as { id?: unknown } | null)?.id;
@@ -158,17 +158,23 @@ export async function isInstalledVersion({
   return installed.some(({ manifest }) => manifest.id === id);
 }
 
+type RestoringBridge = Pick<
+  ProjectBridge,
+  'pathExists' | 'readDirTreeIfExists' | 'readTextFileIfExists' | 'writeBinaryFile' | 'writeTextFile'
+>;
+
 /** Writes the sources that the project's folder lacks; files that are there belong to the author. */
 export async function restoreRuntimeExtensionSources(
   projectRoot: string,
   extensions: readonly Pick<PloqRuntimeExtension, 'id' | 'source'>[],
-  bridge: Pick<ProjectBridge, 'pathExists' | 'writeBinaryFile' | 'writeTextFile'>,
+  bridge: RestoringBridge,
 ): Promise<void> {
   for (const extension of extensions) {
     if (await isInstalledVersion(extension)) continue;
     const { id, source } = extension;
     const directory = source.directory ?? `${DEV_DIR}/${id.replace(/[^A-Za-z0-9._-]/g, '_')}`;
     if (!SOURCE_FOLDER.test(directory)) throw new Error('运行扩展源码恢复目录非法');
+    if (await wasFolderRenamed(projectRoot, directory, id, bridge)) continue;
     for (const [path, { encoding, content }] of Object.entries(source.files)) {
       const target = `${projectRoot}/${directory}/${normalizeRuntimePath(path)}`;
       if (await bridge.pathExists(target)) continue;
@@ -176,4 +182,14 @@ export async function restoreRuntimeExtensionSources(
       else await bridge.writeTextFile(target, content);
     }
   }
+}
+
+/** While the work was closed, say. Beside its old folder the new one could not be compiled. */
+async function wasFolderRenamed(projectRoot: string, directory: string, id: string, bridge: RestoringBridge) {
+  if (await bridge.pathExists(`${projectRoot}/${directory}/${MANIFEST}`)) return false;
+  const folder = await bridge.readDirTreeIfExists(`${projectRoot}/${DEV_DIR}`, projectRoot);
+  for (const { path, isDir } of folder?.isDir ? folder.children : []) {
+    if (isDir && (await readManifestId(bridge, path)) === id) return true;
+  }
+  return false;
 }

@@ -4,6 +4,7 @@ import { ownFilesFirst } from './assetKinds.ts';
 import { classifyProjectAssetKind, isIgnoredExtensionEntry, stemOf } from './assetFiles.ts';
 import { resolveRequiresConfirm, StudioApiError } from '../operations/studioApi.ts';
 import type { StudioFsBridge } from '../operations/executionContext.ts';
+import type { TreeNode } from '#studio/platform/desktopBridge.ts';
 import {
   collectRuntimeArtifactSources,
   findDevExtensionDirectory,
@@ -168,12 +169,16 @@ test("an extension's media join the pool once, follow a new name, and let source
   await expect(findDevExtensionDirectory(context, 'ext.rain.sound')).rejects.toThrow('文件夹改名');
 });
 
-test('restoring sources writes the missing files alone, and only into folders of extensions', async () => {
+test('restoring sources writes the missing files alone, only into folders of extensions, and none of a renamed one', async () => {
+  const folder = (path: string, children: TreeNode[] = []) =>
+    ({ name: '', path, relativePath: '', isDir: true, children }) as const;
   const restore = (id: string, paths: string[], directory?: string) => {
     const sources = Object.fromEntries(paths.map((path) => [path, { encoding: 'utf8' as const, content: 'new' }]));
     const source = { directory, files: sources } as PloqRuntimeExtension['source'];
     return restoreRuntimeExtensionSources('/works/rain', [{ id, source }], {
       pathExists: async (path) => files.has(path),
+      readDirTreeIfExists: async (path) => folder(path, [folder(`${path}/drums`)]),
+      readTextFileIfExists: async (path) => (files.has(path) ? new TextDecoder().decode(files.get(path)) : null),
       writeTextFile: async (path, text) => void files.set(path, encode(text)),
       writeBinaryFile: () => Promise.reject(new Error('not binary')),
     });
@@ -184,6 +189,9 @@ test('restoring sources writes the missing files alone, and only into folders of
     ['a.ts', 'edited'],
     ['b.ts', 'new'],
   ]);
+  files.set('/works/rain/extensions-dev/drums/manifest.json', encode('{"id":"drum"}'));
+  await restore('drum', ['manifest.json', 'c.ts'], 'extensions-dev/drum');
+  expect(files.size).toBe(3);
   await expect(restore('piano', ['a.ts'], '../elsewhere')).rejects.toThrow('运行扩展源码恢复目录非法');
   await expect(restore('piano', ['../../main.json'])).rejects.toThrow('不能引用扩展目录之外的文件');
 });
