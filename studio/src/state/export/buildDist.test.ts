@@ -118,6 +118,7 @@ test('a build holds what players reach, its media by content, the player and one
   });
   const percents = events.map(({ percent }) => percent);
   expect(percents).toEqual(percents.toSorted((a, b) => a - b));
+  expect(events.findIndex(({ buildsLauncher }) => buildsLauncher)).toBe(0);
   expect(events.at(-1)).toMatchObject({ percent: 100, detail: '共导出 1 个素材，总包已生成: rain.zip' });
 });
 

@@ -88,7 +88,11 @@ export async function exportBuildDistToFolder(
   assertLoadingScreenExportable(snapshot);
   const { title } = snapshot.main.meta;
   const bridge = getProjectBridge();
-  if (!skipWebPackaging && !playerOnly) await bridge.checkWebZip(projectRoot, title, options.outputDirectory);
+  if (!skipWebPackaging && !playerOnly) {
+    const gettingReady = translate('export_log.getting_ready', '正在初始化导出...');
+    report({ stage: 'scanning_assets', percent: 2, title: gettingReady, buildsLauncher: true });
+    await bridge.checkWebZip(projectRoot, title, options.outputDirectory);
+  }
   const build = new BuildFolder(projectRoot, bridge, report, signal);
   report({
     stage: 'scanning_assets',
@@ -272,7 +276,6 @@ class BuildFolder {
       percent: 96,
       title: translate('export_log.adding_player', '正在装配完整 Web 播放器与部署文件...'),
       detail: translate('export_log.player_know_studio', '与 Studio 试玩同源的完整播放器、一键启动脚本与部署指引'),
-      buildsLauncher: !playerOnly,
     });
     const { keepDirs, entryDirs } = work;
     const failure = translate('export_log.player_couldnt_added', '装配 Web 播放器失败，导出未完成。');
