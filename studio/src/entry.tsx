@@ -69,9 +69,11 @@ function AccountLanguage({ children }: { children: ReactNode }) {
   );
 }
 
-/** What the main process itself says, as in the file chooser, is in the author's language too. */
+/** The window's title and what the main process itself says, as in the file chooser, are in the author's language too. */
 function DesktopLanguage() {
-  const { lang } = useLanguage();
+  const { lang, t } = useLanguage();
+  const title = t('topbar.window_title', 'Vantoro.AI Studio - 影游创作工具');
+  useEffect(() => void (document.title = title), [title]);
   useEffect(() => globalThis.vantoroDesktop?.tellLanguage(lang), [lang]);
   return null;
 }

@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import { afterEach, expect, test } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
-import { I18nProvider, interpolate, lookup, translate, useLanguage } from './language.tsx';
+import { I18nProvider, interpolate, joined, lookup, translate, useLanguage } from './language.tsx';
 
 const keyOf = (user: string) => `language-of-${user}`;
 
@@ -49,7 +49,7 @@ test('each account has its own language, at first the one on show, and a change 
   const screen = await render(<SignedInAs />);
   await screen.getByRole('button', { name: '取消' }).click();
   await expect.element(screen.getByRole('button', { name: 'Cancel' })).toBeVisible();
-  expect(translate('common.cancel')).toBe('Cancel');
+  expect([translate('common.cancel'), joined(['Anna', 'Ruby'])]).toEqual(['Cancel', 'Anna, Ruby']);
   expect(translate('not.in.any.dictionary', '仍是中文')).toBe('仍是中文');
   expect(localStorage.getItem(keyOf('local'))).toBe('en');
 

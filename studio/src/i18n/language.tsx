@@ -21,6 +21,10 @@ export const currentLang = (): Lang => langSnapshot;
 export const translate: TranslateFn = (key, fallback = '', values) =>
   interpolate(lookup(DICT[langSnapshot], key) ?? fallback, values);
 
+/** Names or clauses in a row, set apart as the page's language does it. */
+export const joined = (parts: Iterable<string>, mark: '、' | '；' = '、'): string =>
+  Array.from(parts).join(langSnapshot === 'zh' ? mark : { '、': ', ', '；': '; ' }[mark]);
+
 export function lookup(dictionary: Dictionary | undefined, key: string): string | undefined {
   let found: string | Dictionary | undefined = dictionary;
   for (const segment of key.split('.')) {

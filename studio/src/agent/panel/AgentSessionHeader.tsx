@@ -3,7 +3,7 @@ import { ChevronDown, ChevronUp, MessageSquare, PictureInPicture2, Plug, Plus, S
 import { useState } from 'react';
 import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
-import { translate, useLanguage } from '#studio/i18n/language.tsx';
+import { joined, translate, useLanguage } from '#studio/i18n/language.tsx';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
@@ -131,12 +131,7 @@ export function TurnNavigator({ messages, scroller }: { messages: readonly Agent
   );
   const textOf = (turn: number) => {
     const { text } = messages[questions[turn]!]!;
-    return (
-      visibleUserText(text) ||
-      parseAttachRefs(text)
-        .map(({ fileName }) => fileName)
-        .join('、')
-    );
+    return visibleUserText(text) || joined(parseAttachRefs(text).map(({ fileName }) => fileName));
   };
   const goTo = (turn: number) => scroller.scrollToMessage(questions[turn]!);
   const toItem = (turn: number) => ({ id: `${turn}`, label: `#${turn + 1} ${textOf(turn)}`, checked: turn === active });

@@ -2,7 +2,7 @@ import { type FormEvent, useState } from 'react';
 import { notify } from '#studio/components/notice.tsx';
 import { SettingsRow } from '#studio/components/settings-frame/SettingsRows.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { translate, useLanguage } from '#studio/i18n/language.tsx';
+import { joined, translate, useLanguage } from '#studio/i18n/language.tsx';
 import { downloadBlob } from '#studio/platform/downloadBlob.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 import {
@@ -31,7 +31,7 @@ function describe({ status, walletCredits, packages }: BillingKey): string {
   if (status === 'revoked') return translate('billing.revoked', '已吊销：不可恢复');
   return translate('billing.active', '钱包余额 {credits} 积分 · 关联包：{packages}', {
     credits: walletCredits,
-    packages: packages?.join('、') || translate('billing.no_packages', '无'),
+    packages: joined(packages ?? []) || translate('billing.no_packages', '无'),
   });
 }
 

@@ -1,7 +1,7 @@
 import type { XYPosition } from '@xyflow/react';
 import type { PloqChapter } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
-import { translate } from '#studio/i18n/language.tsx';
+import { joined, translate } from '#studio/i18n/language.tsx';
 import { readDraggedPaths, SEVERAL_MIME } from '#studio/layout/assets/assetDrag.ts';
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -135,7 +135,7 @@ async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: X
       notify('success', translate('canvas.drop.made_all', '已导入 {count} 个素材并生成场景节点', { count }));
     if (imported.failures.length > 0) {
       const names = imported.failures.map(({ path }) => fileNameOf(path));
-      notifyFailure(names.join('、'));
+      notifyFailure(joined(names));
     }
   } catch (error) {
     notifyFailure(errorText(error));
@@ -173,7 +173,7 @@ async function makeScenes(
   if (unreadable.length > 0)
     notify(
       'warning',
-      translate('canvas.card.unreadable', '视频无法读取，文件可能已损坏: {name}', { name: unreadable.join('、') }),
+      translate('canvas.card.unreadable', '视频无法读取，文件可能已损坏: {name}', { name: joined(unreadable) }),
     );
   return count;
 }

@@ -1,7 +1,7 @@
 import { type DragEvent, useEffect, useRef, useState } from 'react';
 import { fileNameOf } from '#studio/state/files/assetKinds.ts';
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
-import { translate } from '#studio/i18n/language.tsx';
+import { joined, translate } from '#studio/i18n/language.tsx';
 import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
 import { useCanvasNodeUpdate } from '../canvas/nodeUpdate.ts';
 import { notify } from '#studio/components/notice.tsx';
@@ -60,7 +60,7 @@ export function useAssetDropOnNode(nodeId: string, nodeKind: NodeKind = 'scene')
     show('idle');
     try {
       const { first, failed } = await importFiles(paths, root);
-      if (failed.length > 0) notifyImportFailure(failed.join('、'));
+      if (failed.length > 0) notifyImportFailure(joined(failed));
       const kind = classifyCloudMedia(paths[0]!);
       const fields = first && bindMedia(nodeKind, kind, first);
       if (!fields) return;

@@ -1,7 +1,7 @@
 import { type ChangeEvent, type SyntheticEvent, useRef } from 'react';
 import { notify } from '#studio/components/notice.tsx';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
-import { translate, useLanguage } from '#studio/i18n/language.tsx';
+import { joined, translate, useLanguage } from '#studio/i18n/language.tsx';
 import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
 import { useCanvasNodeUpdate } from '../canvas/nodeUpdate.ts';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -39,7 +39,7 @@ function useNodeVideoUpload(nodeId: string) {
     try {
       const { first, failed } = await importFiles([path], projectRoot);
       if (first) updateNode(nodeId, { videoAssetId: first });
-      else notifyImportFailure(failed.join('、'));
+      else notifyImportFailure(joined(failed));
     } catch (error) {
       notifyImportFailure(errorText(error));
     }

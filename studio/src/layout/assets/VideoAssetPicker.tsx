@@ -8,7 +8,7 @@ import { SearchField } from '#studio/components/inputs/SearchField.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useWindowDocument } from '#studio/components/windowDocument.ts';
-import { translate, type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
+import { joined, translate, type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { resolveBrowserPloqSidecar, subscribeBrowserPloqSidecars } from '#studio/state/bundle/sidecars.ts';
@@ -201,7 +201,7 @@ function useAssetDrop({ onChange, scope, kind }: DropInput, projectRoot: string 
     );
     if (first) onChange(first);
     if (failed.length > 0) {
-      const reason = failed.join('、');
+      const reason = joined(failed);
       notify('error', translate('canvas.card.import_failed', '外部素材导入失败: {reason}', { reason }));
     }
   }

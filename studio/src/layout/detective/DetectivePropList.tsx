@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { getPropCategoryLabel, type PloqProp } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { joined, useLanguage } from '#studio/i18n/language.tsx';
 import { translateReport } from '#studio/i18n/reports.ts';
 import { useOpenWork, useWork } from '#studio/state/document/openWork.ts';
 import { withoutProp } from '#studio/state/document/variableDeletion.ts';
@@ -80,7 +80,7 @@ function PropCard({ prop }: { prop: PloqProp }) {
         <span className="studio-badge max-w-[45%]">{translateReport(getPropCategoryLabel(category))}</span>
       </div>
       {relatedCharacters.length > 0 && (
-        <p>{t('left_sidebar.detective.people', '涉案人物：{names}', { names: relatedCharacters.join('、') })}</p>
+        <p>{t('left_sidebar.detective.people', '涉案人物：{names}', { names: joined(relatedCharacters) })}</p>
       )}
       {description && <p>{description}</p>}
       <div className="detective-card-row justify-end">

@@ -3,7 +3,7 @@ import { ChevronDown, ChevronRight, Puzzle } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { deriveExtensionSlotTags, type PloqRuntimeExtension, type PloqSnapshot } from '#schema';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { joined, useLanguage } from '#studio/i18n/language.tsx';
 import { slotTagLabel } from '#studio/player-extensibility/mounts/slots.ts';
 import type { BuildTarget } from '#studio/state/export/extensionRelease.ts';
 import { inspectRuntimeExtensionTarget } from '#studio/state/export/extensionRisk.ts';
@@ -29,7 +29,7 @@ export function ExtensionLoadingNote({ snapshot, target }: { snapshot: PloqSnaps
   if (used.length === 0) return null;
 
   const isExcluded = target === 'platform-web';
-  const summary = { count: used.length, names: used.map(extensionName).join('、') };
+  const summary = { count: used.length, names: joined(used.map(extensionName)) };
   return (
     <section className="packaging-card">
       <div className={clsx('packaging-hint', !isExcluded && 'is-warn')}>
@@ -44,7 +44,7 @@ export function ExtensionLoadingNote({ snapshot, target }: { snapshot: PloqSnaps
         used.map((extension) => {
           const slots = deriveExtensionSlotTags(extension.views).map((tag) => slotTagLabel(tag));
           const bound = extension.bindings.flatMap(({ enabled, nodeId }) => (enabled && nodeId) || []);
-          const nodes = isExcluded ? [...new Set(bound)].join('、') : '';
+          const nodes = isExcluded ? joined(new Set(bound)) : '';
           return (
             <div key={extension.id} className="packaging-note">
               <strong className="text-text">{extensionName(extension)}</strong> v{extension.version}

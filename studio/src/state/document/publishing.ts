@@ -5,7 +5,7 @@ import {
   type PloqMeta,
   type PloqSnapshot,
 } from '#schema';
-import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
+import { joined, translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import { downloadBlob } from '#studio/platform/downloadBlob.ts';
 
 const RELEASE_PLATFORMS = ['h5'];
@@ -41,7 +41,7 @@ export function precheckExport(
       if (capabilities.length === 0) return [];
       const message = translate('export_log.doesnt_support', '{platformLabel}不支持{names}，{outcome}', {
         platformLabel,
-        names: capabilities.map(describeCapability).join('、'),
+        names: joined(capabilities.map(describeCapability)),
         outcome,
       });
       return [{ level, platform, platformLabel, capabilities, message }];

@@ -1,7 +1,7 @@
 /** What copied nodes can't bring along from the work in which they were copied. */
 import { logicalAssetPath, type PloqSnapshot } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
-import { translate } from '#studio/i18n/language.tsx';
+import { joined, translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { remapDetachedReferences } from '../export/assetReferences.ts';
 import { isFullAddress } from '../export/mediaBindings.ts';
@@ -12,7 +12,7 @@ export function tellOfLeftOutLayers(work: PloqSnapshot, { layers }: NodeClipboar
   const lacking = new Set(layers.flatMap((layer) => (canMount(work, layer) ? [] : layer.extensionId)));
   if (lacking.size === 0) return;
   const text = translate('canvas.copied_without_extension', '本作品没有扩展 {ids}，副本中由它提供的互动没有带过来', {
-    ids: [...lacking].join('、'),
+    ids: joined(lacking),
   });
   notify('warning', text);
 }

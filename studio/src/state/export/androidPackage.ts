@@ -2,7 +2,7 @@
 import { inspectBillingKeyNeed } from '#core';
 import type { PloqSnapshot } from '#schema';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
-import { translate } from '#studio/i18n/language.tsx';
+import { joined, translate } from '#studio/i18n/language.tsx';
 import { type AndroidBaseVariant, getProjectBridge, type PackagingLogLine } from '#studio/platform/desktopBridge.ts';
 import { percentWithin, type ReportProgress } from './exportProgress.ts';
 import { buildUnderJob, type ExportRequest, transcodeSummary } from './packagedBuild.ts';
@@ -244,7 +244,7 @@ export function billingKeyWarning(snapshot: PloqSnapshot, billingKeyId: string |
     '未选择计费秘钥，打包后大模型语音将降级为普通选项（作品仍可正常游玩）。',
   );
   return translate('export_log.package_all_same', '检测到{names}。\n\n{outcome}\n\n仍然继续打包？', {
-    names: uses.join('；'),
+    names: joined(uses, '；'),
     outcome,
   });
 }

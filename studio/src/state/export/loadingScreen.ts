@@ -20,7 +20,7 @@ import {
   type UniversalStageData,
   type VariableValue,
 } from '#schema';
-import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
+import { joined, translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import { mediaUrl, stageMediaBindings } from './mediaBindings.ts';
 
 type Variables = Readonly<Record<string, VariableValue>>;
@@ -275,7 +275,7 @@ function checkControls(snapshot: Pick<PloqSnapshot, 'main'>, entities: readonly 
         warned.add(entity.id);
         const message = translate('stage.loading.start_screens_button', '加载画面入口 [{name}] 不可常用：{names}', {
           name: nameOf(entity),
-          names: reasons.join('；'),
+          names: joined(reasons, '；'),
         });
         issues.push({ severity: 'warn', nodeId: entity.id, message });
       }

@@ -1,7 +1,7 @@
 /** Stickers over a loop go by its time. What an edit cuts off its end would take along, unseen, those that come only then. */
 import type { PloqSnapshot, StageEntity, UniversalStageData } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
-import { translate } from '#studio/i18n/language.tsx';
+import { joined, translate } from '#studio/i18n/language.tsx';
 import { resolveRenderHandle } from '../edits/connections.ts';
 import { round2 } from '../edits/endExits.ts';
 import { mapChanged, withFields } from '../edits/records.ts';
@@ -37,7 +37,7 @@ export function keepStickersInLoops(before: PloqSnapshot, after: PloqSnapshot): 
     const text = translate(
       'stage.timeline.kept_in_loop',
       '循环变短了。原本在被截掉的时间里才出现的贴片，已改为在循环内出现：{names}',
-      { names: [...kept].join('、') },
+      { names: joined(kept) },
     );
     notify('warning', text, { duration: READING_MS });
   }

@@ -5,6 +5,7 @@ import { useEffect, useState } from 'react';
 import { PackagingProgressPanel } from '#studio/layout/export/PackagingProgressPanel.tsx';
 import { type RunState, success, usePackagingRun } from '#studio/layout/export/usePackagingRun.ts';
 import { type TextValues, translate } from '#studio/i18n/language.tsx';
+import { translateReport } from '#studio/i18n/reports.ts';
 import type { HardwareProbeResult } from '#studio/platform/desktopBridge.ts';
 import type { OnTranscodeProgress } from './transcode.ts';
 
@@ -65,7 +66,7 @@ export function AssetTranscodePanel({
         {hardware && (
           <span className={clsx(tag, 'bg-raised', hardware.hasGpuAcceleration ? 'text-ok' : 'text-muted')}>
             <Cpu size={12} aria-hidden />
-            {hardware.gpuDescription || text('transcode_cpu')}
+            {translateReport(hardware.gpuDescription) || text('transcode_cpu')}
           </span>
         )}
         <span className={clsx(tag, isRunning ? 'bg-accent-soft text-accent' : 'bg-err-soft text-err')}>

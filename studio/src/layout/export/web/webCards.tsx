@@ -7,6 +7,7 @@ import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useAnswer } from '#studio/components/useAnswer.ts';
 import { isMac } from '#studio/components/windowControls.ts';
 import { type TextValues, useLanguage } from '#studio/i18n/language.tsx';
+import { translateReport } from '#studio/i18n/reports.ts';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import type { BuildDistResult } from '#studio/state/export/buildDist.ts';
 import type { BuildTarget } from '#studio/state/export/extensionRelease.ts';
@@ -91,7 +92,7 @@ export function WebExportOverview({ snapshot, choices, splash, onChange, onEdit 
           {!hardware
             ? t('webExport.encoder_probing', '检测中')
             : hardware.hasGpuAcceleration
-              ? hardware.gpuDescription
+              ? translateReport(hardware.gpuDescription)
               : t('webExport.encoder_cpu', 'CPU 软件编码')}
         </Fact>
       </Card>

@@ -1,6 +1,7 @@
 import { useLatest } from '#studio/components/useLatest.ts';
 import { resolvePropertyHelp } from '#studio/components/inspector/context.ts';
 import type { InspectorContext, PropertyControlSchema } from '#studio/components/inspector/schema.ts';
+import { joined } from '#studio/i18n/language.tsx';
 import { collectCapabilities, resolveNode } from '#studio/registries/host-inspector/hostContext.ts';
 import { getHostInspectorComponent, isHostInspectorAvailable } from '#studio/registries/host-inspector/registry.ts';
 
@@ -19,7 +20,7 @@ export function HostControlRenderer({ schema, context }: HostControlRendererProp
     const { t } = context;
     const reason = component
       ? t('inspector.host.not_granted', '当前作品/环境未开通该控件所需能力：{names}', {
-          names: component.requires?.join('、'),
+          names: joined(component.requires ?? []),
         })
       : t('inspector.host.unknown', '未知控件：{id}', {
           id: id || t('inspector.host.undeclared', '(未声明 host.id)'),

@@ -1,4 +1,5 @@
 import { translate } from '#studio/i18n/language.tsx';
+import { translateReport } from '#studio/i18n/reports.ts';
 import {
   getProjectBridge,
   type HardwareProbeResult,
@@ -48,7 +49,7 @@ export class BatchRun {
       this.#log(
         'success',
         translate('export_log.graphics_card_use', '已启用 GPU 硬件加速: {gpuDescription}', {
-          gpuDescription: hardware.gpuDescription,
+          gpuDescription: translateReport(hardware.gpuDescription),
         }),
       );
     else this.#log('info', translate('export_log.converting_processor', '当前运行于 CPU 软编模式'));

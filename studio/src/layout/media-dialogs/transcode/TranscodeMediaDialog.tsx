@@ -4,6 +4,7 @@ import { useEffect, useState } from 'react';
 import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { translateReport } from '#studio/i18n/reports.ts';
 import { getProjectBridge, type HardwareProbeResult } from '#studio/platform/desktopBridge.ts';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
 import {
@@ -81,7 +82,8 @@ export function TranscodeMediaDialog({
       titleExtra={
         hardware && (
           <span className={clsx('studio-badge', hardware.hasGpuAcceleration && 'is-accent')}>
-            {hardware.gpuDescription || t(`transcode.dialog.${hardware.hasGpuAcceleration ? 'gpu_ready' : 'cpu'}`)}
+            {translateReport(hardware.gpuDescription) ||
+              t(`transcode.dialog.${hardware.hasGpuAcceleration ? 'gpu_ready' : 'cpu'}`)}
           </span>
         )
       }

@@ -14,6 +14,7 @@ import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { translateReport } from '#studio/i18n/reports.ts';
 import { useStageSession } from '#studio/layout/stage/session/session.ts';
 import { useOpenWork, useWork } from '#studio/state/document/openWork.ts';
 import { useView } from '#studio/state/view/viewState.ts';
@@ -105,6 +106,9 @@ interface Overwrite {
   theme: PloqTheme | undefined;
 }
 
+/** A work brings its basic theme along in Chinese. */
+const nameOf = (theme: PloqTheme | undefined): string => translateReport(theme?.name ?? '');
+
 function ThemeOverwriteRow({ name, visual, theme }: Overwrite) {
   const { t } = useLanguage();
   const { edit } = useOpenWork();
@@ -131,7 +135,7 @@ function ThemeOverwriteRow({ name, visual, theme }: Overwrite) {
         'success',
         t('stage.kinds.now_has_button', '已将「{name}」的按钮样式覆写到自定义主题「{theme}」', {
           name: request.name,
-          theme: request.theme?.name,
+          theme: nameOf(request.theme),
         }),
       );
   };
@@ -146,7 +150,7 @@ function ThemeOverwriteRow({ name, visual, theme }: Overwrite) {
               ? t(
                   'stage.kinds.theme_overwrite_hint',
                   '将此按钮当前样式写入「{name}」作为按钮默认样式；所有跟随主题的按钮立即生效，改动过样式的独立贴片不受影响',
-                  { name: writable.name },
+                  { name: nameOf(writable) },
                 )
               : t('stage.kinds.no_custom_theme', '无激活交互主题时不可覆写')
           }
@@ -162,7 +166,7 @@ function ThemeOverwriteRow({ name, visual, theme }: Overwrite) {
           title={t('stage.kinds.overwrite_custom_theme', '覆写自定义交互主题')}
           message={t('stage.kinds.overwrite_theme_style', '确认使用按钮「{name}」的当前样式覆写主题「{theme}」吗？', {
             name: asked.name,
-            theme: asked.theme?.name,
+            theme: nameOf(asked.theme),
           })}
           detail={
             <>
