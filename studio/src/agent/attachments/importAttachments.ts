@@ -38,12 +38,16 @@ function mentionTextForRelativePath(path: string): string {
   return `@${CODE_EXTS.includes(extension) ? 'code' : 'assets'}/${path}`;
 }
 
-/** An "@" goes too, and the dot of an ending inside the name, as in "poster.jpg.png": a mention would end there. */
+/**
+ * An "@" goes too, and the dot of an ending inside the name, as in "poster.jpg.png": a mention would end there. Names with two dots
+ * in a row, or one at the start, can't be read by tools.
+ */
 export const sanitizeAttachFileName = (name: string): string =>
   name
     .replace(INNER_ENDING, '_')
     .replace(/[<>:"/\\|?*@\p{Cc}\s_]+/gu, '_')
-    .replace(/^_|_$/g, '') || 'attachment';
+    .replace(/\.{2,}/g, '.')
+    .replace(/^[_.]+|_$/g, '') || 'attachment';
 
 export function clipboardFileName({ name, type }: Pick<File, 'name' | 'type'>): string {
   const safe = sanitizeAttachFileName(name);

@@ -13,7 +13,15 @@ import { estimateRequiredCredits, getAgentSendBlockReason } from './composer/sen
 import { buildChatSnippet, turnStarts } from './messages/chatText.ts';
 
 test('attached files get names that can be mentioned', () => {
-  const given = ['my shot (1).png', 'icon@2x.png', '<>?', '海报.jpg.png', 'a.mp4，终.PNG.webp', 'v1.2.d.ts'];
+  const given = [
+    'my shot (1).png',
+    'icon@2x.png',
+    '<>?',
+    '海报.jpg.png',
+    'a.mp4，终.PNG.webp',
+    'v1.2.d.ts',
+    '.等等...png',
+  ];
   expect(given.map(sanitizeAttachFileName)).toEqual([
     'my_shot_(1).png',
     'icon_2x.png',
@@ -21,6 +29,7 @@ test('attached files get names that can be mentioned', () => {
     '海报_jpg.png',
     'a_mp4，终_PNG.webp',
     'v1.2.d.ts',
+    '等等.png',
   ]);
   expect(clipboardFileName({ name: '', type: 'image/png' })).toMatch(/^pasted-\d+\.png$/);
 });

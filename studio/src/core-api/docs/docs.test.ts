@@ -64,13 +64,14 @@ test('documents are listed and searched past those that can not be read', async 
   });
 });
 
-test('the text that a document replaces is kept', async () => {
+test('the text that a document replaces is kept, also one in GBK', async () => {
   const kept = new Map<string, string>();
   const writeTextFile = async (path: string, text: string) => void kept.set(path, text);
   vi.stubGlobal('vantoroDesktop', { project: { writeTextFile } });
-  const { call } = openTestStudio(story({}), { 'docs/a.md': 'months of work' });
+  const { call } = openTestStudio(story({}), { 'docs/a.md': Uint8Array.of(0xb5, 0xc6, 0xcb, 0xfe) });
+  expect(await call('docs.readDocument', { path: 'docs/a.md' })).toMatchObject({ content: '灯塔' });
   const { previousVersion } = await call('docs.updateDocument', { path: 'docs/a.md', content: 'months' });
-  expect([...kept]).toEqual([[`/works/test/${previousVersion as string}`, 'months of work']]);
+  expect([...kept]).toEqual([[`/works/test/${previousVersion as string}`, '灯塔']]);
   expect(await call('docs.updateDocument', { path: 'docs/a.md', content: 'months' })).not.toHaveProperty(
     'previousVersion',
   );

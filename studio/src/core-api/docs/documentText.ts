@@ -1,4 +1,5 @@
 import { errorText } from '#studio/platform/errorText.ts';
+import { decodeText } from '#studio/state/files/decodeText.ts';
 import { isMediaFilePath } from '#studio/state/files/projectPaths.ts';
 import type { StudioFsBridge } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
@@ -12,11 +13,18 @@ export async function readAsText(path: string, fs: StudioFsBridge): Promise<stri
   if (isMediaFilePath(path)) {
     throw new StudioApiError('UNSUPPORTED_OPERATION', `媒体文件与压缩包不能按文本读取: ${path}`);
   }
-  if (!isWordPath(path)) return fs.readTextFileIfExists(path);
+  if (!isWordPath(path)) return readPlainText(path, fs);
   const bytes = await fs.readBinaryFileIfExists?.(path);
   try {
     return bytes ? parseDocxToMarkdown(bytes) : null;
   } catch (error) {
     throw new StudioApiError('DOCX_PARSE_FAILED', `解析 Word 文档失败: ${errorText(error)}`);
   }
+}
+
+/** A text in another encoding than UTF-8, as older Chinese ones are, comes with marks for what could not be read. */
+async function readPlainText(path: string, fs: StudioFsBridge): Promise<string | null> {
+  const text = await fs.readTextFileIfExists(path);
+  const bytes = text?.includes('\uFFFD') ? await fs.readBinaryFileIfExists?.(path) : null;
+  return bytes ? decodeText(bytes).content : text;
 }

@@ -190,7 +190,7 @@ export async function updateDocument(rawPath: string, content: string, { fs, pro
   if (!path.startsWith('docs/')) {
     throw new StudioApiError('PATH_NOT_WRITABLE', `剧本文档仅允许写入 docs/ 下，拒绝: ${path}`);
   }
-  const before = await fs.readTextFileIfExists(path);
+  const before = await readAsText(path, fs);
   const previousVersion = before && before !== content ? await keepOriginal(projectRoot, path, before) : undefined;
   await fs.writeTextFile(path, content);
   return { success: true, path, ...(previousVersion && { previousVersion }) };

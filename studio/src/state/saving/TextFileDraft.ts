@@ -2,16 +2,13 @@ import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
+import { decodeText, type TextEncodingName } from '../files/decodeText.ts';
 import { FileTooLargeError, HttpStatusError, readBounded, TEXT_LIMIT_MB } from '../files/boundedRead.ts';
 import { moveToOriginals, tellOfOutsideChanges, writeOver } from '../files/originals.ts';
 import { lastWrites } from './lastWrites.ts';
 import { toProjectFileUrl } from './projectFileUrl.ts';
 
 const DEBOUNCE_MS = 800;
-
-/** Older Chinese texts are in GBK, which is a part of GB18030. */
-const ENCODINGS = ['UTF-8', 'GB18030'] as const;
-type TextEncodingName = (typeof ENCODINGS)[number];
 
 export type SaveStatus = 'idle' | 'unsaved' | 'saving' | 'saved' | 'error';
 
@@ -40,18 +37,6 @@ const UNREAD: TextFileState = {
   saveError: null,
   lastSavedAt: null,
 };
-
-function decode(bytes: ArrayBuffer): Pick<TextFileState, 'content' | 'encoding'> {
-  for (const encoding of ENCODINGS) {
-    try {
-      // Spreadsheets need the byte-order mark of a CSV file.
-      return { content: new TextDecoder(encoding, { fatal: true, ignoreBOM: true }).decode(bytes), encoding };
-    } catch {
-      continue;
-    }
-  }
-  return { content: new TextDecoder().decode(bytes), encoding: null };
-}
 
 /** Reads and writes of one file take turns, also those of an earlier draft of it. */
 const inOrder = createQueues();
@@ -107,7 +92,7 @@ export class TextFileDraft {
   async #read(): Promise<Partial<TextFileState>> {
     try {
       const bytes = await readBounded(this.#address, undefined, TEXT_LIMIT_MB);
-      const text = decode(bytes);
+      const text = decodeText(bytes);
       return { ...text, baseline: text.content };
     } catch (error) {
       const unreadable = translate('viewer.unreadable', '无法读取文件内容（文件可能不存在或无读取权限）');
