@@ -1,4 +1,4 @@
-import fs, { mkdir, readdir, rm, symlink } from 'node:fs/promises';
+import fs, { mkdir, readdir, rm, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import { FaultyDisk } from './faultyDisk.ts';
@@ -249,6 +249,16 @@ test('what somebody else has written is kept when a save replaces or deletes it'
   const originals = await commitSnapshot(root, entries, ['variables.json', 'chapters/1.json', ...Object.keys(entries)]);
   expect(await filesIn(join(root, originals!))).toEqual(foreign);
   expect((await filesIn(root))['chapters/2.json']).toBe('{}');
+  expect(await commitSnapshot(root, { ...entries, 'chapters/2.json': '{"text":""}' }, Object.keys(entries))).toBe(null);
+
+  // A sync that writes while the save is being staged.
+  const makeFolder = fs.mkdir;
+  vi.spyOn(fs, 'mkdir').mockImplementationOnce(async (...args) => {
+    await writeFile(join(root, 'chapters/2.json'), '{"text":"synced later"}');
+    return makeFolder(...args);
+  });
+  const later = await commitSnapshot(root, entries, Object.keys(entries));
+  expect(await filesIn(join(root, later!))).toEqual({ 'chapters/2.json': '{"text":"synced later"}' });
   expect(await commitSnapshot(root, { ...entries, 'chapters/2.json': '{"text":""}' }, Object.keys(entries))).toBe(null);
 });
 

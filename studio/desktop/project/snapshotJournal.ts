@@ -113,8 +113,8 @@ async function commitSnapshotUnqueued(
     if (!(await exists(paths.lastGood))) await copyLiveToLastGood(projectRoot);
     return keptBefore;
   }
-  const originals = await keepOutsideChanges(projectRoot, [...dirty.keys(), ...orphansAmong(live, manifest)]);
-  for (const [path, text] of dirty) noteOwnText(projectRoot, path, text);
+  const noteOwnTexts = () => dirty.forEach((text, path) => noteOwnText(projectRoot, path, text));
+  noteOwnTexts();
   const lastGoodIsInStep = isInStep && !stuck && lost.length === 0;
   if (stuck) {
     await stageIncoming(paths.incomingNext, dirty, manifest);
@@ -122,6 +122,9 @@ async function commitSnapshotUnqueued(
   } else {
     await stageIncoming(paths.incoming, dirty, manifest, lastGoodIsInStep);
   }
+  // Staging takes a while, in which a sync may bring another version.
+  const originals = await keepOutsideChanges(projectRoot, [...dirty.keys(), ...orphansAmong(live, manifest)]);
+  if (originals) noteOwnTexts();
   await install(projectRoot, [...dirty.keys()], manifest, wasInterrupted ? await listStoryFiles(projectRoot) : live);
   if (lastGoodIsInStep) {
     await updateLastGoodFromDelta(projectRoot, [...dirty.keys()], manifest);
