@@ -64,6 +64,8 @@ test('one user publishes a starter, another finds and installs it, and a bad pac
   backend.storage.objects.set(`extensions/${id}.zip`, [...backend.storage.objects.values()][0]!);
   await post(`/api/extensions/submissions/${id}/complete`, {});
   await post('/dev/review', { status: 'approved' });
+  await history.getByRole('button', { name: '撤回' }).click();
+  await expect(history).toContainText('已上架');
 
   const user = await startUser();
   const get = (name: string) => user.page.getByRole('article', { name }).getByRole('button', { name: '获取' }).click();

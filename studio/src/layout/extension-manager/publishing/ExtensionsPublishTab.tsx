@@ -104,7 +104,10 @@ function Publishing({ sources, backendReading, onPublished }: PublishingProps) {
   }
 
   const withdraw = (id: string) =>
-    void extensionSubmissionApi.withdraw(id).then(readHistory, (failure: Error) => notify('error', failure));
+    void extensionSubmissionApi
+      .withdraw(id)
+      .catch((failure: Error) => notify('error', failure))
+      .then(readHistory);
 
   const field = (name: 'version' | 'summary' | 'description' | 'changelog') => ({
     className: 'studio-input',
