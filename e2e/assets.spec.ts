@@ -166,7 +166,7 @@ test('files are imported, sorted, looked at and edited, and the story keeps find
     await expect(page.locator('.viewer .monaco-editor')).toHaveClass(/focused/);
     await page.keyboard.type('s');
     studio.main.kill('SIGTERM');
-    await expect.poll(() => studio.main.exitCode ?? studio.main.signalCode, { timeout: 20_000 }).not.toBeNull();
+    await expect.poll(() => studio.main.exitCode ?? studio.main.signalCode).not.toBeNull();
     expect(read('cast.csv')).toBe('\uFEFFname\r\nkeeper\nmoths');
   });
 });

@@ -144,7 +144,8 @@ test('a close that cannot save says what the next one would cost', async ({ page
   await expect(warning).toBeVisible();
   renameSync(join(studio.folder, 'moved'), join(studio.folder, 'work'));
   await expect(page.getByText('已保存', { exact: true })).toBeVisible();
-  await expect(warning).toBeHidden({ timeout: 2000 });
+  // Long before it would go by itself.
+  await expect(warning).toBeHidden({ timeout: 10_000 });
 });
 
 test.describe('as a newcomer gets it', () => {

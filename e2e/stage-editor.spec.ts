@@ -4,10 +4,7 @@ import { test as base, type Locator, type Page } from '@playwright/test';
 import sharp from 'sharp';
 import { centreOf, clickInFrame, drag } from './hand.ts';
 import { StageWork } from './stage-work.ts';
-import { expect as expectSoon } from './studio-app.ts';
-
-/** Without a graphics card, the first PAG frame holds a busy machine's page up for a long while. */
-const expect = expectSoon.configure({ timeout: 90_000 });
+import { expect } from './studio-app.ts';
 
 const test = base.extend<{ work: StageWork }>({
   work: async ({}, provide) => {

@@ -87,7 +87,7 @@ test('the screens pane leads to the loading screen, whose boot is played through
   await button(page, '开始与结局').click();
   await button(page, '编辑画面').click();
   await button(page, '播放 (Space)').click();
-  await expect(page.getByText('请点击画面中的开始按钮')).toBeVisible({ timeout: 30_000 });
+  await expect(page.getByText('请点击画面中的开始按钮')).toBeVisible();
   await clickInFrame(page, trialOf(page), trialOf(page).contentFrame().getByText(/^开始/));
   await expect(page.getByText('预览完成 · 未进入剧情')).toBeVisible();
 

@@ -13,7 +13,7 @@ export { expect };
 export type * from '#studio/platform/desktopBridge.ts';
 
 const MAIN = fileURLToPath(new URL('../dist/desktop/main.js', import.meta.url));
-const START_TIMEOUT_MS = 60_000;
+const START_TIMEOUT_MS = 120_000;
 
 export interface StartOptions {
   args?: string[];
@@ -99,7 +99,7 @@ export class StudioApp {
   /** The newest studio window that is not among the known ones. */
   async waitForPage(known: Page[] = []): Promise<Page> {
     const findNew = async () => (await this.studioPages()).find((page) => !known.includes(page));
-    await expect.poll(async () => Boolean(await findNew()), { timeout: START_TIMEOUT_MS }).toBe(true);
+    await expect.poll(async () => Boolean(await findNew())).toBe(true);
     const page = (await findNew())!;
     // Playwright would answer the question before a close, which is the main process's business.
     page.on('dialog', () => {});

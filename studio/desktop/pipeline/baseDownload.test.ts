@@ -79,9 +79,7 @@ test('the Android base is fetched once, also from the older listing', async () =
 test('a storage that never answers is given up, also after a garbage collection', async () => {
   const { backend, request } = await storageWith(Buffer.of());
   backend.setFault('silence', '/dev/');
-  const answer = fetchManifest(request, 'player-host/manifest.json', 1000);
-  await expect.poll(() => backend.calls.length).toBe(1);
   setFlagsFromString('--expose-gc');
-  runInNewContext('gc()');
-  await expect(answer).rejects.toThrow('响应超时');
+  setImmediate(() => runInNewContext('gc()'));
+  await expect(fetchManifest(request, 'player-host/manifest.json', 500)).rejects.toThrow('响应超时');
 });

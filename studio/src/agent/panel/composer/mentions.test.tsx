@@ -1,5 +1,5 @@
 import type { KeyboardEvent } from 'react';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { renderHook } from 'vitest-browser-react/pure';
 import { openTestStudio } from '#studio/core-api/testStudio.ts';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
@@ -11,6 +11,7 @@ async function openComposer() {
   const scenes = ['海边', '灯室'].map((label) => scene(label, [10], { label }));
   const { context } = openTestStudio(story({ scenes }));
   const { result, act } = await renderHook(() => useMentionOffers(useSignalStore(composerDraft), context));
+  onTestFinished(() => composerDraft.set(''));
   const type = (text: string) => {
     composerDraft.set(text);
     return result.current.detect(text, text.length);
