@@ -36,7 +36,7 @@ const TEXTS = {
   'film.missing': ['找不到视频文件', 'the file was not found'],
   'film.stalled': ['视频长时间没有响应', 'it has not responded for a long time'],
   'film.interrupted': ['视频加载中断', 'loading was interrupted'],
-  'film.unreadable': ['视频无法解码或文件不存在', 'it cannot be decoded, or the file does not exist'],
+  'film.unreadable': ['视频无法加载或解码', 'it cannot be loaded or decoded'],
   'film.unreadable_source': [
     '视频无法解码或文件不存在。导出时会自动转换格式，试玩前请先将它转码为 H.264',
     'it cannot be decoded, or the file does not exist. Exports convert it; to test it here, convert it to H.264 first',

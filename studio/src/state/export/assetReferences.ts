@@ -47,7 +47,7 @@ export function remapDetachedReferences<T>(value: T, map: ReferenceVisitor): T {
   return mapStages(walkAssetIdFields(value, map), (stage) => visitOwnMediaVariables(stage, map));
 }
 
-/** Visits the values of media variables that name a file: each stage's own, then the story's. */
+/** Visits the values of media variables that name a file, also those that the story gives them: each stage's own first. */
 export function visitStageMediaVariableAssets(snapshot: PloqSnapshot, visit: ReferenceVisitor): PloqSnapshot {
   const storyNames = new Set<string>();
   const visited = mapStages(snapshot, (stage) => {
@@ -60,7 +60,9 @@ export function visitStageMediaVariableAssets(snapshot: PloqSnapshot, visit: Ref
       ? withFields(variable, { initialValue: visitMediaValue(variable.initialValue, visit) })
       : variable,
   );
-  return withFields(visited, { variables: withFields(snapshot.variables, { importantInfo }) });
+  return withFields(visitGivenValues(visited, storyNames, visit), {
+    variables: withFields(snapshot.variables, { importantInfo }),
+  });
 }
 
 function visitOwnMediaVariables(stage: UniversalStageData, visit: ReferenceVisitor): UniversalStageData {
@@ -70,7 +72,18 @@ function visitOwnMediaVariables(stage: UniversalStageData, visit: ReferenceVisit
       ? withFields(variable, { defaultValue: visitMediaValue(variable.defaultValue, visit) })
       : variable,
   );
-  return withFields(stage, { localVariables });
+  return visitGivenValues(withFields(stage, { localVariables }), names, visit);
+}
+
+/** Effects and conditions may hold any text for a variable; only one that ends like a file is taken for a reference. */
+function visitGivenValues<T>(value: T, variableNames: ReadonlySet<string>, visit: ReferenceVisitor): T {
+  if (variableNames.size === 0) return value;
+  const { variableName } = (value ?? {}) as { variableName?: unknown };
+  const isMedia = typeof variableName === 'string' && variableNames.has(stageVariableScope(variableName).name);
+  return mapMembers(value, (member, field) => {
+    const isFile = isMedia && /^(value|compareValue)$/.test(field) && /\.\w+\s*$/.test(String(member));
+    return isFile ? visitMediaValue(member as VariableValue, visit) : visitGivenValues(member, variableNames, visit);
+  });
 }
 
 function mediaVariablesOf({ entities }: UniversalStageData, owner: 'own' | 'story'): Set<string> {

@@ -19,6 +19,7 @@ import { collectVideoTailPads } from './videoTailPads.ts';
 const open = (parts: Parameters<typeof buildWork>[0]): PloqSnapshot => ingestPloqEntries(buildWork(parts));
 const folder = (id: string, assets: object[] = [], children: object[] = []) => ({ id, name: id, assets, children });
 const variable = (name: string, initialValue: string) => ({ name, displayName: name, initialValue });
+const given = (variableName: string, operator: string, value: string) => ({ variableName, operator, value });
 const picture = (id: string, backgroundVariableName: string) => ({
   id,
   visual: { backgroundSourceType: 'variable', backgroundVariableName },
@@ -33,6 +34,11 @@ test('media are found in fields, in media variables and in the pool, and rewritt
       picture('c', 'web'),
       { id: 'd', receivers: [{ actionType: 'play_audio', audioAssetId: ' snd/d.mp3 ' }] },
       { id: 'e', type: 'lottie', animated: { assetId: 'assets/ext/registered.json' } },
+      { id: 'f', emitters: [{ event: 'click', mutation: given('local:face', 'set', 'img/smile.png') }] },
+    ],
+    outputs: [
+      { id: 'wait', name: 'wait', variableEffects: [given('sky', '=', 'img/night.png')] },
+      { id: 'hide', name: 'hide', variableEffects: [given('sky', '=', 'nothing'), given('note', '=', 'see a.txt')] },
     ],
   };
   const snapshot = open({
@@ -57,7 +63,9 @@ test('media are found in fields, in media variables and in the pool, and rewritt
   expect(collectLocalAssetReferences(snapshot).toSorted()).toEqual([
     'assets/ext/registered.json',
     'img/face.png',
+    'img/night.png',
     'img/sky.png',
+    'img/smile.png',
     'snd/d.mp3',
     'v/b.mp4',
   ]);
@@ -66,7 +74,9 @@ test('media are found in fields, in media variables and in the pool, and rewritt
     path === 'v/b.mp4' ? undefined : path.replace('img/', 'art/'),
   );
   expect(moved.chapters[0]!.scenes[0]!.coverAssetId).toBe('art/face.png');
-  expect(moved.chapters[0]!.interactions[0]!.pluginStages.voice!.localVariables[0]!.defaultValue).toBe('art/face.png');
+  const { localVariables, outputs } = moved.chapters[0]!.interactions[0]!.pluginStages.voice!;
+  expect(localVariables[0]!.defaultValue).toBe('art/face.png');
+  expect(outputs[0]!.variableEffects[0]!.value).toBe('art/night.png');
   expect(moved.variables.importantInfo.map(({ initialValue }) => initialValue)).toEqual([
     'art/sky.png',
     'https://x/y.png',
