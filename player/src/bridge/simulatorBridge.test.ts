@@ -278,7 +278,11 @@ test('pages over the story hold it until they are closed; who leaves finds his p
   expect(now()).toEqual({ ...held, surfaces: ['chapters'] });
   session.escape();
   expect(now()).toEqual({ ...playing, hasControls: false });
-  session.pages.showControls();
+  session.pause();
+  session.openSurface('chapters');
+  session.escape();
+  expect(now().hasControls).toBe(true);
+  session.play();
   session.escape();
   expect(now()).toEqual({ ...held, asksToLeave: true });
   session.escape();

@@ -91,7 +91,9 @@ export class Pages {
   #show(surfaces: readonly Surface[]): void {
     const scenery = this.#scenery;
     const hasClosed = scenery.surfaces.length > 0 && surfaces.length === 0;
-    if (hasClosed) scenery.hasControls = scenery.work.snapshot.main.controlsAfterSurface === 'restore-on-return';
+    // A paused film needs the button that plays on.
+    if (hasClosed)
+      scenery.hasControls = scenery.isPaused || scenery.work.snapshot.main.controlsAfterSurface === 'restore-on-return';
     scenery.surfaces = surfaces;
     this.#tell();
   }
