@@ -32,8 +32,9 @@ test('the watch and a query share one saving, the backend gets its receipt and t
   const query = getSeparationTask({ taskId }, context);
   push({ topic: 'task:poster', type: 'result', payload: { layerImages: ['https://cdn/0', 'https://cdn/1'] } });
   const directory = 'assets/images/edited/海报.v2-分层';
-  expect(await query).toMatchObject({ status: 'done', directory, layers: [{ isBase: true }, { name: '海报.v2-2' }] });
-  await expect.poll(() => report.mock.calls[0]?.[0]).toContain(`  - ${directory}/海报.v2-1.png`);
+  const second = { name: '海报.v2-2', path: `${directory}/海报.v2-1.png` };
+  expect(await query).toMatchObject({ status: 'done', directory, layers: [{ isBase: true }, second] });
+  await expect.poll(() => report.mock.calls[0]?.[0]).toMatch(/  - .*海报.v2-1.png[^]*  2. 海报.v2-1.png（/);
   expect(namesIn(`/film/${directory}`)).toHaveLength(2);
   expect(claim).toHaveBeenCalledOnce();
 });

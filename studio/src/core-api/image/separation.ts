@@ -74,13 +74,22 @@ async function materializeResult(taskId: string, result: AiLayerResult, source: 
   const order = { taskId, layerImages: result.layerImages, projectRoot, sourceName, nameOf };
   const { urls, assetPaths, localizeFailed } = await deliverLayers(order);
   const { layers } = await placeAiLayers(urls, result, toProjectFileUrl(projectRoot, path));
+  const fileOf = (url: string) => assetPaths.find((file) => toProjectFileUrl(projectRoot, file) === url);
   const done = {
     status: 'done',
     stage,
     directory: aiLayerAssetDirectory(sourceName),
     assetPaths,
     localizeFailed,
-    layers: layers.map(({ isBase, xPct, yPct, widthPct }, i) => ({ name: nameOf(i), isBase, xPct, yPct, widthPct })),
+    layers: layers.map(({ url, isBase, xPct, yPct, widthPct }, i) => ({
+      name: nameOf(i),
+      // The files are numbered in their own way, so a layer's name may be that of another one's file.
+      path: fileOf(url),
+      isBase,
+      xPct,
+      yPct,
+      widthPct,
+    })),
   };
   // Asking again is how missing layers are tried again.
   if (!localizeFailed) separationResults.set(taskId, done);
@@ -109,9 +118,9 @@ const describeLayers = (path: string, { layers, directory, assetPaths, localizeF
     text('files', '产物文件：'),
     assetPaths.map((file) => `  - ${file}`).join('\n'),
     text('geometry', '各层几何（底→顶）：'),
-    ...layers.map(({ name, xPct, yPct, widthPct }, index) => {
+    ...layers.map(({ name, path: file = name, xPct, yPct, widthPct }, index) => {
       const [x, y, width] = [xPct, yPct, widthPct].map(Math.round);
-      return `  ${index + 1}. ${name}${text('place', '（位置 {x}%,{y}%，宽 {width}%）', { x, y, width })}`;
+      return `  ${index + 1}. ${fileNameOf(file)}${text('place', '（位置 {x}%,{y}%，宽 {width}%）', { x, y, width })}`;
     }),
     ...(localizeFailed ? [text('some_unsaved', '注意：部分图层未成功落盘，可重试。')] : []),
     text('next', '请把结果播报给用户，或用 stage_addEntity 按几何铺回画面。'),
