@@ -102,7 +102,7 @@ test('with a hosted model an author attaches, steers, stops, survives a failure,
   expect(readdirSync(join(studio.folder, 'work/agent-uploads'))).toEqual(['icon_2x-2.png', 'icon_2x.png']);
   backend.scriptAgent([
     { thinking: '先想一想。', ...createScene('暗礁') },
-    { text: '海浪很大。'.repeat(2000), pieceMs: 20 },
+    { text: '海浪很大。'.repeat(2000), pieceMs: 100 },
   ]);
   await field(page).press('Enter');
   await expect(answer(page)).toContainText('海浪很大');
@@ -151,12 +151,12 @@ test('an outside client hands over a task, and one that a kill cut short can sti
 
   backend.scriptAgent([createScene('沉船'), { text: '还在想', pauseMs: 600_000 }]);
   await ask('task', { prompt: '再加一个', wait: false });
-  const holds = (folder: string, text: string) => () =>
+  const holds = (folder: string, text: string) =>
     readdirSync(join(studio.folder, 'work', folder))
       .filter((name) => name.endsWith('.json'))
       .some((name) => readFileSync(join(studio.folder, 'work', folder, name), 'utf8').includes(text));
-  await expect.poll(holds('chapters', '沉船')).toBe(true);
-  await expect.poll(holds('.HV/agent-sessions', '沉船')).toBe(true);
+  for (const folder of ['chapters', '.HV/agent-sessions'])
+    await expect(() => expect(holds(folder, '沉船')).toBe(true)).toPass();
   const again = await restart(studio, backend, 'SIGKILL');
   await expect(cards(again)).toHaveCount(SAMPLE_CARDS + 2);
   const opened = again.context().waitForEvent('page');

@@ -148,7 +148,7 @@ test('files are imported, sorted, looked at and edited, and the story keeps find
       await page.keyboard.press('Escape');
       await page.keyboard.press('Control+Space');
       await expect(page.getByLabel(/^wick，字段/)).toBeVisible({ timeout: 5000 });
-    }).toPass({ timeout: 60_000 });
+    }).toPass();
     await page.keyboard.press('Enter');
     await expect.poll(() => read('lamp.tsx')).toMatch(/lamp\.wick$/);
     await expect(page.locator('.viewer .squiggly-error')).toHaveCount(0);

@@ -9,7 +9,7 @@ import { strFromU8, unzipSync } from 'fflate';
 import { NtExecutable, NtExecutableResource, Resource } from 'resedit';
 import { findTestBrowser } from '../studio/desktop/runtime/findBrowser.ts';
 import { DEV_SIGN_IN } from '../tools/dev-backend/server.ts';
-import { shrinkFilms } from './hand.ts';
+import { lengthenCountdowns, shrinkFilms } from './hand.ts';
 import { createFileServer } from './player-export.ts';
 import { test as base, expect, StudioApp } from './studio-app.ts';
 
@@ -22,7 +22,7 @@ const test = base.extend<{ work: string }>({
     const studio = new StudioApp();
     studio.copySample('作品 #1');
     shrinkFilms(join(studio.folder, '作品 #1/assets/films'));
-    lengthenCountdowns(join(studio.folder, '作品 #1/chapters/01-night.json'));
+    lengthenCountdowns(join(studio.folder, '作品 #1'));
     await studio.start({ args: ['--project', '作品 #1'], env: { VTS_API_BASE: backend.url } });
     studio.page.setDefaultTimeout(60_000);
     await provide(studio);
@@ -30,11 +30,6 @@ const test = base.extend<{ work: string }>({
   },
   work: ({ studio }, provide) => provide(join(studio.folder, '作品 #1')),
 });
-
-/** A busy machine would miss the quick-time event. */
-function lengthenCountdowns(chapter: string): void {
-  writeFileSync(chapter, readFileSync(chapter, 'utf8').replace(/(?<="timeoutSeconds": )\d+/g, '60'));
-}
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 

@@ -18,8 +18,6 @@ const test = base.extend<{ work: StageWork }>({
   },
 });
 
-/** The first compile also starts the bundler. */
-
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 
 /** A question before that of the game: only a story that goes on where it stood gets past it without an answer. */
@@ -40,6 +38,7 @@ function withGate(chapter: Record<string, unknown>) {
 }
 
 test('an author makes a mini-game from its starter, changes it while it plays, and ships it', async ({ work }) => {
+  test.slow();
   const page = await work.open({ outputs: [{ id: 'on', name: '继续' }] }, withGate);
   const read = (path: string) => readFileSync(join(work.folder, path), 'utf8');
   const device = page.locator('iframe[title="试玩"]');
@@ -49,10 +48,14 @@ test('an author makes a mini-game from its starter, changes it while it plays, a
   const playUntil = async (goal: string, steps: RegExp) => {
     await button(page, '试玩').click();
     await expect(async () => {
-      const next = screen.getByText(steps).last();
-      if (await next.isVisible()) await clickInFrame(page, device, next);
+      const next = (await screen.getByText(steps).elementHandles()).at(-1);
+      if (await next?.isVisible()) {
+        await clickInFrame(page, device, next!);
+        // Another click would reach what comes after it.
+        await next!.waitForElementState('hidden', { timeout: 10_000 });
+      }
       await expect(screen.getByText(goal)).toBeVisible({ timeout: 500 });
-    }).toPass({ timeout: 60_000, intervals: [100] });
+    }).toPass({ intervals: [100] });
   };
   await foldAgentPanel(page);
 

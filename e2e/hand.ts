@@ -1,6 +1,6 @@
 /** What an author's hand does in the studio that takes more than a click. */
 import { execFileSync } from 'node:child_process';
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from '@playwright/test';
 import type { StudioApp } from './studio-app.ts';
@@ -24,6 +24,12 @@ export function shrinkFilms(folder: string): void {
     const smaller = ['-vf', 'scale=160:-2,fps=5', '-threads', '1', '-c:a', 'copy'];
     execFileSync('ffmpeg', ['-v', 'error', '-y', '-i', '-', ...smaller, join(folder, name)], { input });
   }
+}
+
+/** A busy machine would miss the sample's choices. */
+export function lengthenCountdowns(work: string): void {
+  const chapter = join(work, 'chapters/01-night.json');
+  writeFileSync(chapter, readFileSync(chapter, 'utf8').replace(/(?<="timeoutSeconds": )\d+/g, '60'));
 }
 
 export async function dropFiles(page: Page, files: string[], x: number, y: number): Promise<void> {
@@ -66,8 +72,12 @@ export async function drag(page: Page, from: Point, to: Point): Promise<void> {
   await page.mouse.up();
 }
 
+interface Shown {
+  evaluate<Result>(read: (element: HTMLElement) => Result): Promise<Result>;
+}
+
 /** Clicks in a frame that is shown at another scale, where Playwright's own clicks miss. */
-export async function clickInFrame(page: Page, frame: Locator, element: Locator): Promise<void> {
+export async function clickInFrame(page: Page, frame: Locator, element: Shown): Promise<void> {
   const [across, down] = await element.evaluate((target) => {
     const { x, y, width, height } = target.getBoundingClientRect();
     return [(x + width / 2) / innerWidth, (y + height / 2) / innerHeight] as const;

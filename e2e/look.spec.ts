@@ -1,13 +1,13 @@
 import { cpSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PloqMain, PloqVariablesFile } from '#schema';
-import { centreOf, clickInFrame, drag } from './hand.ts';
+import { centreOf, clickInFrame, drag, lengthenCountdowns } from './hand.ts';
 import { test as base, expect, StudioApp } from './studio-app.ts';
 
 const test = base.extend({
   studio: async ({}, provide) => {
     const studio = new StudioApp();
-    studio.copySample();
+    lengthenCountdowns(studio.copySample());
     await provide(await studio.start({ args: ['--project', 'work'] }));
     await studio.end();
   },

@@ -76,7 +76,7 @@ async function redShareOf(client: McpClient, tool: string, parameters?: Record<s
 
 /** A busy machine may refuse a picture, or give one from before the button was painted. */
 const expectRedButton = (...screenshot: Parameters<typeof redShareOf>) =>
-  expect(async () => expect(await redShareOf(...screenshot)).toBeGreaterThan(0.1)).toPass({ timeout: 40_000 });
+  expect(async () => expect(await redShareOf(...screenshot)).toBeGreaterThan(0.1)).toPass();
 
 test('an outside client builds a work beside the author, plays it, looks at it, and outlasts a restart', async ({
   page,
@@ -108,11 +108,12 @@ test('an outside client builds a work beside the author, plays it, looks at it, 
   await expect(page.getByText('已写入当前作品的 MCP 配置')).toBeHidden();
   await expectRedButton(client, 'stage_captureScreenshot', { nodeId });
 
-  // On a busy machine the player loads for longer than a call waits.
-  await expect(() => client.call('simulator_jumpToScene', { nodeId })).toPass();
-  const click = () => client.call('simulator_clickStageEntity', { entityId: 'breathe' });
-  await expect.poll(click).toMatchObject({ clicked: true });
-  await expect.poll(() => client.call('simulator_getState')).toMatchObject({ variables: { courage: 1 } });
+  // On a busy machine the player takes longer than a call waits.
+  const answers = (tool: string, parameters: Record<string, unknown>, answer: Record<string, unknown>) =>
+    expect(async () => expect(await client.call(`simulator_${tool}`, parameters)).toMatchObject(answer)).toPass();
+  await answers('jumpToScene', { nodeId }, { nodeId });
+  await answers('clickStageEntity', { entityId: 'breathe' }, { clicked: true });
+  await answers('getState', {}, { variables: { courage: 1 } });
   await expectRedButton(client, 'simulator_captureScreenshot');
   await client.call('simulator_selectOption', { optionId: outputId });
   await expect.poll(async () => JSON.stringify(await client.call('simulator_getEventLog'))).toContain(behindTheDoor);

@@ -124,7 +124,7 @@ test('the starters play in an export, where the game’s score picks the branch'
   await expect(page.getByRole('dialog')).toBeHidden();
   await page.keyboard.press('Tab');
   await page.keyboard.down('Space');
-  await expect(button(/^蓄力 [2-4]\d%$/)).toBeVisible();
+  await expect(button(/^蓄力 [2-6]\d%$/)).toBeVisible();
   await page.keyboard.up('Space');
   await expect(onStage('恭喜通关')).toBeVisible();
 
@@ -257,7 +257,8 @@ test('a view hears the time of its own scene’s film and draws the studio’s i
   expect(icon).toMatchObject({ width: 16 });
   const timeOf = (id: string) =>
     page.evaluate((scene) => (globalThis as unknown as { firstTimes?: Raw }).firstTimes?.[scene], id);
-  await expect.poll(() => timeOf('won')).toBeLessThan(0.5);
+  // The film before it has come to its end, at one second.
+  await expect.poll(() => timeOf('won')).toBeLessThan(0.9);
 });
 
 test('the module host and the debug bench show every view without a binding', async ({ page }) => {

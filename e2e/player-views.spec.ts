@@ -19,7 +19,7 @@ test('by keyboard alone: a typed answer, a break, the evidence, and a priced cha
     await expect(async () => {
       await page.keyboard.press('Tab');
       await expect(target).toBeFocused({ timeout: 50 });
-    }).toPass({ intervals: [0], timeout: 30_000 });
+    }).toPass({ intervals: [0] });
   };
   const press = async (name: string | RegExp) => {
     await reach(page.getByRole('button', { name }));

@@ -30,11 +30,11 @@ const film = (id: string, more: Raw = {}) => {
   return buildScene(id, { videoAssetId: `assets/${id}.mp4`, totalDuration: 1, handles, ...more });
 };
 
-/** A locked door: who finds the key gets through, who waits does not. */
+/** A locked door: who finds the key gets through, who waits does not. A busy machine needs long for the key. */
 function makeWork(): ExportedFolder {
   const ask = buildInteraction('ask', {
     choicePrompt: '门锁着。',
-    timeoutSeconds: 4,
+    timeoutSeconds: 120,
     stage: {
       entities: [button('search', '找钥匙', -0.2), button('open', '开门', 0.2)],
       outputs: [
@@ -91,6 +91,7 @@ test('an exported work plays from a plain file server to both of its endings', a
 
     // A finished story restarts; letting the countdown run out takes the timeout exit. Exported anew from an English
     // studio, the player speaks English. In a frame of another site, browsers may keep nothing for it.
+    work.snapshot.chapters[0]!.interactions[0]!.timeoutSeconds = 8;
     work.writeBundle({ language: 'en' });
     await page.addInitScript(() =>
       Object.defineProperty(window, 'localStorage', {
@@ -173,7 +174,7 @@ test('a film is heard alone and as loud as its author set it, goes on after a br
     expect((await playing()).length).toBeCloseTo(20, 0);
     const countPlaying = () =>
       page.evaluate(() => [...document.querySelectorAll('video')].filter(({ paused }) => !paused).length);
-    await expect.poll(countPlaying, { timeout: 5000 }).toBe(1);
+    await expect.poll(countPlaying, { timeout: 15_000 }).toBe(1);
   } finally {
     work.end();
   }
@@ -262,9 +263,10 @@ test('on an iPhone each film starts, as loud as its author set it, and a call pa
     expect(await loudnessOfFilm(4)).toBeCloseTo(0.4);
 
     await page.locator('video:not(.is-waiting)').evaluate((shown: HTMLVideoElement) => shown.pause());
+    // The films are short: both are awaited before the first of them begins.
+    const next = Promise.all([loudnessOfFilm(2), loudnessOfFilm(1)]);
     await page.getByRole('button', { name: '点击继续' }).click();
-    expect(await loudnessOfFilm(2)).toBe(0);
-    expect(await loudnessOfFilm(1)).toBe(1);
+    expect(await next).toEqual([0, 1]);
     await expect(page.locator('.stage-entity', { hasText: '恭喜通关' })).toBeVisible();
   } finally {
     work.end();

@@ -120,6 +120,7 @@ test('cards in a marquee react as others do, and a copy means what was clicked l
 test('the view follows a drag, and rests where it was let go', async ({ page }) => {
   const card = cardsOf(page, '桌上的火柴');
   await select(page, '桌上的火柴');
+  await expect(page.getByRole('textbox', { name: '编辑节点名称' })).toBeVisible();
   const [x, y] = (await centreOf(card)).map(Math.round) as [number, number];
   const shift = async () => (await centreOf(card)).map((at, axis) => Math.round(at) - [x, y][axis]!);
   await page.mouse.move(900, 700);

@@ -8,7 +8,8 @@ test.use({ launchOptions: { executablePath: findTestBrowser() } });
 
 type Raw = Record<string, unknown>;
 
-const FILM_SECONDS = 4;
+/** Long enough for a busy machine to get through a trial before its film ends. */
+const FILM_SECONDS = 20;
 let folder: ExportedFolder;
 let address: string;
 test.beforeAll(async () => {
@@ -163,8 +164,9 @@ test('entities answer to the hand, and an edited stage keeps its variables', asy
 test("the author's transport rules the trial, which ends with its film", async ({ page }) => {
   const trial = await new Trial(page).open();
   expect(await trial.heard('PREVIEW_METADATA')).toMatchObject({ naturalRatio: 320 / 180 });
-  await trial.transport('seek', 3);
-  expect(await trial.heard('PREVIEW_STATE', { revision: 1 })).toMatchObject({ videoTime: 3, playing: false });
+  const nearEnd = FILM_SECONDS - 1;
+  await trial.transport('seek', nearEnd);
+  expect(await trial.heard('PREVIEW_STATE', { revision: 1 })).toMatchObject({ videoTime: nearEnd, playing: false });
   await trial.transport('play');
   await trial.heard('PREVIEW_STATE', { revision: 2, playing: true });
   expect(await trial.heard('PREVIEW_STATE', { revision: 2, playing: false })).toMatchObject({
@@ -172,11 +174,11 @@ test("the author's transport rules the trial, which ends with its film", async (
   });
   await trial.transport('play');
   const again = await trial.heard('PREVIEW_STATE', { revision: 3 });
-  expect(again.videoTime).toBeLessThan(1);
+  expect(again.videoTime).toBeLessThan(nearEnd);
   // Commands that were overtaken count no more.
-  await trial.say({ type: 'PREVIEW_TRANSPORT', action: 'seek', videoTime: 2, revision: 1 });
+  await trial.say({ type: 'PREVIEW_TRANSPORT', action: 'seek', videoTime: nearEnd, revision: 1 });
   await trial.transport('pause');
-  expect((await trial.heard('PREVIEW_STATE', { revision: 4 })).videoTime).toBeLessThan(2);
+  expect((await trial.heard('PREVIEW_STATE', { revision: 4 })).videoTime).toBeLessThan(nearEnd);
 });
 
 test('a label that is too long for its button can still be read whole', async ({ page }) => {

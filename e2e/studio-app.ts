@@ -13,6 +13,7 @@ export { expect };
 export type * from '#studio/platform/desktopBridge.ts';
 
 const MAIN = fileURLToPath(new URL('../dist/desktop/main.js', import.meta.url));
+/** As long as everything else that a busy machine keeps waiting. */
 const START_TIMEOUT_MS = 120_000;
 
 export interface StartOptions {
@@ -98,14 +99,17 @@ export class StudioApp {
 
   /** The newest studio window that is not among the known ones. */
   async waitForPage(known: Page[] = []): Promise<Page> {
-    const findNew = async () => (await this.studioPages()).find((page) => !known.includes(page));
-    await expect.poll(async () => Boolean(await findNew())).toBe(true);
-    const page = (await findNew())!;
+    let page: Page | undefined;
+    // A slow browser is asked for its window twice, and may open both. The studio closes the second one at once.
+    await expect(async () => {
+      page = (await this.studioPages()).find((other) => !known.includes(other));
+      expect(page).toBeDefined();
+      await page!.waitForLoadState();
+      if (!this.showsHints) await page!.evaluate(dismissFirstBubbles);
+    }).toPass({ timeout: START_TIMEOUT_MS, intervals: [100] });
     // Playwright would answer the question before a close, which is the main process's business.
-    page.on('dialog', () => {});
-    await page.waitForLoadState();
-    if (!this.showsHints) await page.evaluate(dismissFirstBubbles);
-    return page;
+    page!.on('dialog', () => {});
+    return page!;
   }
 
   /** Ends the studio and keeps its folder, for another start. */

@@ -142,7 +142,8 @@ test('the tools for media, and the viewer of animations', async ({ page, work })
 
   await (await find('cover.jpg')).click({ button: 'right' });
   await page.getByRole('menuitem', { name: '去黑底' }).click();
-  await expect.poll(pictures).toMatch(/keyed[^,]*\.png/);
+  // A folder in which a picture is being written may go while the list is read.
+  await expect(() => expect(pictures()).toMatch(/keyed[^,]*\.png/)).toPass();
   await (await find('cover.jpg')).click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Web 优化转码' }).click();
   await button(page, /^开始优化转码/).click();
