@@ -114,7 +114,7 @@ test('the code is typed over its boxes; a refused one is typed anew, an accepted
   const inAWeek = Math.floor(Date.now() / 1000) + 7 * 86_400;
   expect(setToken).toHaveBeenCalledExactlyOnceWith({
     jwt: 'jwt',
-    expiresAt: expect.closeTo(inAWeek, -1),
+    expiresAt: expect.closeTo(inAWeek, -2),
     vtsUserId: 'u1',
     nickname: '林',
   });

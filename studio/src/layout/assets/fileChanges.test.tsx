@@ -41,6 +41,7 @@ beforeEach(async () => {
   openDocument.open(ingestPloqEntries(buildWork({ chapters: [buildChapter({ scenes })] })), '/rain');
   pool = { projectRoot: '/rain', refresh: vi.fn<() => Promise<void>>(), work: openDocument.work };
   texts.clear();
+  vi.clearAllMocks();
   project.pathExists.mockResolvedValue(false);
   vi.stubGlobal('vantoroDesktop', { project });
   vi.spyOn(projectSaveController, 'schedule').mockReturnValue();
