@@ -30,9 +30,11 @@ test('the watch and a query share one saving, the backend gets its receipt and t
   expect(await getSeparationTask({ taskId, waitMs: 1 }, context)).toEqual({ status: 'running', stage: null });
 
   const query = getSeparationTask({ taskId }, context);
-  push({ topic: 'task:poster', type: 'result', payload: { layerImages: ['https://cdn/0', 'https://cdn/1'] } });
+  // The page can't load the pictures by their addresses, as when their work is closed.
+  const layers = [{ url: 'https://cdn/1', bbox: { x: 4, y: 0, width: 4, height: 4 } }];
+  push({ topic: 'task:poster', type: 'result', payload: { layerImages: ['https://cdn/0', 'https://cdn/1'], layers } });
   const directory = 'assets/images/edited/海报.v2-分层';
-  const second = { name: '海报.v2-2', path: `${directory}/海报.v2-1.png` };
+  const second = { name: '海报.v2-2', path: `${directory}/海报.v2-1.png`, xPct: 75, yPct: 25, widthPct: 50 };
   expect(await query).toMatchObject({ status: 'done', directory, layers: [{ isBase: true }, second] });
   await expect.poll(() => report.mock.calls[0]?.[0]).toMatch(/  - .*海报.v2-1.png[^]*  2. 海报.v2-1.png（/);
   expect(namesIn(`/film/${directory}`)).toHaveLength(2);

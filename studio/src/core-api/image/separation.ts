@@ -7,6 +7,7 @@ import { deliverLayers } from '#studio/state/images/ai/delivery.ts';
 import { placeAiLayers } from '#studio/state/images/ai/placement.ts';
 import { aiLayerAssetDirectory } from '#studio/state/images/projectImages.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import { createStudioFsBridge } from '#studio/state/operations/projectFiles.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
 import { agentBridgeDispatcher } from '../agent-bridge/dispatcher.ts';
@@ -73,18 +74,27 @@ async function materializeResult(taskId: string, result: AiLayerResult, source: 
   const nameOf = (index: number) => (index === 0 ? base : `${base}-${index + 1}`);
   const order = { taskId, layerImages: result.layerImages, projectRoot, sourceName, nameOf };
   const { urls, assetPaths, localizeFailed } = await deliverLayers(order);
-  const { layers } = await placeAiLayers(urls, result, toProjectFileUrl(projectRoot, path));
   const fileOf = (url: string) => assetPaths.find((file) => toProjectFileUrl(projectRoot, file) === url);
+  const files = createStudioFsBridge(projectRoot);
+  // The work may have been closed since, and then the page can't load its pictures by their addresses.
+  const readable = async (url: string, file = fileOf(url)) => {
+    const bytes = file && (await files.readBinaryFileIfExists(file));
+    return bytes ? URL.createObjectURL(new Blob([new Uint8Array(bytes)])) : url;
+  };
+  const original = await readable(toProjectFileUrl(projectRoot, path), path);
+  const pictures = await Promise.all(urls.map((url) => readable(url)));
+  const { layers } = await placeAiLayers(pictures, result, original);
+  [original, ...pictures].forEach((url) => URL.revokeObjectURL(url));
   const done = {
     status: 'done',
     stage,
     directory: aiLayerAssetDirectory(sourceName),
     assetPaths,
     localizeFailed,
-    layers: layers.map(({ url, isBase, xPct, yPct, widthPct }, i) => ({
+    layers: layers.map(({ isBase, xPct, yPct, widthPct }, i) => ({
       name: nameOf(i),
       // The files are numbered in their own way, so a layer's name may be that of another one's file.
-      path: fileOf(url),
+      path: fileOf(urls[i]!),
       isBase,
       xPct,
       yPct,
