@@ -6,7 +6,6 @@ import type { ServedFiles } from '../servedFiles.ts';
 import { importBundle, readBundle } from './bundleImport.ts';
 import * as projectFs from './projectFs.ts';
 import { changeRecycleBin, recycleBinPath } from './recycleBin.ts';
-import { inTurn } from './saveTurns.ts';
 import type { ProjectServices } from './services.ts';
 import { commitSnapshot, recoverSnapshot } from './snapshotJournal.ts';
 import { messageOf } from '../unknownValues.ts';
@@ -143,7 +142,7 @@ function registerSnapshotHandlers({ runtime: { channels }, project: { guard, dis
   channels.handle('project:commit-snapshot', async (_, projectRoot, entries, manifestPaths) => {
     try {
       const root = await guard.assertWritableProjectPath(projectRoot, '保存快照');
-      return await inTurn(root, () => commitSnapshot(root, entries, manifestPaths));
+      return await commitSnapshot(root, entries, manifestPaths);
     } catch (error) {
       const detail = messageOf(error);
       // The page logs this refusal itself, with what it knows of the story.
@@ -155,7 +154,7 @@ function registerSnapshotHandlers({ runtime: { channels }, project: { guard, dis
   channels.handle('project:recover-snapshot', async (from, projectRoot) => {
     const root = await guard.assertWritableProjectPath(projectRoot, '恢复快照');
     await refuseWhileOpenIn(await open.claim(from, root));
-    return inTurn(root, () => recoverSnapshot(root));
+    return recoverSnapshot(root);
   });
   channels.handle('project:change-recycle-bin', async (_, projectRoot, changes) => {
     await guard.assertWritableProjectPath(recycleBinPath(projectRoot), '回收池');

@@ -9,6 +9,7 @@ import { createQueues } from '../bridge/queue.ts';
 import type { OpenedSnapshot, SnapshotRecovery } from '../bridge/records.ts';
 import { newOriginalsFolder, ORIGINALS_DIR, SYSTEM_DIR } from './projectMeta.ts';
 import { beginWatch, findOutsideChanges, isWatched, noteOwnText, noteSaved, ownChecksums } from './outsideChanges.ts';
+import { inTurn } from './saveTurns.ts';
 import {
   chapterReferences,
   copyStoryFile,
@@ -65,7 +66,11 @@ function journalPaths(projectRoot: string) {
   };
 }
 
-const inProjectOrder = createQueues();
+const inOrder = createQueues();
+
+/** After the saves of this studio, and in turn with those of others. */
+const inProjectOrder = <Result>(projectRoot: string, work: () => Promise<Result>): Promise<Result> =>
+  inOrder(projectRoot, () => inTurn(projectRoot, work));
 
 /**
  * Saves the changed story files of a work; `manifestPaths` lists all of them, and chapters it leaves out are deleted. Answers
@@ -83,7 +88,7 @@ export const recoverSnapshot = (projectRoot: string): Promise<OpenedSnapshot> =>
   inProjectOrder(projectRoot, () => openSnapshot(projectRoot));
 
 /** Settles when no save is under way: the application may end then. */
-export const savesEnd = (): Promise<unknown> => inProjectOrder.idle();
+export const savesEnd = (): Promise<unknown> => inOrder.idle();
 
 async function commitSnapshotUnqueued(
   projectRoot: string,
