@@ -54,14 +54,19 @@ test('the latest work opens, or a new one, and a burst of edits is stored once i
   await settle(300);
   expect(await stored()).toEqual({ [bundleId]: 'ab' });
   expect(page.setSaveStatus.mock.lastCall).toEqual(['saved', undefined]);
+  // The second one is stored before it is drawn.
+  for (const markdown of ['abc', 'abcd']) edit({ markdown });
+  await works.flush();
+  await settle(2000);
+  expect(page.setSaveStatus.mock.lastCall).toEqual(['saved', undefined]);
 
   expect(page.warnOfMemory).toHaveBeenCalledOnce();
 
-  edit({ markdown: 'abc' });
+  edit({ markdown: 'abcde' });
   signOut();
   works.signIn(userId);
   await settle();
-  expect([work.current!.markdown, works.state.get().loading]).toEqual(['abc', false]);
+  expect([work.current!.markdown, works.state.get().loading]).toEqual(['abcde', false]);
 });
 
 test('leaving a work right after an edit stores it, and later edits of the next one are its own', async () => {

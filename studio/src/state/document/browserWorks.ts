@@ -61,7 +61,8 @@ export class BrowserWorks {
     let shown = this.#document.getView().snapshot;
     const unsubscribe = this.#document.subscribe(() => {
       const { snapshot } = this.#document.getView();
-      if (snapshot && snapshot !== shown) this.#storeSoon();
+      // What is drawn trails the document, which may have been stored meanwhile.
+      if (snapshot && snapshot !== shown && this.#isUnsaved()) this.#storeSoon();
       shown = snapshot;
     });
     void this.#openLatest(userId);
