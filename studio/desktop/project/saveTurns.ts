@@ -45,7 +45,8 @@ export async function inTurn<Result>(
 async function giveSigns(lock: string, signal: AbortSignal): Promise<void> {
   for (;;) {
     await sleep(SIGN_OF_LIFE_MS, undefined, { signal });
-    await fs.lutimes(lock, new Date(), new Date());
+    // A network that fails for a moment ends no turn.
+    await fs.lutimes(lock, new Date(), new Date()).catch(() => undefined);
   }
 }
 
