@@ -1,6 +1,15 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { createReadStream, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
+import {
+  copyFileSync,
+  createReadStream,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+} from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -93,23 +102,32 @@ export const rows: BenchRow[] = [
   },
 ];
 
-async function withStudio<T>(work: (studio: StudioApp) => Promise<T>, options?: StartOptions): Promise<T> {
-  const studio = await new StudioApp().start(options);
+async function withStudio<T>(
+  work: (studio: StudioApp) => Promise<T>,
+  options?: StartOptions,
+  studio = new StudioApp(),
+): Promise<T> {
   try {
-    return await work(studio);
+    return await work(await studio.start(options));
   } finally {
     await studio.end();
   }
 }
 
-/** The film lies among the studio's own data, which pages may show. */
-function withFilm(work: (page: Page, film: string, studio: StudioApp) => Promise<number>): Promise<number> {
+/** The film lies in the open work: pages may show the files of no other folder. */
+async function withFilm(work: (page: Page, film: string, studio: StudioApp) => Promise<number>): Promise<number> {
   makeFilm();
-  return withStudio(async (studio) => {
-    const folder = join(studio.userData, 'films');
-    execFileSync('cp', ['-r', path('../.cache/bench'), folder]);
-    return work(studio.page, `vantoro-local://local${folder}/film.mp4`, studio);
-  });
+  const studio = new StudioApp();
+  const film = join(studio.copySample(), 'film.mp4');
+  copyFileSync(FILM, film);
+  return withStudio(
+    async ({ page }) => {
+      await page.locator('.react-flow__node').first().waitFor();
+      return work(page, `vantoro-local://local${film}`, studio);
+    },
+    { args: ['--project', 'work'] },
+    studio,
+  );
 }
 
 function makeFilm(): void {
