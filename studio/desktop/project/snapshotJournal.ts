@@ -129,6 +129,7 @@ async function commitSnapshotUnqueued(
   }
   // Staging takes a while, in which a sync may bring another version.
   const originals = await keepOutsideChanges(projectRoot, [...dirty.keys(), ...orphansAmong(live, manifest)]);
+  // Once the save is complete, the files count as holding the texts noted last: those of this save, not the kept ones.
   if (originals) noteOwnTexts();
   await install(projectRoot, [...dirty.keys()], manifest, wasInterrupted ? await listStoryFiles(projectRoot) : live);
   if (lastGoodIsInStep) {
