@@ -215,28 +215,49 @@ function summarize(search: Search): ConnectivityResult {
   const deadEnds = new Set([...stuck, ...invalidScenes]);
 
   const edgeColors = new Map<string, string>();
-  const reachedEdges = new Set<string>();
-  const nodeKeys: string[] = [];
+  const unreachableNodeKeys: string[] = [];
   for (const [chapterIndex, chapter] of snapshot.chapters.entries()) {
-    const keyOf = (nodeId: string) => createConnectivityNodeKey(chapterIndex, nodeId);
-    nodeKeys.push(...[...chapter.scenes, ...chapter.interactions].map(({ id }) => keyOf(id)));
-    for (const connection of chapter.connections) {
-      const { source, target, sourceHandle } = connection;
-      const id = createConnectivityEdgeId(chapterIndex, source, target, sourceHandle ?? '');
-      const isReached = followed.has(connection) && !deadEnds.has(keyOf(target));
-      if (isReached) reachedEdges.add(id);
-      edgeColors.set(id, defaultEdgeColor(chapter, connection));
+    const { nodeKeys, edges } = getChapterKeys(chapter, chapterIndex);
+    for (const key of nodeKeys) if (!search.reachedNodes.has(key)) unreachableNodeKeys.push(key);
+    for (const { id, color, connection, targetKey } of edges) {
+      const isShown = budget.incomplete || (followed.has(connection) && !deadEnds.has(targetKey));
+      if (isShown) edgeColors.set(id, color);
+      // Of two connections between the same ends one may be taken.
+      else if (!edgeColors.has(id)) edgeColors.set(id, CONNECTIVITY_UNREACHABLE_COLOR);
     }
-  }
-  if (!budget.incomplete) {
-    for (const id of edgeColors.keys()) if (!reachedEdges.has(id)) edgeColors.set(id, CONNECTIVITY_UNREACHABLE_COLOR);
   }
   return {
     edgeColors,
     blockedInteractionKeys: stuck,
-    unreachableNodeKeys: nodeKeys.filter((key) => !search.reachedNodes.has(key)),
+    unreachableNodeKeys,
     incomplete: budget.incomplete,
   };
+}
+
+interface ChapterKeys {
+  chapterIndex: number;
+  nodeKeys: string[];
+  edges: { id: string; color: string; connection: PloqConnection; targetKey: string }[];
+}
+
+/** An edit leaves the other chapters as they are, and naming the connections of a long work takes longest. */
+const chapterKeys = new WeakMap<PloqChapter, ChapterKeys>();
+
+function getChapterKeys(chapter: PloqChapter, chapterIndex: number): ChapterKeys {
+  const known = chapterKeys.get(chapter);
+  if (known?.chapterIndex === chapterIndex) return known;
+  const keyOf = (nodeId: string) => createConnectivityNodeKey(chapterIndex, nodeId);
+  const keys: ChapterKeys = {
+    chapterIndex,
+    nodeKeys: [...chapter.scenes, ...chapter.interactions].map(({ id }) => keyOf(id)),
+    edges: chapter.connections.map((connection) => {
+      const { source, target, sourceHandle } = connection;
+      const id = createConnectivityEdgeId(chapterIndex, source, target, sourceHandle ?? '');
+      return { id, color: defaultEdgeColor(chapter, connection), connection, targetKey: keyOf(target) };
+    }),
+  };
+  chapterKeys.set(chapter, keys);
+  return keys;
 }
 
 function defaultEdgeColor(chapter: PloqChapter, { source, sourceHandle }: PloqConnection): string {

@@ -44,11 +44,8 @@ export function detectPloqCapabilities(snapshot: PloqSnapshot): { required: stri
   const required = [...VTS_BASELINE_CAPABILITIES];
   const optional: string[] = [];
 
-  const styled = [
-    ...(main.themes ?? []),
-    ...chapters.flatMap(({ scenes, interactions }) => [...scenes, ...interactions]),
-  ];
-  if (styled.some(({ fx }) => fx && Object.values(fx).some(Boolean))) optional.push(VTS_CAPABILITIES.FX_V1);
+  const styled = [main.themes ?? [], ...chapters.flatMap(({ scenes, interactions }) => [scenes, interactions])];
+  if (styled.some((records) => records.some(hasFx))) optional.push(VTS_CAPABILITIES.FX_V1);
 
   const voice = officialExtensions.find(({ id }) => id === VOICE_INTENT_EXTENSION);
   if (voice && boundNodes(voice).length > 0) optional.push(VTS_CAPABILITIES.INPUT_FREEFORM);
@@ -56,6 +53,8 @@ export function detectPloqCapabilities(snapshot: PloqSnapshot): { required: stri
   if (variables.importantInfo.length > 0 || variables.props.length > 0) required.push(VTS_CAPABILITIES.VARIABLES);
   return { required, optional };
 }
+
+const hasFx = ({ fx }: { fx?: object | undefined }) => Object.values(fx ?? {}).some(Boolean);
 
 /** Stored permissions stay: an author may have asked for them for reasons that nothing here can see. */
 export function detectPloqPermissions({ main, officialExtensions = [] }: PloqSnapshot): string[] {

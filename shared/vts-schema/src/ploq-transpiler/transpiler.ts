@@ -47,19 +47,19 @@ export function ploqToVts(snapshot: PloqSnapshot): VtsPackage {
     ? []
     : [{ level: 'error', code: 'NO_ENTRY_SCENE', message: '未找到任何 isEntry:true 场景，无法推导 startNodeId' }];
 
-  const nodes: [string, VtsNode][] = scenes.map((scene) => [scene.id, getSceneNode(scene)]);
   const ofAll = chapters.every((chapter) => getConnections(chapter).areOwn) ? undefined : connectionsBySource(chapters);
-  for (const chapter of chapters) {
-    const connections = ofAll ?? getConnections(chapter).bySource;
-    for (const interaction of chapter.interactions) {
-      const node = getInteractionNode(interaction, connections.get(interaction.id) ?? [], main.themes);
-      if (node) nodes.push([node.id, node]);
-    }
-  }
+  const nodes = chapters.map((chapter) =>
+    getChapterNodes(chapter, ofAll ?? getConnections(chapter).bySource, main.themes),
+  );
 
   return {
     manifest: buildManifest(snapshot, start?.id ?? ''),
-    story: { nodes: Object.fromEntries(nodes) },
+    story: {
+      nodes: Object.fromEntries<VtsNode>([
+        ...nodes.flatMap((chapter) => chapter.scenes),
+        ...nodes.flatMap((chapter) => chapter.interactions),
+      ]),
+    },
     variables: Object.fromEntries(variables.importantInfo.map((variable) => [variable.name, buildVariable(variable)])),
     items: {
       items: variables.props.map(({ id, name, description }) => ({ id, type: 'item', name, description, icon: '' })),
@@ -109,6 +109,35 @@ function connectionsBySource(chapters: readonly PloqChapter[]): ConnectionsBySou
     else bySource.set(connection.source, [connection]);
   }
   return bySource;
+}
+
+interface ChapterNodes {
+  connections: ConnectionsBySource;
+  themes: readonly PloqTheme[] | undefined;
+  scenes: [id: string, node: VtsSceneNode][];
+  interactions: [id: string, node: VtsInteractionNode][];
+}
+
+const chapterNodes = new WeakMap<PloqChapter, ChapterNodes>();
+
+function getChapterNodes(
+  chapter: PloqChapter,
+  connections: ConnectionsBySource,
+  themes: readonly PloqTheme[] | undefined,
+): ChapterNodes {
+  const known = chapterNodes.get(chapter);
+  if (known?.connections === connections && known.themes === themes) return known;
+  const nodes: ChapterNodes = {
+    connections,
+    themes,
+    scenes: chapter.scenes.map((scene) => [scene.id, getSceneNode(scene)]),
+    interactions: chapter.interactions.flatMap((interaction) => {
+      const node = getInteractionNode(interaction, connections.get(interaction.id) ?? [], themes);
+      return node ? [[node.id, node]] : [];
+    }),
+  };
+  chapterNodes.set(chapter, nodes);
+  return nodes;
 }
 
 function buildManifest(snapshot: PloqSnapshot, startNodeId: string): VtsManifest {

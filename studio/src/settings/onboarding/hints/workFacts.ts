@@ -1,11 +1,19 @@
 /** What the hints read from the open work. */
-import { resolveActiveTheme } from '#schema';
+import { type PloqChapter, type PloqInteraction, type PloqScene, resolveActiveTheme } from '#schema';
 import { readFirstFlow } from '../firstFlow.ts';
 import type { HintContext, HintTest } from './definition.ts';
 
-const scenesOf = ({ snapshot }: HintContext) => snapshot?.chapters.flatMap(({ scenes }) => scenes) ?? [];
-const interactionsOf = ({ snapshot }: HintContext) =>
-  snapshot?.chapters.flatMap(({ interactions }) => interactions) ?? [];
+/** Hints ask after every edit, which leaves the other chapters as they are. */
+function inAnyChapter(test: (chapter: PloqChapter) => boolean): HintTest {
+  const answers = new WeakMap<PloqChapter, boolean>();
+  const answer = (chapter: PloqChapter) => {
+    const known = answers.get(chapter) ?? test(chapter);
+    answers.set(chapter, known);
+    return known;
+  };
+  return ({ snapshot }) => snapshot?.chapters.some(answer) ?? false;
+}
+
 const firstChapter = ({ snapshot }: HintContext) => snapshot?.chapters[0];
 
 export const hasAnyScene: HintTest = (context) => Boolean(firstChapter(context)?.scenes.length);
@@ -24,15 +32,21 @@ export const selectionIsConnected: HintTest = ({ snapshot, selectedNodeId }) =>
     ),
   );
 
-export const selectedScene = (context: HintContext) =>
-  context.selectedNodeId ? scenesOf(context).find(({ id }) => id === context.selectedNodeId) : undefined;
+export const selectedScene = ({ snapshot, selectedNodeId }: HintContext): PloqScene | undefined => {
+  for (const { scenes } of selectedNodeId ? (snapshot?.chapters ?? []) : []) {
+    const selected = scenes.find(({ id }) => id === selectedNodeId);
+    if (selected) return selected;
+  }
+  return undefined;
+};
 
 export const selectedSceneHasVideo: HintTest = (context) => Boolean(selectedScene(context)?.videoAssetId);
 
-const filmedScenes = (context: HintContext) => scenesOf(context).filter(({ videoAssetId }) => videoAssetId?.trim());
-export const hasFilmedScene: HintTest = (context) => filmedScenes(context).length > 0;
-export const lacksSceneCover: HintTest = (context) =>
-  filmedScenes(context).some(({ coverAssetId }) => !coverAssetId?.trim());
+const filmedScenes = ({ scenes }: PloqChapter) => scenes.filter(({ videoAssetId }) => videoAssetId?.trim());
+export const hasFilmedScene = inAnyChapter((chapter) => filmedScenes(chapter).length > 0);
+export const lacksSceneCover = inAnyChapter((chapter) =>
+  filmedScenes(chapter).some(({ coverAssetId }) => !coverAssetId?.trim()),
+);
 
 const valuesOf = ({ snapshot }: HintContext) =>
   snapshot ? [...snapshot.variables.importantInfo, ...snapshot.variables.props] : [];
@@ -45,47 +59,52 @@ export const hasOwnLongPressSpeed: HintTest = ({ snapshot }) => {
   return speed !== undefined && (speed.rate !== 1.5 || !speed.enabled);
 };
 
-const interactionStickers = (context: HintContext) =>
-  interactionsOf(context).flatMap(({ stage }) => stage?.entities ?? []);
+const interactionStickers = ({ interactions }: PloqChapter) =>
+  interactions.flatMap(({ stage }) => stage?.entities ?? []);
 
-const endingStickers = (context: HintContext) =>
-  scenesOf(context).flatMap(({ endingStage }) =>
+const endingStickers = ({ scenes }: PloqChapter) =>
+  scenes.flatMap(({ endingStage }) =>
     [endingStage?.victory, endingStage?.failure].flatMap((stage) => stage?.entities ?? []),
   );
 
-const allStickers = (context: HintContext) => [
-  ...interactionStickers(context),
-  ...interactionsOf(context).flatMap(({ pluginStages }) =>
+const allStickers = (chapter: PloqChapter) => [
+  ...interactionStickers(chapter),
+  ...chapter.interactions.flatMap(({ pluginStages }) =>
     Object.values(pluginStages).flatMap(({ entities }) => entities),
   ),
-  ...endingStickers(context),
+  ...endingStickers(chapter),
 ];
 
-export const hasDuplicatedSticker: HintTest = (context) =>
-  allStickers(context).some(({ name }) => /(?:副本|\scopy)(?:\s+\d+)?$/.test(name));
+export const hasDuplicatedSticker = inAnyChapter((chapter) =>
+  allStickers(chapter).some(({ name }) => /(?:副本|\scopy)(?:\s+\d+)?$/.test(name)),
+);
 
-export const hasGlowingSticker: HintTest = (context) =>
-  allStickers(context).some((sticker) => 'polygonConfig' in sticker && sticker.polygonConfig?.glowEffect?.enabled);
+export const hasGlowingSticker = inAnyChapter((chapter) =>
+  allStickers(chapter).some((sticker) => 'polygonConfig' in sticker && sticker.polygonConfig?.glowEffect?.enabled),
+);
 
-export const hasRestyledButton: HintTest = (context) =>
-  interactionStickers(context).some(
+export const hasRestyledButton = inAnyChapter((chapter) =>
+  interactionStickers(chapter).some(
     (sticker) =>
       ('styleInherit' in sticker && sticker.styleInherit === false) ||
       ('layoutMode' in sticker && sticker.layoutMode === 'free') ||
       ('freeTransform' in sticker && sticker.freeTransform),
-  );
+  ),
+);
 
-export const hasSystemText: HintTest = (context) =>
-  endingStickers(context).some(
+export const hasSystemText = inAnyChapter((chapter) =>
+  endingStickers(chapter).some(
     (sticker) => 'dataBinding' in sticker && sticker.dataBinding?.sourceType === 'system_text',
-  );
+  ),
+);
 
 export const hasDefaultEndingLayout: HintTest = ({ snapshot }) => {
   const stages = resolveActiveTheme(snapshot?.main.themes ?? [], 'ending')?.endingStage;
   return Boolean(stages?.victory ?? stages?.failure);
 };
 
+const sizesOptions = ({ layout }: Pick<PloqInteraction, 'layout'>) =>
+  layout?.optionsSizing === 'percent' || (layout?.optionsPerRow ?? 1) !== 1;
+const hasSizingInteraction = inAnyChapter(({ interactions }) => interactions.some(sizesOptions));
 export const hasSizedOptions: HintTest = (context) =>
-  [...(context.snapshot?.main.themes ?? []), ...interactionsOf(context)].some(
-    ({ layout }) => layout?.optionsSizing === 'percent' || (layout?.optionsPerRow ?? 1) !== 1,
-  );
+  Boolean(context.snapshot?.main.themes?.some(sizesOptions)) || hasSizingInteraction(context);
