@@ -38,12 +38,14 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
 });
 
-test('a window is captured whole or in part, also while it is hidden', async () => {
+test('a window is captured whole or in part, also while it is minimised', async () => {
   const size = (png: Uint8Array) => [Buffer.from(png).readUInt32BE(16), Buffer.from(png).readUInt32BE(20)];
   expect(size(await studio.capture({ x: 0, y: 0, width: 300, height: 200 }))).toEqual([300, 200]);
-  await studio.hide();
+  await studio.minimise();
   expect((await studio.state()).minimised).toBe(true);
-  expect(size(await studio.capture())).toEqual(await studio.run('[innerWidth, innerHeight]'));
+  expect(size(await studio.whilePainting(() => studio.capture()))).toEqual(
+    await studio.run('[innerWidth, innerHeight]'),
+  );
   await studio.show();
   expect((await studio.state()).minimised).toBe(false);
   expect(await studio.memory()).toMatchObject({ pid: expect.any(Number) as number });

@@ -49,7 +49,6 @@ export class BrowserWindow implements DesktopWindow {
   private early: string[] = [];
   private silentPings = 0;
   private isFocused = false;
-  private isHidden = false;
 
   readonly on = ((event: string, listener: () => void) => {
     this.events.on(event, listener);
@@ -100,16 +99,7 @@ export class BrowserWindow implements DesktopWindow {
   async show(): Promise<void> {
     // A maximised window stays as large as it is.
     if ((await this.state()).minimised) await this.setWindowState('normal');
-    this.isHidden = false;
-    await this.page.session.send('Emulation.setFocusEmulationEnabled', { enabled: false });
     await this.page.session.send('Page.bringToFront');
-  }
-
-  /** No window can be invisible here: it is minimised, and its page kept painting as if it were shown. */
-  async hide(): Promise<void> {
-    this.isHidden = true;
-    await this.page.session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
-    await this.minimise();
   }
 
   minimise(): Promise<void> {
@@ -165,7 +155,7 @@ export class BrowserWindow implements DesktopWindow {
     try {
       return await work();
     } finally {
-      this.page.session.tell('Emulation.setFocusEmulationEnabled', { enabled: this.isHidden });
+      this.page.session.tell('Emulation.setFocusEmulationEnabled', { enabled: false });
     }
   }
 

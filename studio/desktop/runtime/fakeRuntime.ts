@@ -53,13 +53,9 @@ export class FakeWindow extends EventEmitter {
   async show(): Promise<void> {
     this.did.push('show');
   }
-  async hide(): Promise<void> {
-    this.did.push('hide');
-  }
   async minimise(): Promise<void> {
     this.did.push('minimise');
   }
-  async setBounds(_to: Partial<Rectangle>): Promise<void> {}
   async state(): Promise<Rectangle & { minimised: boolean; fullScreen: boolean }> {
     const { x = 0, y = 0, width, height } = this.options;
     return { x, y, width, height, minimised: this.minimised, fullScreen: false };

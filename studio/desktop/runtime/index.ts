@@ -105,9 +105,7 @@ export interface DesktopWindow {
   readonly address: string;
   load(address: string): Promise<void>;
   show(): Promise<void>;
-  hide(): Promise<void>;
   minimise(): Promise<void>;
-  setBounds(to: Partial<Rectangle>): Promise<void>;
   state(): Promise<Rectangle & { minimised: boolean; fullScreen: boolean }>;
   /** Asks the "close-request" listeners first. */
   close(): void;
