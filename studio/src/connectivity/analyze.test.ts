@@ -55,8 +55,8 @@ function work(...chapters: { scenes: Raw[]; interactions?: Raw[]; connections: s
   );
 }
 
-function unreachableEdges(snapshot: PloqSnapshot, maxStates?: number): string[] {
-  const { edgeColors } = analyzeConnectivity(snapshot, maxStates === undefined ? {} : { maxStates });
+function unreachableEdges(snapshot: PloqSnapshot): string[] {
+  const { edgeColors } = analyzeConnectivity(snapshot);
   return [...edgeColors]
     .filter(([, color]) => color === CONNECTIVITY_UNREACHABLE_COLOR)
     .map(([id]) => (JSON.parse(id) as string[]).slice(1, 3).join(' '));

@@ -70,8 +70,12 @@ test('an entity in its box', () => {
 
 test('fonts and borders follow the height of the box, compared with the design', () => {
   const visual = { fontSize: 20, borderWidth: 1, borderRadius: 8 };
-  const scaleOf = (parts: object, baseBox = resolveStageBaseBoxes({}).devBox) =>
-    computeStageEntityGeometry(entity({ visual, ...parts }), { ...phone.devBox, height: 422 }, baseBox);
+  const scaleOf = (parts: object) =>
+    computeStageEntityGeometry(
+      entity({ visual, ...parts }),
+      { ...phone.devBox, height: 422 },
+      resolveStageBaseBoxes({}).devBox,
+    );
   expect(scaleOf({})).toMatchObject({
     visualScale: 0.5,
     scaledFontSize: 10,

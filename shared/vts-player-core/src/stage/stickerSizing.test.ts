@@ -13,8 +13,8 @@ const boxes = resolveStageLayoutBoxes(390, 844);
 const sticker = (parts: object = {}): StageEntity => StageEntitySchema.parse({ id: 's', ...parts });
 
 /** Edits the sticker as the editors do: the patch's transform goes over the old one, then what has to follow from it. */
-function edit(current: StageEntity, patch: StageEntityPatch, themeLayout = InteractionLayoutSchema.parse({})) {
-  const mode = resolveStickerLayoutModePatch(current, patch, [current], boxes, themeLayout);
+function edit(current: StageEntity, patch: StageEntityPatch) {
+  const mode = resolveStickerLayoutModePatch(current, patch, [current], boxes, InteractionLayoutSchema.parse({}));
   const { transform } = current;
   return {
     ...current,

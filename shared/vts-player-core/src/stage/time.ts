@@ -71,10 +71,8 @@ export function evaluateTimeWatchers(
 /** Whether some entity enters or leaves its time window between two moments. */
 function hasEntityVisibilityCrossedBoundary(
   entities: readonly StageEntity[],
-  prevElapsed: number,
-  prevVideoRel: number,
+  prevWindowTime: number,
   currentTime: number,
-  prevWindowTime = prevVideoRel,
 ): boolean {
   return entities.some(
     (entity) =>
@@ -121,8 +119,7 @@ export function advanceStageTimeTick(step: StageTimeStep): StageTimeStepResult {
   }
   const prevWindowTime = followsVideo ? prevVideoRel : prevElapsed;
   const hasStateChanged =
-    fired.size !== firedBefore ||
-    hasEntityVisibilityCrossedBoundary(entities, prevElapsed, prevVideoRel, currentTime, prevWindowTime);
+    fired.size !== firedBefore || hasEntityVisibilityCrossedBoundary(entities, prevWindowTime, currentTime);
   return { elapsedTime, videoRelativeTime, currentTime, hasStateChanged };
 }
 

@@ -102,7 +102,7 @@ export function arrangeStarChart<N extends ChartNode>(
   const isClassic = presentation.chartStyle === 'classic';
   const sizes = measure(options, stacks);
   const model = readStory(nodes, links, entryId);
-  const spots = (isClassic ? placeInRanks : placeAsScroll)(model, byId, links, sizes);
+  const spots = (isClassic ? placeInRanks : placeAsScroll)(model, byId, sizes, links);
   const toPoint = ({ along, across }: Spot): StarChartPoint =>
     sizes.isVertical ? { x: across, y: along } : { x: along, y: across };
 
@@ -200,7 +200,7 @@ function readStory(nodes: readonly ChartNode[], links: readonly ChartEdge[], ent
 type Nodes = ReadonlyMap<string, ChartNode>;
 
 /** Every node as far along as the longest way to it. */
-function placeAlong(model: ScrollGraphModel, byId: Nodes, links: readonly ChartEdge[], sizes: Sizes) {
+function placeAlong(model: ScrollGraphModel, byId: Nodes, sizes: Sizes) {
   const along = new Map<string, number>();
   const inOrder = model.nodes.toSorted((a, b) => model.depthOf.get(a)! - model.depthOf.get(b)!);
   for (const id of inOrder) {
@@ -217,13 +217,8 @@ function placeAlong(model: ScrollGraphModel, byId: Nodes, links: readonly ChartE
 }
 
 /** The main line runs straight on; each side branch takes the nearest free row beneath the one it leaves. */
-function placeAsScroll(
-  model: ScrollGraphModel,
-  byId: Nodes,
-  links: readonly ChartEdge[],
-  sizes: Sizes,
-): Map<string, Spot> {
-  const along = placeAlong(model, byId, links, sizes);
+function placeAsScroll(model: ScrollGraphModel, byId: Nodes, sizes: Sizes): Map<string, Spot> {
+  const along = placeAlong(model, byId, sizes);
   const childrenOf = (id: string) => [
     ...(model.childrenOf.get(id) ?? []),
     ...(model.mergeChildrenByParent.get(id) ?? []),
@@ -266,8 +261,8 @@ function placeAsScroll(
 function placeInRanks(
   model: ScrollGraphModel,
   byId: Nodes,
-  links: readonly ChartEdge[],
   sizes: Sizes,
+  links: readonly ChartEdge[],
 ): Map<string, Spot> {
   const ranks = groupBy(model.nodes, (id) => String(model.depthOf.get(id)));
   const tallest = Math.max(0, ...[...ranks.values()].map(({ length }) => length));

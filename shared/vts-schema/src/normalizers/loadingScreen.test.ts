@@ -4,7 +4,7 @@ import { buildBootVariables, createDefaultLoadingScreen } from '../ploq/loading-
 import type { StageEntity } from '../ploq/stage.ts';
 import { normalizeLoadingScreen } from './loadingScreen.ts';
 
-const entitiesOf = (stored: unknown, themes?: unknown) => normalizeLoadingScreen(stored, themes).stage.entities;
+const entitiesOf = (stored: unknown) => normalizeLoadingScreen(stored, undefined).stage.entities;
 
 test('a work without a loading screen gets the default one, which then stays as it is', () => {
   const screen = normalizeLoadingScreen(undefined, [], 'landscape');

@@ -17,7 +17,7 @@ type Nodes = ReturnType<typeof buildGraph>['nodes'];
 afterEach(() => setCanvasCommandHandlers({}));
 
 /** With a project open and its folder at /rain. */
-async function showCards(work: ReturnType<typeof story>, { x = 60 } = {}) {
+async function showCards(work: ReturnType<typeof story>) {
   const onUpdateNode = vi.fn<CanvasNodeUpdate>();
   const { nodes } = buildGraph(work, null);
   const canvas = (shown: Nodes, isMapView = false) => (
@@ -26,7 +26,7 @@ async function showCards(work: ReturnType<typeof story>, { x = 60 } = {}) {
         <CanvasCullingScope>
           <div style={{ width: 400, height: 500 }}>
             <MapViewContext value={isMapView}>
-              <ReactFlow nodes={shown} nodeTypes={canvasNodeTypes} defaultViewport={{ x, y: 60, zoom: 1 }} />
+              <ReactFlow nodes={shown} nodeTypes={canvasNodeTypes} defaultViewport={{ x: 60, y: 60, zoom: 1 }} />
             </MapViewContext>
           </div>
         </CanvasCullingScope>

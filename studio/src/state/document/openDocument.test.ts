@@ -13,11 +13,7 @@ beforeEach(() => {
   work = new OpenDocument(history);
 });
 
-function openFrom(root: string, title = root): PloqSnapshot {
-  const snapshot = createMinimalPloqSnapshot({ title, bundleId: 'work' });
-  work.open(snapshot, root);
-  return snapshot;
-}
+const openFrom = (root: string) => work.open(createMinimalPloqSnapshot({ title: root, bundleId: 'work' }), root);
 
 function write(line: string, meta?: DocumentEditMeta): void {
   work.work.edit((latest) => ({ ...latest, markdown: latest.markdown + line }), meta);

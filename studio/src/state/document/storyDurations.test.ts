@@ -17,8 +17,8 @@ const scene = (id: string, totalDuration: number, exits: number[] = [totalDurati
     handles: exits.map((timestamp) => ({ id: `at-${timestamp}`, timestamp, label: '' })),
     ...parts,
   });
-const choice = (id: string, exits: string[], parts: Raw = {}) =>
-  buildInteraction(id, { stage: { outputs: exits.map((exit) => ({ id: exit, name: exit })) }, ...parts });
+const choice = (id: string, exits: string[]) =>
+  buildInteraction(id, { stage: { outputs: exits.map((exit) => ({ id: exit, name: exit })) } });
 
 /** Connections are written as "source handle target". */
 function longestPath(...chapters: { scenes: Raw[]; interactions?: Raw[]; connections?: string[] }[]): number {

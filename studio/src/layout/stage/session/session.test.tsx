@@ -33,7 +33,7 @@ function openWork(stage?: object) {
   showStage({ targetType: 'interaction', targetId: 'ask' });
   return openDocument.current!;
 }
-const storedStage = (index = 0) => openDocument.current!.chapters[0]!.interactions[index]!.stage!;
+const storedStage = () => openDocument.current!.chapters[0]!.interactions[0]!.stage!;
 
 test('edits in one breath build on each other and show at once; a late one lands on the stage it was made for', () => {
   openWork();
