@@ -208,8 +208,13 @@ test('after a film that does not arrive viewers go back to their choice, and wha
   }
 });
 
-test('on a phone held across the work, notch and home bar cover no control', async ({ browser }) => {
+test('on a phone held across the work, notch and home bar cover no control, and a choice presses none', async ({
+  browser,
+}) => {
   const work = makeWork();
+  const door = work.snapshot.chapters[0]!.interactions[0]!.stage!.entities[1]!;
+  Object.assign(door, { anchorMode: 'device', transform: { ...door.transform, x: -0.4, y: 0.4, h: 0.2 } });
+  work.writeBundle();
   const page = await browser.newPage(devices['iPhone 14 Pro']);
   const insets = { top: 59, right: 0, bottom: 34, left: 0 };
   try {
@@ -222,6 +227,12 @@ test('on a phone held across the work, notch and home bar cover no control', asy
     expect(pause.y).toBeGreaterThanOrEqual(insets.top);
     expect(chart.y + chart.height).toBeLessThanOrEqual(height - insets.bottom);
     expect(chart.x + chart.width).toBeGreaterThan(width - 20);
+
+    // The last answer lies where the next scene has its pause button.
+    await page.locator('.stage-entity', { hasText: '找钥匙' }).tap();
+    await expect(page.locator('.stage-entity', { hasText: '开门' })).toBeVisible();
+    await page.touchscreen.tap(pause.x + pause.width / 2, pause.y + pause.height / 2);
+    await expect(page.locator('.stage-entity', { hasText: '恭喜通关' })).toBeVisible();
   } finally {
     await page.context().close();
     work.end();
