@@ -51,7 +51,7 @@ test("a bundle's media come into a new folder, and never land on story or system
   expect(await readdir(join(imported.projectRoot, '.HV'))).toEqual(['last-good', 'project.json']);
 });
 
-test('a damaged film costs itself alone; an import that fails leaves nothing behind', async () => {
+test('a damaged film costs itself alone; an import that fails leaves nothing behind, and one that would fill the disk is refused', async () => {
   const { archive, bytes, drafts, create } = await bundleOf(['rain.mp4', 'port.mp4']);
   await expect(create({ ...WORK, story: {} })).rejects.toThrow('缺少 main.json');
   expect(await readdir(drafts)).toEqual(['雨夜']);
@@ -64,4 +64,9 @@ test('a damaged film costs itself alone; an import that fails leaves nothing beh
   ]);
   await writeFile(archive, 'no archive');
   await expect(readBundle(archive)).rejects.toThrow('不是有效的 ZIP 文件');
+
+  const bomb = Buffer.from(bytes);
+  bomb.writeUInt32LE(2 ** 30, bomb.indexOf('PK\x01\x02') + 24);
+  await writeFile(archive, bomb);
+  await expect(readBundle(archive)).rejects.toThrow('解压后有 1025 MB');
 });

@@ -9,13 +9,16 @@ import { pipeline } from 'node:stream/promises';
 import yauzl from 'yauzl';
 import { shouldSkipImportedSidecar, wouldReplaceStoryFile, zipEntryName } from '#schema/ploq/bundlePaths.ts';
 import { isPloqSnapshotRelPath, normalizePloqRelPath } from '#schema/ploq/storyPaths.ts';
-import { decodeEntryName } from '../archive.ts';
+import { assertUnpackedSize, decodeEntryName } from '../archive.ts';
 import type { BundleStory, NewWork } from '../bridge/records.ts';
 import type { ProjectMetaFiles } from './projectMeta.ts';
 import { commitSnapshot } from './snapshotJournal.ts';
 
 const STORED = 0;
 const PIECE_BYTES = 2 ** 20;
+/** Films may be of any size, but they hardly shrink in an archive. */
+const MAX_GROWTH = 100;
+const ALWAYS_ALLOWED_BYTES = 256 * 2 ** 20;
 
 interface BundleFile {
   /** In the work. */
@@ -70,7 +73,10 @@ async function takeFiles(archive: string, take: (file: BundleFile) => Promise<vo
       throw isOfDisk(cause) ? cause : new Error('不是有效的 ZIP 文件', { cause });
     });
   try {
-    for await (const entry of zip.eachEntry()) {
+    const entries: yauzl.Entry[] = [];
+    for await (const entry of zip.eachEntry()) entries.push(entry);
+    assertUnpackedSize(entries, Math.max(ALWAYS_ALLOWED_BYTES, zip.fileSize * MAX_GROWTH));
+    for (const entry of entries) {
       const name = zipEntryName(decodeEntryName(entry));
       if (name.endsWith('/')) continue;
       try {
