@@ -17,7 +17,7 @@ const work = ingestPloqEntries(
             handles: [exit('early', 3, 4), exit('late', 8), exit('end', 10)],
           }),
           buildScene('aside', place(2000)),
-          buildScene('next', place(360)),
+          buildScene('next', { ...place(360), handles: [exit('only', 5)] }),
         ],
         connections: [buildConnection('long', 'early', 'aside'), buildConnection('long', 'late', 'next')],
       }),
@@ -66,6 +66,10 @@ test('a scene that has no film and no length yet is cut within the time that it 
   const { scene1, scene2 } = splitSceneInWork(opening, request);
   expect(scene1).toMatchObject({ totalDuration: 2, handles: [{ timestamp: 2 }] });
   expect(scene2).toMatchObject({ totalDuration: 3, handles: [{ id: 'handle-entry-end', timestamp: 3 }] });
+});
+
+test('a cut behind the last exit gives the second half one of its own', () => {
+  expect(split(6, 'next').scene2).toMatchObject({ totalDuration: 4, handles: [{ timestamp: 4 }] });
 });
 
 test('a cut outside the scene, or of a scene that is gone, is refused', () => {

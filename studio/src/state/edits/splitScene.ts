@@ -5,7 +5,7 @@ import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { stoppableCall } from '#studio/platform/stoppableCall.ts';
 import { StudioApiError } from '../operations/studioApi.ts';
-import { round2, syncExitsToDuration } from './endExits.ts';
+import { createEndExit, round2, syncExitsToDuration } from './endExits.ts';
 import { randomDigits } from './ids.ts';
 import { applyPlacementMoves, planNodePlacement } from './insertion.ts';
 import { mapChanged, withFields } from './records.ts';
@@ -75,6 +75,10 @@ export function splitSceneGraph(chapter: PloqChapter, request: SplitSceneRequest
     handles: [...scene.handles.filter((handle) => !isLater(handle)).map(endsInTime), relayHandle],
     endingType: 'failure',
   };
+  const rest = roundSec(total - cut);
+  const laterExits = scene.handles
+    .filter(isLater)
+    .map((handle) => ({ ...handle, timestamp: roundSec(roundSec(handle.timestamp) - cut) }));
   const scene2: PloqScene = {
     ...scene,
     id: secondId,
@@ -84,11 +88,10 @@ export function splitSceneGraph(chapter: PloqChapter, request: SplitSceneRequest
       (scene.label
         ? translate('canvas.second_half', '{label} (下半段)', { label: scene.label })
         : translate('canvas.new_scene', '新分镜')),
-    totalDuration: roundSec(total - cut),
+    totalDuration: rest,
     videoAssetId: request.part2VideoAssetId,
-    handles: scene.handles
-      .filter(isLater)
-      .map((handle) => ({ ...handle, timestamp: roundSec(roundSec(handle.timestamp) - cut) })),
+    // Without an exit the author could not go on from there.
+    handles: laterExits.length > 0 ? laterExits : [createEndExit(secondId, rest)],
     isEntry: false,
     coverAssetId: '',
     ...(plan && { canvasPosition: plan.position }),
