@@ -17,11 +17,14 @@ export async function open(canvas: HTMLCanvasElement, data: ArrayBuffer): Promis
   // The library would size the canvas by its box on screen, which is another one when the stage is zoomed or the sticker turned.
   Object.assign(player, { _syncCanvasSize() {} });
   await new Promise<void>((resolve, reject) => {
-    player.addEventListener('load', () => resolve());
-    player.addEventListener('loadError', ({ error }) => {
-      reject(new Error('动效解析失败', { cause: error }));
+    const fail = (cause?: Error) => {
+      reject(new Error('动效解析失败', { cause }));
       player.destroy();
-    });
+    };
+    player.addEventListener('load', () => resolve());
+    player.addEventListener('loadError', ({ error }) => fail(error));
+    // It reads the data right after this event, and says nothing of an empty file or a damaged archive.
+    player.addEventListener('ready', () => setTimeout(() => player.isLoaded || fail()));
   });
   return {
     getDuration: () => player.duration,

@@ -44,6 +44,13 @@ test.each([
   expect(dropped.getTotalFrames()).toBe(0);
 });
 
+test('an empty file and a damaged archive are refused', async () => {
+  for (const text of ['', 'PK\x03\x04']) {
+    const data = await new Blob([text]).arrayBuffer();
+    await expect(new DotLottiePlayerAdapter().load(data, createHost())).rejects.toThrow('动效解析失败');
+  }
+});
+
 test('the cache drops what was used longest ago', async () => {
   const dbName = `cache-${crypto.randomUUID()}`;
   onTestFinished(() => void indexedDB.deleteDatabase(dbName));
