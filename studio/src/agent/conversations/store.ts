@@ -13,20 +13,22 @@ import { type MessagesUpdate, WorkConversations } from './WorkConversations.ts';
 const EMIT_COALESCE_MS = 50;
 
 const notifications = createSignalStore(0);
-let notifiedAt = -Infinity;
-let nextNotification: ReturnType<typeof setTimeout> | undefined;
+let isPausing = false;
+let isDue = false;
 
-function notifyNow(): void {
-  nextNotification = undefined;
-  notifiedAt = performance.now();
-  notifications.set((count) => count + 1);
-}
-
+/**
+ * A timer ends the pause, not the clock: the pieces of an answer often come many at a time, and a drawing that takes longer than
+ * the pause would follow each of them.
+ */
 function emitChange(): void {
-  if (nextNotification) return;
-  const rest = notifiedAt + EMIT_COALESCE_MS - performance.now();
-  if (rest <= 0) notifyNow();
-  else nextNotification = setTimeout(notifyNow, rest);
+  isDue = isPausing;
+  if (isPausing) return;
+  isPausing = true;
+  setTimeout(() => {
+    isPausing = false;
+    if (isDue) emitChange();
+  }, EMIT_COALESCE_MS);
+  notifications.set((count) => count + 1);
 }
 
 agentSessionRuntime.subscribe(emitChange);

@@ -348,6 +348,21 @@ test('a compaction by hand shortens the next request; clearing leaves no file of
   await expect.poll(leftovers).toEqual([]);
 });
 
+test('what arrives at once is drawn at once, however long a drawing takes', async () => {
+  const work = agentSessionStore.ofOpenWork();
+  const sessionId = work.getActiveSessionId();
+  await work.readSessionMessages(sessionId);
+  const drawn: number[] = [];
+  const leave = agentSessionStore.subscribe(() => {
+    for (const end = performance.now() + 60; performance.now() < end;);
+    drawn.push(messages().length);
+  });
+  for (const text of '很久以前') work.updateSessionMessages(sessionId, (all) => [...all, { role: 'user', text }]);
+  expect(drawn.length).toBeLessThan(2);
+  await expect.poll(() => drawn.at(-1)).toBe(4);
+  leave();
+});
+
 test('a conversation that begins with a file alone is named after the first words', async () => {
   await ask('@docs/agent-uploads/script.md', { text: '读完了' });
   await ask('写第二幕', { text: '好' });

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
-import { renderMarkdownInnerHtml } from './markdown.ts';
+import { renderChatMarkdown, renderMarkdownInnerHtml } from './markdown.ts';
 import { MarkdownViewer } from './MarkdownViewer.tsx';
 
 test('nothing in a text can run, restyle the page or close its code block', () => {
@@ -23,6 +23,16 @@ const a = "</code><b>"; // if
     ['code-text', '"</code><b>"'],
     ['code-comment', '// if'],
   ]);
+});
+
+test('a text nested too deeply to be read is shown as it stands', () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const text = `${'>'.repeat(20_000)}<b>`;
+  for (const render of [renderChatMarkdown, renderMarkdownInnerHtml]) {
+    const host = document.createElement('div');
+    host.innerHTML = render(text);
+    expect(host.textContent).toBe(text);
+  }
 });
 
 test('headings can be jumped to', async () => {

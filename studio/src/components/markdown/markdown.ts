@@ -28,9 +28,19 @@ const chatMarked = new Marked({
 
 const escapeText = (text: string) => text.replace(/&/g, '&amp;').replace(/</g, '&lt;');
 
+/** A text nested too deeply to be read, as when a model has written "- - - …" without end, is shown as it stands. */
+function toHtml(reader: Marked, markdown: string): string {
+  try {
+    return reader.parse(markdown, { async: false });
+  } catch (error) {
+    console.warn('[markdown] 无法排版:', error);
+    return `<p>${escapeText(markdown).replaceAll('\n', '<br>')}</p>`;
+  }
+}
+
 /** Takes out whatever could run, cover the rest of the page or change how the page looks. */
 function renderText(markdown: string): Element {
-  const text = DOMPurify.sanitize(marked.parse(markdown, { async: false }), {
+  const text = DOMPurify.sanitize(toHtml(marked, markdown), {
     FORBID_TAGS: ['style', 'form', 'button', 'dialog'],
     FORBID_ATTR: ['style', 'popover'],
     RETURN_DOM: true,
@@ -54,7 +64,7 @@ export function renderMarkdownInnerHtml(markdown: string): string {
 
 /** A model's answer, which must not fetch anything: markup is shown as text, pictures as links. */
 export const renderChatMarkdown = (markdown: string): string =>
-  DOMPurify.sanitize(chatMarked.parse(markdown, { async: false }), { ADD_ATTR: ['target'] });
+  DOMPurify.sanitize(toHtml(chatMarked, markdown), { ADD_ATTR: ['target'] });
 
 /** For documents that link to each other. Their pictures are loaded from where `mediaUrl` says. */
 export function renderDocument(markdown: string, mediaUrl?: (address: string) => string): string {

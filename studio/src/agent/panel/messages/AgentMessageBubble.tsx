@@ -92,7 +92,14 @@ function Answer({ message, index, running, livePhase, liveStartedAt, onRevertTur
           onRevertStep={onRevertStep}
         />
       )}
-      {text && (streaming ? <p className="agent-plain">{text}</p> : <AgentMarkdown text={text} />)}
+      {text &&
+        (streaming ? (
+          <p className="agent-plain">
+            <GrowingText text={text} />
+          </p>
+        ) : (
+          <AgentMarkdown text={text} />
+        ))}
       {streaming && !text && !thinking && !isThinking && !isWorking && <p className="agent-plain text-muted">…</p>}
       {livePhase ? (
         <AgentTurnStatusBar phase={livePhase} startedAt={liveStartedAt} credits={costCredits} />
@@ -108,6 +115,14 @@ function Answer({ message, index, running, livePhase, liveStartedAt, onRevertTur
     </>
   );
 }
+
+/** In blocks that end with a line, so that the browser lays out only the last one anew. */
+const GrowingText = ({ text }: { text: string }) =>
+  text.match(/[^]{2000}[^\n]*\n?|[^]+/g)?.map((block, index) => (
+    <span key={index} className="block">
+      {block}
+    </span>
+  ));
 
 const htmlCache = new Map<string, string>();
 
@@ -150,7 +165,7 @@ function ThinkingBlock({ text, active }: { text: string; active: boolean }) {
             (sticks.current = box.scrollHeight - box.scrollTop - box.clientHeight <= STICK_PX)
           }
         >
-          {text}
+          <GrowingText text={text} />
         </p>
       )}
     </div>
