@@ -52,13 +52,18 @@ export function ploqToVts(snapshot: PloqSnapshot): VtsPackage {
     getChapterNodes(chapter, ofAll ?? getConnections(chapter).bySource, main.themes),
   );
 
+  let merged: VtsStory['nodes'] | undefined;
   return {
     manifest: buildManifest(snapshot, start?.id ?? ''),
     story: {
-      nodes: Object.fromEntries<VtsNode>([
-        ...nodes.flatMap((chapter) => chapter.scenes),
-        ...nodes.flatMap((chapter) => chapter.interactions),
-      ]),
+      // Merging the nodes of a long work takes longest, and few readers ask for them.
+      get nodes() {
+        merged ??= Object.fromEntries<VtsNode>([
+          ...nodes.flatMap((chapter) => chapter.scenes),
+          ...nodes.flatMap((chapter) => chapter.interactions),
+        ]);
+        return merged;
+      },
     },
     variables: Object.fromEntries(variables.importantInfo.map((variable) => [variable.name, buildVariable(variable)])),
     items: {

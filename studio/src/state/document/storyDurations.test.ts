@@ -60,6 +60,18 @@ test('a victory leads on into the next chapter', () => {
   expect(longestPath({ scenes: [scene('a', 60)] }, next)).toBe(60);
 });
 
+test('a chapter is measured anew when it comes first, where all its entries count', () => {
+  const entry = { isEntry: true };
+  const [opening, other] = [
+    buildChapter({ scenes: [scene('a', 60, [], { ...entry, endingType: 'victory' })] }),
+    buildChapter({ scenes: [scene('b', 30, [], entry), scene('c', 500, [], entry)] }),
+  ];
+  const work = ingestPloqEntries(buildWork({ chapters: [opening, other] }));
+  expect(calculateBlueprintDurations(work).maxPathDurationSeconds).toBe(90);
+  const turned = { ...work, chapters: work.chapters.toReversed() };
+  expect(calculateBlueprintDurations(turned).maxPathDurationSeconds).toBe(500);
+});
+
 test('a loop counts each scene once, and later choices are still measured in full', () => {
   expect(longestPath({ scenes: [scene('a', 5), scene('b', 7)], connections: ['a at-5 b', 'b at-7 a'] })).toBe(12);
 

@@ -1,5 +1,5 @@
 /** How long a work runs: all its scenes together, and the longest way that a player can take through them. */
-import { pickEntryScene, type PloqChapter, type PloqConnection, type PloqScene, type PloqSnapshot } from '#schema';
+import type { PloqChapter, PloqConnection, PloqInteraction, PloqScene, PloqSnapshot } from '#schema';
 import { listTimedHandles, sceneLength } from '#core';
 import { type Budget, consumeBudget } from '#studio/connectivity/budget.ts';
 import {
@@ -26,15 +26,35 @@ const chaptersOf = (snapshot: PloqSnapshot | null) => (Array.isArray(snapshot?.c
 
 /** In seconds. Takes its time in a large work. */
 export function* findLongestPath(snapshot: PloqSnapshot | null): Steps<number> {
-  const chapters = chaptersOf(snapshot);
-  const opening = chapters[0]?.scenes ?? [];
-  const entries = opening.filter(({ isEntry }) => isEntry);
-  const trace = createPathTrace();
-  let longest = 0;
-  for (const scene of entries.length > 0 ? entries : opening.slice(0, 1)) {
-    const path = yield* measure(walkScene({ chapters, trace }, 0, scene, 0, 0));
-    longest = Math.max(longest, path.v);
+  const ways: Way[] = [];
+  for (const [index, chapter] of chaptersOf(snapshot).entries()) {
+    const way = yield* measureChapter(chapter, index === 0);
+    ways.push(way);
+    if (way.toNext === -Infinity) break;
   }
+  return ways.reduceRight((after, { v, toNext }) => Math.max(v, toNext + after), 0);
+}
+
+/** The longest way, in seconds. */
+interface Way {
+  v: number;
+  /** The longest one to a victory, after which the next chapter begins; -Infinity for none. */
+  toNext: number;
+}
+
+/** No way leads back from a later chapter, and an edit leaves the other chapters as they are. */
+const chapterWays = new WeakMap<PloqChapter, Way & { isFirst: boolean }>();
+
+function* measureChapter(chapter: PloqChapter, isFirst: boolean): Steps<Way> {
+  const known = chapterWays.get(chapter);
+  if (known?.isFirst === isFirst) return known;
+  const story = { graph: getChapterGraph(chapter), trace: createPathTrace() };
+  const marked = chapter.scenes.filter(({ isEntry }) => isEntry);
+  const entries = marked.length > 0 ? marked : chapter.scenes.slice(0, 1);
+  let longest = NO_WAY;
+  for (const scene of isFirst ? entries : entries.slice(0, 1))
+    longest = longer(longest, 0, yield* measure(walkScene(story, scene, 0, 0)));
+  chapterWays.set(chapter, { ...longest, isFirst });
   return longest;
 }
 
@@ -84,24 +104,25 @@ function createPathTrace(maxSteps = MAX_PATH_STEPS): PathTrace {
  * The longest way on from a position, in seconds. Where it would have come back to a position on the way here, it was cut,
  * and the measure holds for as long as that visit lasts; `cutAt` is the latest such visit, 0 for none.
  */
-interface Measure {
-  v: number;
+interface Measure extends Way {
   cutAt: number;
 }
+
+const NO_WAY: Measure = { v: 0, toNext: -Infinity, cutAt: 0 };
+
+const longer = (best: Measure, seconds: number, below: Measure): Measure => ({
+  v: Math.max(best.v, seconds + below.v),
+  toNext: Math.max(best.toNext, seconds + below.toNext),
+  cutAt: Math.max(best.cutAt, below.cutAt),
+});
 
 /** Marks a measure that must not be remembered, since it holds only on the present way. */
 const NEVER_AGAIN = Infinity;
 
-interface PathResult {
-  v: number;
-  /** False when a loop or the budget cut the way short. */
-  ok: boolean;
-}
-
 /** Yields the walks on which it depends and is handed their measures, so that long stories don't exhaust the call stack. */
 interface Walk extends Generator<Walk, Measure, Measure> {}
 
-function* measure(walk: Walk): Steps<PathResult> {
+function* measure(walk: Walk): Steps<Measure> {
   const waiting: Walk[] = [];
   let current = walk;
   let step = current.next();
@@ -113,51 +134,36 @@ function* measure(walk: Walk): Steps<PathResult> {
       step = current.next();
       continue;
     }
-    const { v, cutAt } = step.value;
     const next = waiting.pop();
-    if (!next) return { v, ok: cutAt === 0 };
+    if (!next) return step.value;
     current = next;
     step = current.next(step.value);
   }
 }
 
 interface Story {
-  chapters: readonly PloqChapter[];
+  graph: ChapterGraph;
   trace: PathTrace;
 }
 
-function* walkScene(story: Story, chapterIndex: number, scene: PloqScene, startIndex: number, offset: number): Walk {
-  const chapter = story.chapters[chapterIndex];
-  if (!chapter) return { v: 0, cutAt: 0 };
+function* walkScene(story: Story, scene: PloqScene, startIndex: number, offset: number): Walk {
   const duration = lengthOf(scene);
   const from = Math.min(duration, Math.max(0, offset));
-  const key = [chapterIndex, scene.id, startIndex, Math.round(from * 100)].join('\0');
+  const key = [scene.id, startIndex, Math.round(from * 100)].join('\0');
   const known = enter(story.trace, key);
   if (known) return known;
 
-  const graph = getChapterGraph(chapter);
-  const connections = connectionsFrom(graph, scene.id);
-  let best = 0;
-  let cutAt = 0;
+  const connections = connectionsFrom(story.graph, scene.id);
+  let best = NO_WAY;
   const handles = listTimedHandles(scene, duration).filter(({ at }) => at >= 0);
   for (let index = startIndex; index < handles.length; index++) {
     const { handle, at } = handles[index]!;
     const exit = connections.find(({ sourceHandle }) => sourceHandle === handle.id);
-    const resumption = { origin: scene, resumeIndex: index + 1, resumeTime: at };
-    const walk = exit && follow(story, chapterIndex, graph, exit, resumption);
-    if (!walk) continue;
-    const below = yield walk;
-    best = Math.max(best, at - from + below.v);
-    cutAt = Math.max(cutAt, below.cutAt);
+    const walk = exit && follow(story, exit, { origin: scene, resumeIndex: index + 1, resumeTime: at });
+    if (walk) best = longer(best, at - from, yield walk);
   }
-  let toEnd = duration - from;
-  const nextEntry = scene.endingType === 'victory' ? pickEntryScene(story.chapters[chapterIndex + 1]) : undefined;
-  if (nextEntry) {
-    const below = yield walkScene(story, chapterIndex + 1, nextEntry, 0, 0);
-    toEnd += below.v;
-    cutAt = Math.max(cutAt, below.cutAt);
-  }
-  return leave(story.trace, key, { v: Math.max(best, toEnd), cutAt });
+  const end = scene.endingType === 'victory' ? { ...NO_WAY, toNext: 0 } : NO_WAY;
+  return leave(story.trace, key, longer(best, duration - from, end));
 }
 
 /** Where a scene goes on after an interaction that leads nowhere else. */
@@ -168,68 +174,51 @@ interface Resumption {
 }
 
 /** Nothing when the connection leads out of the chapter. */
-function follow(
-  story: Story,
-  chapterIndex: number,
-  { scenes, interactions }: ChapterGraph,
-  { target }: PloqConnection,
-  resumption: Resumption,
-): Walk | undefined {
-  const scene = scenes.get(target);
-  if (scene) return walkScene(story, chapterIndex, scene, 0, 0);
-  return interactions.has(target) ? walkInteraction(story, chapterIndex, target, resumption) : undefined;
+function follow(story: Story, { target }: PloqConnection, resumption: Resumption): Walk | undefined {
+  const scene = story.graph.scenes.get(target);
+  if (scene) return walkScene(story, scene, 0, 0);
+  const interaction = story.graph.interactions.get(target);
+  return interaction && walkInteraction(story, interaction, resumption);
 }
 
 /** The choice itself takes no time. */
-function* walkInteraction(story: Story, chapterIndex: number, interactionId: string, resumption: Resumption): Walk {
-  const chapter = story.chapters[chapterIndex];
-  if (!chapter) return { v: 0, cutAt: 0 };
-  const graph = getChapterGraph(chapter);
-  const interaction = graph.interactions.get(interactionId);
-  if (!interaction) return { v: 0, cutAt: 0 };
+function* walkInteraction(story: Story, interaction: PloqInteraction, resumption: Resumption): Walk {
+  const { graph, trace } = story;
   const { origin, resumeIndex, resumeTime } = resumption;
-  const scenePosition = leadsBack(graph, interactionId) ? [origin.id, resumeIndex, resumeTime] : [];
-  const key = [chapterIndex, 'interaction', interactionId, ...scenePosition].join('\0');
-  const known = enter(story.trace, key);
+  const scenePosition = leadsBack(graph, interaction.id) ? [origin.id, resumeIndex, resumeTime] : [];
+  const key = ['interaction', interaction.id, ...scenePosition].join('\0');
+  const known = enter(trace, key);
   if (known) return known;
 
   const { exits, timeout } = getWaysOut(graph, interaction);
   const walks = exits.map(({ connection }) =>
-    connection
-      ? follow(story, chapterIndex, graph, connection, resumption)
-      : walkScene(story, chapterIndex, origin, resumeIndex, resumeTime),
+    connection ? follow(story, connection, resumption) : walkScene(story, origin, resumeIndex, resumeTime),
   );
-  if (timeout) walks.push(follow(story, chapterIndex, graph, timeout, resumption));
-  let v = 0;
-  let cutAt = 0;
-  for (const walk of walks) {
-    if (!walk) continue;
-    const below = yield walk;
-    v = Math.max(v, below.v);
-    cutAt = Math.max(cutAt, below.cutAt);
-  }
-  return leave(story.trace, key, { v, cutAt });
+  if (timeout) walks.push(follow(story, timeout, resumption));
+  let best = NO_WAY;
+  for (const walk of walks) if (walk) best = longer(best, 0, yield walk);
+  return leave(trace, key, best);
 }
 
 /** Enters a position, and gives its measure when that is known already. Else the position counts as open until it is left. */
 function enter({ stack, openVisits, memo, budget, maxSteps }: PathTrace, key: string): Measure | undefined {
   const isAllowed = consumeBudget(budget, maxSteps);
   const visit = stack.get(key);
-  if (visit !== undefined) return { v: 0, cutAt: visit };
+  if (visit !== undefined) return { ...NO_WAY, cutAt: visit };
   const known = memo.get(key);
   if (known && (known.cutAt === 0 || openVisits.has(known.cutAt))) return known;
-  if (!isAllowed) return { v: 0, cutAt: NEVER_AGAIN };
+  if (!isAllowed) return { ...NO_WAY, cutAt: NEVER_AGAIN };
   stack.set(key, budget.used);
   openVisits.add(budget.used);
   return undefined;
 }
 
-function leave({ stack, openVisits, memo }: PathTrace, key: string, { v, cutAt }: Measure): Measure {
+function leave({ stack, openVisits, memo }: PathTrace, key: string, measured: Measure): Measure {
   const visit = stack.get(key)!;
   stack.delete(key);
   openVisits.delete(visit);
   // From elsewhere, a loop through this position may be entered at another of its scenes and be longer or shorter.
-  const result = { v, cutAt: cutAt >= visit ? NEVER_AGAIN : cutAt };
+  const result = measured.cutAt >= visit ? { ...measured, cutAt: NEVER_AGAIN } : measured;
   if (result.cutAt !== NEVER_AGAIN) memo.set(key, result);
   return result;
 }
