@@ -1,5 +1,6 @@
 import type { ApiFormPart, ApiRequestPayload, ApiStreamEvent, VantoroDesktop } from '#studio/platform/desktopBridge.ts';
 import { blobToBase64, decodeBase64ToBytes } from '#studio/platform/base64.ts';
+import { parseJson } from '#studio/platform/parseJson.ts';
 import { isOutage, outageText } from './outage.ts';
 
 /** Page code writes a backend address as this prefix and a path that begins "/api/". */
@@ -79,11 +80,7 @@ async function toFormPart([name, value]: [string, FormDataEntryValue]): Promise<
 /** Only the agent's chat streams, unless its body says otherwise. */
 export function shouldStreamApiRequest(address: string, body?: string): boolean {
   if (!address.includes('/agent/chat')) return false;
-  try {
-    return !body || (JSON.parse(body) as { stream?: unknown } | null)?.stream !== false;
-  } catch {
-    return true;
-  }
+  return (parseJson(body) as { stream?: unknown } | null | undefined)?.stream !== false;
 }
 
 /** The head comes as the answer, the body as events, which may arrive before the head. */

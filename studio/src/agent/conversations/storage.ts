@@ -2,9 +2,9 @@
 import { isPlainObject } from '#schema';
 import type { AgentReport } from '#studio/core-api/agent-bridge/dispatcher.ts';
 import { translate } from '#studio/i18n/language.tsx';
+import { parseJson } from '#studio/platform/parseJson.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { readStoredText, storeText } from '#studio/platform/storedText.ts';
-import { parseJson } from '../json.ts';
 import { type AgentFile, agentFile, safeFileName } from './agentFiles.ts';
 import { type AgentSessionMeta, type AgentUiMessage, closeOpenSteps } from './records.ts';
 import { imageSafeJsonReplacer } from './redaction.ts';

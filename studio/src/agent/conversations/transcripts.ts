@@ -1,8 +1,8 @@
 /** The model's side of a conversation, kept between tasks: a line for each compaction, then one with the whole history. */
 import { isPlainObject } from '#schema';
 import { setLruEntry } from '#studio/platform/lru.ts';
+import { parseJson } from '#studio/platform/parseJson.ts';
 import { createQueues } from '#studio/platform/queue.ts';
-import { parseJson } from '../json.ts';
 import type { AgentChatMessage } from '../loop/messages.ts';
 import { agentFile, safeFileName } from './agentFiles.ts';
 import type { AgentUiMessage } from './records.ts';

@@ -2,11 +2,11 @@
 import { isPlainObject } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
+import { parseJson } from '#studio/platform/parseJson.ts';
 import { compactFailedMessage, type CompactFragments, compactHistory } from '../context/compaction.ts';
 import { answerOpenCalls, type ContextManager } from '../context/history.ts';
 import { compactTokenLimitForWindow, cutText, DEFAULT_CONTEXT_WINDOW_TOKENS } from '../context/tokens.ts';
 import { randomLetters } from '../ids.ts';
-import { parseJson } from '../json.ts';
 import type { AgentSkill } from '../skills/skills.ts';
 import { CircuitBreaker, type CircuitTrip, toolSignature } from './circuitBreaker.ts';
 import type { AgentEventSink, TerminationKind } from './events.ts';

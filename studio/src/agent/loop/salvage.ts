@@ -1,7 +1,7 @@
 /** Recovers tool calls that a model wrote into its text. */
 import { isPlainObject } from '#schema';
+import { parseJson } from '#studio/platform/parseJson.ts';
 import { randomLetters } from '../ids.ts';
-import { parseJson } from '../json.ts';
 import type { AgentToolCall } from './messages.ts';
 
 const TOOL_CODE_RE = /<tool_code\b[^>]*>([\s\S]*?)<\/tool_code>/gi;

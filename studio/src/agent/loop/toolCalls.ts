@@ -1,8 +1,8 @@
 /** Runs one tool call: with a time limit, a second try where that is safe, and a result whatever happens. */
 import { isPlainObject } from '#schema';
 import { errorText } from '#studio/platform/errorText.ts';
+import { parseJson } from '#studio/platform/parseJson.ts';
 import { cutText } from '../context/tokens.ts';
-import { parseJson } from '../json.ts';
 import type { AgentChatMessage, AgentTool, AgentToolCall, AgentToolContext, AgentToolResult } from './messages.ts';
 
 export type ToolLookup = (name: string) => AgentTool | undefined;

@@ -1,7 +1,7 @@
 /** Calls to the backend's agent service, and what its refusals mean. */
 import { isPlainObject } from '#schema';
 import { dispatchCreditsLocked } from '#studio/auth/top-up/creditsLocked.ts';
-import { parseJson } from '../json.ts';
+import { parseJson } from '#studio/platform/parseJson.ts';
 
 export const postToAgentService = (path: string, body: string, signal?: AbortSignal): Promise<Response> =>
   fetch(`/api/creator/agent/${path}`, {

@@ -2,7 +2,7 @@
 import { createParser, type EventSourceMessage } from 'eventsource-parser';
 import { isPlainObject } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
-import { parseJson } from '../json.ts';
+import { parseJson } from '#studio/platform/parseJson.ts';
 import type { AgentToolCall, LlmChunk } from '../loop/messages.ts';
 import type { LlmOptions, UsageReport } from './request.ts';
 

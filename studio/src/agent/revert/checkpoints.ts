@@ -1,7 +1,7 @@
 /** The work as it was before a task and before each of its writing steps. Snapshots never change, so these are references. */
 import { isPlainObject, type PloqChapter, type PloqSnapshot } from '#schema';
+import { parseJson } from '#studio/platform/parseJson.ts';
 import { checkpointFile } from '../conversations/agentFiles.ts';
-import { parseJson } from '../json.ts';
 
 export interface TaskCheckpoints {
   anchor: PloqSnapshot | null;

@@ -1,6 +1,7 @@
 import { isPlainObject } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
+import { parseJson } from '#studio/platform/parseJson.ts';
 import { enqueueDownloads, waitForTask } from '#studio/state/downloads/queue.ts';
 import type { CloudDownloadItem } from '#studio/state/downloads/store.ts';
 import { classifyCloudMedia, type MediaKind } from './mediaKinds.ts';
@@ -8,12 +9,7 @@ import { bindNodeDownload, unbindNodeDownload } from './nodeDownloads.ts';
 
 /** Any page can start a drag, so the item is taken apart and always goes to the open project. */
 export function readCloudAsset(text: string, projectRoot: string): CloudDownloadItem | null {
-  let data: unknown;
-  try {
-    data = JSON.parse(text);
-  } catch {
-    return null;
-  }
+  const data = parseJson(text);
   if (!isPlainObject(data)) return null;
   const { keyId, downloadPath, baseName, ext = '', destFolder = '', label = baseName, ossKey } = data;
   const item = { keyId, downloadPath, baseName, ext, destFolder, label, projectRoot, ...(ossKey ? { ossKey } : {}) };

@@ -1,4 +1,6 @@
 /** The page's pop-out windows, one per window id. Each is reference-counted and closes with its last release. */
+import { parseJson } from '#studio/platform/parseJson.ts';
+import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 import { mirrorDocument } from './mirror-document.ts';
 
 const DETACHED_FRAME_PREFIX = 'hv-detached:';
@@ -147,21 +149,13 @@ function featuresFor({ width, height, x, y }: Geometry): string {
 }
 
 function readGeometry(windowId: string): Geometry | null {
-  try {
-    const saved = JSON.parse(localStorage.getItem(GEOMETRY_KEY_PREFIX + windowId) ?? 'null') as Geometry | null;
-    return typeof saved?.width === 'number' && typeof saved.height === 'number' ? saved : null;
-  } catch {
-    return null;
-  }
+  const saved = parseJson(readStoredText(GEOMETRY_KEY_PREFIX + windowId)) as Geometry | null | undefined;
+  return typeof saved?.width === 'number' && typeof saved.height === 'number' ? saved : null;
 }
 
 function writeGeometry(windowId: string, win: Window): void {
   const geometry: Geometry = { width: win.outerWidth, height: win.outerHeight, x: win.screenX, y: win.screenY };
   // A window that has gone already measures nothing.
   if (!geometry.width || !geometry.height) return;
-  try {
-    localStorage.setItem(GEOMETRY_KEY_PREFIX + windowId, JSON.stringify(geometry));
-  } catch {
-    // Blocked or full storage: it opens at its default place.
-  }
+  storeText(GEOMETRY_KEY_PREFIX + windowId, JSON.stringify(geometry));
 }

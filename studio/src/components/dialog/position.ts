@@ -1,4 +1,6 @@
 import { type PointerEvent as ReactPointerEvent, type RefObject, useEffect, useRef, useState } from 'react';
+import { parseJson } from '#studio/platform/parseJson.ts';
+import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 import { useWindowDocument } from '../windowDocument.ts';
 
 export interface Position {
@@ -12,22 +14,13 @@ const KEPT_IN_VIEW = 48;
 const storedPosKey = (storageKey: string) => `hv-pos:${storageKey}`;
 
 function readStoredPos(storageKey: string): Position | undefined {
-  try {
-    const stored = JSON.parse(localStorage.getItem(storedPosKey(storageKey)) ?? 'null') as Partial<Position> | null;
-    if (typeof stored?.x === 'number' && typeof stored.y === 'number') return { x: stored.x, y: stored.y };
-  } catch {
-    // Unreadable: the dialog opens centred.
-  }
-  return undefined;
+  const stored = parseJson(readStoredText(storedPosKey(storageKey))) as Partial<Position> | null | undefined;
+  if (typeof stored?.x !== 'number' || typeof stored.y !== 'number') return undefined;
+  return { x: stored.x, y: stored.y };
 }
 
-function storePos(storageKey: string, position: Position): void {
-  try {
-    localStorage.setItem(storedPosKey(storageKey), JSON.stringify(position));
-  } catch {
-    // Blocked or full storage: the dialog opens centred next time.
-  }
-}
+const storePos = (storageKey: string, position: Position) =>
+  storeText(storedPosKey(storageKey), JSON.stringify(position));
 
 export function clampPos(x: number, y: number, width: number, view: Window): Position {
   return {

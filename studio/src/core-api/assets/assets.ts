@@ -8,6 +8,7 @@ import {
   type UniversalStageData,
 } from '#schema';
 import { groupBy } from '#core';
+import { parseJson } from '#studio/platform/parseJson.ts';
 import { readAllRecycleBinEntries } from '#studio/state/edits/recycleBin.ts';
 import {
   remapAssetReferences,
@@ -16,7 +17,6 @@ import {
 } from '#studio/state/export/assetReferences.ts';
 import { loadPackagingConfig } from '#studio/state/export/packagingConfig.ts';
 import { suffixOf } from '#studio/state/files/assetFiles.ts';
-import { parseOrNull } from '#studio/state/files/followInFile.ts';
 import { assertReadableProjectPath, isUnderAgentWritableRoot } from '#studio/state/files/projectPaths.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
@@ -125,7 +125,7 @@ async function readRecordsBeside({ fs, projectRoot }: StudioExecutionContext): P
   return [
     await loadPackagingConfig(projectRoot),
     await readAllRecycleBinEntries(projectRoot),
-    ...texts.map((text) => parseOrNull(text ?? '')),
+    ...texts.map((text) => parseJson(text)),
   ];
 }
 

@@ -1,6 +1,7 @@
 /** The extensions that are written inside a project: a folder each, with a manifest. */
 import { isPlainObject, type PloqRuntimeExtension } from '#schema';
 import { type ExtensionManifest, getProjectBridge, MANIFEST_FILE } from '#studio/platform/desktopBridge.ts';
+import { parseJson } from '#studio/platform/parseJson.ts';
 import { hasRuntimeManifest, isRuntimeDependencyDir } from '#studio/state/files/assetFiles.ts';
 import { isInstalledVersion } from '#studio/state/files/extensionSources.ts';
 import { hasDevExtensionConsent } from '../workspace/consent.ts';
@@ -25,12 +26,8 @@ export interface DevExtensionItem extends DevExtension {
 
 /** Null for what is no JSON object. */
 export function parseManifestObject(text: string | null): Record<string, unknown> | null {
-  try {
-    const parsed: unknown = JSON.parse(text ?? '');
-    return isPlainObject(parsed) ? parsed : null;
-  } catch {
-    return null;
-  }
+  const parsed = parseJson(text);
+  return isPlainObject(parsed) ? parsed : null;
 }
 
 function parseDevManifest(text: string | null): DevExtensionManifest | null {

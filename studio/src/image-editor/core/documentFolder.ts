@@ -3,6 +3,7 @@ import { isPlainObject, sha256DigestHex } from '#schema';
 import { blobToBase64, decodeBase64ToBytes } from '#studio/platform/base64.ts';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { encodeLocalUrlPath } from '#studio/platform/localUrl.ts';
+import { parseJson } from '#studio/platform/parseJson.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { digestHex } from '#studio/state/files/assetFiles.ts';
 import { joinProjectRelativePath } from '#studio/state/files/projectPaths.ts';
@@ -146,12 +147,8 @@ export class DocumentFolder {
 }
 
 function parseManifest(text: string): Record<string, unknown> | undefined {
-  try {
-    const parsed: unknown = JSON.parse(text);
-    return isPlainObject(parsed) ? parsed : undefined;
-  } catch {
-    return undefined;
-  }
+  const parsed = parseJson(text);
+  return isPlainObject(parsed) ? parsed : undefined;
 }
 
 /** Only the end of the address counts: the project's folder may have been moved since. */

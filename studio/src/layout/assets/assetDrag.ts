@@ -1,5 +1,6 @@
 /** What a drag of project files carries, for the canvas, the pickers and the tree to read. */
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { parseJson } from '#studio/platform/parseJson.ts';
 import { KIND_EXTENSIONS, matchesKindExtension } from '#studio/state/files/assetKinds.ts';
 import type { FsTreeNode } from './fsTree.ts';
 
@@ -25,12 +26,8 @@ export function writeAssetDrag(data: DataTransfer, nodes: readonly FsTreeNode[],
 
 /** The dragged paths. They need checking, for any program may have written them. */
 export function readDraggedPaths(data: DataTransfer, type: typeof MOVE_MIME | typeof SEVERAL_MIME): string[] {
-  try {
-    const paths: unknown = JSON.parse(data.getData(type));
-    return Array.isArray(paths) ? paths.filter((path) => typeof path === 'string') : [];
-  } catch {
-    return [];
-  }
+  const paths = parseJson(data.getData(type));
+  return Array.isArray(paths) ? paths.filter((path) => typeof path === 'string') : [];
 }
 
 /** Files from outside the studio. A drag that began on a picture of the page may list files too. */

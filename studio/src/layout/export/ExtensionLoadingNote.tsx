@@ -1,22 +1,12 @@
 import clsx from 'clsx';
 import { ChevronDown, ChevronRight, Puzzle } from 'lucide-react';
 import { useMemo, useState } from 'react';
-import { deriveExtensionSlotTags, type PloqRuntimeExtension, type PloqSnapshot } from '#schema';
+import { deriveExtensionSlotTags, type PloqSnapshot, runtimeExtensionDisplayName } from '#schema';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { joined, useLanguage } from '#studio/i18n/language.tsx';
 import { slotTagLabel } from '#studio/player-extensibility/mounts/slots.ts';
 import type { BuildTarget } from '#studio/state/export/extensionRelease.ts';
 import { inspectRuntimeExtensionTarget } from '#studio/state/export/extensionRisk.ts';
-
-function extensionName({ id, source }: PloqRuntimeExtension): string {
-  const manifest = source.files['manifest.json'];
-  try {
-    const { name } = JSON.parse(manifest?.encoding === 'utf8' ? manifest.content : '{}') as { name?: unknown };
-    return (typeof name === 'string' && name) || id;
-  } catch {
-    return id;
-  }
-}
 
 /** Which code of ordinary extensions goes out with the work, or is left out. */
 export function ExtensionLoadingNote({ snapshot, target }: { snapshot: PloqSnapshot; target: BuildTarget }) {
@@ -29,7 +19,7 @@ export function ExtensionLoadingNote({ snapshot, target }: { snapshot: PloqSnaps
   if (used.length === 0) return null;
 
   const isExcluded = target === 'platform-web';
-  const summary = { count: used.length, names: joined(used.map(extensionName)) };
+  const summary = { count: used.length, names: joined(used.map(runtimeExtensionDisplayName)) };
   return (
     <section className="packaging-card">
       <div className={clsx('packaging-hint', !isExcluded && 'is-warn')}>
@@ -47,7 +37,7 @@ export function ExtensionLoadingNote({ snapshot, target }: { snapshot: PloqSnaps
           const nodes = isExcluded ? joined(new Set(bound)) : '';
           return (
             <div key={extension.id} className="packaging-note">
-              <strong className="text-text">{extensionName(extension)}</strong> v{extension.version}
+              <strong className="text-text">{runtimeExtensionDisplayName(extension)}</strong> v{extension.version}
               <p>{t('runtimeExport.providesSlots', '提供：{slots}', { slots: slots.join(' / ') || '—' })}</p>
               {nodes && <p>{t('runtimeExport.affectedNodes', '影响节点：{nodes}', { nodes })}</p>}
             </div>

@@ -2,16 +2,12 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { isPlainObject } from '#schema';
 import { useUserStorage } from '#studio/auth/session/userStorage.ts';
 import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
+import { parseJson } from '#studio/platform/parseJson.ts';
 import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 
 function readCollapsed(storageKey: string): Record<string, unknown> {
-  try {
-    const stored: unknown = JSON.parse(readStoredText(storageKey) ?? '{}');
-    return isPlainObject(stored) ? stored : {};
-  } catch {
-    // The next click writes a sound record.
-    return {};
-  }
+  const stored = parseJson(readStoredText(storageKey));
+  return isPlainObject(stored) ? stored : {};
 }
 
 interface CollapsibleSectionProps {

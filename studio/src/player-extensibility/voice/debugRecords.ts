@@ -3,6 +3,7 @@ import type { IntentCandidate, OptionIntentHints } from '#core';
 import type { PloqSnapshot } from '#schema';
 import { blobToBase64 } from '#studio/platform/base64.ts';
 import { translate } from '#studio/i18n/language.tsx';
+import { parseJson } from '#studio/platform/parseJson.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { twoDigits } from '#studio/state/media/formatMedia.ts';
 
@@ -196,13 +197,7 @@ export async function readVoiceAnalysis(
   return null;
 }
 
-function parse(text: string | null): VoiceAnalysisRecord | null {
-  try {
-    return text === null ? null : (JSON.parse(text) as VoiceAnalysisRecord);
-  } catch {
-    return null;
-  }
-}
+const parse = (text: string | null) => (parseJson(text) ?? null) as VoiceAnalysisRecord | null;
 
 /** Authors know their variables and props by their shown names, players' records hold their ids. */
 export function resolveHumanReadableVariables(

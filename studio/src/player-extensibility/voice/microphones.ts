@@ -1,15 +1,10 @@
 // Which microphone the studio records from: the author's choice, else the likeliest device.
 import { translate } from '#studio/i18n/language.tsx';
+import { readStoredText } from '#studio/platform/storedText.ts';
 
 const PREFERRED_MIC_KEY = 'vantoro_preferred_microphone_id';
 
-export function getStoredMicrophoneId(): string | null {
-  try {
-    return localStorage.getItem(PREFERRED_MIC_KEY) || null;
-  } catch {
-    return null;
-  }
-}
+export const getStoredMicrophoneId = (): string | null => readStoredText(PREFERRED_MIC_KEY) || null;
 
 export function setStoredMicrophoneId(deviceId: string | null | undefined): void {
   try {

@@ -1,5 +1,7 @@
 /** What became of each onboarding hint, kept for each account in the page's storage. */
 import { scopedKeyFor } from '#studio/auth/session/userStorage.ts';
+import { parseJson } from '#studio/platform/parseJson.ts';
+import { readStoredText } from '#studio/platform/storedText.ts';
 
 const STUDIO_APP_VERSION = '1.1.128';
 const ONBOARDING_STORAGE_KEY = 'vts-onboarding-state-v1';
@@ -63,27 +65,17 @@ const isHintRecord = (record: Partial<HintRecord> | null): boolean =>
 
 /** A damaged record counts as pending. */
 function parseState(text: string | null): OnboardingState | null {
-  try {
-    const state = JSON.parse(text ?? 'null') as OnboardingState | null;
-    if (!state?.records) return null;
-    return {
-      ...state,
-      baselineAppVersion: typeof state.baselineAppVersion === 'string' ? state.baselineAppVersion : FIRST_VERSION,
-      records: Object.fromEntries(Object.entries(state.records).filter(([, record]) => isHintRecord(record))),
-    };
-  } catch {
-    return null;
-  }
+  const state = parseJson(text) as OnboardingState | null | undefined;
+  if (!state?.records) return null;
+  return {
+    ...state,
+    baselineAppVersion: typeof state.baselineAppVersion === 'string' ? state.baselineAppVersion : FIRST_VERSION,
+    records: Object.fromEntries(Object.entries(state.records).filter(([, record]) => isHintRecord(record))),
+  };
 }
 
 /** The page may have no storage, or a full one: hints then come again at the next start. */
-function read(userId: string | undefined, key: string): string | null {
-  try {
-    return localStorage.getItem(scopedKeyFor(userId, key));
-  } catch {
-    return null;
-  }
-}
+const read = (userId: string | undefined, key: string) => readStoredText(scopedKeyFor(userId, key));
 
 function write(userId: string | undefined, key: string, text: string | null): boolean {
   try {

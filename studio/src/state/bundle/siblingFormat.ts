@@ -1,3 +1,4 @@
+import { parseJson } from '#studio/platform/parseJson.ts';
 /** What marks the bundles of the sibling canvas product, and how their values map to ours. */
 
 export const KESTRIN_KIND = 'kestrin-interactive-play-snapshot';
@@ -10,12 +11,8 @@ const BIBLE_CATEGORY_ALIASES = new Map<string, BibleCategory>([
 ]);
 
 export function isKestrinPloqBundle(texts: ReadonlyMap<string, string>): boolean {
-  try {
-    const main = JSON.parse(texts.get('main.json') ?? '') as { meta?: { kind?: unknown } } | null;
-    return main?.meta?.kind === KESTRIN_KIND;
-  } catch {
-    return false;
-  }
+  const main = parseJson(texts.get('main.json')) as { meta?: { kind?: unknown } } | null | undefined;
+  return main?.meta?.kind === KESTRIN_KIND;
 }
 
 export function normalizeBibleCategory(category: unknown): BibleCategory {

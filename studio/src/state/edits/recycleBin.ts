@@ -1,7 +1,8 @@
 /** Deleted story nodes, kept in a file of the project so that they can come back after their undo is gone. */
 import type { RecycleBinChange } from '#studio/platform/desktopBridge.ts';
+import { parseJson } from '#studio/platform/parseJson.ts';
 import { createQueues } from '#studio/platform/queue.ts';
-import { followInFile, parseOrNull } from '../files/followInFile.ts';
+import { followInFile } from '../files/followInFile.ts';
 import type { PathChange } from '../files/renamedPaths.ts';
 import { lastWrites } from '../saving/lastWrites.ts';
 import { projectSaveController } from '../saving/saveController.ts';
@@ -101,7 +102,7 @@ export const followMovedFiles = (projectRoot: string, changes: readonly PathChan
 
 /** A damaged file is an empty recycle bin. Entries that were edited by hand may lack lists. */
 function parseEntries(text: string): RecycleBinEntry[] {
-  const value = parseOrNull(text);
+  const value = parseJson(text);
   if (!Array.isArray(value)) return [];
   const lists = { scenes: [], interactions: [], connections: [], globalConnections: [] };
   return value

@@ -3,6 +3,7 @@
  * manifest. Its media join the project's asset pool, its sources travel in the work itself.
  */
 import { findAssetInAnyTree, type PloqRuntimeExtension } from '#schema';
+import { parseJson } from '#studio/platform/parseJson.ts';
 import {
   isIgnoredExtensionEntry,
   isProjectAssetFile,
@@ -115,12 +116,8 @@ export async function findDevExtensionDirectory({ fs }: ReadContext, extensionId
 }
 
 async function readManifestId(fs: Pick<StudioFsBridge, 'readTextFileIfExists'>, directory: string): Promise<unknown> {
-  const text = await fs.readTextFileIfExists(`${directory}/${MANIFEST}`);
-  try {
-    return (JSON.parse(text ?? 'null') as { id?: unknown } | null)?.id;
-  } catch {
-    return undefined;
-  }
+  const manifest = parseJson(await fs.readTextFileIfExists(`${directory}/${MANIFEST}`));
+  return (manifest as { id?: unknown } | null | undefined)?.id;
 }
 
 /** All sources of an extension, to be kept in the work beside its compiled code. */

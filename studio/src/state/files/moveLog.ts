@@ -1,6 +1,7 @@
 /** Remembers in the project when files got other names, for states of the work that are kept longer than a session. */
 import type { PloqSnapshot } from '#schema';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { parseJson } from '#studio/platform/parseJson.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { lastWrites } from '../saving/lastWrites.ts';
 import { type PathChange, refactorAssetPathsInSnapshot } from './renamedPaths.ts';
@@ -19,15 +20,10 @@ const logPath = (projectRoot: string): string => `${projectRoot}/.HV/moved-files
 const inOrder = createQueues();
 lastWrites.add(() => inOrder.idle());
 
+/** None in a damaged file: the next move begins a sound one. */
 async function readMoves(projectRoot: string): Promise<Move[]> {
-  const text = await getProjectBridge().readTextFileIfExists(logPath(projectRoot));
-  try {
-    const moves: unknown = JSON.parse(text ?? '[]');
-    return Array.isArray(moves) ? (moves as Move[]) : [];
-  } catch {
-    // The next move begins a sound file.
-    return [];
-  }
+  const moves = parseJson(await getProjectBridge().readTextFileIfExists(logPath(projectRoot)));
+  return Array.isArray(moves) ? (moves as Move[]) : [];
 }
 
 /** Enters a move, or what has become of it. One without changes is taken out. */

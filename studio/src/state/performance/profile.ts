@@ -3,6 +3,8 @@
  * often is saved and converted, the memory how much is kept. Saving itself goes on at every level.
  */
 import { isPlainObject } from '#schema';
+import { parseJson } from '#studio/platform/parseJson.ts';
+import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 import { setCloudDownloadConcurrency } from '../downloads/store.ts';
 import { setFirstFramePerfConfig } from '../media/firstFrames.ts';
 import { setThumbnailPerfConfig } from '../media/thumbnails.ts';
@@ -175,19 +177,10 @@ export function resetPerfProfile(): void {
 }
 
 function readChoice(): { mode: PerfMode; knobs: Partial<PerfKnobs> | null } {
-  try {
-    const choice: unknown = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? 'null');
-    const { mode, knobs } = isPlainObject(choice) ? choice : {};
-    return { mode: PERF_MODES.find((known) => known === mode) ?? 'auto', knobs: isPlainObject(knobs) ? knobs : null };
-  } catch {
-    return { mode: 'auto', knobs: null };
-  }
+  const choice = parseJson(readStoredText(STORAGE_KEY));
+  const { mode, knobs } = isPlainObject(choice) ? choice : {};
+  return { mode: PERF_MODES.find((known) => known === mode) ?? 'auto', knobs: isPlainObject(knobs) ? knobs : null };
 }
 
-function storeChoice(mode: PerfMode): void {
-  try {
-    localStorage.setItem(STORAGE_KEY, JSON.stringify({ mode, knobs: customKnobs ?? undefined }));
-  } catch {
-    // Without storage the choice holds until the page closes.
-  }
-}
+const storeChoice = (mode: PerfMode) =>
+  storeText(STORAGE_KEY, JSON.stringify({ mode, knobs: customKnobs ?? undefined }));

@@ -1,5 +1,6 @@
 import { isPloqSnapshotRelPath, loadingPloqEntries, type PloqSnapshot } from '#schema';
 import { healVoiceLayerSnapshot } from '#core';
+import { parseJson } from '#studio/platform/parseJson.ts';
 import { notifyPloqLoadWarning } from '../bundle/loadWarnings.ts';
 import { buildChapterPath, chapterExportCache } from '../bundle/storyFiles.ts';
 import type { ProjectBridge } from '#studio/platform/desktopBridge.ts';
@@ -77,13 +78,7 @@ function namedFiles(mainText: string): { story: string[]; extensions: string[] }
 }
 
 /** A manifest that can't be parsed counts as empty here: the loader reports what is wrong with it. */
-function parseRecord(text: string): Record<string, unknown> {
-  try {
-    return (JSON.parse(text) as Record<string, unknown> | null) ?? {};
-  } catch {
-    return {};
-  }
-}
+const parseRecord = (text: string) => (parseJson(text) ?? {}) as Record<string, unknown>;
 
 function isStoryPath(path: string): boolean {
   try {

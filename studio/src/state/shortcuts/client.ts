@@ -1,8 +1,11 @@
 /** Where chords are kept: the user's own on this device and with the account, the site's on the backend alone. */
+import { isPlainObject } from '#schema';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
 import { throwOnOutage } from '#studio/auth/outage.ts';
 import { scopedKeyFor } from '#studio/auth/session/userStorage.ts';
 import { translate } from '#studio/i18n/language.tsx';
+import { parseJson } from '#studio/platform/parseJson.ts';
+import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 import type { ShortcutOverrides } from './bindings.ts';
 
 const SHORT_KEY = 'vts-creator-shortcuts';
@@ -11,12 +14,8 @@ const SYNC_KEY = 'vts-creator-shortcuts-sync';
 const UNSENT_KEY = 'vts-creator-shortcuts-unsent';
 
 export function readCachedOverrides(userId: string | null): ShortcutOverrides {
-  try {
-    const stored: unknown = JSON.parse(read(SHORT_KEY, userId) ?? '{}');
-    return typeof stored === 'object' && stored && !Array.isArray(stored) ? (stored as ShortcutOverrides) : {};
-  } catch {
-    return {};
-  }
+  const stored = parseJson(read(SHORT_KEY, userId));
+  return isPlainObject(stored) ? (stored as ShortcutOverrides) : {};
 }
 
 export const writeCachedOverrides = (userId: string | null, overrides: ShortcutOverrides): void =>
@@ -30,21 +29,8 @@ export const hasUnsentOverrides = (userId: string | null): boolean => read(UNSEN
 export const writeUnsent = (userId: string | null, isUnsent: boolean): void =>
   write(UNSENT_KEY, userId, isUnsent ? '1' : '0');
 
-function read(key: string, userId: string | null): string | null {
-  try {
-    return localStorage.getItem(scopedKeyFor(userId, key));
-  } catch {
-    return null;
-  }
-}
-
-function write(key: string, userId: string | null, value: string): void {
-  try {
-    localStorage.setItem(scopedKeyFor(userId, key), value);
-  } catch {
-    // Blocked or full storage: the chords still hold for this page.
-  }
-}
+const read = (key: string, userId: string | null) => readStoredText(scopedKeyFor(userId, key));
+const write = (key: string, userId: string | null, value: string) => storeText(scopedKeyFor(userId, key), value);
 
 export const fetchOverrides = () => load('/api/shortcuts', translate('shortcuts.load_failed', '读取快捷键配置失败'));
 export const fetchSiteOverrides = () =>

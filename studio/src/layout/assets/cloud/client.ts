@@ -1,4 +1,5 @@
 import { translate } from '#studio/i18n/language.tsx';
+import { parseJson } from '#studio/platform/parseJson.ts';
 
 /** The author's outside asset service, reached through the main process, which alone has the keys. */
 
@@ -83,17 +84,9 @@ export async function cloudApiJson<T>(keyId: string, path: string, init?: { meth
   const bridge = globalThis.vantoroDesktop?.canvasAssetKeys;
   if (!bridge) throw new Error('桌面端不可用');
   const { status, bodyText } = await bridge.request({ id: keyId, path, ...init });
-  const answer = parseOrNull(bodyText) as (Partial<T> & { error?: unknown }) | null;
+  const answer = (parseJson(bodyText) ?? null) as (Partial<T> & { error?: unknown }) | null;
   if (status >= 400) throw new Error((typeof answer?.error === 'string' && answer.error) || `请求失败（${status}）`);
   return answer;
-}
-
-function parseOrNull(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
 }
 
 const LIST_TTL_MS = 60_000;

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { DetachedWindowPortal } from '#studio/components/detached-window/DetachedWindowPortal.tsx';
 import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 import { panelRegistry } from '#studio/registries/registries.ts';
 import { useRegistry } from '#studio/registries/Registry.ts';
 import { agentPanelDetachTracker } from '#studio/registries/signals/trackers.ts';
@@ -87,24 +88,12 @@ export function AgentSidebar() {
 
 /** Remembered from one start to the next; a panel that has gone gives way to the first. */
 function useActivePanel(panels: readonly PanelDescriptor[]): [string | null, (id: string | null) => void] {
-  const [chosen, choose] = useState(readStoredPanel);
+  const [chosen, choose] = useState(() => readStoredText(AGENT_SIDEBAR_STORAGE_KEY));
   const isThere = chosen === NO_PANEL || panels.some(({ id }) => id === chosen);
   const active = isThere ? chosen : panels[0]?.id;
   const activate = (id: string | null) => {
     choose(id ?? NO_PANEL);
-    try {
-      localStorage.setItem(AGENT_SIDEBAR_STORAGE_KEY, id ?? NO_PANEL);
-    } catch {
-      // Blocked or full storage.
-    }
+    storeText(AGENT_SIDEBAR_STORAGE_KEY, id ?? NO_PANEL);
   };
   return [!active || active === NO_PANEL ? null : active, activate];
-}
-
-function readStoredPanel(): string | null {
-  try {
-    return localStorage.getItem(AGENT_SIDEBAR_STORAGE_KEY);
-  } catch {
-    return null;
-  }
 }

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { createQueues } from '#studio/platform/queue.ts';
+import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 
 export type SidebarSide = 'left' | 'right';
 
@@ -24,12 +25,8 @@ export function limitWidth(width: number, windowWidth: number, { minWidthPercent
 }
 
 function readStoredWidth(storageKey: string): number | undefined {
-  try {
-    const width = Number(localStorage.getItem(storageKey));
-    return isWidth(width) ? width : undefined;
-  } catch {
-    return undefined;
-  }
+  const width = Number(readStoredText(storageKey));
+  return isWidth(width) ? width : undefined;
 }
 
 type ProjectWidths = Partial<Record<SidebarSide, number>>;
@@ -72,11 +69,7 @@ export function useSidebarWidth({ side, storageKey, contentWidth, projectRoot }:
   const storeWidth = (chosen: number) => {
     const rounded = Math.round(chosen);
     setWidth(rounded);
-    try {
-      localStorage.setItem(storageKey, String(rounded));
-    } catch {
-      // Blocked or full storage.
-    }
+    storeText(storageKey, String(rounded));
     if (projectRoot) storeProjectWidth(projectRoot, side, rounded).catch(() => undefined);
   };
   return { width, setWidth, storeWidth };

@@ -2,6 +2,7 @@
 import { type EndingType, isRawRecord, type RawRecord, type UniversalStageData } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
+import { parseJson } from '#studio/platform/parseJson.ts';
 import { followInFile } from '#studio/state/files/followInFile.ts';
 import { joinProjectRelativePath } from '#studio/state/files/projectPaths.ts';
 import type { PathChange } from '#studio/state/files/renamedPaths.ts';
@@ -57,14 +58,10 @@ async function listPresets(projectRoot: string, family: PresetFamily, stageOf: (
   return entries.toSorted((a, b) => b.createdAt - a.createdAt);
 }
 
+/** Whatever else lies in the folder is no preset. */
 function readJsonRecord(text: string | null): RawRecord {
-  try {
-    const value: unknown = JSON.parse(text ?? '');
-    return isRawRecord(value) ? value : {};
-  } catch {
-    // Whatever else lies in the folder is no preset.
-    return {};
-  }
+  const value = parseJson(text);
+  return isRawRecord(value) ? value : {};
 }
 
 export const saveStagePreset = (projectRoot: string, name: string, stage: UniversalStageData): Promise<void> =>
