@@ -10,6 +10,21 @@ import { SliderInput } from './SliderInput.tsx';
 import { UnityDurationInput } from './UnityDurationInput.tsx';
 
 const spy = <Value,>() => vi.fn<(value: Value) => void>();
+
+interface KeptProps {
+  value: number;
+  onChange: (value: number) => void;
+  children: (value: number, change: (value: number) => void) => ReactNode;
+}
+
+/** An owner that keeps what it is given. From any other one, a field soon takes back the value of before. */
+function Kept({ value: first, onChange, children }: KeptProps) {
+  const [value, keep] = useState(first);
+  return children(value, (next) => {
+    onChange(next);
+    keep(next);
+  });
+}
 const PAUSE = 40;
 
 test('a text is committed once: after a pause, on Enter, or when the field goes away', async () => {
@@ -106,7 +121,11 @@ test.each([
   ['12.0', undefined, '12'],
 ])('the number "%s" commits %s and shows %s', async (typed, committed, shown) => {
   const onCommit = spy<number>();
-  const screen = await render(<DebouncedNumberField value={12} max={100} onCommit={onCommit} />);
+  const screen = await render(
+    <Kept value={12} onChange={onCommit}>
+      {(value, change) => <DebouncedNumberField value={value} max={100} onCommit={change} />}
+    </Kept>,
+  );
   const box = screen.getByRole('spinbutton');
   await box.fill(typed);
   await userEvent.keyboard('{Enter}');
@@ -152,7 +171,11 @@ test.each(['abc', 'e', '-'])('%s typed over a number that may be absent leaves i
 
 test('slider and number field show the same share in percent', async () => {
   const onChange = spy<number>();
-  const screen = await render(<SliderInput value={0.456} isPercentage onChange={onChange} />);
+  const screen = await render(
+    <Kept value={0.456} onChange={onChange}>
+      {(value, change) => <SliderInput value={value} isPercentage onChange={change} />}
+    </Kept>,
+  );
   const slider = screen.getByRole('slider');
   const box = screen.getByRole('spinbutton');
   await expect.element(box).toHaveValue(46);
