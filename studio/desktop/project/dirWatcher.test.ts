@@ -12,7 +12,7 @@ test('the page hears once of a burst, also in folders made later, and never of s
   const open = new OpenProjects(() => isImporting);
   const window = new FakeWindow();
   const events = () => window.sent.splice(0).map(([channel]) => channel);
-  await open.watchProjectDir(window as unknown as DesktopWindow, root);
+  await open.watchProjectDir(window, root);
 
   await putFiles(root, { 'new/deep/a.png': '1' });
   await vi.waitFor(() => expect(window.sent).not.toEqual([]));
@@ -40,9 +40,9 @@ test('the page hears once of a burst, also in folders made later, and never of s
   await new Promise((resolve) => setTimeout(resolve, 1000));
   expect(events()).toEqual([]);
 
-  open.registerOpenedProjectRoot(window as unknown as DesktopWindow, '/template');
+  open.registerOpenedProjectRoot(window, '/template');
   expect(open.getOpenedProjectRoot(window.id)).toBe('/template');
-  await open.watchProjectDir(window as unknown as DesktopWindow, root);
+  await open.watchProjectDir(window, root);
   expect(open.getOpenedProjectRoot(window.id)).toBe(root);
   await window.destroy();
   expect([open.getOpenedProjectRoot(window.id), open.watchedRoots]).toEqual([null, []]);
@@ -53,8 +53,8 @@ test('a work that takes the place of a large one is watched', async () => {
   for (let i = 0; i < 8000; i++) mkdirSync(join(large, String(i)));
   const open = new OpenProjects(() => false);
   const window = new FakeWindow();
-  await open.watchProjectDir(window as unknown as DesktopWindow, large);
-  await open.watchProjectDir(window as unknown as DesktopWindow, next);
+  await open.watchProjectDir(window, large);
+  await open.watchProjectDir(window, next);
   await putFiles(next, { 'a.png': '' });
   await vi.waitFor(() => expect(window.sent).not.toEqual([]));
   await window.destroy();
@@ -74,7 +74,7 @@ test('a folder that was away, as on an unplugged drive, is watched again', async
   const root = await folderWith({ 'a.png': '' });
   const open = new OpenProjects(() => false, 20);
   const window = new FakeWindow();
-  await open.watchProjectDir(window as unknown as DesktopWindow, root);
+  await open.watchProjectDir(window, root);
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   rmSync(root, { recursive: true });
   await vi.waitFor(() => expect(warn).toHaveBeenCalled());

@@ -1,4 +1,5 @@
 // Plain file work of the project channels. Paths have passed the write guard before they come here.
+import type { Stats } from 'node:fs';
 import fs from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve, sep } from 'node:path';
 import type { TreeNode } from '../bridge/records.ts';
@@ -68,6 +69,10 @@ export const pathExists = (path: string): Promise<boolean> =>
     () => true,
     () => false,
   );
+
+/** False as well when the file has changed between the two looks. */
+export const isSameFile = (a: Stats, b: Stats): boolean =>
+  (['dev', 'ino', 'size', 'mtimeMs', 'ctimeMs'] as const).every((field) => a[field] === b[field]);
 
 /** Null for a missing or damaged file. One that can't be read for now fails: its content must not be written over. */
 export async function readJsonRecord(path: string): Promise<Record<string, unknown> | null> {

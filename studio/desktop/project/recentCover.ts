@@ -1,9 +1,10 @@
 // The cover of a project on the start page, read from a folder that may come from anywhere: no links, no way out of it,
 // limited sizes, and nothing that changes while it is read.
 import { createHash } from 'node:crypto';
-import { constants, type Stats } from 'node:fs';
+import { constants } from 'node:fs';
 import { lstat, open, readFile, realpath } from 'node:fs/promises';
 import { extname, isAbsolute, join, relative, sep } from 'node:path';
+import { isSameFile } from './projectFs.ts';
 import { errorCode } from './strictWrite.ts';
 import { isRecord } from '../unknownValues.ts';
 
@@ -164,9 +165,6 @@ async function readBounded(root: string, relativePath: string, limit: number, to
     await file.close();
   }
 }
-
-const isSameFile = (a: Stats, b: Stats): boolean =>
-  (['dev', 'ino', 'size', 'mtimeMs', 'ctimeMs'] as const).every((field) => a[field] === b[field]);
 
 /** The name's ending and the first bytes must agree. */
 function imageMime(path: string, bytes: Buffer): string {

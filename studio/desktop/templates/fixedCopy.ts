@@ -1,17 +1,15 @@
 // Copies a media file for a submission without locking it: a file that changes meanwhile fails the copy.
 import { createHash } from 'node:crypto';
-import { createWriteStream, type Stats } from 'node:fs';
+import { createWriteStream } from 'node:fs';
 import { constants, lstat, mkdir, open } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type { PreparedTemplateAsset } from '../bridge/templateRecords.ts';
+import { isSameFile } from '../project/projectFs.ts';
 import { isCountUpTo, TEMPLATE_ASSET_LIMIT, TEMPLATE_TEXT_LIMIT } from './rules.ts';
 import { resolveTemplateSource } from './safePaths.ts';
 
 export const NEW_PRIVATE_FILE = { flags: 'wx', flag: 'wx', mode: 0o600 };
-
-const sameFile = (a: Stats, b: Stats): boolean =>
-  (['dev', 'ino', 'size', 'mtimeMs', 'ctimeMs'] as const).every((field) => a[field] === b[field]);
 
 export async function copyTemplateAsset(
   root: string,
@@ -30,7 +28,7 @@ export async function copyTemplateAsset(
   // Windows lacks the second flag; there the walks before and after have to do.
   const file = await open(source, constants.O_RDONLY | constants.O_NOFOLLOW);
   try {
-    if (!sameFile(before, await file.stat())) throw new Error(`素材在打开时发生变化: ${relativePath}`);
+    if (!isSameFile(before, await file.stat())) throw new Error(`素材在打开时发生变化: ${relativePath}`);
     await resolveTemplateSource(root, relativePath);
     await mkdir(dirname(destination), { recursive: true });
     const hash = createHash('sha256');
@@ -48,7 +46,7 @@ export async function copyTemplateAsset(
     const after = await file.stat();
     const current = await lstat(await resolveTemplateSource(root, relativePath));
     const isWhole = size === before.size && (await lstat(destination)).size === size;
-    if (!isWhole || !sameFile(before, after) || !sameFile(before, current)) {
+    if (!isWhole || !isSameFile(before, after) || !isSameFile(before, current)) {
       throw new Error(`素材在固定快照期间发生变化，请重新准备: ${relativePath}`);
     }
     return { relativePath, sha256: hash.digest('hex'), size, contentType };

@@ -1,5 +1,6 @@
-import { createSignalStore } from '#studio/platform/signalStore.ts';
+import { errorText } from '#studio/platform/errorText.ts';
 import { createQueues } from '#studio/platform/queue.ts';
+import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { applyRebind, resolveBindings, type ShortcutBindings, type ShortcutOverrides } from './bindings.ts';
 import {
   fetchOverrides,
@@ -57,7 +58,7 @@ export class ShortcutLayers {
       const stored = syncEnabled ? await syncWithAccount(userId, overrides) : overrides;
       outcome = { siteOverrides: await site, syncError: null, ...(edits === this.#edits && { overrides: stored }) };
     } catch (error) {
-      outcome = { syncError: messageOf(error) };
+      outcome = { syncError: errorText(error) };
     }
     if (load !== this.#loads) return;
     this.#set({ ...outcome, loaded: true });
@@ -120,7 +121,7 @@ export class ShortcutLayers {
   #report(layer: string, save: () => Promise<void>): void {
     this.#inOrder(layer, save).then(
       () => this.#set({ syncError: null }),
-      (error: unknown) => this.#set({ syncError: messageOf(error) }),
+      (error: unknown) => this.#set({ syncError: errorText(error) }),
     );
   }
 
@@ -141,5 +142,3 @@ async function syncWithAccount(userId: string, cached: ShortcutOverrides): Promi
   writeUnsent(userId, false);
   return cached;
 }
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
