@@ -47,7 +47,7 @@ async function starMapFrameTime(page: Page): Promise<number> {
     await page.mouse.move(1200, 800, { steps: 60 });
     await page.mouse.up();
   };
-  return frameTime(page, pan, (await (await element.elementHandle())!.contentFrame())!);
+  return frameTime(page, pan, (await (await element.elementHandle()).contentFrame())!);
 }
 
 /** React gives an element a new record of props whenever it draws it again. */

@@ -69,7 +69,7 @@ async function monitorCost(page: Page): Promise<number> {
       ),
   );
   const [envelope] = await Promise.all([heard, page.getByRole('button', { name: '试玩', exact: true }).click()]);
-  const player = (await (await page.locator('iframe[title="试玩"]').elementHandle())!.contentFrame())!;
+  const player = (await (await page.locator('iframe[title="试玩"]').elementHandle()).contentFrame())!;
   const changeVariables = () =>
     player.evaluate(async (message) => {
       for (let frame = 0; frame < 120; frame++) {

@@ -108,8 +108,7 @@ test('a story of three videos and a choice is built, changed, undone and found a
   await page.keyboard.press('Enter');
   await expect(card('车站')).toContainText('结局');
 
-  const places = () =>
-    cards.evaluateAll((nodes) => nodes.map(({ style }) => (style as CSSStyleDeclaration).transform).sort());
+  const places = () => cards.evaluateAll((nodes) => nodes.map(({ style }) => style.transform).sort());
   const before = await places();
   await page.keyboard.press('Control+w');
   await page.getByRole('article').getByRole('button', { name: '未命名作品' }).first().click();

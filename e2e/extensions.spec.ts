@@ -132,7 +132,7 @@ test('the agent writes, compiles and previews an extension, the bench shows it, 
   const player = await page.locator('iframe:visible').elementHandle();
   write(studio, 'hud/OverlayView.vue', view.replace('潮水 1', '潮水 2'));
   await expect(shown.getByText('潮水 2')).toBeVisible();
-  expect(await player!.isVisible()).toBe(true);
+  expect(await player.isVisible()).toBe(true);
 
   await button(page, '撤销此轮修改').click();
   await button(page, '确认撤销').click();

@@ -7,9 +7,7 @@ import { fakeRuntime } from './runtime/fakeRuntime.ts';
 import { createStudio } from './studio.ts';
 
 const flat = (members: Members): Member[] =>
-  Object.values(members).flatMap((member) =>
-    typeof member.kind === 'string' ? [member as Member] : flat(member as Members),
-  );
+  Object.values(members).flatMap((member) => (typeof member.kind === 'string' ? [member] : flat(member)));
 
 const channelsOf = (kind: 'call' | 'post'): Set<string> =>
   new Set(flat(BRIDGE).flatMap((member) => (member.kind === kind ? [member.channel] : [])));

@@ -19,7 +19,7 @@ function buildBridge(table: Members, transport: Transport): object {
       Object.fromEntries(
         Object.entries(members).map(([name, member]) => [
           name,
-          typeof member.kind === 'string' ? buildMember(member as Member) : build(member as Members),
+          typeof member.kind === 'string' ? buildMember(member) : build(member),
         ]),
       ),
     );

@@ -3,7 +3,6 @@ import { basename, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { folderWith, putFiles } from '../project/testFolder.ts';
 import { FakeWindow } from '../runtime/fakeRuntime.ts';
-import type { DesktopWindow } from '../runtime/index.ts';
 import { type BuildAssetsNeeds, exportBuildDistAssets } from './buildAssets.ts';
 import { cancelActiveExport } from './buildCancellation.ts';
 import { prepareBuildMedia } from './prepareBuildMedia.ts';
@@ -14,7 +13,7 @@ async function workWith(files: Record<string, string>) {
   const log = vi.fn<BuildAssetsNeeds['log']>();
   const run = (paths: string[], more: Partial<BuildAssetsNeeds> = {}, options = {}) => {
     const needs = { log, prepare: prepareBuildMedia, acquirePackagingJob: vi.fn<never>(), ...more };
-    return exportBuildDistAssets(root, paths, options, window as unknown as DesktopWindow, needs);
+    return exportBuildDistAssets(root, paths, options, window, needs);
   };
   const details = () => window.sent.splice(0).map(([, progress]) => (progress as { detail: string }).detail);
   return { root, assets: join(root, 'build/dist/assets'), run, details };

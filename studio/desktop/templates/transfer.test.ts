@@ -4,7 +4,6 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { PreparedTemplate } from '../bridge/templateRecords.ts';
 import { folderWith, putFiles } from '../project/testFolder.ts';
-import type { DesktopWindow } from '../runtime/index.ts';
 import { STALL_MS } from './fetching.ts';
 import { copyTemplateAsset } from './fixedCopy.ts';
 import { digestOf, STORY, studioWindow, templateStudio } from './testTemplate.ts';
@@ -73,10 +72,10 @@ test('a preparation reads only plain files of the open work, and leaves nothing 
 
 test('a download that ends while a work is open leaves that work the one to submit', async () => {
   const { prepare, call, publish, project, projectRoot, window } = await submitting();
-  await project.open.watchProjectDir(window as unknown as DesktopWindow, projectRoot);
+  await project.open.watchProjectDir(window, projectRoot);
   await call('download', { templateId: publish({}).templateId });
   await expect(prepare()).resolves.toHaveProperty('taskId');
-  project.open.unwatchProjectDir(window as unknown as DesktopWindow);
+  project.open.unwatchProjectDir(window);
 });
 
 test('a file that changes while it is copied fails', async () => {

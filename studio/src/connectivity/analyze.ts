@@ -187,7 +187,7 @@ function playInteractions(
       if (graph.scenes.has(target)) {
         enqueue(search, { chapterIndex, sceneId: target, nextHandleIndex: 0, variables: changed });
       } else if (graph.interactions.has(target)) {
-        next.push({ interactionId: target, variables: changed, before: visit! });
+        next.push({ interactionId: target, variables: changed, before: visit });
       }
     };
     let hasWayOut = timeout !== undefined;

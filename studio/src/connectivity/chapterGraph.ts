@@ -104,9 +104,7 @@ export function exitsOf(interaction: PloqInteraction): UnifiedLogicalExit[] {
   const known = exitLists.get(interaction);
   if (known) return known;
   const isOld = interaction.options?.length > 0;
-  const exits = normalizeInteractionExits(
-    isOld ? (normalizeInteractionNode(interaction) as PloqInteraction) : interaction,
-  );
+  const exits = normalizeInteractionExits(isOld ? normalizeInteractionNode(interaction) : interaction);
   exitLists.set(interaction, exits);
   return exits;
 }

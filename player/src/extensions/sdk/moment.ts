@@ -76,6 +76,6 @@ export function memo<T>(read: () => readonly unknown[], make: () => T): () => T 
   return () => {
     const inputs = read();
     if (!last?.inputs.every((input, index) => Object.is(input, inputs[index]))) last = { inputs, value: make() };
-    return last!.value;
+    return last.value;
   };
 }

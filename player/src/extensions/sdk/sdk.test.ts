@@ -406,7 +406,7 @@ test('the references that the sdk and the settings hand out lead to files, also 
   };
   const session = await play([extension('x', [HUD], settings)], more);
   const { assets, media, work } = probe.sdk.x!;
-  const references = [work.get().coverRef!, media.get().video.assetRef!, 'sea.m4a', 'badge.png', 'other.png'];
+  const references = [work.get().coverRef, media.get().video.assetRef!, 'sea.m4a', 'badge.png', 'other.png'];
   const addresses = ['cover.jpg', 'a.mp4', 'sea.m4a', 'badge.png'].map((name) => `vantoro-local://local/film/${name}`);
   expect(references.map(assets.url)).toEqual([...addresses, '']);
 

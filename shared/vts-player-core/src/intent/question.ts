@@ -33,7 +33,7 @@ export const describeSituation = ({ prompt = '', variables, candidates, hints = 
 /** A model may name an option that was never offered. */
 export function readChoice(reply: Record<string, unknown>, candidates: readonly IntentCandidate[]) {
   const chosen = candidates.find(({ id }) => id === reply.optionId);
-  const confidence = Number.parseFloat(String(reply.confidence as string | number | undefined));
+  const confidence = Number.parseFloat(String(reply.confidence));
   return { optionId: chosen?.id ?? null, confidence: chosen && Number.isFinite(confidence) ? confidence : 0 };
 }
 

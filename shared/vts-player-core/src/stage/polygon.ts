@@ -45,11 +45,11 @@ export function interpolatePolygonKeyframes(
   if (currentTimeSec <= first.time) return stateAt(first);
   if (currentTimeSec >= last.time) return stateAt(last);
 
-  const found = keyframes!.findIndex(
-    ({ time }, i) => time <= currentTimeSec && (keyframes![i + 1]?.time ?? -Infinity) >= currentTimeSec,
+  const found = keyframes.findIndex(
+    ({ time }, i) => time <= currentTimeSec && (keyframes[i + 1]?.time ?? -Infinity) >= currentTimeSec,
   );
-  const a = keyframes![Math.max(0, found)]!;
-  const b = keyframes![Math.max(0, found) + 1]!;
+  const a = keyframes[Math.max(0, found)]!;
+  const b = keyframes[Math.max(0, found) + 1]!;
   const gap = b.time - a.time;
   const factor = gap > 0.0001 ? Math.min(1, Math.max(0, (currentTimeSec - a.time) / gap)) : 0;
   const [from, to] = [stateAt(a), stateAt(b)];

@@ -31,7 +31,7 @@ export async function validateWebExport(folder: string): Promise<void> {
 
 function asRecord(value: unknown, name: string): Fields {
   if (!isRecord(value)) throw new Error(`Web 导出数据无效：${name}`);
-  return value as Fields;
+  return value;
 }
 
 async function sizeOf(folder: string, name: string): Promise<number> {

@@ -25,9 +25,7 @@ function flyToNearby(flow: FlowInstance, x: number, y: number, zoom: number, dur
 /** Marks the node on which the search stands. */
 function setSearchFocusedNode({ nodes }: LiveCanvas, nodeId: string | null): void {
   nodes.set((list) =>
-    mapChanged(list, (node) =>
-      withFields(node, { className: node.id === nodeId ? 'is-search-focused' : undefined } as typeof node),
-    ),
+    mapChanged(list, (node) => withFields(node, { className: node.id === nodeId ? 'is-search-focused' : undefined })),
   );
 }
 

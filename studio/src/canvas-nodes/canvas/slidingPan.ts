@@ -41,7 +41,7 @@ function slideWhileDragged(
     slide = undefined;
     setMountingAhead(false);
   };
-  store.setState = ((change: Parameters<ViewportStore['setState']>[0]) => {
+  store.setState = (change: Parameters<ViewportStore['setState']>[0]) => {
     const { paneDragging, transform: shown } = store.getState();
     const transform = 'transform' in change ? change.transform : undefined;
     const canvas = getCanvas();
@@ -53,7 +53,7 @@ function slideWhileDragged(
     }
     endSlide();
     setState(change);
-  }) as ViewportStore['setState'];
+  };
   return () => {
     endSlide();
     store.setState = setState;

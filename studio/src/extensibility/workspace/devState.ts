@@ -51,7 +51,7 @@ export function forgetProjectDevExtensions(projectRoot: string): void {
 export async function packageDevExtension(projectRoot: string, folderPath: string): Promise<string> {
   const bridge = globalThis.vantoroDesktop?.extensions;
   if (!bridge) throw new Error('桌面端功能不可用');
-  return (await bridge.packageDevExtension(folderPath, `${projectRoot}/build/extensions`)) as string;
+  return await bridge.packageDevExtension(folderPath, `${projectRoot}/build/extensions`);
 }
 
 /** What log lines call an extension, whatever its manifest holds. */

@@ -19,7 +19,7 @@ export const NO_EXTRACTION = {
   error: '',
   results: [] as readonly TextExtractImage[],
   /** The size of the picture that was sent, in whose pixels the boxes are given. */
-  sentSize: { width: 1, height: 1 } as Size,
+  sentSize: { width: 1, height: 1 },
   /** What the editor showed when the picture was sent. */
   sentFrame: undefined as Frame | undefined,
 };
@@ -43,7 +43,7 @@ export const NO_SEPARATION = {
   /** Bottom first. */
   layers: [] as readonly AiLayerEntry[],
   /** Of the background layer, in whose pixels offsets are given. */
-  base: { width: 1, height: 1 } as Size,
+  base: { width: 1, height: 1 },
   /** What the editor showed when the picture was sent. */
   sentFrame: undefined as Frame | undefined,
   selectedId: null as string | null,

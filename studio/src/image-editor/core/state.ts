@@ -59,11 +59,11 @@ export const createEditorState = (opened: BaseImage, edit: EditorHistorySnapshot
   /** A save is running. */
   isBaking: false,
   /** The size of the area in which the picture was last shown. */
-  bounds: { width: innerWidth, height: innerHeight - 160 } as Size,
+  bounds: { width: innerWidth, height: innerHeight - 160 },
   /** The base image with its effects in its pixels, where CSS can't show them. */
   bakedPreview: null as HTMLCanvasElement | null,
 
-  cropRect: DEFAULT_CROP_RECT as CropRect,
+  cropRect: DEFAULT_CROP_RECT,
   aspectRatio: 'free' as AspectRatioPreset,
   cropHistory: [opened] as readonly BaseImage[],
   cropHistoryIndex: 0,

@@ -101,7 +101,7 @@ export function normalizedInteractionNode(
   nodeId: string | undefined,
 ): Pick<PloqInteraction, 'stage'> | undefined {
   const node = findInteractionNode(snapshot, nodeId);
-  return node?.options?.length ? (normalizeInteractionNode(node) as Pick<PloqInteraction, 'stage'>) : node;
+  return node?.options?.length ? normalizeInteractionNode(node) : node;
 }
 
 export function interactionNodeIds(snapshot: PloqSnapshot): Set<string> {

@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
-import type { VantoroDesktop } from '#studio/platform/desktopBridge.ts';
 import { type RecycleBinEntry, recycleBinPath } from '#studio/state/edits/recycleBin.ts';
 import { changeRecycleBinIn } from '#studio/state/edits/testRecycleBin.ts';
 import { scene, story } from '#studio/state/edits/testStory.ts';
@@ -21,7 +20,7 @@ test('deleted nodes can be restored or deleted for good; those that a crash has 
     readTextFileIfExists: async () => files.get(path),
     changeRecycleBin: changeRecycleBinIn(files),
   };
-  vi.stubGlobal('vantoroDesktop', { project } as unknown as VantoroDesktop);
+  vi.stubGlobal('vantoroDesktop', { project });
   const onRestore = vi.fn<(entry: RecycleBinEntry) => boolean>(({ id }) => id === 'a');
   const screen = await render(
     <RecycleBinDialog

@@ -21,7 +21,7 @@ export async function packPloq(snapshot: PloqSnapshot, onProgress?: (progress: P
   const parts: Uint8Array<ArrayBuffer>[] = [];
   const archive = new Zip((error, part) => {
     if (error) throw error;
-    parts.push(part as Uint8Array<ArrayBuffer>);
+    parts.push(part);
   });
 
   let written = 0;

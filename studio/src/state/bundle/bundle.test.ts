@@ -22,7 +22,7 @@ import { packPloqEntries } from './pack.ts';
 import { adaptKestrinPloqEntries } from './siblingAdapter.ts';
 import { loadPloqBundle, unzipPloqZip } from './unpack.ts';
 
-const toFile = (entries: Zippable) => new Blob([zipSync(entries) as Uint8Array<ArrayBuffer>]);
+const toFile = (entries: Zippable) => new Blob([zipSync(entries)]);
 const toBytes = (texts: Record<string, string>): Zippable =>
   Object.fromEntries(Object.entries(texts).map(([path, text]) => [path, strToU8(text)]));
 

@@ -94,7 +94,7 @@ export function changeEntry<Entry extends object>(
   const target = entries.includes(shown) ? shown : entries.find((entry) => keyOf(entry) === keyOf(shown));
   const changed = (entry: Entry) => {
     const changes = typeof change === 'function' ? change(entry) : change;
-    const next = { ...entry, ...changes } as Entry;
+    const next = { ...entry, ...changes };
     for (const field of Object.keys(changes) as (keyof Entry)[]) if (changes[field] === undefined) delete next[field];
     return next;
   };

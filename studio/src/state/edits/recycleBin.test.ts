@@ -1,5 +1,4 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { VantoroDesktop } from '#studio/platform/desktopBridge.ts';
 import { setSaveStatus } from '../saving/saveStatus.ts';
 import type { DeletedNodesRecord } from './nodes.ts';
 import {
@@ -17,7 +16,7 @@ const change = vi.fn(changeRecycleBinIn(files));
 beforeEach(() => {
   files.clear();
   const project = { readTextFileIfExists: async (path: string) => files.get(path) ?? null, changeRecycleBin: change };
-  vi.stubGlobal('vantoroDesktop', { project } as unknown as VantoroDesktop);
+  vi.stubGlobal('vantoroDesktop', { project });
 });
 
 const record = (chapterUnitId: string): DeletedNodesRecord => ({

@@ -46,7 +46,7 @@ test('exits behind the cut go to the second half with all their connections, and
   });
   const { connections, scenes } = snapshot.chapters[0]!;
   expect(
-    [...connections, ...snapshot.main.globalConnections!].map(({ source, sourceHandle, target }) => [
+    [...connections, ...snapshot.main.globalConnections].map(({ source, sourceHandle, target }) => [
       source,
       sourceHandle,
       target,

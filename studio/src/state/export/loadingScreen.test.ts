@@ -38,9 +38,7 @@ const healthOf = (...entities: object[]) =>
 test('every state of the boot needs a control that always works and leads on', () => {
   const { main, ...rest } = createMinimalPloqSnapshot();
   expect(validateLoadingScreenHealth({ main })).toEqual([]);
-  expect(validateLoadingScreenHealth({ ...rest, main: { ...main, loadingScreen: undefined } } as PloqSnapshot)).toEqual(
-    [],
-  );
+  expect(validateLoadingScreenHealth({ ...rest, main: { ...main, loadingScreen: undefined } })).toEqual([]);
   expect(healthOf(wayOn, retry)).toEqual([]);
 
   const stuck = ['error 待开始', 'error 待授权'];

@@ -178,7 +178,7 @@ test('the loading screen ships with its media', () => {
     variables: { importantInfo: [variable('logo', 'id-logo')], props: [] },
   });
   const { stage } = payload.main.loadingScreen!;
-  stage.entities.push({ ...stage.entities[0]!, ...(picture('logo', 'logo') as object) } as (typeof stage.entities)[0]);
+  stage.entities.push({ ...stage.entities[0]!, ...(picture('logo', 'logo') as object) });
   const assets = ['cover', 'logo'].map((name) => ({
     relativePath: `${name}.png`,
     resourceId: `id-${name}`,

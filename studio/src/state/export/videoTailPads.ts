@@ -43,7 +43,7 @@ function handleNeedsTailPad(handle: PloqHandle, scene: PloqScene, chapter: PloqC
 function waitsForPlayer(interaction: PloqInteraction, { connections }: PloqChapter): boolean {
   const node = interaction.options.length > 0 ? normalizeInteractionNode(interaction) : interaction;
   return (
-    normalizeInteractionExits(node as Pick<PloqInteraction, 'stage'>).length > 0 ||
+    normalizeInteractionExits(node).length > 0 ||
     connections.some(({ source, sourceHandle }) => source === interaction.id && sourceHandle.startsWith('timeout'))
   );
 }

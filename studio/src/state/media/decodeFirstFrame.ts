@@ -81,7 +81,7 @@ export async function readFirstFrame(src: string, signal: AbortSignal, format: S
           try {
             resolve(drawStill(video, format));
           } catch (error) {
-            reject(error as Error);
+            reject(error);
           }
         },
         options,

@@ -124,7 +124,7 @@ function ClearStageLayoutDialog({ kind, isPreset, count, onConfirm, onCancel }: 
   }[kind];
   return (
     <DialogWindow
-      title={title!}
+      title={title}
       width={380}
       height="fit-content"
       onClose={onCancel}
