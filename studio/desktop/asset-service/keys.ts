@@ -1,10 +1,9 @@
 /** The keys of the author's outside asset services. Their secrets never leave the main process. */
 import { readFileSync } from 'node:fs';
-import { mkdir, rename, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { createQueue } from '../bridge/queue.ts';
 import type { CanvasAssetKey } from '../bridge/records.ts';
-import { errorCode } from '../project/strictWrite.ts';
+import { errorCode, writePrivateFile } from '../project/strictWrite.ts';
 import type { Secrets } from '../runtime/index.ts';
 import { keepDamaged } from '../userSettings.ts';
 
@@ -121,10 +120,7 @@ export class AssetServiceKeys {
   async #saveStored(keys: StoredKey[]): Promise<void> {
     // What was stored while the key service was away stays in the clear no longer than it must.
     for (const entry of keys) if (entry.keyPlain) Object.assign(entry, this.#encryptSecret(entry.keyPlain));
-    const unfinished = `${this.#path}.tmp-${process.pid}-${Date.now()}`;
-    await mkdir(dirname(this.#path), { recursive: true });
-    await writeFile(unfinished, `${JSON.stringify(keys)}\n`, { mode: 0o600 });
-    await rename(unfinished, this.#path);
+    await writePrivateFile(this.#path, `${JSON.stringify(keys)}\n`);
   }
 }
 

@@ -1,6 +1,7 @@
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { DesktopToken } from '../bridge/records.ts';
+import { writePrivateFile } from '../project/strictWrite.ts';
 import { type ArgvAuthCode, type ArgvToken, dropSignInArgs, parseArgvAuthCode, parseArgvToken } from './launchArgs.ts';
 import {
   BACKEND_START_HINT,
@@ -175,10 +176,7 @@ export class DesktopTokens {
       ? { jwtEnc: Buffer.from(this.#secrets.encrypt(jwt)).toString('base64') }
       : { jwt };
     const record = { ...secret, expiresAt, vtsUserId, nickname, avatarUrl, isAdmin };
-    await mkdir(this.#folder, { recursive: true });
-    const temporary = `${this.tokenCachePath()}.${process.pid}.${Date.now()}.tmp`;
-    await writeFile(temporary, `${JSON.stringify(record, null, 2)}\n`, { mode: 0o600 });
-    await rename(temporary, this.tokenCachePath());
+    await writePrivateFile(this.tokenCachePath(), `${JSON.stringify(record, null, 2)}\n`);
   }
 
   /** Anything that cannot be read or decrypted counts as no saved session. */

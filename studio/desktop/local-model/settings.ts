@@ -1,8 +1,8 @@
 /** The author's own model endpoint. Its key is stored only encrypted, and never leaves the main process. */
-import { mkdir, rename, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { DEFAULT_LOCAL_LLM_CONFIG, type LocalLlmConfigInput, type LocalLlmPublicConfig } from '../bridge/localModel.ts';
 import { createQueue } from '../bridge/queue.ts';
+import { writePrivateFile } from '../project/strictWrite.ts';
 import type { Secrets } from '../runtime/index.ts';
 import { readSettings } from '../userSettings.ts';
 
@@ -86,10 +86,7 @@ export class LocalModelSettings {
   }
 
   async #write(record: Stored): Promise<LocalLlmPublicConfig> {
-    const unfinished = `${this.#path}.tmp-${process.pid}-${Date.now()}`;
-    await mkdir(dirname(this.#path), { recursive: true });
-    await writeFile(unfinished, `${JSON.stringify(record)}\n`, { mode: 0o600 });
-    await rename(unfinished, this.#path);
+    await writePrivateFile(this.#path, `${JSON.stringify(record)}\n`);
     return this.#toPublic(record);
   }
 }

@@ -1,7 +1,7 @@
 // The file through which programs of the same user find the running studio. The MCP server script reads it too.
 import { readFileSync, rmSync } from 'node:fs';
-import { mkdir, rename, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
+import { writePrivateFile } from '../project/strictWrite.ts';
 
 export const PROTOCOL_VERSION = 2;
 /** Tells the MCP server script where the file lies: clients pass on too little of the environment to guess it. */
@@ -29,12 +29,8 @@ export function readRuntimeInfo(file: string): RuntimeInfo | null {
 }
 
 /** Its token opens every work, so only its owner may read it. */
-export async function writeRuntimeInfo(file: string, info: RuntimeInfo): Promise<void> {
-  await mkdir(dirname(file), { recursive: true });
-  const temporary = `${file}.${info.pid}.tmp`;
-  await writeFile(temporary, JSON.stringify(info, null, 2), { mode: 0o600 });
-  await rename(temporary, file);
-}
+export const writeRuntimeInfo = (file: string, info: RuntimeInfo): Promise<void> =>
+  writePrivateFile(file, JSON.stringify(info, null, 2));
 
 /** Done at once, for a process that is ending waits for nothing. */
 export function removeRuntimeInfo(file: string, shouldGo: (info: RuntimeInfo) => boolean): void {

@@ -47,6 +47,19 @@ export async function withRetries<Result>(work: () => Result | Promise<Result>):
   return work();
 }
 
+/** For secrets: nobody but the user may read the file, from its first byte on. */
+export async function writePrivateFile(path: string, text: string): Promise<void> {
+  await makeFolder(dirname(path));
+  const unfinished = `${path}.${process.pid}.${Date.now()}.tmp`;
+  try {
+    await fs.writeFile(unfinished, text, { mode: 0o600 });
+    await fs.rename(unfinished, path);
+  } catch (error) {
+    await fs.rm(unfinished, { force: true }).catch(() => undefined);
+    throw error;
+  }
+}
+
 async function writeFileAtomicStrictOnce(targetPath: string, content: string | Uint8Array): Promise<void> {
   const random = Math.random().toString(36).slice(2, 8);
   const temporary = `${targetPath}.tmp-${process.pid}-${Date.now()}-${random}`;

@@ -1,6 +1,6 @@
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { UpdateNotice } from '../../bridge/records.ts';
+import { readJsonRecord, writeJson } from '../../project/projectFs.ts';
 import { findReleaseNotes, type ReleaseSource } from './releases.ts';
 import { compareVersions } from './versions.ts';
 
@@ -9,7 +9,7 @@ export async function checkUpdateNotice(userDataFolder: string, source: ReleaseS
   const { version } = source;
   const lastSeen = await readLastSeenVersion(userDataFolder);
   if (lastSeen !== version) {
-    await writeLastSeenVersion(userDataFolder, version).catch((error: unknown) =>
+    await writeJson(stateFile(userDataFolder), { lastSeenVersion: version }).catch((error: unknown) =>
       console.warn('[updater] 写入更新说明状态失败:', error),
     );
   }
@@ -20,25 +20,6 @@ export async function checkUpdateNotice(userDataFolder: string, source: ReleaseS
 const stateFile = (userDataFolder: string) => join(userDataFolder, 'update-notice-state.json');
 
 async function readLastSeenVersion(userDataFolder: string): Promise<string | null> {
-  try {
-    const state = JSON.parse(await readFile(stateFile(userDataFolder), 'utf8')) as { lastSeenVersion?: unknown };
-    return typeof state.lastSeenVersion === 'string' ? state.lastSeenVersion : null;
-  } catch {
-    return null;
-  }
-}
-
-async function writeLastSeenVersion(userDataFolder: string, lastSeenVersion: string): Promise<void> {
-  const file = stateFile(userDataFolder);
-  const text = JSON.stringify({ lastSeenVersion }, null, 2);
-  const temporary = `${file}.tmp-${process.pid}-${Date.now()}`;
-  await mkdir(userDataFolder, { recursive: true });
-  try {
-    await writeFile(temporary, text);
-    await rename(temporary, file);
-  } catch (error) {
-    console.warn('[updater] atomic rename failed, fallback to direct write:', error);
-    await writeFile(file, text);
-    await rm(temporary, { force: true }).catch(() => undefined);
-  }
+  const state = await readJsonRecord(stateFile(userDataFolder)).catch(() => null);
+  return typeof state?.lastSeenVersion === 'string' ? state.lastSeenVersion : null;
 }
