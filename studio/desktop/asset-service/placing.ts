@@ -1,8 +1,7 @@
 /** Where a downloaded asset lies in the project: the file that is there already, or a name that no other has. */
-import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { join, posix } from 'node:path';
+import { computeFileSha256 } from '../pipeline/mediaFiles.ts';
 import { type CloudDownload, loadDownloadIndex, recordDownload } from '../project/downloadIndex.ts';
 import { staysInProject } from '../project/projectFs.ts';
 import { moveIfFree } from '../project/wholeFiles.ts';
@@ -65,8 +64,5 @@ const isUnrecordedCopy = async (root: string, relPath: string, content: Content)
 
 async function holds(file: string, { size, sha256 }: Content): Promise<boolean> {
   const facts = await stat(file).catch(() => null);
-  if (!facts?.isFile() || facts.size !== size) return false;
-  const hash = createHash('sha256');
-  for await (const piece of createReadStream(file)) hash.update(piece as Buffer);
-  return hash.digest('hex') === sha256;
+  return facts?.isFile() === true && facts.size === size && (await computeFileSha256(file)) === sha256;
 }

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
-import { readdir, readFile, realpath, stat } from 'node:fs/promises';
+import { readdir, realpath, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { computeFileSha256 } from '../pipeline/mediaFiles.ts';
 import { nullWhenMissing } from '../project/projectFs.ts';
 import { isNoSource, TRACKED, UNTRACKED_FILE, UNTRACKED_FOLDERS } from './checkpoints.ts';
 import { EXTENSION_SOURCE_FILE_LIMIT } from './sourceReader.ts';
@@ -34,10 +35,6 @@ async function* describe(path: string, isSource = true, above: string[] = []): A
     }
   } else if (state?.isFile()) {
     const isText = isSource && !UNTRACKED_FILE.test(path) && state.size <= EXTENSION_SOURCE_FILE_LIMIT;
-    yield isText
-      ? createHash('sha256')
-          .update(await readFile(path))
-          .digest('hex')
-      : `${state.size} ${state.ctimeMs}`;
+    yield isText ? await computeFileSha256(path) : `${state.size} ${state.ctimeMs}`;
   }
 }

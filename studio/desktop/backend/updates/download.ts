@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto';
-import { createReadStream, createWriteStream } from 'node:fs';
+import { createWriteStream } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { computeFileSha256 } from '../../pipeline/mediaFiles.ts';
 import type { Release } from './releases.ts';
 
 const REFUSED = '安装包校验失败，请重新下载';
@@ -15,7 +15,7 @@ export async function downloadInstaller(release: Release, folder: string, report
   const file = join(folder, installerName(release));
   const address = await downloadWithProgress(downloadUrl, file, report);
   const isReleased = sha256
-    ? (await hashOf(file)) === sha256.toLowerCase()
+    ? (await computeFileSha256(file)) === sha256.toLowerCase()
     : // Without a checksum, only an encrypted connection vouches for the file.
       address.startsWith('https:');
   if (isReleased) return file;
@@ -51,10 +51,4 @@ export async function downloadWithProgress(
   };
   await pipeline(answer.body, count, createWriteStream(file));
   return answer.url;
-}
-
-async function hashOf(file: string): Promise<string> {
-  const hash = createHash('sha256');
-  await pipeline(createReadStream(file), hash);
-  return hash.digest('hex');
 }
