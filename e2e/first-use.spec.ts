@@ -17,6 +17,10 @@ test('hints lead a newcomer to a played story; they stay done, and changed keys 
   await page.getByRole('button', { name: '开始创作' }).click();
   const scene = () => page.locator('.react-flow__node').first();
   await expect(page.getByText('先跑通一条链路')).toBeVisible();
+  const size = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
+  await page.setViewportSize({ width: 1280, height: 694 });
+  await page.getByRole('button', { name: '不再提示' }).click({ trial: true });
+  await page.setViewportSize(size);
   await scene().click();
   await dropFiles(page, makeClips(studio.folder, ['雨夜']), ...(await centreOf(scene())));
   await expect(scene()).toContainText('1s');
