@@ -1,4 +1,5 @@
-import { execFile } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { copyFile, mkdir, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -20,8 +21,8 @@ export function systemServices(testRun: TestRun | null, windows: () => BrowserWi
     testRun ? testRun.nextChoice() : choose(kind, options);
   const open = async (target: string) => {
     if (testRun) testRun.note(target);
-    else if (process.platform === 'win32') await run('rundll32', ['url.dll,FileProtocolHandler', target]);
-    else await run(process.platform === 'darwin' ? 'open' : 'xdg-open', [target]);
+    else if (process.platform === 'win32') await launch('rundll32', 'url.dll,FileProtocolHandler', target);
+    else await launch(process.platform === 'darwin' ? 'open' : 'xdg-open', target);
   };
   return {
     async openAddress(address) {
@@ -72,8 +73,20 @@ async function showFile(path: string): Promise<void> {
     ];
     const shown = run('dbus-send', [...manager, 'org.freedesktop.FileManager1.ShowItems', items, 'string:']);
     // Without a file manager that can select the file, its folder is opened.
-    await shown.catch(() => run('xdg-open', [dirname(path)]));
+    await shown.catch(() => launch('xdg-open', dirname(path)));
   }
+}
+
+/** Some openers last, and write, as long as what they have opened, and list every program that they have looked for in vain. */
+async function launch(opener: string, ...args: string[]): Promise<void> {
+  const child = spawn(opener, args, { stdio: ['ignore', 'ignore', 'inherit'] });
+  const end = await once(child, 'exit').then(
+    ([code, signal]) => code ?? signal,
+    (error: Error) => error.message,
+  );
+  if (end === 0) return;
+  console.warn(`[runtime] ${opener} failed: ${end}`);
+  throw new Error('系统没能打开它，请检查默认的浏览器和文件管理器');
 }
 
 /** A desktop application doesn't ask page by page whether it may copy, paste or record. */

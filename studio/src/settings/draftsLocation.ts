@@ -20,7 +20,7 @@ export async function changeDraftsLocation(t: TranslateFn): Promise<void> {
 export async function showFolder(path: string): Promise<void> {
   try {
     const problem = await globalThis.vantoroDesktop?.project.openPathInFileManager(path);
-    if (problem) notify('error', problem);
+    if (problem) notify('error', errorText(problem));
   } catch (error) {
     notify('error', errorText(error));
   }

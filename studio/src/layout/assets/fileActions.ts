@@ -4,6 +4,7 @@ import type { TranslateFn } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
+import { showFolder } from '#studio/settings/draftsLocation.ts';
 import { isSupportedPreviewFile } from '#studio/state/files/assetKinds.ts';
 import { createKeyedImageAsset, type KeyMode } from '#studio/state/files/keyedImage.ts';
 import { createStudioFsBridge } from '#studio/state/operations/projectFiles.ts';
@@ -31,8 +32,8 @@ export function copyPathsAsText(nodes: readonly FsTreeNode[], form: 'path' | 're
 
 /** A folder opens itself, a file shows in its folder. */
 export function showInFileManager({ path, isDir }: Pick<FsTreeNode, 'path' | 'isDir'>): void {
-  const bridge = getProjectBridge();
-  (isDir ? bridge.openPathInFileManager(path) : bridge.revealInFileManager(path)).catch(tellFailure);
+  if (isDir) void showFolder(path);
+  else getProjectBridge().revealInFileManager(path).catch(tellFailure);
 }
 
 export function openTranscodeDialog({ projectRoot, refresh }: AssetPool, nodes: readonly FsTreeNode[]): void {

@@ -3,10 +3,8 @@ import type { ReactNode } from 'react';
 import { Banner } from '#studio/components/Banner.tsx';
 import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
 import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
-import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
-import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import type { PackagingStep } from '#studio/state/export/packagingJob.ts';
 import { PackagingProgressPanel } from './PackagingProgressPanel.tsx';
 import type { PackagingRun } from './usePackagingRun.ts';
@@ -59,15 +57,6 @@ export function PackagingDialogShell(props: PackagingDialogShellProps) {
       {status === 'error' && run.errorMessage && <Banner tone="err" text={run.errorMessage} />}
     </DialogWindow>
   );
-}
-
-export function openFolder(path: string): void {
-  getProjectBridge()
-    .openPathInFileManager(path)
-    .then(
-      (failure) => failure && notify('error', failure),
-      (error: Error) => notify('error', error),
-    );
 }
 
 interface PackageActionsProps {

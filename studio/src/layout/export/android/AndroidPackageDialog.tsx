@@ -7,6 +7,7 @@ import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useAnswer } from '#studio/components/useAnswer.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { type AndroidBaseVariant, getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { showFolder } from '#studio/settings/draftsLocation.ts';
 import {
   ANDROID_PACKAGING_STEPS,
   billingKeyWarning,
@@ -15,7 +16,7 @@ import {
 import { PACKAGE_NAME_REGEX, transcodeSelectionOf } from '#studio/state/export/packagingConfig.ts';
 import { saveSharedTranscodeRecipe } from '#studio/state/export/recipes.ts';
 import { ExtensionLoadingNote } from '../ExtensionLoadingNote.tsx';
-import { openFolder, PackageActions, PackagingDialogShell, type SetupTab } from '../PackagingDialogShell.tsx';
+import { PackageActions, PackagingDialogShell, type SetupTab } from '../PackagingDialogShell.tsx';
 import { ToDetails, TranscodeCard } from '../sections.tsx';
 import { type ExportDialogProps, useExportedWork, usePackagingConfig } from '../usePackagingConfig.ts';
 import { cancelledPackage, success, usePackagingRun } from '../usePackagingRun.ts';
@@ -81,7 +82,7 @@ export function AndroidPackageDialog(props: ExportDialogProps) {
     <PackageActions
       run={run}
       openLabel={t('packaging.dialog.open_folder', '打开输出文件夹')}
-      onOpen={() => openFolder(`${projectRoot}/build/apk`)}
+      onOpen={() => void showFolder(`${projectRoot}/build/apk`)}
       onRetry={checkAndStart}
       onSettings={showDetails}
       onClose={onCancel}

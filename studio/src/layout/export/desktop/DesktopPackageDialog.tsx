@@ -3,11 +3,12 @@ import { useCallback, useState } from 'react';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { type DesktopPlatform, getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { showFolder } from '#studio/settings/draftsLocation.ts';
 import { DESKTOP_PACKAGING_STEPS, runDesktopPackagingPipeline } from '#studio/state/export/desktopPackage.ts';
 import { type DesktopSection, transcodeSelectionOf } from '#studio/state/export/packagingConfig.ts';
 import { saveSharedTranscodeRecipe } from '#studio/state/export/recipes.ts';
 import { ExtensionLoadingNote } from '../ExtensionLoadingNote.tsx';
-import { openFolder, PackageActions, PackagingDialogShell, type SetupTab } from '../PackagingDialogShell.tsx';
+import { PackageActions, PackagingDialogShell, type SetupTab } from '../PackagingDialogShell.tsx';
 import { Card, Fact, PackagingSplashSection, ToDetails, TranscodeCard } from '../sections.tsx';
 import { useAnswer } from '#studio/components/useAnswer.ts';
 import { type ExportDialogProps, useExportedWork, usePackagingConfig } from '../usePackagingConfig.ts';
@@ -69,7 +70,7 @@ export function DesktopPackageDialog(props: ExportDialogProps & { platform?: Des
     <PackageActions
       run={run}
       openLabel={t('packaging.desktop.open_folder', '打开产物目录')}
-      onOpen={() => openFolder(outputDir)}
+      onOpen={() => void showFolder(outputDir)}
       onRetry={start}
       onSettings={showDetails}
       onClose={onCancel}
