@@ -9,8 +9,10 @@ const STORE_NAME = 'projects';
 export interface BrowserWork {
   bundleId: string;
   snapshot: PloqSnapshot;
-  /** Time of the last store, in milliseconds. */
+  /** Time of the last store, in milliseconds. Every opening stores the work once more. */
   importedAt: number;
+  /** Time of the last store that brought edits. By it a tab notices that another one has changed the work. */
+  editedAt?: number;
 }
 
 interface WorksSchema extends DBSchema {
@@ -54,33 +56,51 @@ export function isMemoryFallback(userId: string): boolean {
   return buckets.get(userId)?.memory !== undefined;
 }
 
-export async function persistPloq(userId: string, snapshot: PloqSnapshot): Promise<void> {
+/** Stores a work that comes from elsewhere, in place of whatever has its id. */
+export async function persistPloq(userId: string, snapshot: PloqSnapshot): Promise<BrowserWork> {
   const work = toWork(snapshot);
   const db = await openDb(userId);
-  if (!db) return void memoryOf(userId).set(work.bundleId, work);
-  const transaction = db.transaction(STORE_NAME, 'readwrite');
-  await finish(transaction, [transaction.store.put(work)], 'IndexedDB 事务被中止，本次保存未完成');
+  if (db) {
+    const transaction = db.transaction(STORE_NAME, 'readwrite');
+    await finish(transaction, [transaction.store.put(work)], 'IndexedDB 事务被中止，本次保存未完成');
+  } else memoryOf(userId).set(work.bundleId, work);
+  return work;
 }
 
-/** Stores a work whose id has changed, in place of its old record and never over another work's. */
-export async function migrateProjectId(userId: string, oldBundleId: string, snapshot: PloqSnapshot): Promise<void> {
+/**
+ * Stores an open work in place of its record as this tab knows it, also under a new id. Never over another work, nor over what
+ * another tab has made of this one.
+ */
+export async function migrateProjectId(
+  userId: string,
+  known: BrowserWork,
+  snapshot: PloqSnapshot,
+): Promise<BrowserWork> {
   const work = toWork(snapshot);
+  if (snapshot === known.snapshot) work.editedAt = known.editedAt;
   const { bundleId } = work;
-  if (bundleId === oldBundleId) return persistPloq(userId, snapshot);
-  const taken = () => new Error(`项目 ID ${bundleId} 已存在，不能覆盖其他本地项目`);
-
+  const isMoved = bundleId !== known.bundleId;
   const db = await openDb(userId);
-  if (!db) {
-    const memory = memoryOf(userId);
-    if (memory.has(bundleId)) throw taken();
-    memory.set(bundleId, work);
-    memory.delete(oldBundleId);
-    return;
+  const transaction = db?.transaction(STORE_NAME, 'readwrite');
+  const store = transaction?.store ?? memoryOf(userId);
+  const stored = await store.get(known.bundleId);
+  const isChanged = stored !== undefined && stored.editedAt !== known.editedAt;
+  if (isMoved && (await store.get(bundleId))) {
+    throw new Error(`项目 ID ${bundleId} 已存在，不能覆盖其他本地项目`);
   }
-  const transaction = db.transaction(STORE_NAME, 'readwrite');
-  const { store } = transaction;
-  if ((await store.getKey(bundleId)) !== undefined) throw taken();
-  await finish(transaction, [store.put(work), store.delete(oldBundleId)], '项目 ID 迁移被取消');
+  if (isChanged && !isMoved)
+    throw new Error('另一个标签页改过这部作品。在作品设置的「高级技术档案」里换一个项目 ID，两份都会保留');
+
+  const leavesOld = isMoved && !isChanged;
+  if (transaction) {
+    const changes: Promise<unknown>[] = [transaction.store.put(work)];
+    if (leavesOld) changes.push(transaction.store.delete(known.bundleId));
+    await finish(transaction, changes, '项目 ID 迁移被取消');
+  } else {
+    memoryOf(userId).set(bundleId, work);
+    if (leavesOld) memoryOf(userId).delete(known.bundleId);
+  }
+  return work;
 }
 
 export async function loadProject(userId: string, bundleId: string): Promise<BrowserWork | null> {
@@ -106,8 +126,9 @@ export async function clearAllProjects(userId: string): Promise<void> {
   else memoryOf(userId).clear();
 }
 
-function toWork(snapshot: PloqSnapshot): BrowserWork {
-  return { bundleId: snapshot.main.meta.bundleId, snapshot, importedAt: Date.now() };
+export function toWork(snapshot: PloqSnapshot): BrowserWork {
+  const now = Date.now();
+  return { bundleId: snapshot.main.meta.bundleId, snapshot, importedAt: now, editedAt: now };
 }
 
 function memoryOf(userId: string): Map<string, BrowserWork> {

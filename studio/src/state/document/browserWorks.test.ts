@@ -106,6 +106,30 @@ test('a new id moves the stored work, but never over another', async () => {
   expect(await stored()).toEqual({ harbour: '', wind: 'thunder' });
 });
 
+test('a tab never writes over what another one has made of the same work', async () => {
+  await storeWork('rain');
+  const other = new OpenDocument(new EditHistoryManager());
+  works.signIn(userId);
+  new BrowserWorks(other, page).signIn(userId);
+  // Both store the work once more, which is no edit.
+  await settle(2000);
+  edit({ markdown: 'mine' });
+  await settle(2000);
+  expect([await stored(), page.setSaveStatus.mock.lastCall?.[0]]).toEqual([{ rain: 'mine' }, 'saved']);
+
+  other.work.edit((latest) => ({ ...latest, markdown: 'theirs' }));
+  await settle(2000);
+  expect(page.setSaveStatus.mock.lastCall).toEqual(['error', expect.stringContaining('另一个标签页改过这部作品')]);
+  edit({ markdown: 'mine too' });
+  await settle(2000);
+  expect(await stored()).toEqual({ rain: 'mine too' });
+
+  const { main } = other.current!;
+  other.work.edit((latest) => ({ ...latest, main: { ...main, meta: { ...main.meta, bundleId: 'storm' } } }));
+  await settle(2000);
+  expect(await stored()).toEqual({ rain: 'mine too', storm: 'theirs' });
+});
+
 test('a bundle becomes a stored work; an unreadable one leaves nothing open and everything stored', async () => {
   await storeWork('harbour');
   works.signIn(userId);

@@ -28,7 +28,8 @@ export interface BrowserWorksPage {
 
 /** Where the open work lies in the store. A new record for each work: what ends late then concerns the old one alone. */
 interface StoredWork {
-  bundleId: string | null;
+  /** The record as this tab knows it; null before the first one. */
+  known: browserStore.BrowserWork | null;
   /** The snapshot that was stored last. */
   saved: PloqSnapshot | null;
 }
@@ -44,7 +45,7 @@ export class BrowserWorks {
   readonly #document: OpenDocument;
   readonly #page: BrowserWorksPage;
   #userId: string | undefined;
-  #work: StoredWork = { bundleId: null, saved: null };
+  #work: StoredWork = { known: null, saved: null };
   #timer: ReturnType<typeof setTimeout> | undefined;
   /** Stores run one after another: the second of two may rest on an id that the first has changed. */
   #lastStore: Promise<void> = Promise.resolve();
@@ -57,7 +58,7 @@ export class BrowserWorks {
   /** Opens the user's latest work and stores every edit from then on. Returns the end of it. */
   signIn(userId: string): () => void {
     this.#userId = userId;
-    this.#work = { bundleId: null, saved: this.#document.current };
+    this.#work = { known: null, saved: this.#document.current };
     let shown = this.#document.getView().snapshot;
     const unsubscribe = this.#document.subscribe(() => {
       const { snapshot } = this.#document.getView();
@@ -80,8 +81,7 @@ export class BrowserWorks {
     try {
       await this.flush();
       const snapshot = await this.#page.loadPloqBundle(file);
-      await browserStore.persistPloq(userId, snapshot);
-      await this.#open(userId, snapshot);
+      await this.#open(userId, await browserStore.persistPloq(userId, snapshot));
       await this.refreshRecent();
     } catch (error) {
       this.#update({ loadError: errorText(error) });
@@ -100,7 +100,7 @@ export class BrowserWorks {
       await this.flush();
       const work = await browserStore.loadProject(userId, bundleId);
       if (!work) throw new Error(`项目 ${bundleId} 已不在数据库中`);
-      await this.#open(userId, work.snapshot, this.#page.clearSidecars);
+      await this.#open(userId, work, this.#page.clearSidecars);
     } catch (error) {
       this.#update({ loadError: errorText(error) });
     } finally {
@@ -116,7 +116,7 @@ export class BrowserWorks {
     this.#page.clearSidecars();
     this.#document.forgetCompileResult();
     this.#update({ loadError: '' });
-    this.#work = { bundleId: null, saved: this.#document.current };
+    this.#work = { known: null, saved: this.#document.current };
     void this.#startAfresh(userId);
   };
 
@@ -147,9 +147,8 @@ export class BrowserWorks {
       // The last edits before a sign-out may still be on their way.
       await this.#lastStore;
       const latest = await browserStore.loadMostRecentProject(userId);
-      const snapshot = latest?.snapshot ?? createNewWork();
-      if (!latest) await browserStore.persistPloq(userId, snapshot);
-      if (userId === this.#userId) this.#show(snapshot);
+      const work = latest ?? (await browserStore.persistPloq(userId, createNewWork()));
+      if (userId === this.#userId) this.#show(work);
     } catch (error) {
       console.warn('[browserWorks] 打开最近作品失败', error);
     } finally {
@@ -159,33 +158,35 @@ export class BrowserWorks {
   }
 
   async #startAfresh(userId: string): Promise<void> {
-    const snapshot = createNewWork();
+    let work = browserStore.toWork(createNewWork());
     try {
       await this.#lastStore;
       await browserStore.clearAllProjects(userId);
-      await browserStore.persistPloq(userId, snapshot);
+      work = await browserStore.persistPloq(userId, work.snapshot);
     } catch (error) {
       // The new work opens all the same, and its first store tries again.
       console.warn('[browserWorks] 清空作品失败', error);
     }
     if (userId !== this.#userId) return;
-    this.#show(snapshot);
+    this.#show(work);
     await this.refreshRecent();
   }
 
   /** Leaves the open work for another, once its last edits are stored. Somebody else may have signed in meanwhile. */
-  async #open(userId: string, snapshot: PloqSnapshot, beforeShow?: () => void): Promise<void> {
-    const replacesOpenWork = snapshot.main.meta.bundleId === this.#work.bundleId;
+  async #open(userId: string, work: browserStore.BrowserWork, beforeShow?: () => void): Promise<void> {
+    const replacesOpenWork = work.bundleId === this.#work.known?.bundleId;
     if (!replacesOpenWork) await this.flush();
     if (userId !== this.#userId) return;
     beforeShow?.();
-    this.#show(snapshot);
+    this.#show(work);
   }
 
-  #show(snapshot: PloqSnapshot): void {
+  #show(work: browserStore.BrowserWork): void {
     clearTimeout(this.#timer);
-    this.#work = { bundleId: snapshot.main.meta.bundleId, saved: null };
-    this.#document.load(snapshot);
+    this.#work = { known: work, saved: null };
+    this.#document.load(work.snapshot);
+    // Loading fills in what older works lack, which is no edit.
+    this.#work.known = { ...work, snapshot: this.#document.current! };
   }
 
   #isUnsaved(): boolean {
@@ -230,10 +231,8 @@ export class BrowserWorks {
 }
 
 async function storeWork(userId: string, work: StoredWork, snapshot: PloqSnapshot): Promise<void> {
-  const { bundleId } = snapshot.main.meta;
-  await (work.bundleId === null
-    ? browserStore.persistPloq(userId, snapshot)
-    : browserStore.migrateProjectId(userId, work.bundleId, snapshot));
-  work.bundleId = bundleId;
+  work.known = await (work.known
+    ? browserStore.migrateProjectId(userId, work.known, snapshot)
+    : browserStore.persistPloq(userId, snapshot));
   work.saved = snapshot;
 }
