@@ -1,6 +1,7 @@
 import { afterEach, expect, test } from 'vitest';
 import { z } from 'zod';
 import { openDocument } from '#studio/state/document/openWork.ts';
+import { withPatch } from '#studio/state/edits/records.ts';
 import { scene, story } from '#studio/state/edits/testStory.ts';
 import { editHistory } from '#studio/state/history/editHistory.ts';
 import { defineStudioApi, StudioApiError } from '#studio/state/operations/studioApi.ts';
@@ -88,4 +89,25 @@ test('a commit keeps untouched records, is void when it throws, and never reache
   openDocument.open(before, null);
   expect(() => context.edit((work) => ({ ...work, markdown: '雨' }), meta)).toThrow('没有打开的作品');
   expect(() => context.commitSnapshotPatch((draft) => void draft.chapters.pop(), meta)).toThrow('没有打开的作品');
+});
+
+test('a patch may take away, replace, move and change any part of its copy', () => {
+  const work = story({ scenes: [scene('a'), scene('b')] });
+  const before = { ...work, chapters: [...work.chapters, { ...work.chapters[0]!, unitId: 'second' }] };
+  const original = structuredClone(before);
+  const after = withPatch(before, (draft) => {
+    delete draft.resources;
+    draft.main.meta.title = '雨';
+    draft.chapters.reverse();
+    draft.chapters[0]!.scenes[1]!.label = '桥';
+    draft.chapters[1]!.scenes = [];
+  });
+  expect(before).toEqual(original);
+  expect(after).not.toHaveProperty('resources');
+  expect(after.main.meta.title).toBe('雨');
+  expect(after.chapters.map(({ unitId, scenes }) => [unitId, scenes.map(({ label }) => label)])).toEqual([
+    ['second', [original.chapters[0]!.scenes[0]!.label, '桥']],
+    [original.chapters[0]!.unitId, []],
+  ]);
+  expect(after.chapters[0]!.interactions).toBe(before.chapters[1]!.interactions);
 });

@@ -17,7 +17,7 @@ import type { EditContext } from '#studio/player-extensibility/mounts/commit.ts'
 import * as RuntimeExtensionService from '#studio/player-extensibility/mounts/runtimeExtensionService.ts';
 import { createEndExit } from '#studio/state/edits/endExits.ts';
 import { makeIdFactory, makeNumbering } from '#studio/state/edits/ids.ts';
-import { copyRecord, shareUnchanged } from '#studio/state/edits/records.ts';
+import { shareUnchanged, withPatch } from '#studio/state/edits/records.ts';
 import {
   interrogationAbout,
   investigation,
@@ -61,20 +61,21 @@ export function insertInterrogationPreset(work: PloqSnapshot, index: number, evi
 
 /** Mounts the tray on the chapter's newest interaction. Until the author names the evidence, any piece takes the first exit. */
 function withEvidenceTray(work: PloqSnapshot, chapterIndex: number, evidence: PloqProp | undefined): PloqSnapshot {
-  const draft = copyRecord(work);
-  const { id, stage } = draft.chapters[chapterIndex]!.interactions.at(-1)!;
-  stage!.outputs[0]!.requiredConditions = [
-    { variableName: PRESENTED_PROP_VARIABLE, operator: evidence ? '==' : '!=', value: evidence?.id ?? '' },
-  ];
-  const context: EditContext = { getSnapshot: () => draft, commitSnapshotPatch: (update) => update(draft) };
-  RuntimeExtensionService.mountInteractionLayer(OFFICIAL_DETECTIVE_ID, id, context);
-  RuntimeExtensionService.patchInteractionLayerConfig(
-    OFFICIAL_DETECTIVE_ID,
-    id,
-    { prompt: interrogationPrompt(translate) },
-    context,
-  );
-  return shareUnchanged(work, draft);
+  const changed = withPatch(work, (draft) => {
+    const { id, stage } = draft.chapters[chapterIndex]!.interactions.at(-1)!;
+    stage!.outputs[0]!.requiredConditions = [
+      { variableName: PRESENTED_PROP_VARIABLE, operator: evidence ? '==' : '!=', value: evidence?.id ?? '' },
+    ];
+    const context: EditContext = { getSnapshot: () => draft, commitSnapshotPatch: (update) => update(draft) };
+    RuntimeExtensionService.mountInteractionLayer(OFFICIAL_DETECTIVE_ID, id, context);
+    RuntimeExtensionService.patchInteractionLayerConfig(
+      OFFICIAL_DETECTIVE_ID,
+      id,
+      { prompt: interrogationPrompt(translate) },
+      context,
+    );
+  });
+  return shareUnchanged(work, changed);
 }
 
 export const newClue = (id: string, clue: PresetClue): PloqProp =>

@@ -15,7 +15,7 @@ import type {
 } from '#studio/extensibility/workspace/registry.ts';
 import { decodeBase64ToBytes } from '#studio/platform/base64.ts';
 import { createQueue } from '#studio/platform/queue.ts';
-import { copyRecord, shareUnchanged } from '#studio/state/edits/records.ts';
+import { shareUnchanged, withPatch } from '#studio/state/edits/records.ts';
 import { classifyProjectAssetKind, isProjectAssetFile, kindRoot } from '#studio/state/files/assetFiles.ts';
 import { collectRuntimeArtifactSources, type SourceArchive, sourceText } from '#studio/state/files/extensionSources.ts';
 import { registerProjectAsset } from '#studio/state/files/registerAsset.ts';
@@ -145,11 +145,12 @@ function withRecord(state: PloqSnapshot, compiled: PloqRuntimeExtension, media: 
   // Most saves change the code alone, and a copy of the whole work takes long.
   if (standsAsBefore && missing.length === 0) return { ...state, runtimeExtensions };
 
-  const draft = copyRecord({ ...state, runtimeExtensions });
-  draft.resources ??= createEmptyPloqResources();
-  for (const entry of missing) kindRoot(draft.resources, classifyProjectAssetKind(entry.id)).assets.push({ ...entry });
-  followMounts(draft);
-  return draft;
+  return withPatch({ ...state, runtimeExtensions }, (draft) => {
+    draft.resources ??= createEmptyPloqResources();
+    for (const entry of missing)
+      kindRoot(draft.resources, classifyProjectAssetKind(entry.id)).assets.push({ ...entry });
+    followMounts(draft);
+  });
 }
 
 async function flushWork(projectRoot: string): Promise<void> {

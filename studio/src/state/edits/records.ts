@@ -1,4 +1,5 @@
 /** What an edit leaves alone stays the same object: texts and checksums of stored files are kept by it. */
+import type { PloqSnapshot } from '#schema';
 
 /** The same list when no element changes. */
 export function mapChanged<T>(list: T[], change: (item: T) => T): T[] {
@@ -35,6 +36,37 @@ export function copyRecord<T>(record: T): T {
     if (isContainer(value)) copy[key] = copyRecord(value);
   }
   return copy as T;
+}
+
+/** The work after `update` has changed a copy of it in place. In a long work most chapters aren't read, nor copied then. */
+export function withPatch(work: PloqSnapshot, update: (draft: PloqSnapshot) => void): PloqSnapshot {
+  const ends: (() => void)[] = [];
+  const copyPart = (part: unknown) =>
+    part === work.chapters ? work.chapters.map((chapter) => copyOnRead(chapter, copyRecord, ends)) : copyRecord(part);
+  const draft = copyOnRead(work, copyPart, ends);
+  update(draft);
+  for (const end of ends) end();
+  return draft;
+}
+
+/** Copies the record's parts when they are first read. The `ends` put back those that never were. */
+function copyOnRead<T extends object>(record: T, copyPart: (part: unknown) => unknown, ends: (() => void)[]): T {
+  const copy = { ...record };
+  for (const [name, part] of Object.entries(record)) {
+    if (!isContainer(part)) continue;
+    const field = { enumerable: true, configurable: true };
+    const set = (value: unknown) => void Object.defineProperty(copy, name, { ...field, value, writable: true });
+    const get = () => {
+      const own = copyPart(part);
+      set(own);
+      return own;
+    };
+    Object.defineProperty(copy, name, { ...field, get, set });
+    ends.push(() => {
+      if (Object.getOwnPropertyDescriptor(copy, name)?.get) set(part);
+    });
+  }
+  return copy;
 }
 
 /** The record after an edit, in which every part that still says the same is the object it was before. Changes `after`. */

@@ -2,7 +2,7 @@
 import { useMemo } from 'react';
 import type { PloqSnapshot } from '#schema';
 import { type OpenWork, useOpenWork, useWork } from '../document/openWork.ts';
-import { copyRecord, shareUnchanged } from '../edits/records.ts';
+import { shareUnchanged, withPatch } from '../edits/records.ts';
 import { getView } from '../view/viewState.ts';
 import type { StudioExecutionContext } from './executionContext.ts';
 import { createStudioFsBridge } from './projectFiles.ts';
@@ -38,12 +38,7 @@ export function createStudioExecutionContext(work: OpenWork, options: ExecutionC
     projectRoot,
     getSnapshot,
     edit,
-    commitSnapshotPatch: (updater, meta) =>
-      edit((latest) => {
-        const draft = copyRecord(latest);
-        updater(draft);
-        return draft;
-      }, meta),
+    commitSnapshotPatch: (updater, meta) => edit((latest) => withPatch(latest, updater), meta),
     getActiveChapterIndex: () => getView().selectedChapterIndex,
     ...given,
     fs: given.fs ?? createStudioFsBridge(projectRoot),
