@@ -65,9 +65,23 @@ test('a trashed work that is opened all the same leaves the trash, and no old ca
   expect(runtime.asked).toEqual([`trash ${at('three')}`, `trash ${at('two')}`]);
 
   const openedSince = { path: at('old'), title: 'old', deletedAt: 1, lastOpenedAt: 2, expireAt: 3 };
-  await putFiles(disk, { 'user/trash-projects.json': JSON.stringify({ projects: [openedSince] }) });
+  const projects = [openedSince, { ...openedSince, path: at('two'), lastOpenedAt: 0 }];
+  await putFiles(disk, { 'user/trash-projects.json': JSON.stringify({ projects }) });
+  await putFiles(disk, {
+    'user/recent-projects.json': JSON.stringify({ projects: [{ ...openedSince, path: at('two') }] }),
+  });
   expect(await recent.getTrashedProjects()).toEqual([]);
   expect(runtime.asked).toHaveLength(2);
+});
+
+test('a deleted work is in the trash before it leaves the recent ones, whatever the clock says', async () => {
+  const { at, recent } = await studioWith('one', 'two');
+  for (const name of ['one', 'two']) await recent.touchRecentProject(at(name), name);
+  vi.spyOn(recent, 'removeRecentProject').mockRejectedValueOnce(new Error('killed'));
+  await expect(recent.trashProject(at('one'))).rejects.toThrow('killed');
+  vi.useFakeTimers({ now: Date.now() - DAY, toFake: ['Date'] });
+  await recent.trashProject(at('two'));
+  expect((await recent.getTrashedProjects()).map(({ title }) => title)).toEqual(['one', 'two']);
 });
 
 test('only what lies in the trash is deleted for good; without a system trash the folder is removed', async () => {

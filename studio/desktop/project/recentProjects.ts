@@ -25,7 +25,8 @@ interface Needs {
 
 /**
  * The recent projects, and those in the studio's own trash, whose folders stay where they are until they are deleted for
- * good. Each list has its own queue; who needs both takes the trash's first.
+ * good. Each list has its own queue; who needs both takes the trash's first. A work enters its new list before it leaves the
+ * old one: a crash in between must not leave it in neither.
  */
 export class RecentProjects {
   readonly #inRecentOrder = createQueue();
@@ -63,8 +64,8 @@ export class RecentProjects {
   touchRecentProject(path: string, title: string): Promise<void> {
     return this.#inTrashOrder(async () => {
       const { found, others } = await this.#findInTrash(path);
-      if (found) await this.#writeTrash(others);
       await this.#touch(path, title);
+      if (found) await this.#writeTrash(others);
     });
   }
 
@@ -105,16 +106,17 @@ export class RecentProjects {
       const root = resolve(path);
       const { found: recent } = await findFolder(await this.getRecentProjectEntries(), path);
       const title = recent?.title || (await this.#titleInMeta(root)) || basename(root);
-      await this.removeRecentProject(path);
       const deletedAt = Date.now();
       const entry: TrashedProject = {
         path: root,
         title,
-        lastOpenedAt: recent?.lastOpenedAt ?? deletedAt,
+        // The clock may have been put back since.
+        lastOpenedAt: Math.min(recent?.lastOpenedAt ?? deletedAt, deletedAt),
         deletedAt,
         expireAt: deletedAt + TRASH_RETENTION_MS,
       };
       await this.#writeTrash([entry, ...(await this.#findInTrash(path)).others]);
+      await this.removeRecentProject(path);
       return entry;
     });
   }
@@ -123,10 +125,11 @@ export class RecentProjects {
     return this.#inTrashOrder(async () => {
       const { found, others } = await this.#findInTrash(path);
       if (!found) return null;
-      await this.#writeTrash(others);
       const root = resolve(path);
       const title = (await this.#titleInMeta(root)) || found.title;
-      return { path: root, title, lastOpenedAt: await this.#touch(root, title) };
+      const lastOpenedAt = await this.#touch(root, title);
+      await this.#writeTrash(others);
+      return { path: root, title, lastOpenedAt };
     });
   }
 
@@ -194,8 +197,12 @@ export class RecentProjects {
 
   async #readTrashProjectsRaw(): Promise<TrashedProject[]> {
     const entries = (await readProjects(this.#trashFile)) as TrashedProject[];
-    // Older versions left works here that had been opened again.
-    const deleted = entries.filter(({ lastOpenedAt, deletedAt }) => !(lastOpenedAt > deletedAt));
+    const opened = new Map((await this.getRecentProjectEntries()).map((entry) => [pathKey(entry.path), entry]));
+    // A crash or an older version may have left works here that have been opened again.
+    const deleted = entries.filter((entry) => {
+      const { lastOpenedAt } = opened.get(pathKey(entry.path)) ?? entry;
+      return !(lastOpenedAt > entry.deletedAt);
+    });
     return firstOfEachPath(deleted.toSorted((a, b) => (b.deletedAt || 0) - (a.deletedAt || 0)));
   }
 
