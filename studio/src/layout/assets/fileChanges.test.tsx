@@ -104,6 +104,13 @@ test('a film stays one, whatever its author types', async () => {
   expect(await rename('plan.md', 'plan.txt')).toBe('plan.txt');
 });
 
+test('on a full disk nothing moves, for the story could not follow', async () => {
+  vi.spyOn(project, 'writeTextFile').mockRejectedValueOnce(new Error('磁盘空间不足'));
+  expect(await renameEntry(pool, fileOf('a.mp4'), 'b')).toBeNull();
+  expect(project.renamePath).not.toHaveBeenCalled();
+  await expect.element(page.getByText('重命名失败：磁盘空间不足')).toBeVisible();
+});
+
 test('a move that the studio did not outlive is followed at the next opening, as far as it came', async () => {
   project.movePaths.mockReturnValue(new Promise(() => {}));
   void moveEntries(pool, ['a.mp4', 'b.mp4', 'old/a.mp4'], 'to');

@@ -86,7 +86,7 @@ function localPreview(): string | null {
 
 /**
  * Moves files, and has all that names them follow. The log has the move before it begins, so that the next opening can
- * follow it if the studio ends in between.
+ * follow it if the studio ends in between. On a full disk, where it can't have it, nothing moves.
  */
 async function moveFiles(
   pool: AssetPool,
@@ -100,7 +100,7 @@ async function moveFiles(
   );
   const names = planned.map(({ newRelPath }) => newRelPath.toLowerCase());
   const changes = planned.filter((_, index) => !isTaken[index] && names.indexOf(names[index]!) === index);
-  await logMove(pool.projectRoot, { at, changes, isUnderWay: true }).catch(warnOfLog);
+  await logMove(pool.projectRoot, { at, changes, isUnderWay: true });
   const done: PathChange[] = [];
   try {
     await move(done);
@@ -109,8 +109,6 @@ async function moveFiles(
   }
   return done;
 }
-
-const warnOfLog = (error: unknown) => console.warn('[fileChanges] 移动记录未能写入', error);
 
 /** Has the work and all else that names the files follow a move. `at` is its time in the log. */
 export function followMove(
@@ -130,7 +128,7 @@ export function followMove(
       () => false,
     )
     .then((isStored) => logMove(projectRoot, { at, changes, isUnderWay: !isStored }))
-    .catch(warnOfLog);
+    .catch((error: unknown) => console.warn('[fileChanges] 移动记录未能写入', error));
   if (changes.length === 0) return;
   const previewed = resolveRenamedPath(localPreview(), changes);
   if (previewed !== null) setView({ previewAsset: previewed });
