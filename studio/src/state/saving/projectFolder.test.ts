@@ -185,6 +185,8 @@ test('an imported bundle is opened like any other work, named after its title or
       return { projectRoot: root, lost: [] };
     },
   });
+  // The list of recent works may lie on another disk, which is full.
+  project.touchRecent.mockRejectedValueOnce(new Error('磁盘空间不足'));
   const opened = await parsePloqIntoNewProjectFolder(new File([], 'rain.ploq'));
   expect([opened.projectRoot, opened.snapshot.main.meta]).toEqual([root, snapshot.main.meta]);
   expect(project.touchRecent).toHaveBeenCalledWith(root, `rain-${works}`);

@@ -109,7 +109,7 @@ export async function createNewProjectFolder(title: string): Promise<OpenedProje
   const snapshot = createNewWork(title);
   const projectRoot = await createFolderFor(snapshot, title);
   await saveSnapshotToProjectFolder(projectRoot, snapshot);
-  await getProjectBridge().touchRecent(projectRoot, title);
+  await listAsRecent(projectRoot, title);
   return { projectRoot, snapshot };
 }
 
@@ -162,8 +162,17 @@ export async function openProjectFolderAtPath(projectRoot: string, title: string
     await refreshCloudSignaturesIfNeeded(projectRoot).catch(() => undefined);
   }
   await restoreRuntimeExtensionSources(projectRoot, snapshot.runtimeExtensions ?? [], bridge);
-  await bridge.touchRecent(projectRoot, title);
+  await listAsRecent(projectRoot, title);
   return { projectRoot, snapshot };
+}
+
+/** The list lies on the system's disk. When that is full, works on other drives open all the same. */
+async function listAsRecent(projectRoot: string, title: string): Promise<void> {
+  try {
+    await getProjectBridge().touchRecent(projectRoot, title);
+  } catch (error) {
+    console.warn('[project] 最近作品列表未能写入:', error);
+  }
 }
 
 function tellOfRecovery({ action, originals }: SnapshotRecovery): void {
