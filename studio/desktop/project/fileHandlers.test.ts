@@ -103,6 +103,24 @@ describe('where a page may write', () => {
     await ask('unwatch-dir');
   });
 
+  test('an open work whose system folder was deleted is saved and stays a project; an empty mount point gets nothing', async () => {
+    const story = { 'main.json': '{}' };
+    const { at, ask } = await studioOn({ [`work/${META}`]: '{}', 'work/main.json': '' });
+    await ask('recover-snapshot', at('work'));
+    await ask('watch-dir', at('work'));
+    await fs.rm(at('work/.HV'), { recursive: true });
+    await ask('commit-snapshot', at('work'), story);
+    expect([await readFile(at('work/main.json'), 'utf8'), await ask('read-meta', at('work'))]).toEqual([
+      '{}',
+      { schemaVersion: 1 },
+    ]);
+
+    for (const name of await readdir(at('work'))) await fs.rm(at(`work/${name}`), { recursive: true });
+    await expect(ask('commit-snapshot', at('work'), story)).rejects.toThrow('越出允许的作品目录');
+    expect(await readdir(at('work'))).toEqual([]);
+    await ask('unwatch-dir');
+  });
+
   test('a work that is open in another window shows there; once that is closed it can be opened or deleted', async () => {
     const { at, ask, runtime } = await studioOn({ [`work/${META}`]: '{}', [`other/${META}`]: '{}' });
     await symlink(at('work'), at('link'));

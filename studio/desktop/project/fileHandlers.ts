@@ -138,11 +138,13 @@ async function openInFileManager(system: SystemServices, asked: string): Promise
   await (isPlainFolder ? system.openFile(path) : system.showInFileManager(path));
 }
 
-function registerSnapshotHandlers({ runtime: { channels }, project: { guard, diskOps, open } }: Needs): void {
+function registerSnapshotHandlers({ runtime: { channels }, project: { guard, diskOps, meta, open } }: Needs): void {
   channels.handle('project:commit-snapshot', async (_, projectRoot, entries, manifestPaths) => {
     try {
       const root = await guard.assertWritableProjectPath(projectRoot, '保存快照');
-      return await commitSnapshot(root, entries, manifestPaths);
+      const originals = await commitSnapshot(root, entries, manifestPaths);
+      await meta.keepProjectMeta(root);
+      return originals;
     } catch (error) {
       const detail = messageOf(error);
       // The page logs this refusal itself, with what it knows of the story.

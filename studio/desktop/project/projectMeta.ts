@@ -49,6 +49,12 @@ export class ProjectMetaFiles {
     });
   }
 
+  /** Without this file the work could not be opened again, and somebody may have deleted the system folder meanwhile. */
+  async keepProjectMeta(projectRoot: string): Promise<void> {
+    if (await pathExists(join(projectRoot, SYSTEM_DIR, PROJECT_META_FILE))) return;
+    await this.writeProjectMeta(projectRoot, { schemaVersion: PROJECT_SCHEMA_VERSION });
+  }
+
   readLocalState(projectRoot: string): Promise<LocalState> {
     return this.#inOrder(projectRoot, async () => {
       await this.migrateLegacySystemFiles(projectRoot);

@@ -1,6 +1,7 @@
 import { basename, dirname, join, resolve } from 'node:path';
 import { isPathInsideRoot, pathExists, resolveLinks } from './projectFs.ts';
 import { PROJECT_META_FILE, SYSTEM_DIR } from './projectMeta.ts';
+import { MAIN_FILE } from './storyFiles.ts';
 
 const MAX_FOLDERS_UPWARDS = 12;
 
@@ -15,6 +16,8 @@ export interface WriteRoots {
 
 /** All that stands between a page and a write to any place of the disk. */
 export class WriteGuard {
+  readonly #seenProjects = new Set<string>();
+
   constructor(private readonly roots: WriteRoots) {}
 
   /** The path made absolute, or a failure that begins with the label, the name of what was asked for. */
@@ -28,7 +31,10 @@ export class WriteGuard {
     await this.assertOpenProjectsExist(path);
     const project = await findStudioProject(path);
     const around = (await this.collectAllowedWriteRoots()).filter((root) => isPathInsideRoot(root, path));
-    if (project) around.push(project);
+    if (project) {
+      this.#seenProjects.add(project);
+      around.push(project);
+    }
     // A link in a project from elsewhere must not lead a write out of it.
     const closest = around.toSorted((a, b) => b.length - a.length)[0];
     if (closest === undefined || !isPathInsideRoot(await resolveLinks(closest), await placeOf(path))) {
@@ -76,9 +82,15 @@ export class WriteGuard {
     // A list of the user's settings that can't be read allows nothing, and stops no save of a project.
     const [draftsFolder, recentFolders] = await Promise.all([drafts().catch(() => null), recent().catch(() => [])]);
     const named = [...recentFolders, ...watched()];
-    const areProjects = await Promise.all(named.map(isStudioProject));
+    const areProjects = await Promise.all(named.map((folder) => this.#isProject(folder)));
     const projects = named.filter((_, index) => areProjects[index]);
     return [...(draftsFolder ? [draftsFolder] : []), ...projects, ...exports(), ...personal()];
+  }
+
+  /** A clean-up of hidden folders must not stop the saves of an open work, whose story tells it from an empty mount point. */
+  async #isProject(folder: string): Promise<boolean> {
+    if (await isStudioProject(folder)) return true;
+    return this.#seenProjects.has(resolve(folder)) && pathExists(join(folder, MAIN_FILE));
   }
 }
 
