@@ -208,7 +208,7 @@ test('after a film that does not arrive viewers go back to their choice, and wha
   }
 });
 
-test('on a phone held across the work, notch and home bar cover no control, and a choice presses none', async ({
+test('on a phone held across the work nothing covers a control or a question, and a choice presses no control', async ({
   browser,
 }) => {
   const work = makeWork();
@@ -231,6 +231,8 @@ test('on a phone held across the work, notch and home bar cover no control, and 
     // The last answer lies where the next scene has its pause button.
     await page.locator('.stage-entity', { hasText: '找钥匙' }).tap();
     await expect(page.locator('.stage-entity', { hasText: '开门' })).toBeVisible();
+    const question = (await page.getByText('门锁着。').boundingBox())!;
+    expect(question.y + question.height).toBeLessThan(chart.y);
     await page.touchscreen.tap(pause.x + pause.width / 2, pause.y + pause.height / 2);
     await expect(page.locator('.stage-entity', { hasText: '恭喜通关' })).toBeVisible();
   } finally {
