@@ -19,7 +19,10 @@ const echo = defineStudioApi({
   access: 'query',
   title: '回声',
   description: '原样返回',
-  parameters: z.object({ count: z.number().int().min(1).max(10).default(2) }),
+  parameters: z.object({
+    count: z.number().int().min(1).max(10).default(2),
+    places: z.array(z.object({ x: z.number() })).optional(),
+  }),
   execute: async (parameters) => {
     if (parameters.count === 3) throw new StudioApiError('NODE_NOT_FOUND', '没有');
     return parameters;
@@ -33,10 +36,11 @@ test('an operation runs with validated parameters, and fails with a code', async
   const run = (id: string, parameters: unknown) => registry.execute(id, parameters, contextOfOpenWork());
 
   expect(await run('graph.echo', undefined)).toEqual({ count: 2 });
-  const stray = { count: 1, stray: true };
-  expect(await run('graph.echo', stray)).toEqual({ count: 1 });
+  const stray = { count: 1, places: [{ x: 1 }, { x: 2, left: 2 }], stray: true };
+  const taken = { count: 1, places: [{ x: 1 }, { x: 2 }] };
+  expect(await run('graph.echo', stray)).toEqual(taken);
   const answer = await registry.answer('graph.echo', stray, contextOfOpenWork(), 8000);
-  expect(answer).toEqual({ ignoredParameters: ['stray'], count: 1 });
+  expect(answer).toEqual({ ignoredParameters: ['places.1.left', 'stray'], ...taken });
   await expect(run('graph.none', {})).rejects.toMatchObject({ errorCode: 'API_NOT_FOUND' });
   await expect(run('graph.echo', { count: 3 })).rejects.toMatchObject({ errorCode: 'NODE_NOT_FOUND' });
   await expect(run('graph.echo', { count: '1' })).rejects.toMatchObject({
@@ -49,7 +53,16 @@ test('a model sees names, bounds and what is required', () => {
   expect(apiToMcpTool(echo)).toEqual({
     name: 'vantoro_graph_echo',
     description: '[GRAPH] 回声：原样返回',
-    inputSchema: { type: 'object', properties: { count: { type: 'integer', minimum: 1, maximum: 10 } } },
+    inputSchema: {
+      type: 'object',
+      properties: {
+        count: { type: 'integer', minimum: 1, maximum: 10 },
+        places: {
+          type: 'array',
+          items: { type: 'object', properties: { x: { type: 'number' } }, required: ['x'] },
+        },
+      },
+    },
   });
   const fields = z.strictObject({
     ids: z.array(z.enum(['a', 'b'])).min(1),

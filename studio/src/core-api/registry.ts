@@ -71,9 +71,8 @@ export async function runStudioApi(
 ): Promise<{ result: unknown; toModel: (room: number) => unknown }> {
   const parsed = definition.parameters.safeParse(rawParameters ?? {});
   if (!parsed.success) throw new Error(`参数校验失败\n${z.prettifyError(parsed.error)}`, { cause: parsed.error });
+  const ignored = definition.parameters instanceof z.ZodObject ? ignoredFields(rawParameters, parsed.data) : [];
   const result = await definition.execute(parsed.data, context);
-  const given = definition.parameters instanceof z.ZodObject && isPlainObject(rawParameters) ? rawParameters : {};
-  const ignored = Object.keys(given).filter((name) => !(name in (parsed.data as object)));
   const toModel = (room: number) => {
     if (isImageResult(result)) return result;
     const answer = definition.toModel ? definition.toModel(result, parsed.data, room) : result;
@@ -82,4 +81,15 @@ export async function runStudioApi(
     return withinRoom(told, room);
   };
   return { result, toModel };
+}
+
+/** What no parameter has taken, such as "entity.visual.colour". */
+function ignoredFields(given: unknown, taken: unknown): string[] {
+  if (Array.isArray(given) && Array.isArray(taken)) {
+    return given.flatMap((item, index) => ignoredFields(item, taken[index]).map((path) => `${index}.${path}`));
+  }
+  if (!isPlainObject(given) || !isPlainObject(taken)) return [];
+  return Object.entries(given).flatMap(([name, value]) =>
+    name in taken ? ignoredFields(value, taken[name]).map((path) => `${name}.${path}`) : [name],
+  );
 }
