@@ -178,7 +178,13 @@ test('only what matters to the paths calls for a new analysis', () => {
   const memo = createColorMemo();
   const colorsOf = (work: PloqSnapshot | null, version: number) => atOnce(memo(work, version));
   const colors = colorsOf(snapshot, 0);
+  const editVariable = (parts: Raw): PloqSnapshot => {
+    const importantInfo = snapshot.variables.importantInfo.map((variable) => ({ ...variable, ...parts }));
+    return { ...snapshot, variables: { ...snapshot.variables, importantInfo } };
+  };
   expect(colorsOf(editScene({ canvasPosition: { x: 1, y: 2 }, label: 'new' }), 0)).toBe(colors);
+  expect(colorsOf(editVariable({ displayName: 'new', description: 'new' }), 0)).toBe(colors);
+  expect(colorsOf(editVariable({ initialValue: 7 }), 0)).not.toBe(colors);
   expect(colorsOf(editScene({ totalDuration: 3 }), 0)).not.toEqual(colors);
   expect(colorsOf(snapshot, 1)).not.toBe(colors);
   expect(colorsOf(null, 1)).toBeUndefined();

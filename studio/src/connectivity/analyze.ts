@@ -88,7 +88,7 @@ export function* analyzingConnectivity(
     playScene(search, state);
     yield;
   }
-  return summarize(search);
+  return yield* summarize(search);
 }
 
 function enterChapter(search: Search, chapterIndex: number, variables: VariableChanges): void {
@@ -209,7 +209,7 @@ function wasPassed({ interactionId, before }: Visit): boolean {
   return false;
 }
 
-function summarize(search: Search): ConnectivityResult {
+function* summarize(search: Search): Steps<ConnectivityResult> {
   const { snapshot, budget, followed, invalidScenes, exitableInteractions } = search;
   const stuck = [...search.blockedInteractions].filter((key) => !exitableInteractions.has(key));
   const deadEnds = new Set([...stuck, ...invalidScenes]);
@@ -225,6 +225,7 @@ function summarize(search: Search): ConnectivityResult {
       // Of two connections between the same ends one may be taken.
       else if (!edgeColors.has(id)) edgeColors.set(id, CONNECTIVITY_UNREACHABLE_COLOR);
     }
+    yield;
   }
   return {
     edgeColors,

@@ -1,4 +1,4 @@
-import type { PloqChapter, PloqInteraction, PloqScene, PloqSnapshot } from '#schema';
+import type { PloqChapter, PloqInteraction, PloqScene, PloqSnapshot, PloqVariablesFile } from '#schema';
 import type { Steps } from '#studio/platform/inPieces.ts';
 import { analyzingConnectivity } from './analyze.ts';
 import { exitsOf } from './chapterGraph.ts';
@@ -31,7 +31,7 @@ export function createColorMemo() {
 
 /** Texts that differ whenever a new analysis could end differently. */
 function* connectivityFace({ variables, resources, chapters }: PloqSnapshot): Steps<string[]> {
-  const face = [textOf(variables, JSON.stringify), textOf(resources ?? {}, JSON.stringify)];
+  const face = [textOf(variables, variablesFace), textOf(resources ?? {}, JSON.stringify)];
   for (const chapter of chapters) {
     const text = texts.get(chapter) ?? (yield* chapterFace(chapter));
     texts.set(chapter, text);
@@ -62,6 +62,12 @@ function textOf<T extends object>(record: T, write: (record: T) => string): stri
   texts.set(record, text);
   return text;
 }
+
+const variablesFace = ({ importantInfo, props }: PloqVariablesFile) =>
+  JSON.stringify([
+    importantInfo.map(({ name, initialValue, min, max }) => [name, initialValue, min, max]),
+    props.map(({ id, defaultValue }) => [id, defaultValue]),
+  ]);
 
 const sceneFace = ({ id, isEntry, endingType, totalDuration, videoAssetId, handles }: PloqScene) =>
   JSON.stringify([id, isEntry, endingType, totalDuration, videoAssetId, handles]);

@@ -1,10 +1,11 @@
 /** Ids for new records of the story: a prefix and random digits, never one that is in use. */
-export function makeIdFactory(usedIds: Set<string>): (prefix: string, length?: number) => string {
+export function makeIdFactory(usedIds: Pick<Set<string>, 'has'>): (prefix: string, length?: number) => string {
+  const made = new Set<string>();
   return (prefix, length = 7) => {
     let id;
     do id = `${prefix}-${randomDigits(length)}`;
-    while (usedIds.has(id));
-    usedIds.add(id);
+    while (usedIds.has(id) || made.has(id));
+    made.add(id);
     return id;
   };
 }

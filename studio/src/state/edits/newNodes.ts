@@ -11,6 +11,7 @@ import {
   type PloqSnapshot,
   resolveActiveTheme,
 } from '#schema';
+import { getChapterGraph } from '#studio/connectivity/chapterGraph.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { newBranchName } from './branches.ts';
 import { findStoryNode, replaceVisibleCanvasConnection } from './connections.ts';
@@ -138,8 +139,9 @@ export function insertNodeIntoSnapshot(
   return { nextSnapshot: { ...snapshot, chapters: snapshot.chapters.with(chapterIndex, next) }, nodeUuid };
 }
 
-export function allNodeIds({ chapters }: PloqSnapshot): Set<string> {
-  return new Set(chapters.flatMap(({ scenes, interactions }) => [...scenes, ...interactions].map(({ id }) => id)));
+export function allNodeIds({ chapters }: PloqSnapshot): Pick<Set<string>, 'has'> {
+  const graphs = chapters.map(getChapterGraph);
+  return { has: (id) => graphs.some(({ scenes, interactions }) => scenes.has(id) || interactions.has(id)) };
 }
 
 /** A new entry takes the place of the old one, and the first scene of a chapter without any becomes it. */
