@@ -1,4 +1,5 @@
 import { notify } from '#studio/components/notice.tsx';
+import { showFolder } from '#studio/components/showFolder.ts';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { changeDraftsDirectory } from '#studio/state/saving/projectFolder.ts';
@@ -11,16 +12,6 @@ export async function changeDraftsLocation(t: TranslateFn): Promise<void> {
     notify('success', t('settings.drafts_location.changed', '已更改草稿保存位置：{dir}', { dir }), {
       action: { label: t('common.reveal_in_folder', '打开文件夹'), run: () => void showFolder(dir) },
     });
-  } catch (error) {
-    notify('error', errorText(error));
-  }
-}
-
-/** Opens a folder in the system's file manager. */
-export async function showFolder(path: string): Promise<void> {
-  try {
-    const problem = await globalThis.vantoroDesktop?.project.openPathInFileManager(path);
-    if (problem) notify('error', errorText(problem));
   } catch (error) {
     notify('error', errorText(error));
   }

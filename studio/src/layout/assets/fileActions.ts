@@ -1,10 +1,10 @@
 /** What the menus of grid and tree do with files, short of changing them. */
 import { notify } from '#studio/components/notice.tsx';
+import { showFolder } from '#studio/components/showFolder.ts';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
-import { showFolder } from '#studio/settings/draftsLocation.ts';
 import { isSupportedPreviewFile } from '#studio/state/files/assetKinds.ts';
 import { createKeyedImageAsset, type KeyMode } from '#studio/state/files/keyedImage.ts';
 import { createStudioFsBridge } from '#studio/state/operations/projectFiles.ts';

@@ -3,11 +3,11 @@ import { useCallback, useState } from 'react';
 import { useAuth } from '#studio/auth/session/context.ts';
 import { Banner } from '#studio/components/Banner.tsx';
 import { ConfirmDialog } from '#studio/components/dialog/ConfirmDialog.tsx';
+import { showFolder } from '#studio/components/showFolder.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useAnswer } from '#studio/components/useAnswer.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { type AndroidBaseVariant, getProjectBridge } from '#studio/platform/desktopBridge.ts';
-import { showFolder } from '#studio/settings/draftsLocation.ts';
 import {
   ANDROID_PACKAGING_STEPS,
   billingKeyWarning,

@@ -1,9 +1,9 @@
 import { Apple, Monitor, Package } from 'lucide-react';
 import { useCallback, useState } from 'react';
+import { showFolder } from '#studio/components/showFolder.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { type DesktopPlatform, getProjectBridge } from '#studio/platform/desktopBridge.ts';
-import { showFolder } from '#studio/settings/draftsLocation.ts';
 import { DESKTOP_PACKAGING_STEPS, runDesktopPackagingPipeline } from '#studio/state/export/desktopPackage.ts';
 import { type DesktopSection, transcodeSelectionOf } from '#studio/state/export/packagingConfig.ts';
 import { saveSharedTranscodeRecipe } from '#studio/state/export/recipes.ts';
