@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { PloqSnapshot } from '#schema';
+import { atOnce } from '#studio/platform/inPieces.ts';
+import { findLongestPath } from '#studio/state/document/storyDurations.ts';
 import { choice, connect, scene, story } from '#studio/state/edits/testStory.ts';
 import { openTestStudio } from '../testStudio.ts';
 
@@ -116,6 +118,7 @@ test('a branch is built in one step from loosely named fields', async () => {
     mergeConnections: [{ source: '进屋', target: '天亮' }],
   });
   expect(routes(work())).toEqual(['开场>门口', '抉择>离开', '抉择>进屋', '进屋>天亮', '门口>抉择']);
+  expect(atOnce(findLongestPath(work()))).toBe(55);
   const [opening] = work().chapters[0]!.scenes;
   expect(opening?.endingType).toBe('failure');
   expect(await call('graph.updateNode', { nodeId: opening?.id, label: '开场', endingType: 'victory' })).toMatchObject({

@@ -11,7 +11,6 @@ import {
   type PloqSnapshot,
   resolveActiveTheme,
 } from '#schema';
-import { getChapterGraph } from '#studio/connectivity/chapterGraph.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { newBranchName } from './branches.ts';
 import { findStoryNode, replaceVisibleCanvasConnection } from './connections.ts';
@@ -140,8 +139,7 @@ export function insertNodeIntoSnapshot(
 }
 
 export function allNodeIds({ chapters }: PloqSnapshot): Pick<Set<string>, 'has'> {
-  const graphs = chapters.map(getChapterGraph);
-  return { has: (id) => graphs.some(({ scenes, interactions }) => scenes.has(id) || interactions.has(id)) };
+  return { has: (id) => chapters.some((chapter) => findStoryNode(chapter, id)) };
 }
 
 /** A new entry takes the place of the old one, and the first scene of a chapter without any becomes it. */
