@@ -208,6 +208,30 @@ test('after a film that does not arrive viewers go back to their choice, and wha
   }
 });
 
+test('while a still is slow to arrive, viewers see that something comes', async ({ page }) => {
+  const still = buildScene('still', { coverAssetId: 'http://stills.test/a.svg', totalDuration: 60, handles: [] });
+  const scenes = [film('start', { isEntry: true }), still];
+  const connections = [buildConnection('start', 'end', 'still')];
+  const work = new ExportedFolder(
+    { chapters: [buildChapter({ scenes, connections })] },
+    { 'assets/start.mp4': { colour: 'red', seconds: 1, tone: 300 } },
+  );
+  const [body, headers] = ['<svg xmlns="http://www.w3.org/2000/svg"/>', { 'Access-Control-Allow-Origin': '*' }];
+  const spinner = page.locator('.play-spinner');
+  try {
+    await page.route('http://stills.test/**', async (route) => {
+      await expect(spinner).toBeVisible();
+      await route.fulfill({ body, headers, contentType: 'image/svg+xml' });
+    });
+    await page.goto(await work.serve());
+    await page.locator('.stage-entity', { hasText: '开始' }).click();
+    await expect(page.locator('.film-screen img')).toBeVisible();
+    await expect(spinner).toHaveCount(0);
+  } finally {
+    work.end();
+  }
+});
+
 test('on a phone held across the work nothing covers a control or a question, and a choice presses no control', async ({
   browser,
 }) => {

@@ -93,22 +93,13 @@ export class FilmScreen implements Screen {
     const isFresh = !playsOn && !(film.holds(picture.address, picture.from) && film.hasPicture);
     if (isFresh) this.#film?.pause();
     const ready = playsOn ? Promise.resolve() : film.prepare(picture.address, picture.from);
-    const impatience = setTimeout(() => {
-      if (turn === this.#turn) this.#events.onWaiting(true);
-    }, PATIENCE_MS);
     try {
-      await ready;
+      await this.#await(ready, turn);
     } catch (error) {
-      if (turn === this.#turn) {
-        this.#events.onWaiting(false);
-        this.#events.onFailure((error as Error).message);
-      }
+      if (turn === this.#turn) this.#events.onFailure((error as Error).message);
       return false;
-    } finally {
-      clearTimeout(impatience);
     }
     if (turn !== this.#turn) return false;
-    this.#events.onWaiting(false);
     if (film !== this.#film) {
       film.element.classList.add('is-coming');
       await nextFrame();
@@ -121,6 +112,18 @@ export class FilmScreen implements Screen {
     this.#play();
     if (picture.isLoop) void this.#prepareFilm(picture);
     return true;
+  }
+
+  /** Tells the player when the picture that comes takes a while. */
+  async #await(picture: Promise<void>, turn: number): Promise<void> {
+    const tell = (isWaiting: boolean) => turn === this.#turn && this.#events.onWaiting(isWaiting);
+    const impatience = setTimeout(tell, PATIENCE_MS, true);
+    try {
+      await picture;
+    } finally {
+      clearTimeout(impatience);
+      tell(false);
+    }
   }
 
   /** The film that is on plays on where the moment fits; else one that is ready, or the one least likely to be needed. */
@@ -197,7 +200,7 @@ export class FilmScreen implements Screen {
       this.#image.src = picture.address;
       this.#image.style.objectFit = picture.fit;
       try {
-        await this.#image.decode();
+        await this.#await(this.#image.decode(), turn);
       } catch {
         if (turn === this.#turn) this.#events.onWarning(`封面无法显示：${picture.address}`);
       }
@@ -253,6 +256,8 @@ export class FilmScreen implements Screen {
   }
 
   async prepare(pictures: readonly Picture[]): Promise<void> {
+    for (const { address: src } of pictures.filter((picture) => picture.kind === 'image'))
+      Object.assign(new Image(), { crossOrigin: 'anonymous', src });
     const current = this.#picture.kind === 'film' && this.#picture.isLoop ? [this.#picture] : [];
     const films = pictures.filter((picture) => picture.kind === 'film' && picture.address) as FilmPicture[];
     this.#wanted = [...current, ...films].slice(0, MAX_FILMS - 1);
