@@ -64,3 +64,9 @@ export function tellOfOutsideChanges(place: string): void {
   );
   notify('warning', text, { duration: ORIGINALS_NOTICE_MS });
 }
+
+/** Files of the story were missing or damaged, and their copies in the project took their place. */
+export function tellOfLastGoodFiles(): void {
+  const text = translate('save.brought_back', '作品缺少部分文件，已从上次保存时的副本中补回。');
+  notify('warning', text, { duration: ORIGINALS_NOTICE_MS });
+}

@@ -12,7 +12,7 @@ export type StoryEntries = ReadonlyMap<string, string>;
 type CommitFiles = (projectRoot: string, changed: Record<string, string>, allPaths: string[]) => Promise<boolean>;
 
 /** The next opening leaves them out unless they fit the checksums in the root manifest. */
-const CHECKED_FILES = [PLOQ_RUNTIME_EXTENSIONS_PATH, PLOQ_OFFICIAL_EXTENSIONS_PATH];
+export const CHECKED_FILES = [PLOQ_RUNTIME_EXTENSIONS_PATH, PLOQ_OFFICIAL_EXTENSIONS_PATH];
 
 const baselines = new Map<string, StoryEntries>();
 /** The files of each project that were written since it was read. */

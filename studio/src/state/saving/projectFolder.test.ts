@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import {
   createMinimalPloqSnapshot,
+  PloqRuntimeExtensionSchema,
   type PloqSnapshot,
   resolveAssetUrl,
   setLocalPathResolver,
@@ -149,6 +150,24 @@ test('what could not be read of a work is kept aside before a save replaces it',
   const kept = [...files].filter(([path]) => path.startsWith(`${root}/.HV/originals/`));
   expect(kept).toEqual([[expect.stringMatching(/\/runtime-extensions\.json$/), sources]]);
   expect(files.get(`${root}/runtime-extensions.json`)).toBe('[]');
+});
+
+test('extensions whose file is damaged come from the last good copy, and stay with the next save', async () => {
+  const digest = '0'.repeat(64);
+  const source = { channel: 'dev', entry: 'main.ts', files: {}, digest };
+  const piano = { id: 'ext.rain.piano', version: '1.0.0', code: 'export {};', digest, views: [], source };
+  const runtimeExtensions = [PloqRuntimeExtensionSchema.parse(piano)];
+  const work = { ...createMinimalPloqSnapshot({ title: '雨夜' }), runtimeExtensions };
+  for (const [path, text] of packPloqEntries(work)) desktop.files.set(`${root}/${path}`, text);
+  desktop.files.set(`${root}/extensions-dev/ext.rain.piano/manifest.json`, '{}');
+  const file = `${root}/runtime-extensions.json`;
+  const stored = desktop.files.get(file)!;
+  desktop.files.set(`${root}/.HV/last-good/runtime-extensions.json`, stored).set(file, '\0\0');
+
+  const { snapshot } = await openProjectFolderAtPath(root, '雨夜');
+  expect(snapshot.runtimeExtensions).toEqual(runtimeExtensions);
+  await saveSnapshotToProjectFolder(root, snapshot);
+  expect(desktop.files.get(file)).toBe(stored);
 });
 
 test('a file that is cut off is named in plain words, with the way to its good copy', async () => {

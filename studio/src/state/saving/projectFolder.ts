@@ -19,7 +19,7 @@ import { prepareChapterTexts } from '../bundle/chapterText.ts';
 import { packPloqEntries } from '../bundle/pack.ts';
 import { adaptKestrinPloqEntries } from '../bundle/siblingAdapter.ts';
 import { restoreRuntimeExtensionSources } from '../files/extensionSources.ts';
-import { ORIGINALS_NOTICE_MS, tellOfOutsideChanges } from '../files/originals.ts';
+import { ORIGINALS_NOTICE_MS, tellOfLastGoodFiles, tellOfOutsideChanges } from '../files/originals.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { commitEntriesDelta, type StoryEntries } from './entryBaseline.ts';
@@ -178,13 +178,12 @@ async function listAsRecent(projectRoot: string, title: string): Promise<void> {
 function tellOfRecovery({ action, originals }: SnapshotRecovery): void {
   if (action === 'replay-install' && originals) tellOfOutsideChanges(originals);
   if (action !== 'restore-last-good') return;
-  const text = originals
-    ? translate(
-        'save.restored',
-        '作品文件已损坏，已恢复到上次保存时的状态。恢复前的文件保留在作品文件夹的 {folder} 中。',
-        { folder: originals },
-      )
-    : translate('save.brought_back', '作品缺少部分文件，已从上次保存时的副本中补回。');
+  if (!originals) return tellOfLastGoodFiles();
+  const text = translate(
+    'save.restored',
+    '作品文件已损坏，已恢复到上次保存时的状态。恢复前的文件保留在作品文件夹的 {folder} 中。',
+    { folder: originals },
+  );
   notify('warning', text, { duration: ORIGINALS_NOTICE_MS });
 }
 

@@ -1,12 +1,18 @@
-import { isPloqSnapshotRelPath, loadingPloqEntries, type PloqSnapshot } from '#schema';
+import { isPloqSnapshotRelPath, loadingPloqEntries, type PloqSnapshot, verifyChecksum } from '#schema';
 import { healVoiceLayerSnapshot } from '#core';
 import { parseJson } from '#studio/platform/parseJson.ts';
 import { notifyPloqLoadWarning } from '../bundle/loadWarnings.ts';
 import { buildChapterPath, chapterExportCache } from '../bundle/storyFiles.ts';
 import type { ProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { inPieces } from '#studio/platform/inPieces.ts';
-import { newOriginalsFolder } from '../files/originals.ts';
-import { prepareNextCommit, readBetweenCommits, rememberEntryBaseline, type StoryEntries } from './entryBaseline.ts';
+import { newOriginalsFolder, tellOfLastGoodFiles } from '../files/originals.ts';
+import {
+  CHECKED_FILES,
+  prepareNextCommit,
+  readBetweenCommits,
+  rememberEntryBaseline,
+  type StoryEntries,
+} from './entryBaseline.ts';
 
 const MAIN = 'main.json';
 
@@ -24,7 +30,10 @@ export async function readSnapshotFromDisk(
     rememberEntryBaseline(projectRoot, texts);
     return texts;
   });
-  const { snapshot, damaged } = await ingestStory(entries, checksums);
+  const lastGood = await findLastGoodExtensions(bridge, projectRoot, entries, checksums);
+  const { snapshot, damaged } = await ingestStory(new Map([...entries, ...lastGood]), checksums);
+  for (const path of lastGood.keys()) damaged.set(path, entries.get(path) ?? '');
+  if (lastGood.size > 0) tellOfLastGoodFiles();
   const keepOriginals = () => writeOriginals(bridge, projectRoot, damaged);
   prepareNextCommit(projectRoot, damaged.size > 0 ? keepOriginals : null);
   return snapshot;
@@ -49,6 +58,24 @@ export async function ingestStory(
     },
   });
   return { snapshot: healVoiceLayerSnapshot((await inPieces(loading))!), damaged };
+}
+
+/** A work opens without the extensions whose file is damaged, and the next save would make that last. */
+async function findLastGoodExtensions(
+  bridge: ProjectBridge,
+  projectRoot: string,
+  entries: StoryEntries,
+  checksums: ByPath = {},
+): Promise<Map<string, string>> {
+  const { checksums: expected } = parseRecord(entries.get(MAIN)!) as { checksums?: ByPath };
+  const found = new Map<string, string>();
+  for (const path of CHECKED_FILES) {
+    const checksum = expected?.[path];
+    if (typeof checksum !== 'string' || checksums[path] === checksum) continue;
+    const copy = await bridge.readTextFileIfExists(`${projectRoot}/.HV/last-good/${path}`);
+    if (copy !== null && verifyChecksum(copy, checksum)) found.set(path, copy);
+  }
+  return found;
 }
 
 async function readStoryFiles(bridge: ProjectBridge, projectRoot: string): Promise<Map<string, string>> {
