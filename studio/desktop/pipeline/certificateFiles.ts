@@ -6,25 +6,29 @@ import { SYSTEM_DIR } from '../project/projectMeta.ts';
 
 export const CERTIFICATE_FOLDER = `${SYSTEM_DIR}/certs`;
 
-/** Files of the same names move into a folder named after today. Only the owner can read the new ones. */
+/**
+ * Files of the same names move into a folder named after today, once the new ones are on the disk: an app must not get
+ * another key because that was full. Only the owner can read the new ones.
+ */
 export async function writeCertificateFiles(projectRoot: string, files: Record<string, string | Buffer>) {
   const folder = join(projectRoot, CERTIFICATE_FOLDER);
   await mkdir(folder, { recursive: true });
-  const aside = await findFreePath(folder, `replaced-${new Date().toISOString().slice(0, 10)}`, true);
-  for (const name of Object.keys(files)) {
-    if (!(await pathExists(join(folder, name)))) continue;
-    await mkdir(aside, { recursive: true });
-    await rename(join(folder, name), join(aside, name));
-  }
-  for (const [name, content] of Object.entries(files)) {
-    const unfinished = join(folder, `${name}.tmp`);
-    const file = await open(unfinished, 'w', 0o600);
+  const names = Object.keys(files);
+  const unfinished = (name: string) => join(folder, `${name}.tmp`);
+  for (const name of names) {
+    const file = await open(unfinished(name), 'w', 0o600);
     try {
-      await file.writeFile(content);
+      await file.writeFile(files[name]!);
       await file.sync();
     } finally {
       await file.close();
     }
-    await rename(unfinished, join(folder, name));
   }
+  const aside = await findFreePath(folder, `replaced-${new Date().toISOString().slice(0, 10)}`, true);
+  for (const name of names) {
+    if (!(await pathExists(join(folder, name)))) continue;
+    await mkdir(aside, { recursive: true });
+    await rename(join(folder, name), join(aside, name));
+  }
+  for (const name of names) await rename(unfinished(name), join(folder, name));
 }

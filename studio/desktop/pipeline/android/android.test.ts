@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { X509Certificate } from 'node:crypto';
-import { copyFile, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { copyFile, mkdir, readdir, readFile, rm, rmdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { strFromU8, unzipSync } from 'fflate';
@@ -69,6 +69,11 @@ test('a release key is never lost, and never signs under the certificate of anot
   await rm(join(certs, 'release.cert.pem'));
   expect(await loadReleaseMaterial(root, 'Rain')).toEqual(first);
 
+  // It refuses the write as a full disk does.
+  await mkdir(join(certs, 'release.keystore.tmp'));
+  await expect(generateProjectCertificateOnMain(root)).rejects.toThrow('EISDIR');
+  expect(await loadReleaseMaterial(root, 'Rain')).toEqual(first);
+  await rmdir(join(certs, 'release.keystore.tmp'));
   await generateProjectCertificateOnMain(root);
   const aside = (await readdir(certs)).find((name) => name.startsWith('replaced-'))!;
   expect(await readFile(join(certs, aside, 'release.key.pk8'), 'utf8')).toBe(first.privateKeyPem);
