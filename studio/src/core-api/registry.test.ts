@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest';
 import { z } from 'zod';
 import { openDocument } from '#studio/state/document/openWork.ts';
-import { withPatch } from '#studio/state/edits/records.ts';
+import { peek, withPatch } from '#studio/state/edits/records.ts';
 import { scene, story } from '#studio/state/edits/testStory.ts';
 import { editHistory } from '#studio/state/history/editHistory.ts';
 import { defineStudioApi, StudioApiError } from '#studio/state/operations/studioApi.ts';
@@ -114,6 +114,8 @@ test('a patch may take away, replace, move and change any part of its copy', () 
     draft.chapters.reverse();
     draft.chapters[0]!.scenes[1]!.label = '桥';
     draft.chapters[1]!.scenes = [];
+    expect(peek(draft.chapters[0]!, 'scenes')[1]!.label).toBe('桥');
+    expect(peek(draft.chapters[1]!, 'interactions')).toBe(before.chapters[0]!.interactions);
   });
   expect(before).toEqual(original);
   expect(after).not.toHaveProperty('resources');

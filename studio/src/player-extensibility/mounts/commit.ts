@@ -3,11 +3,13 @@ import { materializeOfficialCatalogDefaults, officialViewResultVariables } from 
 import {
   healControlLayout,
   type PloqExtensionBinding,
+  type PloqInteraction,
   type PloqOfficialExtension,
   type PloqSnapshot,
   pruneOrphanExtensionResultVariables,
   syncExtensionResultVariables,
 } from '#schema';
+import { peek } from '#studio/state/edits/records.ts';
 import type { CommitMeta, StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { findManaged, inspectManaged, type ManagedExtension, validateChange } from './managed.ts';
 
@@ -82,7 +84,12 @@ export function followMounts(draft: PloqSnapshot): void {
 
 /** Gives interactions the variables that their mounted views fill, and takes back those of views that are gone. */
 function syncRuntimeExtensionResultVariables(draft: PloqSnapshot): void {
-  const work = { ...draft, officialViewResultVariables: officialViewResultVariables() };
+  const extensions = [...(draft.runtimeExtensions ?? []), ...(draft.officialExtensions ?? [])];
+  const mountedOn = new Set(extensions.flatMap(({ bindings }) => bindings.map(({ nodeId }) => nodeId)));
+  const isConcerned = ({ id, stage }: PloqInteraction) =>
+    mountedOn.has(id) || stage?.localVariables?.some(({ source }) => source === 'extension');
+  const chapters = draft.chapters.filter((chapter) => peek(chapter, 'interactions').some(isConcerned));
+  const work = { ...draft, chapters, officialViewResultVariables: officialViewResultVariables() };
   syncExtensionResultVariables(work);
   pruneOrphanExtensionResultVariables(work);
 }

@@ -11,6 +11,7 @@ import {
   type PloqSnapshot,
   type UnifiedLogicalExit,
 } from '#schema';
+import { peek } from '#studio/state/edits/records.ts';
 
 export interface ExtensionViewMount {
   extension: PloqRuntimeExtension;
@@ -88,11 +89,9 @@ export function hasInteractionLayer(
 
 export function findInteractionNode(snapshot: Work, nodeId: string | undefined): PloqInteraction | undefined {
   if (!nodeId) return undefined;
-  for (const { interactions } of snapshot?.chapters ?? []) {
-    const node = interactions.find(({ id }) => id === nodeId);
-    if (node) return node;
-  }
-  return undefined;
+  const isWanted = ({ id }: PloqInteraction) => id === nodeId;
+  const chapter = snapshot?.chapters.find((other) => peek(other, 'interactions').some(isWanted));
+  return chapter?.interactions.find(isWanted);
 }
 
 /** The node with exits, also where an older studio stored options. */
@@ -105,7 +104,7 @@ export function normalizedInteractionNode(
 }
 
 export function interactionNodeIds(snapshot: PloqSnapshot): Set<string> {
-  return new Set(snapshot.chapters.flatMap(({ interactions }) => interactions.map(({ id }) => id)));
+  return new Set(snapshot.chapters.flatMap((chapter) => peek(chapter, 'interactions').map(({ id }) => id)));
 }
 
 export type InteractionExit = Pick<

@@ -63,10 +63,24 @@ function copyOnRead<T extends object>(record: T, copyPart: (part: unknown) => un
     };
     Object.defineProperty(copy, name, { ...field, get, set });
     ends.push(() => {
-      if (Object.getOwnPropertyDescriptor(copy, name)?.get) set(part);
+      if (isUnread(copy, name)) set(part);
     });
   }
+  originals.set(copy, record);
+  // The copy stays in the work, and must not keep its former state alive.
+  ends.push(() => originals.delete(copy));
   return copy;
+}
+
+/** Of the copies that are being changed. */
+const originals = new WeakMap<object, object>();
+
+const isUnread = (copy: object, name: PropertyKey): boolean =>
+  'get' in (Object.getOwnPropertyDescriptor(copy, name) ?? {});
+
+/** Looks at a part of a record that may belong to a patch, where reading it in the usual way would copy it. */
+export function peek<T extends object, Name extends keyof T>(record: T, name: Name): Readonly<T[Name]> {
+  return isUnread(record, name) ? (originals.get(record) as T)[name] : record[name];
 }
 
 /** The record after an edit, in which every part that still says the same is the object it was before. Changes `after`. */
