@@ -25,6 +25,15 @@ const a = "</code><b>"; // if
   ]);
 });
 
+test('bold words need no blank behind them', () => {
+  for (const [text, html] of [
+    ['**船长：**走吧，**“快”**些', '<strong>船长：</strong>走吧，<strong>“快”</strong>些'],
+    ['**a `b**` *c***', '<strong>a <code>b**</code> <em>c</em></strong>'],
+    ['2 ** 3 ** 4', '2 ** 3 ** 4'],
+  ])
+    expect(renderChatMarkdown(text!).trim()).toBe(`<p>${html}</p>`);
+});
+
 test('a text nested too deeply to be read is shown as it stands', () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const text = `${'>'.repeat(20_000)}<b>`;

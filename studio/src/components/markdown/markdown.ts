@@ -1,11 +1,24 @@
 import DOMPurify from 'dompurify';
-import { Marked, type RendererObject } from 'marked';
+import { Marked, type RendererObject, type TokenizerObject } from 'marked';
 import { HIGHLIGHTED, highlightCode } from './highlightCode.ts';
 
 const code: RendererObject['code'] = ({ text, lang }) =>
   `<pre><code>${lang ? highlightCode(text) : escapeText(text)}</code></pre>\n`;
 
-const marked = new Marked({ gfm: true, renderer: { code } });
+const BOLD = /^\*\*(?![\s*])[^*\n]*[^\s*]\*\*(?!\*)/;
+
+/**
+ * Markdown's own rule asks for a blank behind "**船长：**", which Chinese doesn't have: the stars would be shown, and the rest of
+ * the paragraph searched anew for each of them. In the masked text, no star belongs to code or a link.
+ */
+const emStrong: TokenizerObject['emStrong'] = function (source, masked) {
+  const length = BOLD.exec(masked.slice(-source.length))?.[0].length;
+  if (!length) return false;
+  const text = source.slice(2, length - 2);
+  return { type: 'strong', raw: source.slice(0, length), text, tokens: this.lexer.inlineTokens(text) };
+};
+
+const marked = new Marked({ gfm: true, tokenizer: { emStrong }, renderer: { code } });
 
 const OUTSIDE = /^(?:https?:\/\/|mailto:)/i;
 
@@ -16,7 +29,7 @@ const outsideLink = (href: string, label: string) =>
 
 const chatMarked = new Marked({
   gfm: true,
-  tokenizer: { html: () => undefined, tag: () => undefined },
+  tokenizer: { emStrong, html: () => undefined, tag: () => undefined },
   renderer: {
     code,
     image: ({ href, text }) => outsideLink(href, escapeText(text || href)),
