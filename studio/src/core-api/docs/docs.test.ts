@@ -77,6 +77,13 @@ test('the text that a document replaces is kept, also one in GBK', async () => {
   );
 });
 
+test('a script with a byte-order mark, as Windows writes it, keeps its first heading', async () => {
+  const utf16 = Uint16Array.from('\ufeff# 雨夜\n## 灯塔\n她推门', (sign) => sign.charCodeAt(0));
+  const { call } = openTestStudio(story({}), { 'docs/a.txt': new Uint8Array(utf16.buffer) });
+  const section = await call('docs.readDocument', { path: 'docs/a.txt', sectionHeading: '雨夜' });
+  expect(section).toMatchObject({ content: '# 雨夜\n## 灯塔\n她推门' });
+});
+
 test('a long script is cut, paged and outlined to its end', async () => {
   const { call } = openTestStudio(story({}), FILES);
   const path = 'docs/long.md';

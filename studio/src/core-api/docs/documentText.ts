@@ -26,5 +26,6 @@ export async function readAsText(path: string, fs: StudioFsBridge): Promise<stri
 async function readPlainText(path: string, fs: StudioFsBridge): Promise<string | null> {
   const text = await fs.readTextFileIfExists(path);
   const bytes = text?.includes('\uFFFD') ? await fs.readBinaryFileIfExists?.(path) : null;
-  return bytes ? decodeText(bytes).content : text;
+  // Behind a byte-order mark the first heading would be none.
+  return (bytes ? decodeText(bytes).content : text)?.replace(/^\ufeff/, '') ?? null;
 }

@@ -81,6 +81,7 @@ test('a file that somebody else has put there in another encoding is kept as it 
 test.each([
   ['missing', new Response('', { status: 404 }), { loadError: expect.stringContaining('无法读取文件内容') }],
   ['in GBK', new Response(new Uint8Array([0xc4, 0xe3, 0xba, 0xc3])), { content: '你好', encoding: 'GB18030' }],
+  ['in UTF-16', new Response(new Uint8Array([0xff, 0xfe, 0x60, 0x4f])), { content: '\uFEFF你', encoding: 'UTF-16LE' }],
   ['no text', new Response(new Uint8Array([0x61, 0xff])), { content: 'a\uFFFD', encoding: null }],
   ['huge', new Response('x', { headers: { 'Content-Length': String(2 ** 30) } }), { isTooLarge: true }],
 ])('nothing is written over a file that is %s', async (_, answer, state) => {
