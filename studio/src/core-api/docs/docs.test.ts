@@ -84,6 +84,11 @@ test('a script with a byte-order mark, as Windows writes it, keeps its first hea
   expect(section).toMatchObject({ content: '# 雨夜\n## 灯塔\n她推门' });
 });
 
+test('who has an old Word file, or one with a password, is told what to do', async () => {
+  const { refusal } = openTestStudio(story({}), { 'a.doc': Uint8Array.of(0xd0, 0xcf, 0x11, 0xe0) });
+  expect(await refusal('docs.readDocument', { path: 'a.doc' })).toMatch(/^DOCX_PARSE_FAILED .*另存为/);
+});
+
 test('a long script is cut, paged and outlined to its end', async () => {
   const { call } = openTestStudio(story({}), FILES);
   const path = 'docs/long.md';

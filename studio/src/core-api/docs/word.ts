@@ -2,7 +2,13 @@
 import { listZipEntries } from '#studio/state/bundle/zipEntries.ts';
 import { isScriptHeading, MAX_HEADING_CHARS } from './headings.ts';
 
+/** Files of old versions of Word begin so, and all that have a password. */
+const COMPOUND_FILE = [0xd0, 0xcf, 0x11, 0xe0];
+
 export function parseDocxToMarkdown(bytes: Uint8Array): string {
+  if (COMPOUND_FILE.every((byte, place) => bytes[place] === byte)) {
+    throw new Error('旧版 .doc 或带密码的文档无法读取，请在 Word 或 WPS 中另存为不带密码的 .docx');
+  }
   const part = listZipEntries(bytes).find(({ name }) => name === 'word/document.xml');
   if (!part) throw new Error('无效的 docx 文件：未找到 word/document.xml');
   return convertWordXmlToMarkdown(new TextDecoder().decode(part.read()));
