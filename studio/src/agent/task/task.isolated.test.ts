@@ -369,6 +369,15 @@ test('a conversation that begins with a file alone is named after the first word
   expect(agentSessionStore.getActiveSession().title).toBe('写第二幕');
 });
 
+test('what a full disk has refused of a conversation is written once there is room', async () => {
+  const write = vi.spyOn(vantoroDesktop!.project, 'writeTextFile').mockRejectedValue(new Error('磁盘空间不足'));
+  await ask('在吗', { text: '在。' });
+  await finishLastWrites();
+  write.mockRestore();
+  await reopen();
+  expect(answer().text).toBe('在。');
+});
+
 test('an older conversation list is taken over, and a damaged file is moved aside', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const older = [
