@@ -317,7 +317,7 @@ describe('files of a project', () => {
 
   test('on a full disk the old file stays', async () => {
     const { at, ask } = await studioOn({ [`work/${META}`]: '{}', 'work/a.txt': 'old' });
-    vi.spyOn(fs, 'writeFile').mockRejectedValue(new Error('no space left'));
+    vi.spyOn(fs, 'open').mockRejectedValue(new Error('no space left'));
     await expect(ask('write-text-file', at('work/a.txt'), 'new')).rejects.toThrow('no space left');
     expect(await filesIn(at('work'))).toEqual({ 'a.txt': 'old' });
   });

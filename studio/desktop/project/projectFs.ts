@@ -7,15 +7,17 @@ import { errorCode, makeFolder, writeFileFlushed } from './strictWrite.ts';
 import { UNFINISHED_WRITE } from './wholeFiles.ts';
 import { isRecord } from '../unknownValues.ts';
 
+const TEXT_WARNING = 'atomic rename failed, fallback to direct write:';
 let writes = 0;
 
-/** Readers see the old or the new text, never a half; for settings and texts whose loss a power cut may cause. */
-export const writeFileAtomic = (targetPath: string, content: string | Uint8Array): Promise<void> =>
-  replaceContent(targetPath, content, 'atomic rename failed, fallback to direct write:');
+/** Readers see the old or the new text, never a half; for settings, whose loss a power cut may cause. */
+export const writeFileAtomic = (targetPath: string, content: string): Promise<void> =>
+  replaceContent(targetPath, content, TEXT_WARNING);
 
-export const writeTextFile = writeFileAtomic;
+/** An author's text or picture that takes the place of another is on the disk before the old one goes. */
+export const writeTextFile = (targetPath: string, content: string | Uint8Array): Promise<void> =>
+  replaceContent(targetPath, content, TEXT_WARNING, writeFileFlushed);
 
-/** A picture that takes the place of another is on the disk before the old one goes. */
 export const writeBinaryFile = (targetPath: string, base64: string): Promise<void> =>
   replaceContent(
     targetPath,

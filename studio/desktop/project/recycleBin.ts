@@ -6,7 +6,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { createQueues } from '../bridge/queue.ts';
 import type { RecycleBinChange } from '../bridge/records.ts';
 import { isRecord } from '../unknownValues.ts';
-import { nullWhenMissing, writeFileAtomic } from './projectFs.ts';
+import { nullWhenMissing, writeTextFile } from './projectFs.ts';
 import { newOriginalsFolder, SYSTEM_DIR } from './projectMeta.ts';
 
 const FILE = 'recycle-bin.json';
@@ -34,8 +34,8 @@ export const changeRecycleBin = (projectRoot: string, changes: readonly RecycleB
     const entries = changes.reduce(applyChange, present ?? []);
     if (entries === present) return;
     // Nobody can read a damaged file here, but somebody may elsewhere.
-    if (content && !present) await writeFileAtomic(join(projectRoot, newOriginalsFolder(), FILE), content);
-    await writeFileAtomic(path, joinEntries(entries));
+    if (content && !present) await writeTextFile(join(projectRoot, newOriginalsFolder(), FILE), content);
+    await writeTextFile(path, joinEntries(entries));
   });
 
 function applyChange(entries: Entry[], { added, removedId }: RecycleBinChange): Entry[] {
