@@ -278,7 +278,8 @@ test('pages over the story hold it until they are closed; who leaves finds his p
   expect(now()).toEqual({ ...held, surfaces: ['chapters'] });
   session.escape();
   expect(now()).toEqual({ ...playing, hasControls: false });
-  session.pause();
+  session.togglePause();
+  expect(now().hasControls).toBe(true);
   session.openSurface('chapters');
   session.escape();
   expect(now().hasControls).toBe(true);
