@@ -278,8 +278,7 @@ test('pages over the story hold it until they are closed; who leaves finds his p
   expect(now()).toEqual({ ...held, surfaces: ['chapters'] });
   session.escape();
   expect(now()).toEqual({ ...playing, hasControls: false });
-  session.togglePause();
-  expect(now().hasControls).toBe(true);
+  session.pause();
   session.openSurface('chapters');
   session.escape();
   expect(now().hasControls).toBe(true);

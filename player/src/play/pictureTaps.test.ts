@@ -8,7 +8,7 @@ test.each([
   ['a tap shows only when no second one came', false, ['press', 'release', 279], []],
   ['a tap shows', false, ['press', 'release', 280], ['show']],
   ['two taps leave the controls shown', true, ['press', 'release', 'press', 'release', 600], ['hide', 'show', 'two']],
-  ['two taps leave the controls hidden', false, ['press', 'release', 'press', 'release', 600], ['hide', 'two']],
+  ['two taps hide nothing', false, ['press', 'release', 'press', 'release', 600], ['two']],
   ['holding is no tap', true, ['press', 500, 'release', 600], ['hold', 'let go']],
   ['a lost pointer ends the holding', true, ['press', 500, 'cancel', 'release'], ['hold', 'let go']],
 ] as const)('%s', (_, hasControls, steps, expected) => {

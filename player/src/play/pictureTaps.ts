@@ -38,7 +38,8 @@ export class PictureTaps {
     this.cancel();
     if (press === 'first') this.#tap();
     if (press !== 'second') return;
-    this.#host.setControls(this.#hadControls);
+    // Only the first tap may have changed them, by hiding.
+    if (this.#hadControls) this.#host.setControls(true);
     this.#host.onDoubleTap();
   }
 

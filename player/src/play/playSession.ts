@@ -235,8 +235,6 @@ export class PlaySession {
   /** The viewer's own pause, which only a scene has: a countdown is not to be stopped. */
   togglePause(): void {
     if (this.scenery.isPaused || this.runner.playbackState === 'playing') this.#setPaused(!this.scenery.isPaused);
-    // Two taps pause a picture without controls too, and a paused film needs the button that plays on.
-    if (this.scenery.isPaused) this.pages.showControls();
   }
 
   #setPaused(isPaused: boolean): void {
