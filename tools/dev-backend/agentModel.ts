@@ -13,6 +13,8 @@ export interface ScriptedReply {
   /** Silence before the answer, and between its pieces. */
   pauseMs?: number;
   pieceMs?: number;
+  /** The answer waits for it. */
+  after?: Promise<unknown>;
   /** The stream ends after its text. */
   cutOff?: boolean;
   status?: number;
@@ -144,6 +146,7 @@ export function agentModel(user: DevUser) {
     const fault = faultOf(request);
     if (fault) return refused(400, fault);
     const reply = replies.shift() ?? unscripted(request);
+    await reply.after;
     if (reply.pauseMs) await pause(reply.pauseMs, undefined, { ref: false });
     if (reply.status === 402) return refused(402, '积分不足', 'INSUFFICIENT_CREDITS');
     if (reply.status) return refused(reply.status, reply.text ?? '模型服务出错', 'MODEL_FAILED');

@@ -70,6 +70,13 @@ function ask(text: string, ...replies: object[]) {
   return agent.send(text);
 }
 
+/** A moment for which an answer of the model can wait. */
+function moment() {
+  let come = () => {};
+  const after = new Promise<void>((resolve) => (come = resolve));
+  return { after, come };
+}
+
 async function reopen() {
   const work = openDocument.current;
   await finishLastWrites();
@@ -118,9 +125,11 @@ test('a task is one undo step, is settled once for each call, and can be reverte
 });
 
 test('undo goes back step by step through what the author and a task changed in turn', async () => {
-  const task = ask('加', { calls: [add('甲')] }, { calls: [add('乙')], pauseMs: 200 }, {});
+  const { after, come } = moment();
+  const task = ask('加', { calls: [add('甲')] }, { calls: [add('乙')], after }, {});
   await expect.poll(scenes).toEqual(['甲']);
   retitle();
+  come();
   await task;
   const states = [1, 2, 3].map(() => {
     editHistory.undo();
@@ -139,24 +148,21 @@ test('a task goes on in its chapter while the author looks at another', async ()
     chapters: [...chapters, { ...chapters[0]!, unitId: 'second', scenes: [] }],
   }));
   const look = call('view_selectNode', { nodeId: '$scene.id' });
-  const task = ask(
-    '加',
-    { calls: [add('甲')] },
-    { calls: [add('乙')], pauseMs: 200 },
-    { calls: [look, add('丙')] },
-    {},
-  );
+  const { after, come } = moment();
+  const task = ask('加', { calls: [add('甲')] }, { calls: [add('乙')], after }, { calls: [look, add('丙')] }, {});
   await expect.poll(scenes).toEqual(['甲']);
   setView({ selectedChapterIndex: 1 });
+  come();
   await task;
   expect(scenes()).toEqual(['甲', '乙', '丙']);
 });
 
 test('a revert takes back what other conversations have written since, and nothing that they wrote before', async () => {
   const first = agentSessionStore.getActiveSessionId();
+  const { after, come } = moment();
   backend.scriptAgent([
     { calls: [add('甲')] },
-    { calls: [add('丙')], pauseMs: 500 },
+    { calls: [add('丙')], after },
     { calls: [add('乙')] },
     {},
     { calls: [remove] },
@@ -169,6 +175,7 @@ test('a revert takes back what other conversations have written since, and nothi
   const second = agent.createSession();
   await agent.send('加乙');
   expect(isWorkAsAgentLeftIt(answer().taskId)).toBe(true);
+  come();
   await long;
   expect([scenes(), isWorkAsAgentLeftIt(answer().taskId)]).toEqual([['甲', '乙', '丙'], false]);
   expect(await agent.revertModification(1)).toBe(false);
