@@ -12,10 +12,9 @@ import {
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { raiseOverDetachedWindows } from '../detached-window/windows.ts';
 import { useOwnDoubleClicks } from '../doubleClick.ts';
-import { isComposing } from '../keyboard.ts';
 import { IconButton } from '../StudioButton.tsx';
 import { popupHost, useWindowDocument } from '../windowDocument.ts';
-import { isTopDialogLayer, useDialogLayer, useIsTopDialogLayer } from './layers.ts';
+import { useCloseOnEscape, useDialogLayer, useIsTopDialogLayer } from './layers.ts';
 import { useDialogPosition } from './position.ts';
 
 export interface DialogWindowProps {
@@ -77,16 +76,7 @@ export function DialogWindow({
     if (view === window) raiseOverDetachedWindows();
   }, [view]);
 
-  useEffect(() => {
-    const closeOnEscape = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || event.defaultPrevented || isComposing(event)) return;
-      if (!escClosable || !isTopDialogLayer(zIndex)) return;
-      event.preventDefault();
-      onClose();
-    };
-    view.addEventListener('keydown', closeOnEscape);
-    return () => view.removeEventListener('keydown', closeOnEscape);
-  }, [view, zIndex, escClosable, onClose]);
+  useCloseOnEscape(zIndex, onClose, escClosable);
 
   // A press in a dialog that this one has opened bubbles up to here too, and must not bring this one over it.
   const raiseWhenPressed = ({ currentTarget, target }: MouseEvent) => {

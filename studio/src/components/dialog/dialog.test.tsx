@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
 import { page, userEvent } from 'vitest/browser';
@@ -199,6 +199,30 @@ test('closing: not while composing or once handled, not while locked, and by the
   await backdrop.click({ position: { x: 5, y: 5 } });
   press({});
   expect(onClose).toHaveBeenCalledTimes(2);
+});
+
+test('Escape closes a dialog as soon as it shows that its work has ended', async () => {
+  const onClose = vi.fn();
+  let end!: () => void;
+  const work = new Promise<void>((resolve) => (end = resolve));
+  function Upload() {
+    const [isBusy, setBusy] = useState(true);
+    useEffect(() => void work.then(() => setBusy(false)), []);
+    return (
+      <DialogWindow title="投稿" escClosable={!isBusy} onClose={onClose}>
+        {isBusy || <p role="alert">上传失败</p>}
+      </DialogWindow>
+    );
+  }
+  await render(<Upload />);
+  const change = new MutationObserver(() =>
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true })),
+  );
+  change.observe(document.querySelector('.hv-body')!, { childList: true });
+  end();
+  await expect.element(page.getByRole('alert')).toBeVisible();
+  change.disconnect();
+  expect(onClose).toHaveBeenCalledOnce();
 });
 
 test('a double click that closes a menu or a dialog doesn’t reach what lies behind; a later click does', async () => {

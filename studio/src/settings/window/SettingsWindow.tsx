@@ -1,9 +1,7 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { DetachedWindowPortal } from '#studio/components/detached-window/DetachedWindowPortal.tsx';
-import { isTopDialogLayer, useDialogLayer } from '#studio/components/dialog/layers.ts';
-import { isComposing } from '#studio/components/keyboard.ts';
+import { useCloseOnEscape, useDialogLayer } from '#studio/components/dialog/layers.ts';
 import { findSections, SettingsLayout, SettingsShell } from '#studio/components/settings-frame/SettingsLayout.tsx';
-import { useWindowDocument } from '#studio/components/windowDocument.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { settingsWindowTracker } from '#studio/registries/signals/trackers.ts';
@@ -64,17 +62,7 @@ export function SettingsWindow({ onCancel, ...host }: SettingsHost & { onCancel:
 
 /** A window of its own keeps its keys and closes like any other dialog. */
 function KeysOfDialog({ onClose }: { onClose: () => void }) {
-  const { window: view } = useWindowDocument();
   const { zIndex } = useDialogLayer();
-  const close = useEffectEvent((event: KeyboardEvent) => {
-    // A dialog or a menu over the settings goes first.
-    if (event.key !== 'Escape' || event.defaultPrevented || isComposing(event) || !isTopDialogLayer(zIndex)) return;
-    onClose();
-  });
-  useEffect(() => {
-    const listener = (event: KeyboardEvent) => close(event);
-    view.addEventListener('keydown', listener);
-    return () => view.removeEventListener('keydown', listener);
-  }, [view]);
+  useCloseOnEscape(zIndex, onClose);
   return null;
 }
