@@ -73,7 +73,7 @@ export const pathExists = (path: string): Promise<boolean> =>
   );
 
 /** False as well when the file has changed between the two looks. */
-export const isSameFile = (a: Stats, b: Stats): boolean =>
+export const sameFile = (a: Stats, b: Stats): boolean =>
   (['dev', 'ino', 'size', 'mtimeMs', 'ctimeMs'] as const).every((field) => a[field] === b[field]);
 
 /** Null for a missing or damaged file. One that can't be read for now fails: its content must not be written over. */

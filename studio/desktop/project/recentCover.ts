@@ -4,7 +4,7 @@ import { createHash } from 'node:crypto';
 import { constants } from 'node:fs';
 import { lstat, open, readFile, realpath } from 'node:fs/promises';
 import { extname, isAbsolute, join, relative, sep } from 'node:path';
-import { isSameFile } from './projectFs.ts';
+import { sameFile } from './projectFs.ts';
 import { errorCode } from './strictWrite.ts';
 import { isRecord } from '../unknownValues.ts';
 
@@ -150,7 +150,7 @@ async function readBounded(root: string, relativePath: string, limit: number, to
 
   const file = await open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0));
   try {
-    if (!isSameFile(before, await file.stat())) refuse('file-changed');
+    if (!sameFile(before, await file.stat())) refuse('file-changed');
     await sourcePath(root, relativePath);
     const buffer = Buffer.alloc(before.size + 1);
     let length = 0;
@@ -159,7 +159,7 @@ async function readBounded(root: string, relativePath: string, limit: number, to
     }
     await sourcePath(root, relativePath);
     const isWhole =
-      length === before.size && isSameFile(before, await file.stat()) && isSameFile(before, await lstat(path));
+      length === before.size && sameFile(before, await file.stat()) && sameFile(before, await lstat(path));
     return isWhole ? buffer.subarray(0, length) : refuse('file-changed');
   } finally {
     await file.close();

@@ -5,7 +5,7 @@ import { constants, lstat, mkdir, open } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type { PreparedTemplateAsset } from '../bridge/templateRecords.ts';
-import { isSameFile } from '../project/projectFs.ts';
+import { sameFile } from '../project/projectFs.ts';
 import { isCountUpTo, TEMPLATE_ASSET_LIMIT, TEMPLATE_TEXT_LIMIT } from './rules.ts';
 import { resolveTemplateSource } from './safePaths.ts';
 
@@ -28,7 +28,7 @@ export async function copyTemplateAsset(
   // Windows lacks the second flag; there the walks before and after have to do.
   const file = await open(source, constants.O_RDONLY | constants.O_NOFOLLOW);
   try {
-    if (!isSameFile(before, await file.stat())) throw new Error(`素材在打开时发生变化: ${relativePath}`);
+    if (!sameFile(before, await file.stat())) throw new Error(`素材在打开时发生变化: ${relativePath}`);
     await resolveTemplateSource(root, relativePath);
     await mkdir(dirname(destination), { recursive: true });
     const hash = createHash('sha256');
@@ -46,7 +46,7 @@ export async function copyTemplateAsset(
     const after = await file.stat();
     const current = await lstat(await resolveTemplateSource(root, relativePath));
     const isWhole = size === before.size && (await lstat(destination)).size === size;
-    if (!isWhole || !isSameFile(before, after) || !isSameFile(before, current)) {
+    if (!isWhole || !sameFile(before, after) || !sameFile(before, current)) {
       throw new Error(`素材在固定快照期间发生变化，请重新准备: ${relativePath}`);
     }
     return { relativePath, sha256: hash.digest('hex'), size, contentType };
