@@ -8,7 +8,8 @@ export type Files = Record<string, string | Uint8Array>;
 
 export async function folderWith(files: Files = {}): Promise<string> {
   const root = await mkdtemp(join(await realpath(tmpdir()), 'studio-test-'));
-  onTestFinished(() => rm(root, { recursive: true, force: true }));
+  // What the studio writes in the background may still arrive.
+  onTestFinished(() => rm(root, { recursive: true, force: true, maxRetries: 5 }));
   await putFiles(root, files);
   return root;
 }
