@@ -1,3 +1,5 @@
+import { useEffect, useEffectEvent } from 'react';
+
 /** True while an input method is composing text: its Enter and Escape belong to the method, not to the field. */
 export function isComposing(event: { keyCode: number; isComposing?: boolean; nativeEvent?: KeyboardEvent }): boolean {
   return event.keyCode === 229 || Boolean((event.nativeEvent ?? event).isComposing);
@@ -5,3 +7,13 @@ export function isComposing(event: { keyCode: number; isComposing?: boolean; nat
 
 /** Digits and points as they are meant, for input methods also type them wide: "２。５". */
 export const toHalfWidth = (text: string): string => text.normalize('NFKC').replaceAll('。', '.');
+
+/** Hears every key that is pressed in the window; with `isFirst` before the focused control does. */
+export function useWindowKeys(hear: (event: KeyboardEvent) => void, view: Window = window, isFirst = false): void {
+  const latest = useEffectEvent(hear);
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => latest(event);
+    view.addEventListener('keydown', listener, isFirst);
+    return () => view.removeEventListener('keydown', listener, isFirst);
+  }, [view, isFirst]);
+}

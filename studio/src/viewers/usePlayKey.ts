@@ -1,10 +1,10 @@
-import { useEffect, useEffectEvent } from 'react';
 import { isUnderDialog } from '#studio/components/dialog/layers.ts';
+import { useWindowKeys } from '#studio/components/keyboard.ts';
 import { isKeyOfField } from '#studio/state/shortcuts/dispatch.ts';
 
 /** Space plays and pauses while the calling view is shown, also after a click on one of its buttons. Elsewhere they keep the key. */
 export function usePlayKey(togglePlay: () => void): void {
-  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+  useWindowKeys((event) => {
     const { code, repeat, target, view } = event;
     if (code !== 'Space' || repeat || isUnderDialog(view) || isKeyOfField(event)) return;
     const focused = target instanceof Element ? target : null;
@@ -12,9 +12,4 @@ export function usePlayKey(togglePlay: () => void): void {
     event.preventDefault();
     togglePlay();
   });
-  useEffect(() => {
-    const listener = (event: KeyboardEvent) => onKeyDown(event);
-    window.addEventListener('keydown', listener);
-    return () => window.removeEventListener('keydown', listener);
-  }, []);
 }

@@ -1,6 +1,6 @@
-import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useState, useSyncExternalStore } from 'react';
+import { useCallback, useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
-import { isComposing } from '../keyboard.ts';
+import { isComposing, useWindowKeys } from '../keyboard.ts';
 import { useWindowDocument } from '../windowDocument.ts';
 
 const DIALOG_LAYER_BASE = 100000;
@@ -65,15 +65,10 @@ export function useDialogLayer(): { zIndex: number; raise: () => void } {
 /** A menu or a field over the dialog takes the key first. */
 export function useCloseOnEscape(level: number, onClose: () => void, isClosable = true): void {
   const { window: view } = useWindowDocument();
-  const close = useEffectEvent((event: KeyboardEvent) => {
+  useWindowKeys((event) => {
     if (event.key !== 'Escape' || event.defaultPrevented || isComposing(event)) return;
     if (!isClosable || !isTopDialogLayer(level)) return;
     event.preventDefault();
     onClose();
-  });
-  useEffect(() => {
-    const listener = (event: KeyboardEvent) => close(event);
-    view.addEventListener('keydown', listener);
-    return () => view.removeEventListener('keydown', listener);
-  }, [view]);
+  }, view);
 }

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from 'react';
+import { useWindowKeys } from '#studio/components/keyboard.ts';
 import { isKeyOfField, isKeyOfOthers } from '#studio/state/shortcuts/dispatch.ts';
 
 /**
@@ -9,17 +9,13 @@ export function useStageKeys(
   actionOf: (event: KeyboardEvent) => (() => void) | undefined | false,
   isFirst = false,
 ): void {
-  const press = useEffectEvent((event: KeyboardEvent) => {
+  const press = (event: KeyboardEvent) => {
     if (event.defaultPrevented || isKeyOfOthers(event) || isKeyOfField(event)) return;
     const act = actionOf(event);
     if (!act) return;
     event.preventDefault();
     event.stopPropagation();
     act();
-  });
-  useEffect(() => {
-    const listener = (event: KeyboardEvent) => press(event);
-    window.addEventListener('keydown', listener, isFirst);
-    return () => window.removeEventListener('keydown', listener, isFirst);
-  }, [isFirst]);
+  };
+  useWindowKeys(press, window, isFirst);
 }

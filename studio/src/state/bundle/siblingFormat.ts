@@ -1,5 +1,5 @@
-import { parseJson } from '#studio/platform/parseJson.ts';
 /** What marks the bundles of the sibling canvas product, and how their values map to ours. */
+import { parseJson } from '#studio/platform/parseJson.ts';
 
 export const KESTRIN_KIND = 'kestrin-interactive-play-snapshot';
 export const DEFAULT_SCENE_DURATION_SECONDS = 5;
