@@ -49,6 +49,11 @@ test('a burst is one step, thirty are kept, a drag is taken back, and on their t
   expect(editor.state.edit).toBe(before);
   stepHistory(editor, 'undo');
   expect(editor.state.edit.filterPreset).toBe('none');
+  editor.beginDrag();
+  editor.change({ filterPreset: 'cold' });
+  editor.takeBackDrag({});
+  editor.stepEditHistory('redo');
+  expect(editor.state.edit).toBe(before);
 });
 
 test('the picture is mirrored, then turned, and the layers lie on it in their order', async () => {

@@ -14,7 +14,7 @@ export class BurstHistory<Snapshot> {
   }
 
   get canRedo(): boolean {
-    return this.#future.length > 0;
+    return this.#future.length > 0 && this.#drag !== 'changed';
   }
 
   /** Called with each change's previous state. */
@@ -22,9 +22,10 @@ export class BurstHistory<Snapshot> {
     const now = performance.now();
     const isOneStep = this.#drag === 'changed' || (this.#drag === 'none' && now - this.#changedAt < BURST_MS);
     if (!isOneStep) this.#past = [...this.#past, before].slice(-LIMIT);
-    if (this.#drag === 'begun') this.#drag = 'changed';
     this.#changedAt = now;
-    this.#future = [];
+    // What could be redone is still needed when the drag is taken back.
+    if (this.isDragging) this.#drag = 'changed';
+    else this.#future = [];
   }
 
   get isDragging(): boolean {
@@ -36,6 +37,7 @@ export class BurstHistory<Snapshot> {
   }
 
   endDrag(): void {
+    if (this.#drag === 'changed') this.#future = [];
     this.#drag = 'none';
   }
 
@@ -43,7 +45,7 @@ export class BurstHistory<Snapshot> {
   takeBackDrag(current: Snapshot): Snapshot {
     const before = this.#drag === 'changed' ? this.#past.pop() : undefined;
     this.#changedAt = -Infinity;
-    this.endDrag();
+    this.#drag = 'none';
     return before ?? current;
   }
 

@@ -100,7 +100,9 @@ test('a film stays one, whatever its author types', async () => {
   expect(await rename('a.mp4', '第1.5集 ')).toBe('第1.5集.mp4');
   expect(await rename('a.mp4', 'rain.MOV')).toBe('rain.MOV');
   expect(await rename('plan.md', 'plan')).toBe('plan.md');
-  expect(await rename('雨.stage-preset.json', '风')).toBe('风.stage-preset.json');
+  expect(await rename('雨.stage-preset.json', '风 1.0')).toBe('风 1.0.stage-preset.json');
+  expect(await rename('大纲.md', '大纲 v1.2')).toBe('大纲 v1.2.md');
+  expect(await rename('雨.zip', '雨 v1.2')).toBe('雨 v1.2.zip');
   expect(await rename('plan.md', 'plan.txt')).toBe('plan.txt');
 });
 

@@ -7,7 +7,7 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 import type { OpenWork } from '#studio/state/document/openWork.ts';
 import { listPendingCloudAssets } from '#studio/state/downloads/cloudDrafts.ts';
-import { fileNameOf, STRUCTURE_ENTRIES } from '#studio/state/files/assetKinds.ts';
+import { fileNameOf, isSupportedPreviewFile, STRUCTURE_ENTRIES } from '#studio/state/files/assetKinds.ts';
 import { logMove } from '#studio/state/files/moveLog.ts';
 import { pathFollowers } from '#studio/state/files/pathFollowers.ts';
 import { isMediaFilePath } from '#studio/state/files/projectPaths.ts';
@@ -141,9 +141,10 @@ export const createFolder = (pool: AssetPool, parent: string, name: string) =>
     return getProjectBridge().createSubfolder(absolutePathOf(pool, parent), name);
   });
 
-/** Players and exports know a file by the ending of its name. What follows the dot of "Episode 1.5" is none. */
+/** Players, viewers and exports know a file by the ending of its name. What follows the dot of "Episode 1.5" is none. */
 function withEnding(node: FsTreeNode, typed: string): string {
-  const hasEnding = isMediaFilePath(node.name) ? isMediaFilePath(typed) : typed.includes('.');
+  const isOfKind = [isMediaFilePath, isSupportedPreviewFile].find((isKind) => isKind(node.name));
+  const hasEnding = isOfKind ? isOfKind(typed) : /\.(?!\d+$)[a-z\d]+$/i.test(typed);
   return hasEnding ? typed : typed + endingOf(node);
 }
 

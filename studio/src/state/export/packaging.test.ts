@@ -2,6 +2,8 @@ import { expect, test, vi } from 'vitest';
 import { followMovedFiles, loadPackagingConfig, mergeWithDefault, savePackagingConfig } from './packagingConfig.ts';
 import { isAndroidPackageCancelled, withPackagingJob } from './packagingJob.ts';
 import {
+  customRecipeFromFields,
+  customRecipeToFields,
   DEFAULT_CUSTOM_RECIPE,
   readBitrate,
   resolveBuildTranscodeOptions,
@@ -65,6 +67,7 @@ test('a blank bitrate means quality first, and a preset ignores the custom value
     videoBitrate: undefined,
     videoCq: 20,
   });
+  expect(customRecipeFromFields(customRecipeToFields(custom)).bitrate).toBe('');
   expect(resolveBuildTranscodeOptions({ preset: 'mobile_bitrate', custom })).toMatchObject({
     preset: 'mobile_light',
     videoBitrate: '1500k',

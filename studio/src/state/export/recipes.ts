@@ -145,7 +145,7 @@ export function customRecipeFromFields(fields: Partial<Record<keyof CustomRecipe
   const { customVideoBitrate: stored = bitrate } = fields;
   return {
     resolution: BUILD_RESOLUTIONS.find((known) => known === fields.customVideoResolution) ?? resolution,
-    bitrate: stored === '' ? '' : (readBitrate(String(stored)) ?? bitrate),
+    bitrate: String(stored).trim() === '' ? '' : (readBitrate(String(stored)) ?? bitrate),
     cq: numberOr(fields.customVideoCq, cq),
     maxFps: numberOr(fields.customVideoMaxFps, maxFps),
     level: BUILD_LEVELS.find((known) => known === fields.customVideoLevel) ?? level,

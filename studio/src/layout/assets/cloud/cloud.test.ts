@@ -145,4 +145,11 @@ test('the tree opens each key apart, counts through the filter, and tries a fail
   for (const label of ['海港', '图片']) await toggle(label);
   expect(shown({ searchQuery: ' 角色' })).toBe('主号 素材库 A 海港2 图片2 角色-01 角色-02 副号');
   expect(shown({ searchQuery: '-01' })).toBe('主号 素材库 A 海港0 未匹配到相关素材 副号');
+
+  // Another window has removed the keys: what was open below them is no longer asked for.
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 61_000);
+  serve(() => new Error('秘钥无效'));
+  await data.refresh();
+  await idle();
+  expect(data.state.get().error).toBeNull();
 });

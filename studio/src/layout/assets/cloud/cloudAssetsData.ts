@@ -39,8 +39,8 @@ function withMember(set: ReadonlySet<string>, member: string, isMember: boolean)
 }
 
 export class CloudAssetsData {
-  /** How to ask again for what a node holds. A list that was loaded in parts stays as it is. */
-  readonly #reloads = new Map<string, () => void>();
+  /** How to ask a key again for what a node holds. A list that was loaded in parts stays as it is. */
+  readonly #reloads = new Map<string, { keyId: string; reload: () => void }>();
   readonly state = createSignalStore<CloudAssetsState>({
     keys: null,
     expandedNodes: new Set(),
@@ -59,7 +59,7 @@ export class CloudAssetsData {
   loadPage(keyId: string, folderId?: string | null, cursor?: string | null): Promise<void> {
     const nodeId = pageNodeId(keyId, folderId);
     if (cursor) this.#reloads.delete(nodeId);
-    else this.#reloads.set(nodeId, () => void this.loadPage(keyId, folderId));
+    else this.#reloads.set(nodeId, { keyId, reload: () => void this.loadPage(keyId, folderId) });
     return this.load(cursor ? moreBusyId(nodeId) : nodeId, async () => {
       const page = await listCloudCanvases(keyId, folderId, cursor);
       this.#change(({ pagesByNode }) => {
@@ -77,7 +77,7 @@ export class CloudAssetsData {
   }
 
   loadAssets(source: CloudSource): Promise<void> {
-    this.#reloads.set(source.nodeId, () => void this.loadAssets(source));
+    this.#reloads.set(source.nodeId, { keyId: source.keyId, reload: () => void this.loadAssets(source) });
     return this.load(source.nodeId, async () => {
       const listing = await listCloudAssets(source);
       this.#change(({ assetsByNode }) => ({ assetsByNode: { ...assetsByNode, [source.nodeId]: listing } }));
@@ -85,11 +85,12 @@ export class CloudAssetsData {
     });
   }
 
-  /** Shows what has changed in the open nodes since the author last looked. */
-  refresh(): void {
-    void this.loadKeys();
-    const { expandedNodes } = this.state.get();
-    for (const [nodeId, reload] of this.#reloads) if (expandedNodes.has(nodeId)) reload();
+  /** Shows what has changed in the open nodes since the author last looked. Keys may have been removed meanwhile. */
+  async refresh(): Promise<void> {
+    await this.loadKeys();
+    const { keys, expandedNodes } = this.state.get();
+    const isOpen = (nodeId: string, keyId: string) => expandedNodes.has(nodeId) && keys?.some(({ id }) => id === keyId);
+    for (const [nodeId, { keyId, reload }] of this.#reloads) if (isOpen(nodeId, keyId)) reload();
   }
 
   /** `load` runs each time the node opens. */
@@ -128,7 +129,7 @@ export function useCloudAssetsData(work: OpenWork): [CloudAssetsState, CloudAsse
   const data = useMemo(() => dataOf(work), [work]);
   useEffect(() => {
     const loadKeys = () => void data.loadKeys();
-    data.refresh();
+    void data.refresh();
     window.addEventListener(KEYS_CHANGED_EVENT, loadKeys);
     return () => window.removeEventListener(KEYS_CHANGED_EVENT, loadKeys);
   }, [data]);
