@@ -6,7 +6,9 @@ export interface Save extends SavedPlace {
   savedAt: string;
 }
 
-export interface SaveSummary extends Pick<Save, 'id' | 'label' | 'savedAt' | 'chapterIndex' | 'sceneId'> {
+export interface SaveSummary extends Pick<Save, 'id' | 'label' | 'savedAt' | 'sceneId'> {
+  /** Where the chapter stands now. */
+  chapterIndex: number;
   isAuto: boolean;
 }
 
@@ -24,14 +26,31 @@ const SHORT_HISTORY = 100;
 
 const AUTO_ID = 'auto';
 
-const summaryOf = ({ id, label, savedAt, chapterIndex, sceneId }: Save): SaveSummary => ({
-  id,
-  label,
-  savedAt,
-  chapterIndex,
-  sceneId,
-  isAuto: id === AUTO_ID,
-});
+/** How earlier players named chapters: by the position at which each stood. */
+interface Positions {
+  progress?: { unlockedChapters?: number[]; chapterEntries?: Progress['chapterStarts'] };
+  auto?: { chapterIndex?: number } | null;
+  slots?: { chapterIndex?: number }[];
+}
+
+function readGame(text: string, unitIds: readonly string[]): SavedGame | undefined {
+  const game = JSON.parse(text) as Partial<SavedGame> & Positions;
+  if (game.version !== 1) return undefined;
+  const { unlockedChapters = [], chapterEntries = {}, ...progress } = game.progress ?? {};
+  const openUnitIds = unlockedChapters.flatMap((index) => unitIds[index] ?? []);
+  const starts = unitIds.map((unitId, index) => [unitId, chapterEntries[index]] as const);
+  const chapterStarts = Object.fromEntries(starts.filter(([, variables]) => variables)) as Progress['chapterStarts'];
+  const withUnitId = ({ chapterIndex = 0, ...save }: Save & { chapterIndex?: number }): Save => ({
+    ...save,
+    unitId: save.unitId ?? unitIds[chapterIndex] ?? '',
+  });
+  return {
+    version: 1,
+    progress: { ...EMPTY_PROGRESS, openUnitIds, chapterStarts, ...progress },
+    auto: game.auto ? withUnitId(game.auto) : null,
+    slots: (game.slots ?? []).map(withUnitId),
+  };
+}
 
 const keyOf = (scope: string) => `vts_player_saves:${scope}`;
 
@@ -40,6 +59,8 @@ export class Saves {
   readonly scope: string;
   /** Whether the next start will find what was written last. */
   isKept = true;
+  /** The work's chapters, in their present order. */
+  readonly #unitIds: () => string[];
   readonly #storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
   readonly #onWrite: (text: string) => void;
   readonly #onWarning: (message: string) => void;
@@ -53,11 +74,13 @@ export class Saves {
 
   constructor(
     scope: string,
+    unitIds: () => string[],
     storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>,
     onWrite: (text: string) => void,
     onWarning: (message: string) => void,
   ) {
     this.scope = scope;
+    this.#unitIds = unitIds;
     this.#storage = storage;
     this.#onWrite = onWrite;
     this.#onWarning = onWarning;
@@ -74,9 +97,7 @@ export class Saves {
       const text = this.#storage.getItem(keyOf(this.scope));
       if (!text || text === this.#text) return undefined;
       this.#text = text;
-      const game = JSON.parse(text) as Partial<SavedGame>;
-      if (game.version !== 1) return undefined;
-      return { ...NOTHING_SAVED, ...game, progress: { ...EMPTY_PROGRESS, ...game.progress } };
+      return readGame(text, this.#unitIds());
     } catch (error) {
       this.#onWarning(`存档无法读取，从头开始：${(error as Error).message}`);
       return undefined;
@@ -105,7 +126,12 @@ export class Saves {
 
   /** The newest first. */
   list(): SaveSummary[] {
-    return this.#all.map(summaryOf).toSorted((a, b) => b.savedAt.localeCompare(a.savedAt));
+    return this.#all.map((save) => this.#summaryOf(save)).toSorted((a, b) => b.savedAt.localeCompare(a.savedAt));
+  }
+
+  #summaryOf({ id, label, savedAt, unitId, sceneId }: Save): SaveSummary {
+    const chapterIndex = Math.max(0, this.#unitIds().indexOf(unitId));
+    return { id, label, savedAt, chapterIndex, sceneId, isAuto: id === AUTO_ID };
   }
 
   latest(): SaveSummary | null {
@@ -130,7 +156,7 @@ export class Saves {
     const game = { ...this.#game, slots: [save, ...slots] };
     if (!this.#store(game)) throw new Error('存档无法写入：存储空间不足');
     this.#take(game);
-    return summaryOf(save);
+    return this.#summaryOf(save);
   }
 
   rename(id: string, label: string): void {

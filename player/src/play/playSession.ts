@@ -90,7 +90,13 @@ export class PlaySession {
     this.#toasts = new Toasts(this.scenery);
     this.#host = host;
     const onWarning = (message: string) => host.onEvent({ type: 'warning', message });
-    this.saves = new Saves(work.scope, host.storage, (text) => host.onEvent({ type: 'saved', text }), onWarning);
+    this.saves = new Saves(
+      work.scope,
+      () => this.work.snapshot.chapters.map(({ unitId }) => unitId),
+      host.storage,
+      (text) => host.onEvent({ type: 'saved', text }),
+      onWarning,
+    );
     this.runner = new StoryRunner(work.snapshot, {
       progress: this.saves.game.progress,
       autoTour: options.autoTour ?? false,

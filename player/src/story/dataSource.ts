@@ -153,16 +153,19 @@ export function withProgress(
 }
 
 /** How far the player of a running story has come. */
-export function wayOf({ view, origin, journey }: StoryRunner): StoryWay {
-  const { visitedNodeIds, exploredEdgeIds, unlockedChapters } = journey.progress;
+export function wayOf({ snapshot, graph, view, origin, journey }: StoryRunner): StoryWay {
+  const { visitedNodeIds, exploredEdgeIds, openUnitIds } = journey.progress;
   const currentNodeId = view?.node.id ?? null;
   const activeNodeIds = [view?.kind === 'interaction' ? origin?.sceneId : undefined, currentNodeId ?? undefined];
   return {
     source: 'live',
     // Copies: a view that sorts a list in place must not reorder the viewer's saved progress.
     visitedNodeIds: [...visitedNodeIds],
-    exploredEdgeIds: [...exploredEdgeIds],
-    unlockedChapters,
+    exploredEdgeIds: exploredEdgeIds.map((id) => graph.edgeIdNow(id)),
+    // The first is open to everybody.
+    unlockedChapters: [...snapshot.chapters.keys()].filter(
+      (index) => index === 0 || openUnitIds.includes(graph.unitIdOf(index)),
+    ),
     liveEdgeIds: journey.liveEdgeIds,
     activeNodeIds: activeNodeIds.filter((id) => id !== undefined),
     currentNodeId,

@@ -9,7 +9,7 @@ import {
   type PloqSnapshot,
   type UnifiedLogicalExit,
 } from '#schema';
-import { findOptionConnection, groupBy, sceneLength } from '#core';
+import { connectivityEdgeSource, findOptionConnection, groupBy, moveConnectivityEdge, sceneLength } from '#core';
 
 export interface SceneNode {
   kind: 'scene';
@@ -67,6 +67,16 @@ export class StoryGraph {
   entryOf(chapterIndex: number): SceneNode | undefined {
     const node = this.find(pickEntryScene(this.#snapshot.chapters[chapterIndex])?.id ?? '');
     return node?.kind === 'scene' ? node : undefined;
+  }
+
+  unitIdOf(chapterIndex: number): string {
+    return this.#snapshot.chapters[chapterIndex]?.unitId ?? '';
+  }
+
+  /** The name that a connection has now. A kept one may stem from a day on which its chapter stood elsewhere. */
+  edgeIdNow(edgeId: string): string {
+    const node = this.find(connectivityEdgeSource(edgeId));
+    return node ? moveConnectivityEdge(edgeId, node.chapterIndex) : edgeId;
   }
 
   /** The work begins in its first chapter that has a scene. */

@@ -60,10 +60,10 @@ export class Journey {
   // ---- What the story reports
 
   remember({ chapterIndex, id: nodeId }: StoryNode, { origin, edgeId, startAt: time = 0 }: Entry): void {
-    const variables = toRecord(this.#story.variables);
-    const checkpoint = { chapterIndex, nodeId, time, origin, variables, edgeId };
+    const { variables, graph } = this.#story;
+    const checkpoint = { nodeId, time, origin, variables: toRecord(variables), edgeId };
     this.#way = [...this.#way, checkpoint];
-    this.progress = withEntered(this.progress, checkpoint);
+    this.progress = withEntered(this.progress, checkpoint, graph.unitIdOf(chapterIndex));
   }
 
   completeScene(sceneId: string): void {
@@ -71,7 +71,8 @@ export class Journey {
   }
 
   openChapter(chapterIndex: number): void {
-    this.progress = withChapterWon(this.progress, chapterIndex, toRecord(this.#story.variables));
+    const { variables, graph } = this.#story;
+    this.progress = withChapterWon(this.progress, graph.unitIdOf(chapterIndex), toRecord(variables));
   }
 
   /** Forgets the way so far, but not what was explored. */
@@ -117,20 +118,29 @@ export class Journey {
 
   /** From an ending back to the last choice, or to the beginning of the scene that ended. */
   retry(): void {
-    const choice = this.#way.findLast(({ nodeId }) => this.#story.graph.find(nodeId)?.kind === 'interaction');
-    const nodeId = choice?.nodeId ?? this.#story.view?.node.id;
-    if (nodeId !== undefined) this.rewind(nodeId);
+    const last = this.#lastChoice ?? this.#story.view?.node;
+    if (last) this.rewind(last.id);
+  }
+
+  /** An interaction that settles at once asks nobody, and would only lead to the same end again. */
+  get #lastChoice(): StoryNode | undefined {
+    const way = this.#way.flatMap(({ nodeId }) => this.#story.graph.find(nodeId) ?? []);
+    return way.findLast((node) => node.kind === 'interaction' && node.interaction.timeoutSeconds !== 0);
   }
 
   restartChapter(chapterIndex: number): boolean {
     const entry = this.#story.graph.entryOf(chapterIndex);
     if (!entry) return false;
     if (this.#story.gate.holdsEntry(entry, () => this.restartChapter(chapterIndex))) return true;
-    const first = this.progress.chapterEntries[chapterIndex];
+    const first = this.#variablesAtStartOf(chapterIndex);
     this.#way = [];
     this.#goBackTo(first);
     this.#moves.enter(entry, {});
     return true;
+  }
+
+  #variablesAtStartOf(chapterIndex: number): Record<string, VariableValue> | undefined {
+    return this.progress.chapterStarts[this.#story.graph.unitIdOf(chapterIndex)];
   }
 
   /** Gives up the move that waits before a lock. False: there is no place to go back to, since the very beginning is locked. */
@@ -138,10 +148,9 @@ export class Journey {
     const { graph, gate, view } = this.#story;
     const held = gate.release();
     if (view && !held?.isDeadEnd) return true;
-    const way = this.#way.flatMap(({ nodeId }) => graph.find(nodeId) ?? []);
-    const shown = way.filter((node) => node.kind === 'scene' || node.interaction.timeoutSeconds !== 0);
-    const last = shown.findLast(({ kind }) => kind === 'interaction') ?? shown.at(-1);
-    if (last) return this.rewind(last.id);
+    const lastScene = this.#way.findLast(({ nodeId }) => graph.find(nodeId)?.kind === 'scene');
+    const last = this.#lastChoice?.id ?? lastScene?.nodeId;
+    if (last !== undefined) return this.rewind(last);
     const first = graph.start();
     return first !== undefined && !gate.lockOnEntry(first) && this.#story.start();
   }
@@ -149,15 +158,15 @@ export class Journey {
   // ---- The place where the viewer is
 
   get liveEdgeIds(): string[] {
-    return this.#way.map(({ edgeId }) => edgeId).filter((id) => id !== undefined);
+    return this.#way.flatMap(({ edgeId }) => (edgeId === undefined ? [] : this.#story.graph.edgeIdNow(edgeId)));
   }
 
   /** Null before the start and at an ending. */
   capture(): SavedPlace | null {
-    const { view, origin, time, course, variables } = this.#story;
+    const { view, graph, origin, time, course, variables } = this.#story;
     if (!view || view.kind === 'ending') return null;
     return {
-      chapterIndex: view.node.chapterIndex,
+      unitId: graph.unitIdOf(view.node.chapterIndex),
       sceneId: view.kind === 'scene' ? view.node.id : (origin?.sceneId ?? ''),
       interactionId: view.kind === 'interaction' ? view.node.id : '',
       origin,
@@ -176,8 +185,9 @@ export class Journey {
     const chapterIndex = view.outcome === 'failure' ? view.node.chapterIndex : view.nextChapterIndex;
     // The first chapter begins as the work does, without a saved place.
     if (!chapterIndex) return null;
-    const place = { chapterIndex, sceneId: graph.entryOf(chapterIndex)!.id, interactionId: '', time: 0 };
-    const first = this.progress.chapterEntries[chapterIndex];
+    const sceneId = graph.entryOf(chapterIndex)!.id;
+    const place = { unitId: graph.unitIdOf(chapterIndex), sceneId, interactionId: '', time: 0 };
+    const first = this.#variablesAtStartOf(chapterIndex);
     return { ...place, variables: withPersistentProps(declared, first, variables), liveEdgeIds: [], history: [] };
   }
 

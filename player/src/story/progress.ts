@@ -4,7 +4,6 @@ import type { Origin } from './graph.ts';
 
 /** One node of the way that led here; going back to it restores what it was entered with. */
 export interface Checkpoint {
-  chapterIndex: number;
   nodeId: string;
   /** Seconds into the scene. */
   time: number;
@@ -16,7 +15,8 @@ export interface Checkpoint {
 
 /** The viewer's position and the path to it: enough to resume at the same place. */
 export interface SavedPlace {
-  chapterIndex: number;
+  /** The chapter, wherever its author may move it. */
+  unitId: string;
   sceneId: string;
   interactionId: string;
   origin?: Origin;
@@ -33,9 +33,10 @@ export interface Progress {
   visitedNodeIds: string[];
   exploredEdgeIds: string[];
   completedSceneIds: string[];
-  unlockedChapters: number[];
-  /** The variables with which each chapter begins, by its position: as it was first entered, or as the one before it was won. */
-  chapterEntries: Record<string, Record<string, VariableValue>>;
+  /** The chapters that were entered, or opened by winning the one before, by `unitId`. */
+  openUnitIds: string[];
+  /** The variables with which each chapter begins, by `unitId`: as it was first entered, or as the one before it was won. */
+  chapterStarts: Record<string, Record<string, VariableValue>>;
   /** How each node was entered last, to go back also to those that are not on the present way. */
   lastEntries: Record<string, Checkpoint>;
 }
@@ -44,8 +45,8 @@ export const EMPTY_PROGRESS: Progress = {
   visitedNodeIds: [],
   exploredEdgeIds: [],
   completedSceneIds: [],
-  unlockedChapters: [0],
-  chapterEntries: {},
+  openUnitIds: [],
+  chapterStarts: {},
   lastEntries: {},
 };
 
@@ -54,15 +55,15 @@ function withValue<T>(list: readonly T[], value: T): T[] {
   return list.includes(value) ? (list as T[]) : [...list, value];
 }
 
-export function withEntered(progress: Progress, checkpoint: Checkpoint): Progress {
-  const { nodeId, edgeId, chapterIndex, variables } = checkpoint;
-  const { visitedNodeIds, exploredEdgeIds, unlockedChapters, chapterEntries, lastEntries } = progress;
+export function withEntered(progress: Progress, checkpoint: Checkpoint, unitId: string): Progress {
+  const { nodeId, edgeId, variables } = checkpoint;
+  const { visitedNodeIds, exploredEdgeIds, openUnitIds, chapterStarts, lastEntries } = progress;
   return {
     ...progress,
     visitedNodeIds: withValue(visitedNodeIds, nodeId),
     exploredEdgeIds: edgeId === undefined ? exploredEdgeIds : withValue(exploredEdgeIds, edgeId),
-    unlockedChapters: withValue(unlockedChapters, chapterIndex),
-    chapterEntries: chapterEntries[chapterIndex] ? chapterEntries : { ...chapterEntries, [chapterIndex]: variables },
+    openUnitIds: withValue(openUnitIds, unitId),
+    chapterStarts: chapterStarts[unitId] ? chapterStarts : { ...chapterStarts, [unitId]: variables },
     lastEntries: { ...lastEntries, [nodeId]: checkpoint },
   };
 }
@@ -75,12 +76,12 @@ export const withCompleted = (progress: Progress, sceneId: string): Progress => 
 /** A victory opens the next chapter, and the variables carry over into it. */
 export const withChapterWon = (
   progress: Progress,
-  nextIndex: number,
+  nextUnitId: string,
   variables: Checkpoint['variables'],
 ): Progress => ({
   ...progress,
-  unlockedChapters: withValue(progress.unlockedChapters, nextIndex),
-  chapterEntries: { ...progress.chapterEntries, [nextIndex]: variables },
+  openUnitIds: withValue(progress.openUnitIds, nextUnitId),
+  chapterStarts: { ...progress.chapterStarts, [nextUnitId]: variables },
 });
 
 /** Joins what two pages have seen of a work. For a node or chapter that both have entered, the second holds. */
@@ -90,8 +91,8 @@ export function joinProgress(first: Progress, second: Progress): Progress {
     visitedNodeIds: both((progress) => progress.visitedNodeIds),
     exploredEdgeIds: both((progress) => progress.exploredEdgeIds),
     completedSceneIds: both((progress) => progress.completedSceneIds),
-    unlockedChapters: both((progress) => progress.unlockedChapters),
-    chapterEntries: { ...first.chapterEntries, ...second.chapterEntries },
+    openUnitIds: both((progress) => progress.openUnitIds),
+    chapterStarts: { ...first.chapterStarts, ...second.chapterStarts },
     lastEntries: { ...first.lastEntries, ...second.lastEntries },
   };
 }

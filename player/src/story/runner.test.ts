@@ -118,7 +118,7 @@ test('a victory unlocks the next chapter, which a defeat begins anew; on tour th
   runner.mediaEnded();
   expect(tell()).toEqual(['scene one', 'gold=2', 'completion']);
   expect(runner.view).toMatchObject({ kind: 'ending', nextChapterIndex: 1 });
-  expect(runner.journey.progress).toMatchObject({ unlockedChapters: [0, 1], completedSceneIds: ['one'] });
+  expect(runner.journey.progress).toMatchObject({ openUnitIds: ['one', 'two'], completedSceneIds: ['one'] });
 
   const anotherDay = () => {
     const later = play(twoChapters).runner;
@@ -185,6 +185,33 @@ test('silent interactions settle at once and never for ever', () => {
   runner.start();
   runner.mediaTime(5);
   expect([tell(), runner.playbackState]).toEqual([['scene a', 'error'], 'error']);
+});
+
+test('who fails by score tries again from the last question, not from the interaction that counts', () => {
+  const outputs = [output('pass', needsGold), output('fail')];
+  const test = buildChapter({
+    scenes: [film('start', [handle('end', 10)], { isEntry: true }), film('passed', []), film('failed', [])],
+    interactions: [
+      choice('ask', [output('right', givesGold), output('wrong')]),
+      choice('count', outputs, { timeoutSeconds: 0 }),
+    ],
+    connections: [
+      buildConnection('start', 'end', 'ask'),
+      buildConnection('ask', 'option-right', 'count'),
+      buildConnection('ask', 'option-wrong', 'count'),
+      buildConnection('count', 'option-pass', 'passed'),
+      buildConnection('count', 'option-fail', 'failed'),
+    ],
+  });
+  const { runner, tell } = play(load([test], [gold]));
+  runner.start();
+  runner.mediaEnded();
+  runner.takeExit('wrong', 'stage');
+  runner.mediaEnded();
+  tell();
+  runner.journey.retry();
+  runner.takeExit('right', 'stage');
+  expect(tell()).toEqual(['choice ask', 'out', 'gold=3', 'scene passed']);
 });
 
 test('a choice may wait for the end of its own film', () => {

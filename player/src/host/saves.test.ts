@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import { ingestPloqEntries } from '#schema';
+import { buildChapter, buildConnection, buildScene, buildWork } from '#schema/testing/work-builder.ts';
+import { describeStory, wayOf } from '../story/dataSource.ts';
+import { StoryRunner } from '../story/runner.ts';
+import { Saves } from './saves.ts';
+
+const ignore = () => undefined;
+const chapter = (unitId: string) => {
+  const scenes = [buildScene(unitId, { isEntry: true }), buildScene(`${unitId} end`, { endingType: 'victory' })];
+  return buildChapter({ unitId, scenes, connections: [buildConnection(unitId, 'end', `${unitId} end`)] });
+};
+const importantInfo = [{ name: 'trust', displayName: '信任', initialValue: 0 }];
+const workOf = (...unitIds: string[]) =>
+  ingestPloqEntries(buildWork({ chapters: unitIds.map(chapter), variables: { importantInfo, props: [] } }));
+
+/** One visit of a viewer, who finds what `stored` holds from the last one. */
+function visit(stored: Map<string, string>, ...unitIds: string[]) {
+  const storage = {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => void stored.set(key, value),
+    removeItem: (key: string) => void stored.delete(key),
+  };
+  const saves = new Saves('work', () => unitIds, storage, ignore, ignore);
+  const runner = new StoryRunner(workOf(...unitIds), { progress: saves.game.progress, onEvent: ignore });
+  return { saves, runner };
+}
+
+/** As players stored it that counted chapters. */
+const OLD_SAVE = {
+  version: 1,
+  progress: { unlockedChapters: [0, 1], chapterEntries: { 0: { trust: 0 }, 1: { trust: 1 } } },
+  auto: { id: 'auto', label: '', savedAt: '', chapterIndex: 1, sceneId: 'two', history: [] },
+  slots: [],
+};
+
+test.each([
+  ['kept by this player', undefined],
+  ['kept by an earlier one', OLD_SAVE],
+])('a chapter that the author puts in front leaves each chapter its own progress, %s', (_, old) => {
+  const stored = new Map(old && [['vts_player_saves:work', JSON.stringify(old)]]);
+  const { saves, runner } = visit(stored, 'one', 'two');
+  runner.start();
+  runner.mediaEnded();
+  runner.setVariable('trust', 1);
+  runner.mediaEnded();
+  runner.journey.restartChapter(1);
+  saves.keepPlace(runner.journey.progress, runner.journey.capture());
+
+  const later = visit(stored, 'prologue', 'one', 'two', 'three');
+  expect(later.saves.list()).toMatchObject([{ chapterIndex: 2, sceneId: 'two' }]);
+  const { unlockedChapters, exploredEdgeIds } = wayOf(later.runner);
+  expect(unlockedChapters).toEqual([0, 1, 2]);
+  expect(describeStory(later.runner.snapshot).edges.map(({ id }) => id)).toContain(exploredEdgeIds[0]);
+  const trustAtStartOf = (chapterIndex: number) => {
+    later.runner.journey.restartChapter(chapterIndex);
+    return later.runner.variables.get('trust');
+  };
+  expect([1, 2].map(trustAtStartOf)).toEqual([0, 1]);
+});
