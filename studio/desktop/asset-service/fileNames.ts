@@ -1,6 +1,6 @@
 /** What a downloaded asset is called in the project. */
 import { extname } from 'node:path/posix';
-import { sanitizeItemName } from '../project/projectFs.ts';
+import { sanitizeItemName } from '../bridge/itemNames.ts';
 
 const FALLBACK_NAME = '素材';
 const EXTENSION = /^\.[a-z\d]{1,8}$/i;
@@ -20,7 +20,7 @@ const EXTENSION_OF_TYPE = new Map([
 export const sanitizeBaseName = (name: string): string =>
   sanitizeItemName(name)
     .replace(/\.{2,}/g, '.')
-    .replace(/^[.\s]+|[.\s]+$/g, '') || FALLBACK_NAME;
+    .replace(/^[.\s]+/, '') || FALLBACK_NAME;
 
 export const hasFallbackName = (fileName: string): boolean =>
   new RegExp(`^${FALLBACK_NAME}(-\\d+)?(\\.[^.]+)?$`).test(fileName);

@@ -1,4 +1,5 @@
 // Which files a template can hold. Pages name the media of a submission by these rules, and the main process tests them.
+import { WINDOWS_DEVICE_NAME } from './itemNames.ts';
 import { CLOUD_DRAFT_MARKER } from './templateRecords.ts';
 
 export const TEMPLATE_FILE_LIMIT = 2000;
@@ -35,7 +36,6 @@ const DENIED_DIRS = new Set(
 
 export const REQUIRED_ENTRIES = ['main.json', 'variables.json', 'resources.json', 'interactive.md'];
 export const TOP_ENTRIES = [...REQUIRED_ENTRIES, 'runtime-extensions.json', 'official-extensions.json'];
-export const WINDOWS_DEVICE_NAME = /^(con|prn|aux|nul|(com|lpt)\d)(\.|$)/i;
 // oxlint-disable-next-line no-control-regex -- they are what it refuses
 const REFUSED_CHARACTERS = /[\\<>:"|?*%#\u0000-\u001f\u007f]/g;
 

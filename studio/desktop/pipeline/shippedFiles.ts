@@ -2,6 +2,7 @@
 import { constants } from 'node:fs';
 import { copyFile, mkdir, readdir, realpath, stat } from 'node:fs/promises';
 import { dirname, join, relative, sep } from 'node:path';
+import { sanitizeItemName } from '../bridge/itemNames.ts';
 import { isPathInsideRoot, readJsonRecord } from '../project/projectFs.ts';
 import { SYSTEM_DIR } from '../project/projectMeta.ts';
 import { errorCode, forAll } from '../project/strictWrite.ts';
@@ -69,17 +70,12 @@ export const withSlashes = (path: string): string => path.replaceAll('\\', '/');
 
 /** The first of the names that can be a file's own. They may come from a project that somebody else made. */
 export function safeFileName(...names: string[]): string {
-  // oxlint-disable-next-line no-control-regex -- the systems refuse them in names
-  const cleaned = names.map((name) => name.replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_').trim());
-  return cleaned.find((name) => !/^[.\s]*$/.test(name)) ?? '';
+  return names.map((name) => sanitizeItemName(name, '_')).find(Boolean) ?? '';
 }
-
-/** Windows keeps them for its devices, whatever the ending. */
-const DEVICE = /^(?:con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i;
 
 /** How files and folders that are named after a work begin. With what follows it keeps within the 255 bytes that systems allow. */
 export const safeTitle = (...names: string[]): string =>
-  /^.{0,60}/su.exec(safeFileName(...names).replace(DEVICE, '$&_'))![0].trimEnd();
+  sanitizeItemName(/^.{0,60}/su.exec(safeFileName(...names))![0]);
 
 /** Settings and stories can name any path; keys and files from outside the project must never go into an export. */
 export async function isShippableSource(projectRoot: string, path: string): Promise<boolean> {

@@ -330,6 +330,14 @@ describe('a project on its own', () => {
     for (const name of ['未命名作品', '未命名作品-2']) {
       expect(await ask('create-folder', drafts, '???', { title: '' })).toBe(join(drafts, name));
     }
+    // Windows can't open the folders that these would be.
+    for (const [title, name] of [
+      ['未完待续... ', '未完待续'],
+      ['Con', 'Con_'],
+      ['nul.b', 'nul_.b'],
+    ] as const) {
+      expect(await ask('create-folder', drafts, title, {})).toBe(join(drafts, name));
+    }
     expect(await ask('create-folder', drafts, '长'.repeat(100), {})).toBe(join(drafts, '长'.repeat(80)));
     expect(await ask('read-meta', join(drafts, '未命名作品'))).toEqual({ title: '', schemaVersion: 1 });
     expect(await ask('read-meta', at('old'))).toEqual({ title: 'old' });

@@ -1,12 +1,13 @@
 import { cp, readdir, realpath, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { PLOQ_LIVE_ROOT_FILES } from '#schema/ploq/storyPaths.ts';
+import { sanitizeItemName } from '../bridge/itemNames.ts';
 import type { ImportFailure, ImportProgress, ImportResult } from '../bridge/records.ts';
 import { CLOUD_DRAFT_MARKER } from '../bridge/templateRecords.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
 import type { LogDiskOp } from './diskOpLog.ts';
 import { remapDownloadIndexForMove } from './downloadIndex.ts';
-import { copyNumber, findFreePath, isPathInsideRoot, pathExists, sanitizeItemName } from './projectFs.ts';
+import { copyNumber, findFreePath, isPathInsideRoot, pathExists } from './projectFs.ts';
 import { makeFolder } from './strictWrite.ts';
 import { moveToFreeName, UNFINISHED_WRITE, writeWhole } from './wholeFiles.ts';
 import { messageOf } from '../unknownValues.ts';
@@ -140,11 +141,8 @@ const STRUCTURE_ENTRIES = new Set([...PLOQ_LIVE_ROOT_FILES, 'chapters', 'build',
 
 /** A file from elsewhere must not become part of the story because of its name. */
 function findPlace(folder: string, source: string, isFolder: boolean, numbered?: (n: number) => string) {
-  // The work's paths end in no blanks, and a backslash divides them. A film called "...and then.mp4" would count as hidden.
-  const name = basename(source)
-    .trim()
-    .replaceAll('\\', '-')
-    .replace(/^\.+\s*(?=.+\.)/, '');
+  // A film called "...and then.mp4" would count as hidden.
+  const name = sanitizeItemName(basename(source), '-').replace(/^\.+\s*(?=.+\.)/, '');
   return findFreePath(folder, name, isFolder, numbered, STRUCTURE_ENTRIES.has(name.toLowerCase()));
 }
 

@@ -2,6 +2,7 @@
 import type { Stats } from 'node:fs';
 import fs from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve, sep } from 'node:path';
+import { sanitizeItemName } from '../bridge/itemNames.ts';
 import type { TreeNode } from '../bridge/records.ts';
 import { errorCode, makeFolder, writeFileFlushed } from './strictWrite.ts';
 import { UNFINISHED_WRITE } from './wholeFiles.ts';
@@ -91,10 +92,6 @@ export const writeJson = (path: string, value: unknown): Promise<void> =>
   writeFileAtomic(path, JSON.stringify(value, null, 2));
 
 // Names
-
-export const sanitizeItemName = (name: string): string =>
-  // oxlint-disable-next-line no-control-regex -- the systems refuse them in names
-  name.replace(/[<>:"/\\|?*\u0000-\u001f]/g, '').trim();
 
 export const sanitizeFolderName = (name: string): string => sanitizeItemName(name) || '未命名作品';
 

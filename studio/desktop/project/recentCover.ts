@@ -4,6 +4,7 @@ import { createHash } from 'node:crypto';
 import { constants } from 'node:fs';
 import { lstat, open, readFile, realpath } from 'node:fs/promises';
 import { extname, isAbsolute, join, relative, sep } from 'node:path';
+import { WINDOWS_DEVICE_NAME } from '../bridge/itemNames.ts';
 import { sameFile } from './projectFs.ts';
 import { errorCode } from './strictWrite.ts';
 import { isRecord } from '../unknownValues.ts';
@@ -109,14 +110,13 @@ function coverReference(resources: unknown, reference: string): string {
 
 // oxlint-disable-next-line no-control-regex -- it is about them
 const NOT_IN_NAMES = /[:\u0000-\u001f\u007f]/;
-const WINDOWS_DEVICE = /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i;
 
 function localRelativePath(value: unknown): string {
   if (typeof value !== 'string' || !value || value.length > 4096 || NOT_IN_NAMES.test(value) || isAbsolute(value)) {
     return refuse('non-local-path');
   }
   const parts = value.replaceAll('\\', '/').split('/');
-  const isUnsafe = (part: string) => part === '' || /[. ]$/.test(part) || WINDOWS_DEVICE.test(part);
+  const isUnsafe = (part: string) => part === '' || /[. ]$/.test(part) || WINDOWS_DEVICE_NAME.test(part);
   return parts.some(isUnsafe) ? refuse('unsafe-relative-path') : parts.join('/');
 }
 

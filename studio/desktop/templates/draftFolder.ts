@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { TEMPLATE_DRAFT_DIR } from '../project/projectMeta.ts';
 import { errorCode } from '../project/strictWrite.ts';
 import { writeWhole } from '../project/wholeFiles.ts';
-import { WINDOWS_DEVICE_NAME } from '../bridge/templatePaths.ts';
+import { WINDOWS_DEVICE_NAME } from '../bridge/itemNames.ts';
 
 const MAX_NAME_LENGTH = 80;
 

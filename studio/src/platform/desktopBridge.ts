@@ -3,6 +3,7 @@ import type { VantoroDesktop } from '../../desktop/bridge/channels.ts';
 
 export type { VantoroDesktop };
 export type * from '../../desktop/bridge/records.ts';
+export { sanitizeItemName } from '../../desktop/bridge/itemNames.ts';
 export { TEMPLATE_FILE_LIMIT, templateContentType, toTemplatePath } from '../../desktop/bridge/templatePaths.ts';
 export { CLOUD_DRAFT_MARKER } from '../../desktop/bridge/templateRecords.ts';
 export { DISCARD_OFFER_MS } from '../../desktop/bridge/records.ts';

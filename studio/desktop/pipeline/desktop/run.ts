@@ -144,7 +144,7 @@ class DesktopPackage {
   ) {
     this.#title = config.title || config.appName;
     // Windows drops the dots and blanks at the end of a folder's name.
-    this.#safeTitle = safeTitle(this.#title, config.packageName, HOST_NAME).replace(/[.\s]+$/, '');
+    this.#safeTitle = safeTitle(this.#title, config.packageName, HOST_NAME);
     this.#outputRoot = join(projectRoot, 'build/desktop');
     this.staging = join(this.#outputRoot, `.staging-${Date.now()}`);
     this.#isWindows = config.platform === 'win32';

@@ -2,7 +2,7 @@
 import { translate } from '#studio/i18n/language.tsx';
 import { INNER_ENDING } from '#studio/core-api/mentions/scan.ts';
 import { blobToBase64 } from '#studio/platform/base64.ts';
-import type { ProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { type ProjectBridge, sanitizeItemName } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { fileNameOf } from '#studio/state/files/assetKinds.ts';
 import { joinProjectRelativePath, toPosixRelative } from '#studio/state/files/projectPaths.ts';
@@ -43,11 +43,13 @@ function mentionTextForRelativePath(path: string): string {
  * in a row, or one at the start, can't be read by tools.
  */
 export const sanitizeAttachFileName = (name: string): string =>
-  name
-    .replace(INNER_ENDING, '_')
-    .replace(/[<>:"/\\|?*@\p{Cc}\s_]+/gu, '_')
-    .replace(/\.{2,}/g, '.')
-    .replace(/^[_.]+|_$/g, '') || 'attachment';
+  sanitizeItemName(
+    name
+      .replace(INNER_ENDING, '_')
+      .replace(/[<>:"/\\|?*@\p{Cc}\s_]+/gu, '_')
+      .replace(/\.{2,}/g, '.')
+      .replace(/^[_.]+|_$/g, ''),
+  ) || 'attachment';
 
 export function clipboardFileName({ name, type }: Pick<File, 'name' | 'type'>): string {
   const safe = sanitizeAttachFileName(name);

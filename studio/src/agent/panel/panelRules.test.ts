@@ -21,6 +21,7 @@ test('attached files get names that can be mentioned', () => {
     'a.mp4，终.PNG.webp',
     'v1.2.d.ts',
     '.等等...png',
+    'con.txt',
   ];
   expect(given.map(sanitizeAttachFileName)).toEqual([
     'my_shot_(1).png',
@@ -30,6 +31,7 @@ test('attached files get names that can be mentioned', () => {
     'a_mp4，终_PNG.webp',
     'v1.2.d.ts',
     '等等.png',
+    'con_.txt',
   ]);
   expect(clipboardFileName({ name: '', type: 'image/png' })).toMatch(/^pasted-\d+\.png$/);
 });

@@ -97,7 +97,7 @@ test('a film stays one, whatever its author types', async () => {
   project.renamePath.mockImplementation(async (path, name) => path.replace(/[^/]+$/, name));
   expect(await rename('a.mp4', '开场 雨夜')).toBe('开场 雨夜.mp4');
   expect(films()).toEqual(['开场 雨夜.mp4', 'b.mp4']);
-  expect(await rename('a.mp4', '第1.5集 ')).toBe('第1.5集.mp4');
+  expect(await rename('a.mp4', '第1.5集. ')).toBe('第1.5集.mp4');
   expect(await rename('a.mp4', 'rain.MOV')).toBe('rain.MOV');
   expect(await rename('plan.md', 'plan')).toBe('plan.md');
   expect(await rename('雨.stage-preset.json', '风 1.0')).toBe('风 1.0.stage-preset.json');

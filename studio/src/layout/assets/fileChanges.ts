@@ -2,7 +2,7 @@
 import type { PloqSnapshot } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
-import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { getProjectBridge, sanitizeItemName } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 import type { OpenWork } from '#studio/state/document/openWork.ts';
@@ -52,9 +52,6 @@ async function attempt<Result>(
     await pool.refresh();
   }
 }
-
-/** Leaves out the characters that the main process drops from names. */
-const nameFrom = (typed: string): string => typed.replace(/[<>:"/\\|?*]/g, '').trim();
 
 /** An entry of such a name would vanish from every view. */
 function assertVisibleName(name: string): void {
@@ -137,7 +134,7 @@ export function followMove(
 
 export const createFolder = (pool: AssetPool, parent: string, name: string) =>
   attempt(pool, 'create_failed', () => {
-    assertVisibleName(nameFrom(name));
+    assertVisibleName(sanitizeItemName(name));
     return getProjectBridge().createSubfolder(absolutePathOf(pool, parent), name);
   });
 
@@ -152,7 +149,7 @@ function withEnding(node: FsTreeNode, typed: string): string {
 export const renameEntry = (pool: AssetPool, node: FsTreeNode, typed: string) =>
   attempt(pool, 'rename_failed', async () => {
     const { path, relativePath } = node;
-    const name = withEnding(node, nameFrom(typed));
+    const name = withEnding(node, sanitizeItemName(typed));
     assertVisibleName(name);
     assertDownloaded(pool, [relativePath]);
     const renamedTo = (newName: string) => ({

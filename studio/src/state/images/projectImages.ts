@@ -1,6 +1,7 @@
 /** Whatever the editor, its AI tools or the agent make becomes an ordinary picture file of the project. */
 import { translate } from '#studio/i18n/language.tsx';
 import { blobToBase64 } from '#studio/platform/base64.ts';
+import { sanitizeItemName } from '#studio/platform/desktopBridge.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { digestHex } from '../files/assetFiles.ts';
 import { createStudioFsBridge } from '../operations/projectFiles.ts';
@@ -76,9 +77,7 @@ export const aiLayerAssetDirectory = (sourceName: string): string =>
   `${EDITED_IMAGES}/${cleanAssetBaseName(sourceName) || '图层任务'}-分层`;
 
 const cleanAssetBaseName = (name: string): string =>
-  name
-    .replace(/\.[a-z0-9]+$/i, '')
-    .replace(/[\\/:*?"<>|]/g, '')
+  sanitizeItemName(name.replace(/\.[a-z0-9]+$/i, ''))
     // No path of the project may hold two dots in a row.
     .replace(/\.{2,}/g, '.')
     .replace(/^[.\s]+/, '')

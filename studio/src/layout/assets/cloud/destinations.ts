@@ -1,4 +1,5 @@
 /** Under which name, and in which folder below "assets", a cloud asset comes into a project. */
+import { sanitizeItemName } from '#studio/platform/desktopBridge.ts';
 import type { CloudDownloadItem } from '#studio/state/downloads/store.ts';
 import {
   canvasSource,
@@ -36,10 +37,9 @@ export function previewRelPathFor({ name, type }: CloudAssetItem): string {
 
 /** A folder whose name began with a dot would be hidden, and a path with two in a row is refused. */
 const sanitizePathSegment = (name: string): string =>
-  name
-    .replace(/[\\/:*?"<>|\p{Cc}]/gu, '')
+  sanitizeItemName(name)
     .replace(/\.{2,}/g, '.')
-    .replace(/^[.\s]+|[.\s]+$/g, '') || '未命名';
+    .replace(/^[.\s]+/, '') || '未命名';
 
 const folderOf = (...names: string[]) => names.map(sanitizePathSegment).join('/');
 

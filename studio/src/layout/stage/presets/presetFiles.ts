@@ -1,7 +1,7 @@
 /** Presets are stages kept as files in the project folder, to be inserted elsewhere. */
 import { type EndingType, isRawRecord, type RawRecord, type UniversalStageData } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
-import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
+import { getProjectBridge, isDesktopRuntime, sanitizeItemName } from '#studio/platform/desktopBridge.ts';
 import { parseJson } from '#studio/platform/parseJson.ts';
 import { followInFile } from '#studio/state/files/followInFile.ts';
 import { joinProjectRelativePath } from '#studio/state/files/projectPaths.ts';
@@ -75,7 +75,10 @@ export const saveEndingPreset = (
 
 /** Listings leave out names that begin with a dot. */
 const sanitizePresetFileName = (name: string): string =>
-  name.replace(/[\\/:*?"<>|]/g, '_').replace(/^\.+/, (dots) => '_'.repeat(dots.length));
+  sanitizeItemName(
+    name.replace(/^\.+/, (dots) => '_'.repeat(dots.length)),
+    '_',
+  );
 
 async function savePreset(
   projectRoot: string,
