@@ -8,7 +8,7 @@ import { FakeWindow, fakeRuntime } from '../runtime/fakeRuntime.ts';
 import { ServedFiles } from '../servedFiles.ts';
 import { registerProjectFsHandlers } from './fileHandlers.ts';
 import { createProjectServices } from './services.ts';
-import { filesIn, type Files, folderWith } from './testFolder.ts';
+import { filesIn, type Files, folderWith, putFiles } from './testFolder.ts';
 
 const META = '.HV/project.json';
 
@@ -101,6 +101,48 @@ describe('where a page may write', () => {
     await fs.rename(at('user/documents/moved'), work);
     await ask('write-text-file', `${work}/a.txt`, 'x');
     await ask('unwatch-dir');
+  });
+
+  test('nothing is written into another work that has taken the place of the open one', async () => {
+    const work = (bundleId: string) => ({ [META]: '{}', 'main.json': JSON.stringify({ meta: { bundleId } }) });
+    const { at, ask } = await studioOn({});
+    await putFiles(at('EP1'), work('lighthouse'));
+    await putFiles(at('colleague'), work('training'));
+    await ask('recover-snapshot', at('EP1'));
+    await ask('watch-dir', at('EP1'));
+    await fs.rename(at('EP1'), at('EP1-old'));
+    await fs.rename(at('colleague'), at('EP1'));
+    const writes = [
+      ['write-meta', at('EP1'), { title: 'x' }],
+      ['change-recycle-bin', at('EP1'), [{ added: { id: 'x' } }]],
+      ['delete-path', at(`EP1/${META}`)],
+      ['commit-snapshot', at('EP1'), work('lighthouse')],
+    ] as const;
+    for (const [verb, ...args] of writes) await expect(ask(verb, ...args)).rejects.toThrow('现在是另一部作品');
+    expect(await readFile(at('EP1/main.json'), 'utf8')).toBe(work('training')['main.json']);
+    expect(await readdir(at('EP1/.HV'))).toEqual(['project.json']);
+
+    await fs.rename(at('EP1'), at('colleague'));
+    await fs.rename(at('EP1-old'), at('EP1'));
+    const renamed = work('lighthouse-2');
+    for (const story of [renamed, { ...renamed, 'variables.json': '{}' }])
+      await ask('commit-snapshot', at('EP1'), story);
+
+    await fs.rename(at('EP1'), at('EP1-old'));
+    await fs.rename(at('colleague'), at('EP1'));
+    await ask('recover-snapshot', at('EP1'));
+    await ask('commit-snapshot', at('EP1'), { ...work('training'), 'variables.json': '{}' });
+    await ask('unwatch-dir');
+  });
+
+  test('a deleted work does not come back for the sake of a late note', async () => {
+    const { at, ask } = await studioOn({ [`user/documents/film/${META}`]: '{}' });
+    const work = at('user/documents/film');
+    await fs.rm(work, { recursive: true });
+    const note = ask('change-recycle-bin', work, [{ added: { id: 'x' } }]);
+    await expect(note).rejects.toThrow('作品文件夹不存在');
+    await expect(ask('write-text-file', `${work}/.HV/agent-sessions/x.json`, '')).rejects.toThrow('作品文件夹不存在');
+    expect(await readdir(at('user/documents'))).toEqual([]);
   });
 
   test('an open work whose system folder was deleted is saved and stays a project; an empty mount point gets nothing', async () => {

@@ -154,7 +154,7 @@ function registerSnapshotHandlers({ runtime: { channels }, project: { guard, dis
     }
   });
   channels.handle('project:recover-snapshot', async (from, projectRoot) => {
-    const root = await guard.assertWritableProjectPath(projectRoot, '恢复快照');
+    const root = await guard.assertProjectPath(projectRoot, '恢复快照');
     await refuseWhileOpenIn(await open.claim(from, root));
     return recoverSnapshot(root);
   });

@@ -4,13 +4,19 @@
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { shortenDigest } from '#schema/checksum.ts';
-import { readOwnFile } from './storyFiles.ts';
+import { MAIN_FILE, parseRecord, readMain, readOwnFile, SnapshotJournalError, workIdIn } from './storyFiles.ts';
 
-/**
- * Digests of the texts that this studio itself has read from and written to each work's story files, by their paths. A
- * file has two of them while a save is under way, and after one that failed: it may hold the old or the new text.
- */
-const own = new Map<string, Map<string, string[]>>();
+interface OwnStory {
+  /**
+   * Digests of the texts that this studio itself has read from and written to the story files, by their paths. A file has
+   * two of them while a save is under way, and after one that failed: it may hold the old or the new text.
+   */
+  files: Map<string, string[]>;
+  /** The ids that the work has had since it was read, for authors can change them. */
+  workIds: Set<string>;
+}
+
+const own = new Map<string, OwnStory>();
 
 const digest = (content: string | Uint8Array): string => createHash('sha256').update(content).digest('hex');
 
@@ -18,35 +24,58 @@ export const isWatched = (projectRoot: string): boolean => own.has(projectRoot);
 
 /** Takes the files for the studio's own as they lie in the work, or in a copy of it. */
 export async function beginWatch(projectRoot: string, paths: string[], folder = projectRoot): Promise<void> {
-  const files = new Map<string, string[]>();
+  const story: OwnStory = { files: new Map(), workIds: new Set() };
   const look = async (path: string) => {
     // A file that can't be read now counts as somebody else's: a save that replaces it keeps it.
     const content = await readOwnFile(join(folder, path)).catch(() => null);
-    if (content) files.set(path, [digest(content)]);
+    if (content) addText(story, path, content);
   };
   await Promise.all(paths.map(look));
-  own.set(projectRoot, files);
+  own.set(projectRoot, story);
+}
+
+function addText({ files, workIds }: OwnStory, path: string, text: string | Buffer): void {
+  files.set(path, [...(files.get(path) ?? []), digest(text)]);
+  const workId = path === MAIN_FILE && workIdIn(parseRecord(text));
+  if (workId) workIds.add(workId);
+}
+
+export const ownWorkIds = (projectRoot: string): string[] => [...(own.get(projectRoot)?.workIds ?? [])];
+
+/**
+ * Fails where another work lies by now: the folder was renamed and one from elsewhere has its name, two drives get the same
+ * letter, or version control has changed the branch.
+ */
+export async function assertSameWork(projectRoot: string): Promise<void> {
+  const known = ownWorkIds(projectRoot);
+  // A manifest that can't be read now tells nothing.
+  const found = known.length > 0 && workIdIn(await readMain(projectRoot).catch(() => null));
+  if (found && !known.includes(found)) {
+    throw new SnapshotJournalError(`这个位置现在是另一部作品，因此没有写入。把原来的作品放回后可继续: ${projectRoot}`);
+  }
 }
 
 /** The checksums of the files as they were found, in the form in which the root manifest lists them. */
 export const ownChecksums = (projectRoot: string): Record<string, string> =>
-  Object.fromEntries([...(own.get(projectRoot) ?? [])].map(([path, [found = '']]) => [path, shortenDigest(found)]));
+  Object.fromEntries(
+    [...(own.get(projectRoot)?.files ?? [])].map(([path, [found = '']]) => [path, shortenDigest(found)]),
+  );
 
 /** To be called before a text is written to a story file, and for a text that is kept elsewhere. */
-export function noteOwnText(projectRoot: string, path: string, text: string | Uint8Array): void {
-  const files = own.get(projectRoot);
-  files?.set(path, [...(files.get(path) ?? []), digest(text)]);
+export function noteOwnText(projectRoot: string, path: string, text: string | Buffer): void {
+  const story = own.get(projectRoot);
+  if (story) addText(story, path, text);
 }
 
 /** To be called once a save is complete: the files hold the texts that were noted last. */
 export function noteSaved(projectRoot: string, paths: Iterable<string>): void {
-  const files = own.get(projectRoot);
+  const files = own.get(projectRoot)?.files;
   for (const path of paths) files?.set(path, files.get(path)?.slice(-1) ?? []);
 }
 
 /** Finds the files whose content the studio has neither read nor written. */
 export async function findOutsideChanges(projectRoot: string, paths: string[]): Promise<string[]> {
-  const files = own.get(projectRoot);
+  const files = own.get(projectRoot)?.files;
   if (!files) return [];
   const isForeign = async (path: string) => {
     const content = await readOwnFile(join(projectRoot, path));

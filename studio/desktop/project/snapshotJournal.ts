@@ -3,12 +3,21 @@
 // whatever stops it after that, the next save or the next opening finishes it. A second copy of the last good story
 // lies beside it for the day on which the live files are damaged from outside.
 import fs from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { isPloqSnapshotRelPath, normalizePloqRelPath } from '#schema/ploq/storyPaths.ts';
 import { createQueues } from '../bridge/queue.ts';
 import type { OpenedSnapshot, SnapshotRecovery } from '../bridge/records.ts';
 import { newOriginalsFolder, ORIGINALS_DIR, SYSTEM_DIR } from './projectMeta.ts';
-import { beginWatch, findOutsideChanges, isWatched, noteOwnText, noteSaved, ownChecksums } from './outsideChanges.ts';
+import {
+  assertSameWork,
+  beginWatch,
+  findOutsideChanges,
+  isWatched,
+  noteOwnText,
+  noteSaved,
+  ownChecksums,
+  ownWorkIds,
+} from './outsideChanges.ts';
 import { inTurn } from './saveTurns.ts';
 import {
   chapterReferences,
@@ -24,6 +33,7 @@ import {
   readOwnFile,
   refuseLink,
   SnapshotJournalError,
+  workIdIn,
 } from './storyFiles.ts';
 import {
   dropMarkedFolder,
@@ -99,6 +109,7 @@ async function commitSnapshotUnqueued(
   const story = normalizeEntries(entries);
   const manifest = resolveManifestPaths(story, manifestPaths);
   const [folders, live] = await Promise.all([findJournalFolders(projectRoot), listStoryFiles(projectRoot)]);
+  await assertSameWork(projectRoot);
   if (!manifest.some(isChapter) && (await countChapters(projectRoot)) > 0) {
     throw new SnapshotJournalError('拒绝保存：待写入章节数为 0，但磁盘工程已有章节');
   }
@@ -122,12 +133,13 @@ async function commitSnapshotUnqueued(
   noteOwnTexts();
   const lastGoodIsInStep = isInStep && !stuck && lost.length === 0;
   if (stuck) {
-    await stageIncoming(paths.incomingNext, dirty, manifest);
+    await stageIncoming(paths.incomingNext, dirty, manifest, ownWorkIds(projectRoot));
     await settleIncoming(projectRoot);
   } else {
-    await stageIncoming(paths.incoming, dirty, manifest, lastGoodIsInStep);
+    await stageIncoming(paths.incoming, dirty, manifest, ownWorkIds(projectRoot), lastGoodIsInStep);
   }
-  // Staging takes a while, in which a sync may bring another version.
+  // Staging takes a while, in which a sync may bring another version, or another work.
+  await assertSameWork(projectRoot);
   const originals = await keepOutsideChanges(projectRoot, [...dirty.keys(), ...orphansAmong(live, manifest)]);
   // Once the save is complete, the files count as holding the texts noted last: those of this save, not the kept ones.
   if (originals) noteOwnTexts();
@@ -251,17 +263,19 @@ async function stageIncoming(
   folder: string,
   files: Map<string, string | Uint8Array>,
   manifest: string[],
+  workIds: string[] = [],
   withCopies = false,
 ): Promise<void> {
   const write = ([path, content]: readonly [string, string | Uint8Array]) =>
     writeFileFlushed(join(folder, path), content);
   await makeFolder(join(folder, 'chapters'));
-  await forAll([...files, [MANIFEST_FILE, serializeIncomingManifest(manifest)] as const], write);
+  await forAll([...files, [MANIFEST_FILE, serializeIncomingManifest(manifest, workIds)] as const], write);
   const copies = withCopies ? [...files].map(([path, content]) => [path + COPY_SUFFIX, content] as const) : [];
   await forAll([[READY_FILE, timeMark()] as const, ...copies], write);
 }
 
-const serializeIncomingManifest = (paths: string[]): string => JSON.stringify({ version: 1, paths });
+const serializeIncomingManifest = (paths: string[], workIds: string[]): string =>
+  JSON.stringify({ version: 1, paths, workIds });
 
 async function readIncomingManifest(projectRoot: string, staged: string[]): Promise<string[]> {
   const { incoming } = journalPaths(projectRoot);
@@ -332,6 +346,7 @@ async function finishEarlierSave(projectRoot: string): Promise<{ error: unknown 
 /** A complete newer save takes the place of the one that could not be installed; an incomplete one goes. */
 async function settleIncoming(projectRoot: string): Promise<void> {
   const { incoming, incomingNext } = journalPaths(projectRoot);
+  for (const folder of [incoming, incomingNext]) await moveAsideOfAnotherWork(projectRoot, folder);
   if (!(await exists(incomingNext))) return;
   if (await exists(join(incomingNext, READY_FILE))) {
     await dropMarkedFolder(incoming, READY_FILE);
@@ -339,6 +354,19 @@ async function settleIncoming(projectRoot: string): Promise<void> {
   } else {
     await dropMarkedFolder(incomingNext, READY_FILE);
   }
+}
+
+/**
+ * An interrupted save may be of another work: version control changes the story and leaves the hidden folder as it is, and two
+ * folders may be exchanged while one is saved.
+ */
+async function moveAsideOfAnotherWork(projectRoot: string, staging: string): Promise<void> {
+  const workIds = parseRecord(await readOwnFile(join(staging, MANIFEST_FILE)))?.workIds;
+  const live = workIdIn(await readMain(projectRoot));
+  if (!live || !Array.isArray(workIds) || workIds.length === 0 || workIds.includes(live)) return;
+  const originals = join(projectRoot, newOriginalsFolder());
+  await makeFolder(dirname(originals));
+  await fs.rename(staging, originals);
 }
 
 const discardIncoming = (projectRoot: string) => dropMarkedFolder(journalPaths(projectRoot).incoming, READY_FILE);

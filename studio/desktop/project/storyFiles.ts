@@ -52,7 +52,13 @@ export function refuseLink(entry: Dirent): void {
 export const readMain = async (folder: string): Promise<Record<string, unknown> | null> =>
   parseRecord(await readOwnFile(join(folder, MAIN_FILE)));
 
-export function parseRecord(content: Buffer | null): Record<string, unknown> | null {
+/** Nothing where the manifest is missing or names none. */
+export function workIdIn(main: Record<string, unknown> | null): string | undefined {
+  const id = asRecord(main?.meta)?.bundleId;
+  return typeof id === 'string' && id !== '' ? id : undefined;
+}
+
+export function parseRecord(content: string | Buffer | null): Record<string, unknown> | null {
   try {
     return asRecord(JSON.parse(String(content)));
   } catch {

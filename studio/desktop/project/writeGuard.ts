@@ -1,4 +1,5 @@
-import { basename, dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve, sep } from 'node:path';
+import { assertSameWork } from './outsideChanges.ts';
 import { isPathInsideRoot, pathExists, resolveLinks } from './projectFs.ts';
 import { PROJECT_META_FILE, SYSTEM_DIR } from './projectMeta.ts';
 import { MAIN_FILE } from './storyFiles.ts';
@@ -21,14 +22,21 @@ export class WriteGuard {
   constructor(private readonly roots: WriteRoots) {}
 
   /** The path made absolute, or a failure that begins with the label, the name of what was asked for. */
-  assertWritableProjectPath(candidate: unknown, label: string): Promise<string> {
+  async assertWritableProjectPath(candidate: unknown, label: string): Promise<string> {
+    const path = await this.assertProjectPath(candidate, label);
+    await this.assertSameWorks(path);
+    return path;
+  }
+
+  /** The same for a project that is about to be read: another work may lie there by now. */
+  assertProjectPath(candidate: unknown, label: string): Promise<string> {
     return this.check(candidate, label, resolveLinks);
   }
 
   private async check(candidate: unknown, label: string, placeOf: (path: string) => Promise<string>): Promise<string> {
     if (typeof candidate !== 'string' || candidate.trim() === '') throw new Error(`${label} 路径无效`);
     const path = resolve(candidate);
-    await this.assertOpenProjectsExist(path);
+    await this.assertProjectsExist(path);
     const project = await findStudioProject(path);
     const around = (await this.collectAllowedWriteRoots()).filter((root) => isPathInsideRoot(root, path));
     if (project) {
@@ -45,15 +53,21 @@ export class WriteGuard {
 
   /**
    * A project that was moved away while it is open must not come to life again as a folder with some of its files, in which
-   * the next save would put the story without its media.
+   * the next save would put the story without its media. Nor one that was closed and deleted, for the sake of a late note.
    */
-  private async assertOpenProjectsExist(path: string): Promise<void> {
-    for (const root of this.roots.watched()) {
-      if (isPathInsideRoot(root, path) && !(await pathExists(root))) {
-        throw new Error(`作品文件夹不存在或无法访问: ${root}`);
-      }
+  private async assertProjectsExist(path: string): Promise<void> {
+    const [noted, note] = path.split(`${sep}${SYSTEM_DIR}${sep}`, 2);
+    for (const root of [...this.openProjectsAround(path), ...(note ? [noted!] : [])]) {
+      if (!(await pathExists(root))) throw new Error(`作品文件夹不存在或无法访问: ${root}`);
     }
   }
+
+  private async assertSameWorks(path: string): Promise<void> {
+    for (const root of this.openProjectsAround(path)) await assertSameWork(resolve(root));
+  }
+
+  private readonly openProjectsAround = (path: string) =>
+    this.roots.watched().filter((root) => isPathInsideRoot(root, path));
 
   async assertWritableProjectPaths(candidates: unknown[], label: string): Promise<string[]> {
     const paths: string[] = [];
@@ -67,6 +81,7 @@ export class WriteGuard {
     const path = await this.check(candidate, label, async (own) =>
       join(await resolveLinks(dirname(own)), basename(own)),
     );
+    await this.assertSameWorks(path);
     const kept = [await this.roots.drafts(), ...this.roots.personal()];
     if (kept.some((folder) => isPathInsideRoot(path, folder)))
       throw new Error(`${label} 不能用于系统文件夹或草稿文件夹`);
