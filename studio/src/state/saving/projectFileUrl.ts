@@ -19,16 +19,17 @@ export function markProjectFileRewritten(projectRoot: string, relativePath: stri
   projectFileRewrites.set((count) => count + 1);
 }
 
-/** The address under which the page loads a project's file. */
+/** The address under which the page loads a project's file; without a project, that of a whole path. */
 export function toProjectFileUrl(projectRoot: string, relativePath: string): string {
   const address = plainAddress(projectRoot, relativePath);
   return rewrittenAt.has(address) ? `${address}?_cb=${rewrittenAt.get(address)}` : address;
 }
 
 function plainAddress(projectRoot: string, relativePath: string): string {
-  const root = projectRoot.replaceAll('\\', '/').replace(/\/+$/, '');
-  const path = logicalAssetPath(relativePath.replaceAll('\\', '/')).replace(/^\/+/, '');
-  const absolute = DRIVE.test(path) ? path : `${root}/${path}`.replace(/\/{2,}/g, '/');
+  const path = logicalAssetPath(relativePath.replaceAll('\\', '/'));
+  const isWhole = projectRoot === '' || DRIVE.test(path);
+  // Two slashes at the start name a share in the network.
+  const absolute = (isWhole ? path : `${projectRoot.replaceAll('\\', '/')}/${path}`).replace(/(?!^)\/{2,}/g, '/');
   return ORIGIN + encodeLocalUrlPath(DRIVE.test(absolute) ? `/${absolute}` : absolute);
 }
 

@@ -243,6 +243,8 @@ test.for([
   ['C:\\Works\\A\\', 'game-asset://local/assets/a#1?.png', '/C:/Works/A/assets/a%231%3F.png'],
   ['C:/Works/A', 'D:\\media\\b.mp4', '/D:/media/b.mp4'],
   ['/r', '/assets//c.png', '/r/assets/c.png'],
+  ['\\\\NAS\\films\\A', 'assets/c.png', '//NAS/films/A/assets/c.png'],
+  ['', '//NAS/films/d.psd', '//NAS/films/d.psd'],
 ])('the address of %s, %s', ([projectRoot, path, address]) => {
   expect(toProjectFileUrl(projectRoot!, path!)).toBe(`vantoro-local://local${address}`);
 });
