@@ -7,6 +7,9 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Launch } from './index.ts';
 import { StartError } from './startError.ts';
 
+/** Ends what a launch says. The end of its connection can't: Windows' pipes close both ways at once. */
+const END = '\n';
+
 /** A launch that holds the guard file longer than this has died. */
 const GUARD_LIFE_MS = 5000;
 
@@ -74,13 +77,14 @@ function listen(address: string, onLaunch: (launch: Launch) => void): Promise<In
   return new Promise((done, fail) => {
     let isEnding = false;
     const unanswered: Socket[] = [];
-    const server = createServer({ allowHalfOpen: true }, (socket) => {
+    const server = createServer((socket) => {
       let text = '';
       socket.setEncoding('utf8');
       // A launch that ends in the middle has nothing to say.
       socket.on('error', () => {});
-      socket.on('data', (part) => (text += String(part)));
-      socket.on('end', () => {
+      socket.on('data', (part) => {
+        text += String(part);
+        if (!text.endsWith(END)) return;
         if (isEnding) return void unanswered.push(socket);
         socket.end('taken');
         const launch = readLaunch(text);
@@ -115,7 +119,7 @@ function readLaunch(text: string): Launch | null {
 function handOver(address: string, launch: Launch): Promise<boolean> {
   return new Promise((done) => {
     let answer = '';
-    const socket = connect(address, () => socket.end(JSON.stringify(launch)));
+    const socket = connect(address, () => socket.write(JSON.stringify(launch) + END));
     socket.on('data', (part) => (answer += part.toString()));
     socket.on('error', () => done(false));
     socket.on('close', () => done(answer === 'taken'));
