@@ -101,6 +101,8 @@ function browserFlags(
     '--disable-renderer-backgrounding',
     '--disable-features=Translate,MediaRouter,CalculateNativeWinOcclusion',
   ];
+  // Else the browser may end at once and start itself anew, without the pipe.
+  if (process.platform === 'win32') flags.push('--edge-skip-compat-layer-relaunch', '--do-not-de-elevate');
   if (process.platform === 'darwin') flags.push('--use-mock-keychain');
   // Groups the windows under the application's own entry in docks and task bars.
   if (process.platform === 'linux') flags.push('--class=vantoro-studio');
