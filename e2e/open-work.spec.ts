@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from '@playwright/test';
 import { expect, StudioApp, test } from './studio-app.ts';
 
@@ -28,7 +29,10 @@ test('what was typed last is there again, however soon the work is closed or the
   await page.getByRole('button', { name: '雨夜' }).first().click();
   await typeTitle(page, '雨夜再临');
   const ended = once(studio.main, 'exit');
-  studio.main.kill('SIGTERM');
+  // Ctrl+C comes from the terminal, and from `npm start` as well.
+  studio.main.kill('SIGINT');
+  await sleep(20);
+  studio.main.kill('SIGINT');
   expect(await ended).toEqual([0, null]);
   expect(titles()).toEqual(['雨夜再临', '雨夜再临']);
 });

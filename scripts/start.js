@@ -16,7 +16,9 @@ const studio = spawn(process.execPath, [join(root, 'dist/desktop/main.js'), ...p
   cwd,
   stdio: 'inherit',
 });
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => studio.kill(signal));
+// Windows tells the studio itself, and a signal sent there would end it before it has saved.
+const passOn = (signal) => process.platform !== 'win32' && studio.kill(signal);
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, passOn);
 studio.on('exit', (code) => process.exit(code ?? 1));
 
 function lastBuild() {
