@@ -28,9 +28,10 @@ async function bundleOf(names: string[]) {
 test("a bundle's media come into a new folder, and never land on story or system files or outside it", async () => {
   const story = ['./main.json', 'chapters\\01-a.json'];
   const hostile = ['Main.JSON', 'main.json.', 'main.json::$DATA', '/.HV/project.json', './.hv/local.json', '.HV /x'];
+  const settings = ['.git/config', '.vscode/tasks.json', '.envrc', 'extensions-dev/a/.git/config'];
   const outside = ['../a.png', 'a..b.png', '\\a.png'];
   const media = ['assets/rain.mp4', '/assets//cover.png', 'chapters/cover.png', 'empty/'];
-  const { archive, drafts, create } = await bundleOf([...story, ...hostile, ...outside, ...media]);
+  const { archive, drafts, create } = await bundleOf([...story, ...hostile, ...settings, ...outside, ...media]);
   const { texts, lost } = await readBundle(archive);
   expect([Object.keys(texts), lost]).toEqual([
     ['main.json', 'chapters/01-a.json'],
@@ -48,6 +49,7 @@ test("a bundle's media come into a new folder, and never land on story or system
     'chapters/cover.png',
   ];
   expect(Object.keys(await filesIn(imported.projectRoot)).toSorted()).toEqual(expected.toSorted());
+  expect(await readdir(imported.projectRoot)).not.toContain('.git');
   expect(await readdir(join(imported.projectRoot, '.HV'))).toEqual(['last-good', 'project.json']);
 });
 

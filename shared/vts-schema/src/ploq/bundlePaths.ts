@@ -5,9 +5,9 @@ export function zipEntryName(name: string): string {
   return name.replace(/^\/+/, '').replaceAll('\\', '/');
 }
 
-/** The project's system folder never comes from a bundle. */
+/** Hidden files never come from a bundle: the project's system folder, and settings by which other programs start some. */
 export function shouldSkipImportedSidecar(path: string): boolean {
-  return pathOnDisk(path).split('/')[0] === '.hv';
+  return /(?:^|\/)\./.test(pathOnDisk(path));
 }
 
 /** Whether a bundle's media file would land on a story file of the project. */
