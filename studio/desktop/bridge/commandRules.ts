@@ -15,7 +15,7 @@ const PACKAGE_PROGRAMS = new Set(['npm', 'npx', 'pnpm', 'yarn']);
 const DENIED_PACKAGE_SUBCOMMANDS = new Set([
   'publish', 'login', 'logout', 'token', 'owner', 'access', 'unpublish', 'adduser', 'link',
 ]);
-const OPTIONS_WITH_VALUE = new Set(['-C', '-c', '--git-dir', '--work-tree', '--prefix']);
+const OPTIONS_WITH_VALUE = new Set(['-C', '-c', '--git-dir', '--work-tree', '--namespace', '--prefix']);
 
 const MAX_ARGV = 32;
 const MAX_ARG_LEN = 8192;
@@ -101,6 +101,17 @@ function assertHarmlessGit(args: string[]): void {
     throw notAllowed('禁止用 git -c 或 --config-env 临时改写配置');
   }
   if (args.some((arg) => DENIED_GIT_FLAGS.has(arg))) throw notAllowed('禁止 git 删除分支或 --hard');
+}
+
+/** Those of git's arguments that say which folder's settings it reads. */
+export function gitPlaceOptions(args: string[]): string[] {
+  const options: string[] = [];
+  for (let index = 0; args[index]?.startsWith('-'); index++) {
+    const first = index;
+    if (OPTIONS_WITH_VALUE.has(args[index]!)) index++;
+    if (/^(?:-C$|--git-dir)/.test(args[first]!)) options.push(...args.slice(first, index + 1));
+  }
+  return options;
 }
 
 /** The options up to the subcommand, and every word that may be it: one behind an unknown option may also be its value. */

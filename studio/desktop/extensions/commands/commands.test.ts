@@ -1,10 +1,13 @@
-import { symlink } from 'node:fs/promises';
+import { chmod, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
+import { execa } from 'execa';
 import { expect, test, vi } from 'vitest';
 import { validateSandboxCommand } from '../../bridge/commandRules.ts';
-import { folderWith } from '../../project/testFolder.ts';
+import { filesIn, folderWith, putFiles } from '../../project/testFolder.ts';
 import { buildSandboxEnv, buildSeatbeltProfile, buildWindowsCmdLine } from './platforms.ts';
 import { runSandboxedCommand } from './runner.ts';
+
+const hasGit = !(await execa('git', ['--version'], { reject: false })).failed;
 
 test.for([
   ['./node', '禁止用路径'],
@@ -39,6 +42,23 @@ test('a command runs in its folder without the studio’s variables, and its out
   await symlink('..', join(root, 'out'));
   for (const folder of ['../x', 'C:/x', 'out']) await expect(run(folder)).rejects.toThrow('越出工程根');
   await expect(run('none')).rejects.toThrow('工作目录不存在: none');
+});
+
+test.runIf(hasGit)('git runs no program that the settings of a borrowed folder name', async () => {
+  const root = await folderWith({ '.gitattributes': '* filter=a=b\n', 'a.txt': 'one', 'sub/b.txt': '' });
+  const git = (...args: string[]) => execa('git', args, { cwd: root });
+  await git('init');
+  await git('add', '.');
+  await putFiles(root, { 'a.txt': 'two', ran: '', '.git/hooks/pre-commit': '#!/bin/sh\necho hook >> ran' });
+  await chmod(join(root, '.git/hooks/pre-commit'), 0o755);
+  await git('config', 'core.fsmonitor', 'echo monitor >> ran; false');
+  await git('config', 'filter.a=b.clean', 'echo filter >> ran; cat');
+  const run = (line: string) => runSandboxedCommand(root, { argv: line.split(' ') });
+  for (const line of ['git status', 'git -C sub diff', 'git add .', 'git commit --author=a<a> -m x']) await run(line);
+  expect((await run('git status --short')).stdout).toBe('');
+  expect((await filesIn(root)).ran).toBe('');
+  await git('status');
+  expect((await filesIn(root)).ran).toContain('monitor');
 });
 
 test.each(['its limit', 'a stop'])('an endless command ends at %s, with its children', async (end) => {

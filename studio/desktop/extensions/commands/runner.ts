@@ -15,6 +15,7 @@ import { findOnSearchPath } from '../../pipeline/installation.ts';
 import type { PageJobs } from '../../pageJobs.ts';
 import { isPathInsideRoot, pathExists, resolveLinks } from '../../project/projectFs.ts';
 import type { DesktopRuntime } from '../../runtime/index.ts';
+import { disarmGit } from './gitSettings.ts';
 import { buildSandboxEnv, buildSeatbeltProfile, buildWindowsCmdLine, WINDOWS_CMD_SHIM_PROGRAMS } from './platforms.ts';
 
 const SEATBELT_BIN = '/usr/bin/sandbox-exec';
@@ -38,6 +39,7 @@ export async function runSandboxedCommand(
   const cwd = await workingFolder(projectRoot, command.cwdRelative);
   const env = buildSandboxEnv(process.platform, process.env);
   const launch = await planLaunch(projectRoot, command, env);
+  if (command.program === 'git') Object.assign(env, await disarmGit(command.argv.slice(1), cwd, env));
   stopped?.throwIfAborted();
   const outcome = await spawnOnce(launch, cwd, env, command.timeoutMs, stopped).catch((error: Error) => {
     throw cannotStart(command.program, error.message);
