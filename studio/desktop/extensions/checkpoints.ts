@@ -5,12 +5,14 @@ import { join } from 'node:path';
 import { createQueues } from '../bridge/queue.ts';
 import type { CodeCheckpoint, CodeRestore } from '../bridge/records.ts';
 import { findOnSearchPath } from '../pipeline/installation.ts';
+import { ownFolder } from '../project/ownPlaces.ts';
 import { newOriginalsFolder, SYSTEM_DIR } from '../project/projectMeta.ts';
 import { UNFINISHED_WRITE } from '../project/wholeFiles.ts';
 import type { WriteGuard } from '../project/writeGuard.ts';
 import type { DesktopRuntime } from '../runtime/index.ts';
 
 export const TRACKED = 'extensions-dev';
+const REPOSITORY = `${SYSTEM_DIR}/code-track`;
 export const UNTRACKED_FOLDERS = ['node_modules', 'dist'];
 export const UNTRACKED_FILE = /\.(?:mp4|mov|mkv|webm|avi|mp3|wav|flac|jpe?g|png|gif|webp|psd|zip|ploq)$/i;
 /** The author's own history, and a save that is under way: both are gone or different by the time they are read. */
@@ -38,7 +40,8 @@ export function registerCodeTrackHandlers({ channels }: DesktopRuntime, guard: W
   const inTurn = createQueues();
   const guarded = <Result>(root: string, work: () => Promise<Result>) =>
     inTurn(root, async () => {
-      if (root) await guard.assertWritableProjectPaths([join(root, SYSTEM_DIR), join(root, TRACKED)], '代码检查点');
+      const written = [join(root, newOriginalsFolder()), join(root, TRACKED)];
+      if (root) await guard.assertWritableProjectPaths(written, '代码检查点');
       return work();
     });
   channels.handle('project:create-code-checkpoint', (_, root, taskId) =>
@@ -102,7 +105,7 @@ async function keepOriginals(projectRoot: string, paths: string[]): Promise<void
 
 type Git = (args: string[], input?: string) => Promise<string>;
 
-const gitDirOf = (projectRoot: string) => join(projectRoot, SYSTEM_DIR, 'code-track');
+const gitDirOf = (projectRoot: string) => join(projectRoot, REPOSITORY);
 
 function gitFor(projectRoot: string): Git | null {
   // On the search path alone: Windows would look in the project first.
@@ -132,13 +135,14 @@ function gitFor(projectRoot: string): Git | null {
 /** Removes everything but the history from the repository, which may come from a stranger. True when there was no history. */
 async function prepareRepository(projectRoot: string, git: Git): Promise<boolean> {
   const gitDir = gitDirOf(projectRoot);
-  const isFolder = (await lstat(gitDir).catch(() => null))?.isDirectory();
-  const entries = isFolder ? await readdir(gitDir, { withFileTypes: true }) : [];
+  // A history with a link in it counts as none.
+  const entries = await ownFolder(projectRoot, REPOSITORY)
+    .then((folder) => readdir(folder))
+    .catch((): string[] => []);
   const history = ['HEAD', 'objects', 'refs', 'packed-refs'];
-  const kept = entries.filter((entry) => history.includes(entry.name) && !entry.isSymbolicLink());
-  const isNew = !history.slice(0, 3).every((name) => kept.some((entry) => entry.name === name));
+  const isNew = !history.slice(0, 3).every((name) => entries.includes(name));
 
-  const unwanted = isNew ? [''] : entries.filter((entry) => !kept.includes(entry)).map(({ name }) => name);
+  const unwanted = isNew ? [''] : entries.filter((name) => !history.includes(name));
   for (const name of unwanted) await rm(join(gitDir, name), { recursive: true, force: true });
   await mkdir(join(gitDir, 'info'), { recursive: true });
   if (isNew) await git(['init', '--quiet', '--template=']);

@@ -28,10 +28,11 @@ test('equal files are stored once, shared with the source, and made again only w
   expect((await stat(join(assets, names[0]!))).ino).toBe((await stat(join(root, 'a.svg'))).ino);
 
   details();
-  await putFiles(assets, { '.tmp_x': '', 'unknown.png': '', '../app-config.json': 'key' });
+  const unused = `${'a'.repeat(64)}.png`;
+  await putFiles(assets, { '.tmp_x': '', [unused]: '', 'PlayPage-CBnCARN.js': 'script', '../app-config.json': 'key' });
   expect(await run(['c.PAG'])).toEqual({ ...first, entries: [first.entries[2]] });
   expect(details()).toEqual(['[缓存复用] 增量构建保持最新: c.PAG']);
-  expect(await readdir(assets)).toEqual([names[2]]);
+  expect(new Set(await readdir(assets))).toEqual(new Set([names[2], 'PlayPage-CBnCARN.js']));
   expect(await readdir(join(assets, '..'))).toEqual(['.build-manifest.json', 'assets']);
 
   await rm(join(assets, names[2]!));

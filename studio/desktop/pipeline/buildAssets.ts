@@ -66,8 +66,8 @@ export async function exportBuildDistAssets(
 
 class AssetExport {
   readonly #result: BuildAssetsResult = { entries: [], failures: [], hardwareFallbacks: [], cancelled: false };
-  readonly #distDir: string;
-  readonly #assetsDir: string;
+  #distDir = '';
+  #assetsDir = '';
   #previous: BuildManifest = {};
   #manifest: BuildManifest = {};
 
@@ -77,14 +77,13 @@ class AssetExport {
     private readonly from: DesktopWindow | null,
     private readonly cancelToken: BuildCancelToken,
     private readonly needs: BuildAssetsNeeds,
-  ) {
-    this.#distDir = distFolder(projectRoot);
-    this.#assetsDir = join(this.#distDir, 'assets');
-  }
+  ) {}
 
   async run(relativePaths: string[]): Promise<BuildAssetsResult> {
     const result = this.#result;
     if (this.cancelToken.isCancelled) return { ...result, cancelled: true };
+    this.#distDir = await distFolder(this.projectRoot);
+    this.#assetsDir = join(this.#distDir, 'assets');
     await mkdir(this.#assetsDir, { recursive: true });
     // While an older studio made an Android package, this file held the key by which the author is billed.
     await rmWithRetry(join(this.#distDir, 'app-config.json'));

@@ -1,13 +1,16 @@
 // What is left of earlier builds in `build/dist`, so that the next one only makes what has changed.
 import { createHash } from 'node:crypto';
-import { mkdir, readdir, stat, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, readdir, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { LogDiskOp } from '../project/diskOpLog.ts';
+import { ownFolder, ownPlace } from '../project/ownPlaces.ts';
 import { readJsonRecord } from '../project/projectFs.ts';
 import { rmWithRetry } from './mediaFiles.ts';
 
 const MANIFEST_FILE_NAME = '.build-manifest.json';
 export const TEMPORARY_PREFIX = '.tmp_';
+/** The player's scripts lie in the same folder. */
+const MEDIA_NAME = /^[0-9a-f]{64}(?:\.|$)/;
 
 export interface BuiltAsset {
   /** Digest of the file's bytes, and the name it goes by. */
@@ -18,7 +21,7 @@ export interface BuiltAsset {
 /** By cache key: the same source made with the same settings. */
 export type BuildManifest = Record<string, BuiltAsset>;
 
-export const distFolder = (projectRoot: string): string => join(projectRoot, 'build', 'dist');
+export const distFolder = (projectRoot: string): Promise<string> => ownFolder(projectRoot, 'build/dist');
 
 export const computeOptimizationCacheKey = (sourceSha256: string, cacheOptions: unknown): string =>
   createHash('sha256')
@@ -37,11 +40,12 @@ export async function writeBuildManifest(distDir: string, manifest: BuildManifes
   }
 }
 
+/** Deletes only what a build of media has made. */
 export async function cleanOrphanAssets(assetsDir: string, keepNames: ReadonlySet<string>, log: LogDiskOp) {
   const removed = { deletedCount: 0, freedBytes: 0 };
   try {
     for (const name of await readdir(assetsDir)) {
-      if (keepNames.has(name) && !name.startsWith(TEMPORARY_PREFIX)) continue;
+      if (!name.startsWith(TEMPORARY_PREFIX) && (keepNames.has(name) || !MEDIA_NAME.test(name))) continue;
       const targetPath = join(assetsDir, name);
       try {
         const { size } = await stat(targetPath);
@@ -60,16 +64,16 @@ export async function cleanOrphanAssets(assetsDir: string, keepNames: ReadonlySe
 }
 
 export async function getBuildCacheInfo(projectRoot: string): Promise<{ totalBytes: number; fileCount: number }> {
-  const assetsDir = join(distFolder(projectRoot), 'assets');
-  const names = await readdir(assetsDir).catch(() => []);
-  const states = await Promise.all(names.map((name) => stat(join(assetsDir, name)).catch(() => null)));
+  const assetsDir = await ownPlace(projectRoot, 'build/dist/assets').catch(() => null);
+  const names = assetsDir ? await readdir(assetsDir).catch(() => []) : [];
+  const states = await Promise.all(names.map((name) => lstat(join(assetsDir!, name)).catch(() => null)));
   const files = states.filter((state) => state?.isFile());
   return { totalBytes: files.reduce((sum, state) => sum + (state?.size ?? 0), 0), fileCount: files.length };
 }
 
 export async function clearBuildCache(projectRoot: string, log: LogDiskOp): Promise<boolean> {
-  const targetPath = distFolder(projectRoot);
   try {
+    const targetPath = join(await ownPlace(projectRoot, 'build'), 'dist');
     await rmWithRetry(targetPath);
     log({ level: 'warn', op: 'clearBuildCache', targetPath, projectRoot });
     await cleanupLegacyBuildCache(projectRoot, log);
@@ -81,8 +85,8 @@ export async function clearBuildCache(projectRoot: string, log: LogDiskOp): Prom
 
 /** Older versions kept their cache in the system folder. */
 export async function cleanupLegacyBuildCache(projectRoot: string, log: LogDiskOp): Promise<void> {
-  const targetPath = join(projectRoot, '.HV', 'build-cache');
   try {
+    const targetPath = join(await ownPlace(projectRoot, '.HV'), 'build-cache');
     await rmWithRetry(targetPath);
     log({ level: 'info', op: 'cleanupLegacyBuildCache', targetPath, projectRoot });
   } catch {

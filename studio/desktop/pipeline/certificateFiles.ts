@@ -1,6 +1,7 @@
 // A project's keys in ".HV/certs". An app that is out can be updated only with the key that signed it, so none is ever overwritten.
 import { mkdir, open, rename } from 'node:fs/promises';
 import { join } from 'node:path';
+import { ownFolder } from '../project/ownPlaces.ts';
 import { findFreePath, pathExists } from '../project/projectFs.ts';
 import { SYSTEM_DIR } from '../project/projectMeta.ts';
 
@@ -11,7 +12,7 @@ export const CERTIFICATE_FOLDER = `${SYSTEM_DIR}/certs`;
  * another key because that was full. Only the owner can read the new ones.
  */
 export async function writeCertificateFiles(projectRoot: string, files: Record<string, string | Buffer>) {
-  const folder = join(projectRoot, CERTIFICATE_FOLDER);
+  const folder = await ownFolder(projectRoot, CERTIFICATE_FOLDER);
   await mkdir(folder, { recursive: true });
   const names = Object.keys(files);
   const unfinished = (name: string) => join(folder, `${name}.tmp`);

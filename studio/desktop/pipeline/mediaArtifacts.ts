@@ -1,11 +1,12 @@
 // Converted media of a project, each made once and found again by the content of its source and how it was made.
 import { createHash, randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
-import { copyFile, mkdir, readdir, rm, stat } from 'node:fs/promises';
+import { copyFile, lstat, mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
-import { readJsonRecord } from '../project/projectFs.ts';
+import { ownPlace } from '../project/ownPlaces.ts';
+import { nullWhenMissing, readJsonRecord } from '../project/projectFs.ts';
 import { createQueues } from '../bridge/queue.ts';
-import { errorCode, moveFileAtomicStrict, writeFileFlushed } from '../project/strictWrite.ts';
+import { moveFileAtomicStrict, writeFileFlushed } from '../project/strictWrite.ts';
 import { flushFile, writeWhole } from '../project/wholeFiles.ts';
 import { type BuildCancelToken, TRANSCODE_CANCELLED } from './buildCancellation.ts';
 import type { TranscodeResult } from './ffmpegJob.ts';
@@ -51,25 +52,25 @@ export async function getOrCreateMediaArtifact(
     options: canonicalOptions,
     extension: ending,
   });
-  const path = join(cacheFolderOf(projectRoot), createHash('sha256').update(key).digest('hex') + ending);
+  const path = join(await cacheFolderOf(projectRoot), createHash('sha256').update(key).digest('hex') + ending);
   return shareTask(path, cancelToken, () => createArtifact(path, ending, generate));
 }
 
-const cacheFolderOf = (projectRoot: string): string => join(resolve(projectRoot), '.HV', 'cache', 'media-artifacts');
+const cacheFolderOf = (projectRoot: string) => ownPlace(resolve(projectRoot), '.HV/cache/media-artifacts');
 
 /** The SHA-256 of a project's file, which is read only when it has changed. */
 export async function digestSource(projectRoot: string, path: string, cancelToken?: BuildCancelToken): Promise<string> {
-  const folder = cacheFolderOf(projectRoot);
+  const folder = await cacheFolderOf(projectRoot);
   const opened = caches.get(folder) ?? openCache(resolve(projectRoot), folder);
   caches.set(folder, opened);
   return (await opened).digest(resolve(path), cancelToken);
 }
 
-/** Clears away what was half made when the studio last ended. */
+/** Clears away what was half made when the studio last ended, and links, by which a work from elsewhere takes private files. */
 async function openCache(projectRoot: string, folder: string): Promise<SourceDigests> {
-  const names = await readdir(folder).catch(() => []);
-  const remains = names.filter((name) => name.startsWith(TEMPORARY_PREFIX));
-  await Promise.allSettled(remains.map((name) => rm(join(folder, name))));
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  const remains = entries.filter((entry) => entry.name.startsWith(TEMPORARY_PREFIX) || !entry.isFile());
+  await Promise.allSettled(remains.map(({ name }) => rm(join(folder, name))));
   return new SourceDigests(projectRoot, folder);
 }
 
@@ -121,7 +122,7 @@ const recordOf = (artifactPath: string): string => `${artifactPath}.json`;
 
 /** An artifact counts only whole and with a readable record of how it was made. */
 async function readCached(path: string): Promise<TranscodeResult | null> {
-  const state = await statIfExists(path);
+  const state = await lstat(path).catch(nullWhenMissing);
   if (!state) return null;
   if (!state.isFile()) {
     await rmWithRetry(path);
@@ -190,8 +191,4 @@ async function publish(source: string, target: string, mayReplace: boolean): Pro
   return true;
 }
 
-export const statIfExists = (path: string) =>
-  stat(path).catch((error: unknown) => {
-    if (errorCode(error) === 'ENOENT') return null;
-    throw error;
-  });
+export const statIfExists = (path: string) => stat(path).catch(nullWhenMissing);

@@ -93,8 +93,8 @@ export function registerMediaHandlers(runtime: DesktopRuntime, { guard }: Projec
   /** Older versions kept thumbnails in a folder of their own. */
   channels.handle('project:clear-thumbnail-cache', async (_, projectRoot) => {
     globalThumbnailQueue.cancelByProject(projectRoot);
-    const root = await guard.assertWritableProjectPath(projectRoot, '清理缩略图缓存');
-    return rmWithRetry(join(root, '.HV', 'cache', 'thumbnails')).then(
+    const folder = await guard.assertRemovablePath(join(projectRoot, '.HV/cache/thumbnails'), '清理缩略图缓存');
+    return rmWithRetry(folder).then(
       () => true,
       () => false,
     );

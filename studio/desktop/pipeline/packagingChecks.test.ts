@@ -1,10 +1,12 @@
-import { join } from 'node:path';
+import { mkdir, readdir, rm, symlink } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { createProjectServices } from '../project/services.ts';
-import { folderWith, putFiles } from '../project/testFolder.ts';
+import { filesIn, folderWith, putFiles } from '../project/testFolder.ts';
 import { FakeWindow, fakeRuntime } from '../runtime/fakeRuntime.ts';
 import { readAppIcon } from './appIcon.ts';
+import { cleanupOutputDirs } from './desktop/outputFolders.ts';
 import { generateWindowsCertificate } from './desktop/signing.ts';
 import { registerPackagingHandlers } from './packagingHandlers.ts';
 
@@ -45,6 +47,39 @@ test('so are an icon that is no picture, a certificate that its password does no
   await expect(check({ signing: { pkcs12Path: join(root, 'notes.png') } })).rejects.toThrow('不是可用的签名证书');
   // A sound certificate passes; this machine can't fetch the host.
   await expect(check({ signing: { pkcs12Path: path, password: '' } })).rejects.toThrow('无法获取桌面基座清单');
+});
+
+test.for([
+  ['build', 'check-web-zip', 'Rain'],
+  ['build/dist/assets', 'export-build-dist-assets', ['notes.png']],
+  ['build/dist/static/deep/down', 'export-build-dist-assets', ['notes.png']],
+  ['build/desktop', 'prepare-desktop-app', { platform: 'win32' }],
+  ['build/apk', 'prepare-android-apk', {}],
+  ['.HV/certs', 'generate-certificate', 'Rain'],
+  ['.HV/certs', 'generate-windows-signing-cert', 'Rain'],
+] as const)('in a borrowed work, a link at %s leads no export or key elsewhere', async ([place, verb, argument]) => {
+  const { disk, root, ask } = await exportDialog();
+  await putFiles(disk, { 'work/assets/own.png': 'own', 'photos/mine.jpg': 'mine' });
+  const before = await filesIn(disk);
+  await mkdir(dirname(join(root, place)), { recursive: true });
+  for (const target of [join(disk, 'photos'), join(root, 'assets')]) {
+    await symlink(target, join(root, place));
+    await expect(ask(verb, argument)).rejects.toThrow(`请先删除: ${join(root, place)}`);
+    await rm(join(root, place));
+  }
+  expect(await filesIn(disk)).toEqual(before);
+});
+
+test('a packaging clears away what earlier ones have made, and nothing else', async () => {
+  const root = await folderWith({
+    'Rain/host-manifest.json': '{}',
+    'Older/host-manifest.json': '{}',
+    '.staging-1-old/half': '',
+    'photos/mine.jpg': 'mine',
+    'Rain-1.0-setup.exe': '',
+  });
+  expect(await cleanupOutputDirs(root, join(root, 'Rain'))).toMatchObject({ removed: 2, failed: 0 });
+  expect((await readdir(root)).toSorted()).toEqual(['Rain', 'Rain-1.0-setup.exe', 'photos']);
 });
 
 test('drawings and animated pictures make square icons', async () => {

@@ -110,7 +110,7 @@ function registerWebHandlers({ app, channels, guard, jobs }: Needs): void {
     const root = await guard.assertWritableProjectPath(projectRoot, '打包网页工程');
     const output = await checkOutput(chosen);
     await (await import('./web/archive.ts')).assertWebZipDeliverable(root, title, output);
-    await (await import('./web/shell.ts')).assertWebShellInstallable(app, distFolder(root));
+    await (await import('./web/shell.ts')).assertWebShellInstallable(app, await distFolder(root));
   });
   channels.handle('project:package-web-zip', (from, projectRoot, distDir, title, chosen, jobId) =>
     underJob(jobs, from, jobId, async (signal) => {

@@ -1,5 +1,6 @@
 import { stat, writeFile } from 'node:fs/promises';
 import { join, relative } from 'node:path';
+import { refuseOwnLinks } from '../project/ownPlaces.ts';
 import { readJsonRecord } from '../project/projectFs.ts';
 import type { BuildCancelToken } from './buildCancellation.ts';
 import { computeFileSha256, getNonEmptyMediaFileSize } from './mediaFiles.ts';
@@ -52,7 +53,10 @@ export class SourceDigests {
     this.#isWriteDue = true;
     const write = () => {
       this.#isWriteDue = false;
-      writeFile(this.#file, JSON.stringify(known)).catch(() => undefined);
+      const text = JSON.stringify(known);
+      void refuseOwnLinks(this.#file)
+        .then((file) => writeFile(file, text))
+        .catch(() => undefined);
     };
     setTimeout(write, WRITE_DELAY_MS).unref();
   }

@@ -1,5 +1,5 @@
 // Which cloud asset a file of the project came from, so that the same asset isn't downloaded twice.
-import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { lstatSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative, sep } from 'node:path';
 
 export interface CloudDownload {
@@ -17,9 +17,12 @@ const SAVE_DELAY_MS = 500;
 /** Downloads that run at once work on one index; a file changed by somebody else is read again. */
 const cache = new Map<string, { mtimeMs: number; index: CloudDownloadIndex }>();
 
+const entryAt = (root: string) => lstatSync(join(root, INDEX_FILE), { throwIfNoEntry: false });
+const hasIndex = (root: string): boolean => entryAt(root)?.isFile() === true;
+
 export function loadDownloadIndex(root: string): CloudDownloadIndex {
   const file = join(root, INDEX_FILE);
-  if (!existsSync(file)) return {};
+  if (!hasIndex(root)) return {};
   const { mtimeMs } = statSync(file);
   const cached = cache.get(root);
   if (cached?.mtimeMs === mtimeMs) return cached.index;
@@ -37,6 +40,8 @@ export function loadDownloadIndex(root: string): CloudDownloadIndex {
 
 function saveDownloadIndex(root: string, index: CloudDownloadIndex): void {
   const file = join(root, INDEX_FILE);
+  // A link would lead out of the work.
+  if (entryAt(root) && !hasIndex(root)) return;
   try {
     mkdirSync(dirname(file), { recursive: true });
     writeFileSync(file, JSON.stringify(index));
@@ -57,7 +62,7 @@ export function recordDownload(root: string, key: string, entry: CloudDownload):
     waitingSaves.add(root);
     setTimeout(() => {
       waitingSaves.delete(root);
-      if (existsSync(join(root, INDEX_FILE))) saveDownloadIndex(root, cache.get(root)?.index ?? index);
+      if (hasIndex(root)) saveDownloadIndex(root, cache.get(root)?.index ?? index);
     }, SAVE_DELAY_MS);
   }
   return entry;
@@ -67,7 +72,7 @@ export function recordDownload(root: string, key: string, entry: CloudDownload):
 function findDownloadIndexRoot(path: string): string | null {
   let folder = dirname(path);
   for (let i = 0; i < MAX_FOLDERS_UPWARDS; i++) {
-    if (existsSync(join(folder, INDEX_FILE))) return folder;
+    if (hasIndex(folder)) return folder;
     if (dirname(folder) === folder) return null;
     folder = dirname(folder);
   }

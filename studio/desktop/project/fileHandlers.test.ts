@@ -44,6 +44,25 @@ test('a call that names its project follows no link out of it, nor into its syst
   });
 });
 
+test('through the system folder no link leads anywhere; the folders of the author may be links', async () => {
+  const { at, ask } = await studioOn({ [`work/${META}`]: '{}', 'work/assets/a.txt': 'own', 'films/rain.txt': 'film' });
+  await symlink(at('work/assets'), at('work/.HV/agent-sessions'));
+  await symlink(at('films'), at('work/assets/films'));
+  const [hidden, linked] = [at('work/.HV/agent-sessions/a.txt'), at('work/assets/films/rain.txt')];
+  await expect(ask('write-text-file', hidden, 'a conversation')).rejects.toThrow('不能有链接');
+  await expect(ask('read-text-file-if-exists', hidden)).rejects.toThrow('不能有链接');
+  await expect(ask('delete-path', hidden)).rejects.toThrow('不能有链接');
+  expect(await filesIn(at('work'))).toEqual({ 'assets/a.txt': 'own' });
+  expect(String(await ask('read-text-file', linked))).toBe('film');
+  await ask('delete-path', at('work/.HV/agent-sessions'));
+  await ask('write-text-file', hidden, 'a conversation');
+
+  await symlink('/dev/ptmx', at('work/.HV/local.json'));
+  await expect(ask('read-local-state', at('work'))).rejects.toThrow('不能有链接');
+  await symlink('/dev/ptmx', at('work/assets/notes.md'));
+  await expect(ask('read-text-file', at('work/assets/notes.md'))).rejects.toThrow('不是普通文件');
+});
+
 describe('where a page may write', () => {
   test('projects, drafts and the personal folders, and nothing else', async () => {
     const deep = Array.from({ length: 10 }, (_, i) => i).join('/');

@@ -4,6 +4,7 @@ import { say } from '../language.ts';
 import type { DesktopRuntime, DesktopWindow, SystemServices } from '../runtime/index.ts';
 import type { ServedFiles } from '../servedFiles.ts';
 import { importBundle, readBundle } from './bundleImport.ts';
+import { refuseOwnLinks } from './ownPlaces.ts';
 import * as projectFs from './projectFs.ts';
 import { changeRecycleBin, recycleBinPath } from './recycleBin.ts';
 import type { ProjectServices } from './services.ts';
@@ -74,19 +75,22 @@ async function assertWithin(path: string, within: string | undefined, label = 'è
   return path;
 }
 
+const readable = async (path: string, within?: string): Promise<string> =>
+  refuseOwnLinks(await assertWithin(path, within));
+
 function registerFileHandlers({ runtime: { channels, system }, project: { files, guard } }: Needs): void {
   channels.handle('project:read-dir-tree', (_, path, leftOut) => projectFs.readDirTree(path, leftOut));
   channels.handle('project:read-dir-tree-if-exists', async (_, path, within) =>
-    projectFs.readDirTreeIfExists(await assertWithin(path, within), within),
+    projectFs.readDirTreeIfExists(await readable(path, within), within),
   );
   channels.handle('project:read-text-file', async (_, path, within) =>
-    projectFs.readFileBytes(await assertWithin(path, within)),
+    projectFs.readFileBytes(await readable(path, within)),
   );
   channels.handle('project:read-text-file-if-exists', async (_, path, within) =>
-    projectFs.readFileBytesIfExists(await assertWithin(path, within)),
+    projectFs.readFileBytesIfExists(await readable(path, within)),
   );
   channels.handle('project:read-binary-file-if-exists', async (_, path, within) =>
-    projectFs.readBinaryFileIfExists(await assertWithin(path, within)),
+    projectFs.readBinaryFileIfExists(await readable(path, within)),
   );
   channels.handle('project:path-exists', (_, path) => projectFs.pathExists(path));
   channels.handle('project:write-text-file', async (_, path, text, within) => {

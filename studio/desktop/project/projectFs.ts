@@ -51,16 +51,21 @@ async function replaceContent(
   }
 }
 
-export const readTextFile = (path: string): Promise<string> => fs.readFile(path, 'utf8');
+export const readTextFile = async (path: string): Promise<string> => String(await readFileBytes(path));
 
 /** For texts that only pass through to a page. */
-export const readFileBytes = (path: string): Promise<Uint8Array> => fs.readFile(path);
+export async function readFileBytes(path: string): Promise<Buffer> {
+  const state = await fs.stat(path);
+  // Reading a pipe or a device would never end.
+  if (!state.isFile() && !state.isDirectory()) throw new Error(`不是普通文件，无法读取: ${path}`);
+  return fs.readFile(path);
+}
 
-export const readFileBytesIfExists = (path: string): Promise<Uint8Array | null> =>
+export const readFileBytesIfExists = (path: string): Promise<Buffer | null> =>
   readFileBytes(path).catch(nullWhenMissing);
 
-export const readBinaryFileIfExists = (path: string): Promise<string | null> =>
-  fs.readFile(path, 'base64').catch(nullWhenMissing);
+export const readBinaryFileIfExists = async (path: string): Promise<string | null> =>
+  (await readFileBytesIfExists(path))?.toString('base64') ?? null;
 
 export function nullWhenMissing(error: unknown): null {
   if (errorCode(error) === 'ENOENT') return null;

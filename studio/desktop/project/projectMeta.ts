@@ -1,7 +1,8 @@
-import { lstat, mkdir, rename, rm } from 'node:fs/promises';
+import { mkdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { LocalState, ProjectMeta } from '../bridge/records.ts';
 import type { LogDiskOp } from './diskOpLog.ts';
+import { ownPlace } from './ownPlaces.ts';
 import { findFreePath, pathExists, readJsonRecord, sanitizeFolderName, writeJson } from './projectFs.ts';
 import { createQueues } from '../bridge/queue.ts';
 import { makeFolder } from './strictWrite.ts';
@@ -94,14 +95,13 @@ export class ProjectMetaFiles {
 
   /** Older versions kept both files at the project's root. */
   private async migrateLegacySystemFiles(projectRoot: string): Promise<void> {
-    const system = await lstat(join(projectRoot, SYSTEM_DIR)).catch(() => null);
-    if (system?.isSymbolicLink()) throw new Error(`作品的系统文件夹不能是链接: ${join(projectRoot, SYSTEM_DIR)}`);
     const moves = [
       [LEGACY_PROJECT_META_FILE, PROJECT_META_FILE],
       [LEGACY_LOCAL_STATE_FILE, LOCAL_STATE_FILE],
     ] as const;
     for (const [legacy, current] of moves) {
-      const [from, to] = [join(projectRoot, legacy), join(projectRoot, SYSTEM_DIR, current)];
+      const from = await ownPlace(projectRoot, legacy);
+      const to = await ownPlace(projectRoot, `${SYSTEM_DIR}/${current}`);
       if (!(await pathExists(from))) continue;
       if (await pathExists(to)) {
         await rm(from);

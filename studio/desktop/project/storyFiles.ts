@@ -96,7 +96,7 @@ export function namedFiles(main: Record<string, unknown>): string[] {
 export const exists = async (path: string): Promise<boolean> => (await fs.stat(path).catch(nullWhenAbsent)) !== null;
 
 /** Only a plain "not found" means absent: a file that cannot be read for now must not be dropped or replaced. */
-function nullWhenAbsent(error: unknown): null {
+export function nullWhenAbsent(error: unknown): null {
   if (errorCode(error) === 'ENOENT' || errorCode(error) === 'ENOTDIR') return null;
   throw error;
 }

@@ -1,5 +1,6 @@
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import { assertSameWork } from './outsideChanges.ts';
+import { refuseOwnLinks } from './ownPlaces.ts';
 import { isPathInsideRoot, pathExists, resolveLinks } from './projectFs.ts';
 import { PROJECT_META_FILE, SYSTEM_DIR } from './projectMeta.ts';
 import { MAIN_FILE } from './storyFiles.ts';
@@ -30,7 +31,7 @@ export class WriteGuard {
 
   /** The same for a project that is about to be read: another work may lie there by now. */
   assertProjectPath(candidate: unknown, label: string): Promise<string> {
-    return this.check(candidate, label, resolveLinks);
+    return this.check(candidate, label, async (path) => resolveLinks(await refuseOwnLinks(path)));
   }
 
   private async check(candidate: unknown, label: string, placeOf: (path: string) => Promise<string>): Promise<string> {
@@ -79,7 +80,7 @@ export class WriteGuard {
   async assertRemovablePath(candidate: unknown, label: string): Promise<string> {
     // A link can go: what it leads to stays.
     const path = await this.check(candidate, label, async (own) =>
-      join(await resolveLinks(dirname(own)), basename(own)),
+      join(await resolveLinks(await refuseOwnLinks(dirname(own))), basename(own)),
     );
     await this.assertSameWorks(path);
     const kept = [await this.roots.drafts(), ...this.roots.personal()];

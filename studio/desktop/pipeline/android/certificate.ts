@@ -4,6 +4,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import type { ProjectCertificateInfo } from '../../bridge/records.ts';
+import { ownFolder } from '../../project/ownPlaces.ts';
 import { pathExists } from '../../project/projectFs.ts';
 import { CERTIFICATE_FOLDER, writeCertificateFiles } from '../certificateFiles.ts';
 import type { ReleaseMaterial } from './signatureV2.ts';
@@ -13,7 +14,7 @@ const CERTIFICATE_FILE = 'release.keystore';
 
 /** Made on the spot for a project that has none. The certificate's copy as text is not needed for signing. */
 export async function loadReleaseMaterial(projectRoot: string, appName: string): Promise<ReleaseMaterial> {
-  const folder = join(projectRoot, CERTIFICATE_FOLDER);
+  const folder = await ownFolder(projectRoot, CERTIFICATE_FOLDER);
   const [keyPath, certificatePath] = [join(folder, KEY_FILE), join(folder, CERTIFICATE_FILE)];
   if (!(await pathExists(keyPath)) || !(await pathExists(certificatePath))) {
     await generateProjectCertificateOnMain(projectRoot, appName);

@@ -5,6 +5,7 @@ import { dirname, extname, join, resolve } from 'node:path';
 import { unzipSync } from 'fflate';
 import { createQueues } from '../../bridge/queue.ts';
 import type { AndroidPackagingConfig, AndroidPackagingResult, PackagingProgressEvent } from '../../bridge/records.ts';
+import { ownPlace } from '../../project/ownPlaces.ts';
 import { pathExists } from '../../project/projectFs.ts';
 import { readAppIcon } from '../appIcon.ts';
 import { buildHostProgram, type Installation } from '../installation.ts';
@@ -19,6 +20,7 @@ import { verifyWithApksigner, zipalign } from './tools.ts';
 import { messageOf } from '../../unknownValues.ts';
 
 const BASE = { packageName: 'com.vantoro.base', versionName: '1.0.0', appName: 'Vantoro Game' };
+const OUTPUT_FOLDER = 'build/apk';
 const WEB_FOLDER = 'assets/public/';
 const TEMPORARY_PREFIX = '.tmp_';
 /** A web view can jump about only in what is stored as it is. */
@@ -50,6 +52,7 @@ export async function prepareAndroidPackaging(
   notify: Notify,
   signal: AbortSignal,
 ): Promise<void> {
+  await ownPlace(projectRoot, OUTPUT_FOLDER);
   await readInputs(projectRoot, config);
   await findBase(app, config, notify, signal);
 }
@@ -107,7 +110,7 @@ export async function executeAndroidPackaging(
 ): Promise<AndroidPackagingResult> {
   const suffix = baseNameOf(config.baseVariant) === 'diagnostic' ? '-diagnostic' : '';
   const name = safeFileName(`${safeTitle(config.appName, config.packageName)}-${config.versionName}${suffix}.apk`);
-  const folder = join(projectRoot, 'build/apk');
+  const folder = await ownPlace(projectRoot, OUTPUT_FOLDER);
   const finalApkPath = withSlashes(join(folder, name));
   return runs(folder, async () => {
     try {

@@ -14,7 +14,7 @@ import { dirSize, megabytes } from '../shippedFiles.ts';
 import { messageOf } from '../../unknownValues.ts';
 
 export const HOST_NAME = 'Vantoro Game';
-const HOST_MANIFEST = 'host-manifest.json';
+export const HOST_MANIFEST = 'host-manifest.json';
 const REMOTE_MANIFEST = 'player-host/manifest.json';
 
 interface HostManifest {

@@ -3,8 +3,10 @@ import { readdir, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { copyNumber, pathExists } from '../../project/projectFs.ts';
 import { dirSize } from '../shippedFiles.ts';
+import { HOST_MANIFEST } from './host.ts';
 
 const LAST_NUMBER = 98;
+const UNFINISHED = /^\.(?:staging|nsis)-\d+/;
 
 /** Answers where the folder went: beside the old one, when that is being played and cannot be moved. */
 export async function publishOutputDir(staging: string, final: string): Promise<string> {
@@ -28,11 +30,13 @@ export async function publishOutputDir(staging: string, final: string): Promise<
   return target;
 }
 
+/** Deletes only what packagings have made: what they left unfinished, and applications with the host's mark. */
 export async function cleanupOutputDirs(root: string, kept: string) {
   const result = { removed: 0, failed: 0, freedBytes: 0 };
   for (const entry of await readdir(root, { withFileTypes: true })) {
     const folder = join(root, entry.name);
     if (!entry.isDirectory() || folder.normalize() === kept.normalize()) continue;
+    if (!UNFINISHED.test(entry.name) && !(await pathExists(join(folder, HOST_MANIFEST)))) continue;
     try {
       const bytes = await dirSize(folder);
       await rm(folder, { recursive: true });

@@ -9,6 +9,7 @@ import type {
   DesktopPlatform,
   PackagingProgressEvent,
 } from '../../bridge/records.ts';
+import { ownPlace } from '../../project/ownPlaces.ts';
 import { pathExists, readJsonRecord } from '../../project/projectFs.ts';
 import { readAppIcon } from '../appIcon.ts';
 import { buildHostProgram, type Installation } from '../installation.ts';
@@ -25,6 +26,7 @@ import { applyWindowsSignature, openSigningStore, type WindowsSigner } from './s
 import { messageOf } from '../../unknownValues.ts';
 
 const { collectFiles, copyFiles, megabytes, safeFileName, safeTitle, withSlashes } = shipped;
+const OUTPUT_FOLDER = 'build/desktop';
 const DATA_FILES = ['bundle.json', 'index.json', 'loading-screen.json'];
 const SPLASH_ELEMENT = '<div id="vantoro-boot-splash"';
 
@@ -58,6 +60,7 @@ async function readInputs(
   projectRoot: string,
   { platform, iconPngPath, signing }: DesktopPackagingConfig,
 ): Promise<Inputs> {
+  await ownPlace(projectRoot, OUTPUT_FOLDER);
   if (platform !== 'win32') return {};
   const inputs: Inputs = {};
   if (iconPngPath) {
@@ -145,7 +148,7 @@ class DesktopPackage {
     this.#title = config.title || config.appName;
     // Windows drops the dots and blanks at the end of a folder's name.
     this.#safeTitle = safeTitle(this.#title, config.packageName, HOST_NAME);
-    this.#outputRoot = join(projectRoot, 'build/desktop');
+    this.#outputRoot = join(projectRoot, OUTPUT_FOLDER);
     this.staging = join(this.#outputRoot, `.staging-${Date.now()}`);
     this.#isWindows = config.platform === 'win32';
     this.#program = this.#isWindows ? `${this.#safeTitle}.exe` : `${HOST_NAME}.app/Contents/MacOS/${HOST_NAME}`;
@@ -210,8 +213,8 @@ class DesktopPackage {
     this.#report('inject_data', 44, '播放器已注入', logLine('info', source));
 
     this.#report('inject_data', 45, '正在注入作品数据...', { detail: 'game-dist' });
-    // A web export has left its own copy of the player among the work's files.
-    const isOwn = (path: string) => !playerFiles.includes(path) && !path.startsWith('static/');
+    // A web export has left its own copy of the player among the work's files, perhaps an older one.
+    const isOwn = (path: string) => !playerFiles.includes(path) && !/^(?:static|assets)\/(?![0-9a-f]{64}\.)/.test(path);
     await copyFiles(distDir, (await shipped.listShippedFiles(distDir, 'desktop')).filter(isOwn), game, this.signal);
 
     const page = join(player, 'index.html');

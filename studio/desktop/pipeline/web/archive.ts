@@ -31,7 +31,7 @@ function deliveryOf(projectRoot: string, title: string, chosenFolder: string | u
 export function assertWebZipDeliverable(projectRoot: string, title: string, chosenFolder?: string): Promise<void> {
   const { output, delivery } = deliveryOf(projectRoot, title, chosenFolder);
   return deliveries(output, async () => {
-    await openOutput(output, distFolder(projectRoot));
+    await openOutput(output, await distFolder(projectRoot));
     // Only a try tells on all systems whether a folder takes files.
     await rmdir(await mkdtemp(join(output, '.tmp-')));
     if (delivery) await assertWebExportIdle(delivery);

@@ -10,6 +10,8 @@ import { collectFiles, COMMON_FILES, copyFiles, MAC_FILES, MAC_LAUNCHER, WINDOWS
 import { pruneOfficialExtensionChunks } from './extensionChunks.ts';
 
 const MAC_PROGRAM = 'Contents/MacOS/vantoro-web';
+/** Each version of the player gives them other names. */
+const PLAYER_SCRIPT = /^assets\/[\w.-]+-[\w-]{7,8}\.(?:js|css|wasm)$/;
 const OBSOLETE_FILES = ['bundle-data.js', 'static/GameBootstrap.js', 'static/GameBootstrap.iife.js'];
 
 export interface Launchers {
@@ -64,9 +66,8 @@ export async function installWebPlayerShellFromSources(
   if (launchers) await checkLaunchers(folder, launchers);
 
   await mkdir(folder, { recursive: true });
-  await writeIntoExport('作品包内的播放器文件', folder, async () =>
-    copyFiles(playerDir, await collectFiles(playerDir), folder),
-  );
+  const playerFiles = await collectFiles(playerDir);
+  await writeIntoExport('作品包内的播放器文件', folder, () => copyFiles(playerDir, playerFiles, folder));
   await writePageTitle(join(folder, 'index.html'), title);
   const installedFiles = [
     'index.html',
@@ -74,7 +75,8 @@ export async function installWebPlayerShellFromSources(
     'static',
     ...(launchers ? await copyLaunchers(folder, launchers) : []),
   ];
-  for (const name of OBSOLETE_FILES) await rm(join(folder, name), { force: true });
+  const older = (await collectFiles(folder)).filter((path) => PLAYER_SCRIPT.test(path) && !playerFiles.includes(path));
+  for (const name of [...OBSOLETE_FILES, ...older]) await rm(join(folder, name), { force: true });
   if (!options) return { success: true, installedFiles };
   const { bundledDirs, removedFiles } = await pruneOfficialExtensionChunks(folder, options);
   return { success: true, installedFiles, bundledExtensionDirs: bundledDirs, removedExtensionFiles: removedFiles };

@@ -1,0 +1,45 @@
+// The hidden folder of a work and its `build` are the studio's own. A work from elsewhere may hold links there, which would
+// lead what the studio reads, keeps and clears away to private files, or to where the code of the work can read it.
+import type { Dirent, Stats } from 'node:fs';
+import { lstat, readdir } from 'node:fs/promises';
+import { join, resolve, sep } from 'node:path';
+import { nullWhenAbsent } from './storyFiles.ts';
+
+/** The path of a file or folder there. Neither it nor a folder on the way is a link, a device or a pipe. */
+export async function ownPlace(projectRoot: string, place: string): Promise<string> {
+  let path = projectRoot;
+  for (const name of place.split('/')) {
+    path = join(path, name);
+    const state = await lstat(path).catch(nullWhenAbsent);
+    if (!state) break;
+    refuseForeign(state, path);
+  }
+  return join(projectRoot, place);
+}
+
+/** For a folder in which many files are read and written: there is no link in it either, at any depth. */
+export async function ownFolder(projectRoot: string, place: string): Promise<string> {
+  const folder = await ownPlace(projectRoot, place);
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(nullWhenAbsent);
+  for (const entry of entries ?? []) refuseForeign(entry, join(entry.parentPath, entry.name));
+  return folder;
+}
+
+/** Answers any path that a page names, unless it leads through a link there. Elsewhere in a work authors link what they like. */
+export async function refuseOwnLinks(path: string): Promise<string> {
+  const names = resolve(path).split(sep);
+  for (const [index, name] of names.entries()) {
+    if (!/^(?:\.hv|build)$/i.test(name)) continue;
+    const above = names.slice(0, index).join(sep) + sep;
+    const isOwn = name.startsWith('.') || (await lstat(join(above, '.HV')).catch(nullWhenAbsent));
+    if (!isOwn) continue;
+    await ownPlace(above, names.slice(index).join('/'));
+    break;
+  }
+  return path;
+}
+
+function refuseForeign(entry: Stats | Dirent, path: string): void {
+  if (!entry.isFile() && !entry.isDirectory())
+    throw new Error(`作品的系统文件夹和 build 中不能有链接，请先删除: ${path}`);
+}
