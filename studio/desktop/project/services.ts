@@ -30,7 +30,7 @@ export function createProjectServices({ app, system }: Pick<DesktopRuntime, 'app
     recent: async () => (await recent.getRecentProjectEntries()).map(({ path }) => path),
     watched: () => open.watchedRoots,
     exports: () => folders.userChosenExportDirs,
-    personal: () => (['desktop', 'downloads', 'documents'] as const).map((name) => app.userFolder(name)),
+    personal: () => Promise.all((['desktop', 'downloads', 'documents'] as const).map((name) => app.userFolder(name))),
   });
   return { diskOps, folders, meta, files, open, recent, guard };
 }

@@ -27,7 +27,7 @@ export class UserFolders {
   async getDraftsDirectory(): Promise<string> {
     const { draftsDirectory } = (await readSettings(this.#settingsFile)) ?? {};
     const isSet = typeof draftsDirectory === 'string' && draftsDirectory !== '';
-    return isSet ? draftsDirectory : join(this.app.userFolder('documents'), 'Vantoro Projects');
+    return isSet ? draftsDirectory : join(await this.app.userFolder('documents'), 'Vantoro Projects');
   }
 
   /** Pages may write into the drafts folder, so only the user can say which it is. */

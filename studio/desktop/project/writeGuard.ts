@@ -13,7 +13,7 @@ export interface WriteRoots {
   watched: () => string[];
   exports: () => Iterable<string>;
   /** The user's Desktop, Downloads and Documents. */
-  personal: () => string[];
+  personal: () => Promise<string[]>;
 }
 
 /** All that stands between a page and a write to any place of the disk. */
@@ -83,7 +83,7 @@ export class WriteGuard {
       join(await resolveLinks(await refuseOwnLinks(dirname(own))), basename(own)),
     );
     await this.assertSameWorks(path);
-    const kept = [await this.roots.drafts(), ...this.roots.personal()];
+    const kept = [await this.roots.drafts(), ...(await this.roots.personal())];
     if (kept.some((folder) => isPathInsideRoot(path, folder)))
       throw new Error(`${label} 不能用于系统文件夹或草稿文件夹`);
     return path;
@@ -100,7 +100,7 @@ export class WriteGuard {
     const named = [...recentFolders, ...watched()];
     const areProjects = await Promise.all(named.map((folder) => this.#isProject(folder)));
     const projects = named.filter((_, index) => areProjects[index]);
-    return [...(draftsFolder ? [draftsFolder] : []), ...projects, ...exports(), ...personal()];
+    return [...(draftsFolder ? [draftsFolder] : []), ...projects, ...exports(), ...(await personal())];
   }
 
   /** A clean-up of hidden folders must not stop the saves of an open work, whose story tells it from an empty mount point. */

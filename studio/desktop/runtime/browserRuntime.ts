@@ -1,8 +1,6 @@
 // The runtime on an installed browser: see index.ts for what each member promises.
 import { spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
-import { readFileSync } from 'node:fs';
-import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { BrowserWindows } from './browserWindows.ts';
@@ -12,13 +10,14 @@ import type { Application, DesktopRuntime, MenuItem, QuitRequest } from './index
 import { Loopback, PAGE_ORIGIN } from './loopback.ts';
 import { MENU_CHANNEL, PageChannels } from './pageChannels.ts';
 import type { PageSettings } from './pageSetup.ts';
+import { type PersonalFolder, personalFolder } from './personalFolders.ts';
 import type { Session } from './pipeClient.ts';
 import { systemSecrets } from './secrets.ts';
 import { type InstanceLock, takeInstanceLock } from './singleInstance.ts';
 import { grantPermissions, keepDownloads, systemServices } from './systemServices.ts';
 import { StartError } from './startError.ts';
-import { findTestRun, type TestRun } from './testRun.ts';
-import { NAME, settingsFolder, usualUserDataFolder } from './userData.ts';
+import { findTestRun } from './testRun.ts';
+import { NAME, usualUserDataFolder } from './userData.ts';
 
 /** `bridgeSource` is the source of a function that makes a page's global object from its transport. */
 export function createRuntime(bridgeSource: string): DesktopRuntime {
@@ -30,6 +29,8 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
     isTestRun: testRun !== null,
     hasScreen: testRun?.hasScreen ?? true,
   };
+  /** Test runs never touch the real ones. */
+  const userFolder = async (name: PersonalFolder) => (testRun ? join(testRun.folder, name) : personalFolder(name));
   const loopback = new Loopback();
   const channels = new PageChannels();
   const pageSettings: Omit<PageSettings, 'client'> = {
@@ -82,9 +83,9 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
     );
     grantPermissions(browser).catch((error: unknown) => console.warn('[runtime] pages must ask to record:', error));
     const folder = join(browserSettings.profileFolder, 'downloads');
-    keepDownloads(browser, folder, userFolder('downloads', testRun), system).catch((error: unknown) => {
-      console.warn('[runtime] pages can offer no downloads:', error);
-    });
+    userFolder('downloads')
+      .then((downloads) => keepDownloads(browser, folder, downloads, system))
+      .catch((error: unknown) => console.warn('[runtime] pages can offer no downloads:', error));
   });
   channels.listen(MENU_CHANNEL, (_, key) => menuActions.get(String(key))?.());
 
@@ -96,7 +97,7 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
     },
     resourcesFolder: fileURLToPath(new URL(isPackaged ? '../resources' : '../../studio/resources', import.meta.url)),
     userDataFolder,
-    userFolder: (name) => userFolder(name, testRun),
+    userFolder,
     configure({ disableGpu }) {
       browserSettings.disableGpu = disableGpu;
     },
@@ -155,20 +156,4 @@ function pageChord(accelerator: string): string {
     .split('+')
     .map((part) => letters[part] ?? part.toLowerCase())
     .join('-');
-}
-
-/** Test runs never touch the real user folders. */
-function userFolder(name: 'desktop' | 'documents' | 'downloads', testRun: TestRun | null): string {
-  if (testRun) return join(testRun.folder, name);
-  const usual = join(homedir(), name[0]!.toUpperCase() + name.slice(1));
-  if (process.platform !== 'linux') return usual;
-  try {
-    // The names of the user's folders are in the user's language.
-    const folders = readFileSync(join(settingsFolder(), 'user-dirs.dirs'), 'utf8');
-    const kind = name === 'downloads' ? 'DOWNLOAD' : name.toUpperCase();
-    const named = new RegExp(`^XDG_${kind}_DIR="(.+)"`, 'm').exec(folders)?.[1];
-    return named?.replace('$HOME', homedir()) ?? usual;
-  } catch {
-    return usual;
-  }
 }

@@ -118,7 +118,7 @@ export function fakeRuntime(settings: Partial<DesktopRuntime['app']> & { hasSecr
     engineVersion: 'Fake/1',
     resourcesFolder: join(folder, 'resources'),
     userDataFolder: folder,
-    userFolder: (name: string) => join(folder, name),
+    userFolder: async (name: string) => join(folder, name),
     configure() {},
     takeInstanceLock: async () => true,
     ready: async () => {},

@@ -35,7 +35,7 @@ export interface Application {
   readonly resourcesFolder: string;
   readonly userDataFolder: string;
   /** The user's own folder of that name, as the system has it. */
-  userFolder(name: 'desktop' | 'documents' | 'downloads'): string;
+  userFolder(name: 'desktop' | 'documents' | 'downloads'): Promise<string>;
   /** Only while the main script loads. */
   configure(settings: { name: string; id: string; icon?: string; disableGpu?: boolean }): void;
   /** False: this launch's arguments have reached the instance that runs already, and this one should quit. */
