@@ -32,6 +32,15 @@ test('a double click is about what its first click hit, also when that has opene
   await page.getByRole('button', { name: '卡片' }).dblClick();
   expect(onDoubleClick).toHaveBeenCalledOnce();
   expect(onPanelClick).not.toHaveBeenCalled();
+  // A press right after a click, held and moved away, is a drag.
+  const card = page.getByRole('button', { name: '卡片' }).element();
+  const at = (type: string, detail: number, screenX: number) =>
+    card.dispatchEvent(new MouseEvent(type, { bubbles: true, detail, screenX }));
+  at('mousedown', 1, 100);
+  at('click', 1, 100);
+  at('mousedown', 2, 100);
+  at('dblclick', 2, 180);
+  expect(onDoubleClick).toHaveBeenCalledOnce();
   await page.getByRole('button', { name: '属性' }).click();
   expect(onPanelClick).toHaveBeenCalledOnce();
 });

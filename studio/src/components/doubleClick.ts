@@ -20,6 +20,7 @@ export function awaitDoubleClick(element: Element, onDoubleClick: () => void): v
 
 function swallowDoubleClick(view: Window, awaited?: { element: Element; onDoubleClick: () => void }): void {
   const watching = new AbortController();
+  let press: MouseEvent | undefined;
   const follow = (event: MouseEvent) => {
     // The browser counts the clicks at one place. With the next first one, the author means what is there now.
     if (event.type === 'mousedown' && event.detail <= 1) return watching.abort();
@@ -28,7 +29,12 @@ function swallowDoubleClick(view: Window, awaited?: { element: Element; onDouble
       event.preventDefault();
       event.stopImmediatePropagation();
     }
-    if (event.type === 'dblclick') awaited?.onDoubleClick();
+    if (event.type === 'mousedown') press = event;
+    // A press that has dragged the element away ends in a "dblclick" too.
+    if (event.type === 'dblclick' && press && isAtOnePlace(press, event)) awaited?.onDoubleClick();
   };
   for (const type of CLICK_EVENTS) view.addEventListener(type, follow, { capture: true, signal: watching.signal });
 }
+
+const isAtOnePlace = (a: MouseEvent, b: MouseEvent): boolean =>
+  Math.hypot(a.screenX - b.screenX, a.screenY - b.screenY) < 5;

@@ -61,4 +61,8 @@ test('each account has its own language, at first the one on show, and a change 
   await expect.element(screen.getByRole('button', { name: '取消' })).toBeVisible();
   await screen.rerender(<SignedInAs userId="mei" />);
   await expect.element(screen.getByRole('button', { name: 'Cancel' })).toBeVisible();
+  // As another window's choice arrives.
+  localStorage.setItem(keyOf('mei'), 'zh');
+  window.dispatchEvent(new StorageEvent('storage', { key: keyOf('mei') }));
+  await expect.element(screen.getByRole('button', { name: '取消' })).toBeVisible();
 });

@@ -77,6 +77,14 @@ export function I18nProvider({ storageKey, children }: { storageKey: string; chi
   useEffect(() => {
     if (chosen === 'en' && !storedLang(storageKey)) storeLang(storageKey, chosen);
   }, [chosen, storageKey]);
+  useEffect(() => {
+    const followOtherWindows = ({ key }: StorageEvent) => {
+      const lang = key === storageKey && storedLang(storageKey);
+      if (lang) setChoice({ storageKey, lang });
+    };
+    window.addEventListener('storage', followOtherWindows);
+    return () => window.removeEventListener('storage', followOtherWindows);
+  }, [storageKey]);
   const loaded = useLoadedLang(chosen);
   const lang = loaded ?? 'zh';
   speak(lang);

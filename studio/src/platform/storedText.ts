@@ -15,3 +15,10 @@ export function storeText(key: string, text: string): void {
     console.warn(`[storage] 无法保存 ${key}:`, error);
   }
 }
+
+/** Calls `follow` when another window has changed the text, and gives the function that ends it. */
+export function followStoredText(key: string, follow: () => void): () => void {
+  const listener = (event: StorageEvent) => event.key === key && follow();
+  window.addEventListener('storage', listener);
+  return () => window.removeEventListener('storage', listener);
+}

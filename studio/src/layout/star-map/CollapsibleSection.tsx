@@ -3,7 +3,7 @@ import { isPlainObject } from '#schema';
 import { useUserStorage } from '#studio/auth/session/userStorage.ts';
 import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { parseJson } from '#studio/platform/parseJson.ts';
-import { readStoredText, storeText } from '#studio/platform/storedText.ts';
+import { followStoredText, readStoredText, storeText } from '#studio/platform/storedText.ts';
 
 function readCollapsed(storageKey: string): Record<string, unknown> {
   const stored = parseJson(readStoredText(storageKey));
@@ -21,13 +21,10 @@ interface CollapsibleSectionProps {
 export function CollapsibleSection({ sectionKey, title, defaultCollapsed = true, children }: CollapsibleSectionProps) {
   const storageKey = useUserStorage().scopedKey('brimvale_collapse_starmap');
   const [stored, setStored] = useState(() => readCollapsed(storageKey)[sectionKey]);
-  useEffect(() => {
-    const follow = ({ key }: StorageEvent) => {
-      if (key === storageKey) setStored(readCollapsed(storageKey)[sectionKey]);
-    };
-    window.addEventListener('storage', follow);
-    return () => window.removeEventListener('storage', follow);
-  }, [storageKey, sectionKey]);
+  useEffect(
+    () => followStoredText(storageKey, () => setStored(readCollapsed(storageKey)[sectionKey])),
+    [storageKey, sectionKey],
+  );
   const toggle = (isCollapsed: boolean) => {
     setStored(isCollapsed);
     storeText(storageKey, JSON.stringify({ ...readCollapsed(storageKey), [sectionKey]: isCollapsed }));

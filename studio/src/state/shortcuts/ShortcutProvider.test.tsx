@@ -192,11 +192,16 @@ test('chords follow the account, and changes that did not reach it are sent at t
   expect(shortcuts.bindings['canvas.undo']).toEqual(['Alt+Z']);
 });
 
-test('chords that were changed without an account are there at the next start', async () => {
+test('chords that were changed without an account are there at the next start, also those of another window', async () => {
   account = null;
   const first = await render(<Page run={() => undefined} />);
+  const key = 'brimvale_u_local_vts-creator-shortcuts';
+  localStorage.setItem(key, JSON.stringify({ 'canvas.redo': ['Alt+R'] }));
+  window.dispatchEvent(new StorageEvent('storage', { key }));
+  await vi.waitFor(() => expect(shortcuts.bindings['canvas.redo']).toEqual(['Alt+R']));
   shortcuts.rebind('canvas.undo', ['Alt+Z']);
   await first.unmount();
   await render(<Page run={() => undefined} />);
   await vi.waitFor(() => expect(shortcuts.bindings['canvas.undo']).toEqual(['Alt+Z']));
+  expect(shortcuts.bindings['canvas.redo']).toEqual(['Alt+R']);
 });

@@ -67,6 +67,7 @@ export function ShortcutProvider({ children }: { children: ReactNode }) {
   const index = useMemo(() => buildChordIndex(state.bindings), [state.bindings]);
 
   useEffect(() => void layers.loadFor(userId), [layers, userId]);
+  useEffect(() => layers.followOtherWindows(userId), [layers, userId]);
 
   const onKeyDown = useEffectEvent((event: KeyboardEvent) =>
     dispatchShortcut(event, { index, readOnly }, handlers.entries),

@@ -5,7 +5,7 @@ import { throwOnOutage } from '#studio/auth/outage.ts';
 import { scopedKeyFor } from '#studio/auth/session/userStorage.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { parseJson } from '#studio/platform/parseJson.ts';
-import { readStoredText, storeText } from '#studio/platform/storedText.ts';
+import { followStoredText, readStoredText, storeText } from '#studio/platform/storedText.ts';
 import type { ShortcutOverrides } from './bindings.ts';
 
 const SHORT_KEY = 'vts-creator-shortcuts';
@@ -17,6 +17,9 @@ export function readCachedOverrides(userId: string | null): ShortcutOverrides {
   const stored = parseJson(read(SHORT_KEY, userId));
   return isPlainObject(stored) ? (stored as ShortcutOverrides) : {};
 }
+
+export const followCachedOverrides = (userId: string | null, follow: () => void) =>
+  followStoredText(scopedKeyFor(userId, SHORT_KEY), follow);
 
 export const writeCachedOverrides = (userId: string | null, overrides: ShortcutOverrides): void =>
   write(SHORT_KEY, userId, JSON.stringify(overrides));

@@ -5,6 +5,7 @@ import { applyRebind, resolveBindings, type ShortcutBindings, type ShortcutOverr
 import {
   fetchOverrides,
   fetchSiteOverrides,
+  followCachedOverrides,
   hasUnsentOverrides,
   readCachedOverrides,
   readSyncEnabled,
@@ -63,6 +64,14 @@ export class ShortcutLayers {
     if (load !== this.#loads) return;
     this.#set({ ...outcome, loaded: true });
     writeCachedOverrides(userId, this.state.get().overrides);
+  }
+
+  /** Takes over what another window has changed: each change stores all chords. */
+  followOtherWindows(userId: string | null): () => void {
+    return followCachedOverrides(userId, () => {
+      this.#edits++;
+      this.#set({ overrides: readCachedOverrides(userId) });
+    });
   }
 
   rebind = (actionId: string, chords: readonly string[]): void => {
