@@ -3,7 +3,10 @@ import { render } from 'vitest-browser-react/pure';
 import { page } from 'vitest/browser';
 import { findSections, type SettingsSection } from '../settings-frame/SettingsLayout.tsx';
 import { ConfirmDialog } from './ConfirmDialog.tsx';
+import { DetachedWindowPortal } from '../detached-window/DetachedWindowPortal.tsx';
+import { closeAllDetachedWindows, getDetachedWindows } from '../detached-window/windows.ts';
 import { DialogHost, DialogProvider, useDialog } from './dialogs.tsx';
+import { useDialogLayer } from './layers.ts';
 
 test('a dialog closes by its own buttons, once its opener has heard', async () => {
   const onConfirm = vi.fn<() => void>();
@@ -29,6 +32,37 @@ test('a dialog closes by its own buttons, once its opener has heard', async () =
   await page.getByRole('button', { name: '确认' }).click();
   await expect.element(page.getByText('保存？')).not.toBeInTheDocument();
   expect(onConfirm).toHaveBeenCalledOnce();
+});
+
+function Layer() {
+  useDialogLayer();
+  return null;
+}
+
+test('asked for again, a dialog in a window of its own comes to the front', async () => {
+  const Settings = ({ onCancel }: { onCancel: () => void }) => (
+    <DetachedWindowPortal windowId="settings" title="设置" detached onRequestClose={onCancel}>
+      <Layer />
+    </DetachedWindowPortal>
+  );
+  function Opener() {
+    const { push } = useDialog();
+    return <button onClick={() => push(Settings, {}, { id: 'settings' })}>设置</button>;
+  }
+  const screen = await render(
+    <DialogProvider>
+      <Opener />
+      <DialogHost />
+    </DialogProvider>,
+  );
+  const open = () => screen.getByRole('button', { name: '设置' }).click();
+  await open();
+  const [win] = getDetachedWindows();
+  const focus = vi.spyOn(win!, 'focus');
+  await open();
+  await vi.waitFor(() => expect(focus).toHaveBeenCalledOnce());
+  expect(getDetachedWindows()).toEqual([win]);
+  closeAllDetachedWindows();
 });
 
 test('settings are found by their label or a further word', () => {

@@ -1,14 +1,14 @@
 import { type ComponentType, createContext, type ReactNode, Suspense, useContext, useMemo, useState } from 'react';
 import { notify } from '../notice.tsx';
 import { ViewBoundary } from '../ViewBoundary.tsx';
-import { useDialogLayer } from './layers.ts';
+import { AskedAgain, useDialogLayer } from './layers.ts';
 
 /** Any dialog view, whatever its own properties; the dialog stack adds `open` and the closing handlers. */
 export type DialogComponent = ComponentType<never>;
 export type DialogProps = Readonly<Record<string, unknown>>;
 
 export interface DialogOptions {
-  /** Names the instance: while it is open, a second one under the same name is not added. */
+  /** Names the instance: while it is open, asking for another under the same name only brings it to the front. */
   id?: string;
   zIndex?: number;
   /** Closes it unanswered: its opener no longer waits. */
@@ -21,6 +21,7 @@ interface DialogInstance {
   id: string;
   component: DialogComponent;
   props: DialogProps;
+  askedAgain: number;
 }
 
 interface DialogActions {
@@ -56,7 +57,11 @@ export function DialogProvider({ children }: { children: ReactNode }) {
     return {
       push(component, props, options) {
         const id = options?.id || newDialogId();
-        setDialogs((open) => (open.some((dialog) => dialog.id === id) ? open : [...open, { id, component, props }]));
+        setDialogs((open) =>
+          open.some((dialog) => dialog.id === id)
+            ? open.map((dialog) => (dialog.id === id ? { ...dialog, askedAgain: dialog.askedAgain + 1 } : dialog))
+            : [...open, { id, component, props, askedAgain: 0 }],
+        );
         options?.signal?.addEventListener('abort', () => close(id));
         return id;
       },
@@ -101,15 +106,17 @@ function DialogLayer({ instance }: { instance: DialogInstance }) {
   };
   return (
     <ViewBoundary onFailure={giveUp}>
-      <Suspense fallback={<KeysOnHold />}>
-        <View
-          {...props}
-          open
-          onCancel={thenClose(props.onCancel)}
-          onConfirm={thenClose(props.onConfirm)}
-          onAlwaysAllow={props.onAlwaysAllow ? thenClose(props.onAlwaysAllow) : undefined}
-        />
-      </Suspense>
+      <AskedAgain value={instance.askedAgain}>
+        <Suspense fallback={<KeysOnHold />}>
+          <View
+            {...props}
+            open
+            onCancel={thenClose(props.onCancel)}
+            onConfirm={thenClose(props.onConfirm)}
+            onAlwaysAllow={props.onAlwaysAllow ? thenClose(props.onAlwaysAllow) : undefined}
+          />
+        </Suspense>
+      </AskedAgain>
     </ViewBoundary>
   );
 }

@@ -1,5 +1,14 @@
-import { useCallback, useLayoutEffect, useState, useSyncExternalStore } from 'react';
+import {
+  createContext,
+  useCallback,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useState,
+  useSyncExternalStore,
+} from 'react';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
+import { raiseOverDetachedWindows } from '../detached-window/windows.ts';
 import { isComposing, useWindowKeys } from '../keyboard.ts';
 import { useWindowDocument } from '../windowDocument.ts';
 
@@ -47,6 +56,9 @@ export function useIsTopDialogLayer(level: number): boolean {
   return useSyncExternalStore(openLayers.subscribe, () => isTopDialogLayer(level));
 }
 
+/** How often a dialog was asked for while it was open. */
+export const AskedAgain = createContext(0);
+
 /** Holds a dialog's place in the stack while it is shown. */
 export function useDialogLayer(): { zIndex: number; raise: () => void } {
   const { window: view } = useWindowDocument();
@@ -56,6 +68,13 @@ export function useDialogLayer(): { zIndex: number; raise: () => void } {
     openLayers.set((layers) => [...layers, layer]);
     return () => openLayers.set((layers) => layers.filter((open) => open !== layer));
   }, [zIndex, view]);
+  const askedAgain = useContext(AskedAgain);
+  // Whoever asks for a dialog that is open doesn't see it: its window lies behind another.
+  useEffect(() => {
+    if (askedAgain === 0) return;
+    if (view === window) raiseOverDetachedWindows();
+    else view.focus();
+  }, [askedAgain, view]);
   const raise = useCallback(() => {
     if (!isTopDialogLayer(zIndex)) setZIndex(nextDialogZIndex());
   }, [zIndex]);

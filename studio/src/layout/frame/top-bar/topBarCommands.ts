@@ -110,7 +110,7 @@ function settingsHandlers({
   currentChapterLabel: chapterLabel,
   onRestoreRecycleBinEntry: onRestore,
 }: TopBarCommandsInput) {
-  /** Opens a dialog once. When it is open already, it stays where it is. */
+  /** Opens a dialog once. When it is open already, it stays as it is, and comes to the front. */
   const openOnce = (id: string, props: Record<string, unknown> = {}) => void dialogRegistry.open(id, props, { id });
   const openSettings = (section?: string) => {
     if (SETTINGS_SECTIONS.some(({ id }) => id === section)) settingsStore.set(section!);
