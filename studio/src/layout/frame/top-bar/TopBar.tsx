@@ -78,7 +78,7 @@ export function TopBar({ consoleVisible = false, ...props }: TopBarProps) {
 
   return (
     <>
-      <header className="top-bar" style={{ paddingLeft: buttonsRoom.left, paddingRight: buttonsRoom.right }}>
+      <header className="top-bar" style={{ paddingRight: buttonsRoom }}>
         <div className="top-bar-group min-w-0 overflow-x-clip">
           {desktopMode && (
             <StudioButton
