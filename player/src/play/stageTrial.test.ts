@@ -8,7 +8,6 @@ test.each([
   ['scene_freeze_frame', 5, { videoTime: 1, playing: true }],
   ['interaction_video', 5, { videoTime: 1, playing: true }],
   ['interaction_video', 0, { videoTime: 5, playing: false }],
-  ['scene_video', 5, { videoTime: 5, playing: false }],
 ])('the end of a film in mode %s, with %d s to decide, leaves the trial at %j', (mode, timeoutSeconds, state) => {
   const background = { mode, bgMediaType: 'video', timeRange: { start: 3, end: 3 } };
   const told: StagePreviewEvent[] = [];

@@ -15,6 +15,7 @@ import {
   resolveStageMediaVariable,
 } from './media.ts';
 import { endingSystemTextValues, formatStageDataBinding } from './textBinding.ts';
+import { resolveStageVideoTime } from './videoTime.ts';
 
 const stage = UniversalStageDataSchema.parse({ baseWidth: 1 });
 
@@ -72,12 +73,14 @@ test('other backgrounds', () => {
     mode: 'interaction_video',
     assetId: 'own',
   });
-  const untimed = workWith({ videoAssetId: 'v', totalDuration: 0 });
-  expect(resolveNodeStageMedia(endingAt, untimed, untimed.resources)).toMatchObject({
-    mode: 'scene_video',
-    mediaDuration: 5,
-    sourceDescription: '场景「S3」完整视频 (5.00s)',
-  });
+  for (const [totalDuration, lastPicture] of [
+    [20, 20],
+    [0, 33],
+  ] as const) {
+    const work = workWith({ videoAssetId: 'v', totalDuration });
+    const media = resolveNodeStageMedia(endingAt, work, work.resources);
+    expect(resolveStageVideoTime(3, media, 33)).toBe(lastPicture);
+  }
 });
 
 test('a variable feeds only the kind of media that it is for', () => {

@@ -18,6 +18,7 @@ import {
   UniversalStageDataSchema,
 } from '#schema';
 import { resolveEndingStage, resolvePlaybackEndingTheme } from '../endings/index.ts';
+import { sceneLength } from '../sceneTimes.ts';
 
 /** Which of a work's stages is being edited. */
 export interface StageEditingContext {
@@ -64,7 +65,7 @@ export interface UpstreamScene {
 }
 
 export interface StageMedia {
-  mode: 'empty' | 'interaction_video' | 'scene_loop_slice' | 'scene_freeze_frame' | 'scene_video' | 'scene_image';
+  mode: 'empty' | 'interaction_video' | 'scene_loop_slice' | 'scene_freeze_frame' | 'scene_image';
   assetId: string;
   bgMediaUrl?: string;
   bgMediaType: 'none' | 'video' | 'image';
@@ -166,14 +167,16 @@ export function resolveNodeStageMedia(context: Context, snapshot: Snapshot, reso
   }
   const scene = chapter.scenes.find(({ id }) => id === context.targetId);
   if (scene?.videoAssetId) {
-    const duration = scene.totalDuration || 5;
+    // An ending comes over the last picture of its scene. Players of a film stop at its end when no length is known.
+    const end = sceneLength(scene) ?? Number.MAX_SAFE_INTEGER;
     return {
       ...EMPTY_STAGE_MEDIA,
-      mode: 'scene_video',
+      mode: 'scene_freeze_frame',
       ...videoOf(scene, resources),
-      timeRange: { start: 0, end: duration, duration },
-      mediaDuration: duration,
-      sourceDescription: `场景「${sceneName(scene)}」完整视频 (${seconds(duration)})`,
+      timeRange: { start: end, end, duration: 0 },
+      startOffset: end,
+      mediaDuration: 0,
+      sourceDescription: `场景「${sceneName(scene)}」尾帧`,
     };
   }
   if (scene?.coverAssetId) {

@@ -2,6 +2,7 @@ import type { StageEntity } from '#schema';
 import { DebouncedNumberField } from '#studio/components/inputs/DebouncedFields.tsx';
 import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
+import { isUntimed } from '#studio/layout/stage/session/background.ts';
 import { useStageSession } from '#studio/layout/stage/session/session.ts';
 import { editField, type StickerSectionProps } from '../card/edits.ts';
 import { Measure, Note, optionsOf, Section, SelectRow } from '../card/rows.tsx';
@@ -23,7 +24,7 @@ const status = (t: TranslateFn) => ({
 export function StageInspectorVisibilitySection({ entity, update }: StickerSectionProps) {
   const { t } = useLanguage();
   const { candidates } = useCardSurroundings();
-  const isStill = useStageSession(({ bgContext }) => ['scene_freeze_frame', 'scene_image'].includes(bgContext.mode));
+  const isStill = useStageSession(({ bgContext }) => isUntimed(bgContext));
   const visibility = entity.defaultVisibility;
   const isHidden = visibility === 'hidden';
   const conditionOf = (sticker: StageEntity) => sticker.visibilityCondition ?? createCondition(candidates, true);

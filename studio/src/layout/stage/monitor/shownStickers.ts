@@ -2,7 +2,7 @@
 import { useMemo, useState, useSyncExternalStore } from 'react';
 import { evaluateStageCondition, isEntityInTimeWindow, presentOnSurface, type StageSurface } from '#core';
 import type { InteractionLayout, StageEntity } from '#schema';
-import { isStillBackground } from '../session/background.ts';
+import { isUntimed } from '../session/background.ts';
 import { useStageSession } from '../session/session.ts';
 import type { VariableValues } from '../variables.ts';
 
@@ -49,7 +49,7 @@ function createPresenter() {
 export function useShownStickers(surface: StageSurface, values: VariableValues, draggedId: string | undefined) {
   const entities = useStageSession((session) => session.entities);
   const themeLayout = useStageSession((session) => session.themeLayout);
-  const isStill = useStageSession(({ bgContext }) => isStillBackground(bgContext));
+  const isStill = useStageSession(({ bgContext }) => isUntimed(bgContext));
   const heedsConditions = useStageSession(({ context }) => context?.targetType === 'loading');
   const time = useVisibilityTime(entities, isStill);
   // Over a still, the monitor shows second 0. A selected sticker that begins later is shown too, or it could never be

@@ -7,7 +7,7 @@ import {
   type StageMedia,
   type UpstreamScene,
 } from '#core';
-import type { PloqResources, PloqSnapshot } from '#schema';
+import type { PloqResources, PloqSnapshot, StageEntity } from '#schema';
 import { withLoopDuration, withTriggerTime } from '#studio/layout/inspector/scene/timelineHandles.ts';
 import { round2 } from '#studio/state/edits/endExits.ts';
 import { mapChanged, withFields } from '#studio/state/edits/records.ts';
@@ -75,6 +75,14 @@ export function resolveStageDuration(background: StageMedia, timeoutSeconds: num
   return (background.mode !== 'scene_freeze_frame' && (measured ?? background.mediaDuration)) || 10;
 }
 
+const PAGE_SECONDS = 10;
+
+/** An ending page stays until the viewer leaves it, so its timeline is as long as the author's timings need. */
+export function lengthOfEndingPage(stickers: readonly StageEntity[]): number {
+  const moments = stickers.flatMap(({ timeWindow }) => (timeWindow ? [timeWindow.from, timeWindow.to] : []));
+  return Math.ceil(Math.max(PAGE_SECONDS, ...moments) / PAGE_SECONDS) * PAGE_SECONDS;
+}
+
 function clampUpstreamAnchorTime(sceneDuration: number, time: number): number {
   return round2(clamp(Number.isFinite(time) ? time : 0, 0, sceneDuration > 0 ? sceneDuration : Infinity));
 }
@@ -131,6 +139,6 @@ export function measureNaturalRatio(
   return () => releaseVideo(video);
 }
 
-/** Over a still picture stickers have no timing. */
-export const isStillBackground = ({ mode }: StageMedia): boolean =>
-  mode === 'scene_freeze_frame' || mode === 'scene_image';
+/** Over a still of the scene before, stickers have no timing. An ending page has a clock of its own. */
+export const isUntimed = ({ mode, upstreamScene }: StageMedia): boolean =>
+  mode === 'scene_freeze_frame' && Boolean(upstreamScene);

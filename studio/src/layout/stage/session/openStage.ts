@@ -17,6 +17,7 @@ import { getView, setView, type StageTarget } from '#studio/state/view/viewState
 import {
   collectUpstreamSceneCandidates,
   isSliceOfScene,
+  lengthOfEndingPage,
   measureNaturalRatio,
   patchUpstreamHandleInSnapshot,
   resolveStageDuration,
@@ -217,7 +218,10 @@ export function openStage(work: OpenWork, target: StageTarget | null, onChange: 
         bgMediaType: background.bgMediaType,
         bgNaturalRatio: measuredRatio ?? (stage.bgNaturalRatio || null),
         previewUpstreamKey,
-        duration: resolveStageDuration(background, timeout, measuredDuration),
+        duration:
+          target?.targetType === 'ending'
+            ? lengthOfEndingPage(stage.entities)
+            : resolveStageDuration(background, timeout, measuredDuration),
       };
     },
     close() {

@@ -15,6 +15,7 @@ import { openTestWork } from '#studio/state/saving/testWork.ts';
 import { showStage } from '#studio/state/view/navigation.ts';
 import { previewFile } from '#studio/state/view/preview.ts';
 import { getView, setView } from '#studio/state/view/viewState.ts';
+import { isUntimed } from './background.ts';
 import { getStageSession as session } from './session.ts';
 import { StageTransportController } from './transport.ts';
 
@@ -117,6 +118,14 @@ test('another device is held its own way until the author turns one, and the fra
   session().setDevicePresetId('phone-9-16');
   session().addEntity('image');
   expect(shown()).toEqual([390, 844, 390]);
+});
+
+test('an ending page has a clock of its own, as long as its timings need', () => {
+  openWork();
+  showStage({ targetType: 'ending', targetId: 'second' });
+  expect(session().duration).toBe(10);
+  session().updateEntity(session().entities[0]!.id, { timeWindow: { from: 12, to: -1 } });
+  expect([session().duration, isUntimed(session().bgContext)]).toEqual([20, false]);
 });
 
 test("the loop of the scene before stays inside that scene, and a focus request finds its sticker's moment", () => {

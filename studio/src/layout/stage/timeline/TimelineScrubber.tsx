@@ -3,7 +3,7 @@ import { clamp } from '#core';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { followPointer } from '../followPointer.ts';
 import { useStageKeys } from '../keys.ts';
-import { isStillBackground } from '../session/background.ts';
+import { isUntimed } from '../session/background.ts';
 import { getStageSession, type StageSession, useStageSession } from '../session/session.ts';
 import { draggedBlock, MediaBlock, PlaceholderBlock, StickerBlock } from './blocks.tsx';
 import { Grid } from './Grid.tsx';
@@ -34,7 +34,7 @@ export function TimelineScrubber({ onTogglePlay, onReset }: TransportActions) {
   const { t } = useLanguage();
   const transport = useStageSession((session) => session.transportController);
   const duration = useStageSession((session) => Math.max(0.1, session.duration));
-  const isLocked = useStageSession(({ bgContext }) => isStillBackground(bgContext));
+  const isLocked = useStageSession(({ bgContext }) => isUntimed(bgContext));
   const canTrim = useStageSession(({ entities }) => entities.length > 0) && !isLocked;
   const trimmedName = useStageSession((session) => trimmedSticker(session)?.name ?? null);
   const { rows, dragBlock, dropBlock } = useRows(duration, isLocked);
@@ -133,7 +133,7 @@ const trimmedSticker = ({ selectedEntity, entities }: StageSession) =>
 function trim(change: (window: TimeWindow, time: number, duration: number) => TimeWindow): void {
   const session = getStageSession();
   const sticker = trimmedSticker(session);
-  if (!sticker || isStillBackground(session.bgContext)) return;
+  if (!sticker || isUntimed(session.bgContext)) return;
   const time = session.transportController.getTime();
   session.updateEntity(sticker.id, ({ timeWindow = WHOLE_SPAN }) => ({
     timeWindow: change(timeWindow, time, session.duration),

@@ -5,7 +5,7 @@ import { cssUrl, getSemanticVar } from '#core';
 import { resolveAssetUrl } from '#schema';
 import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
-import { isStillBackground } from '../session/background.ts';
+import { isUntimed } from '../session/background.ts';
 import { type StageSession, useStageSession } from '../session/session.ts';
 import { cutFilmstrip, type FilmstripSpec, planFilmstripFrames, resolveMediaTrackPresentation } from './filmstrip.ts';
 import { formatTime, stickerTags, WHOLE_SPAN } from './model.ts';
@@ -51,7 +51,7 @@ export const StickerBlock = memo(function StickerBlock({ entityId, length, onMen
   const { t } = useLanguage();
   const sticker = useStageSession(({ entities }) => entities.find(({ id }) => id === entityId));
   const isSelected = useStageSession(({ selectedEntityId }) => selectedEntityId === entityId);
-  const isFrozen = useStageSession(({ bgContext }) => isStillBackground(bgContext));
+  const isFrozen = useStageSession(({ bgContext }) => isUntimed(bgContext));
   const isNeverSeen = useStageSession((session) => isBehindLoop(session, entityId));
   const resources = useStageSession((session) => session.resources);
   const shownLength = useSyncExternalStore(draggedBlock.subscribe, () => {

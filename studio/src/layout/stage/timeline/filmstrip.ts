@@ -4,7 +4,6 @@ import type { TranslateFn } from '#studio/i18n/language.tsx';
 import { getLruEntry, setLruEntry } from '#studio/platform/lru.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { releaseVideo } from '#studio/state/media/decodeFirstFrame.ts';
-import { isStillBackground } from '../session/background.ts';
 
 export interface FilmstripSpec {
   kind: 'video' | 'still';
@@ -20,14 +19,13 @@ const mediaLabels = (t: TranslateFn): Record<StageMedia['mode'], string> => ({
   scene_loop_slice: t('stage.timeline.scene_loop', '参考媒体（切片循环）'),
   scene_image: t('stage.timeline.scene_image', '参考媒体（底图）'),
   interaction_video: t('stage.timeline.waiting_video', '参考媒体（待机视频）'),
-  scene_video: t('stage.timeline.scene_2', '参考媒体'),
   empty: t('stage.timeline.nothing_behind_stage', '参考媒体（未关联）'),
 });
 
 /** What the background's row shows on a stage of `span` seconds. */
 export function resolveMediaTrackPresentation(background: StageMedia, span: number, t: TranslateFn) {
   const { mode, bgMediaUrl: src, bgMediaType, startOffset: startSec } = background;
-  const tile = isStillBackground(background);
+  const tile = mode === 'scene_freeze_frame' || mode === 'scene_image';
   const length = tile || mode === 'empty' ? 0 : span;
   const kind = bgMediaType === 'image' ? 'still' : 'video';
   const filmstrip: FilmstripSpec | undefined = src
@@ -92,7 +90,9 @@ export async function cutFilmstrip(
     });
     let frames: string[] = [];
     let isWell = await answers(video, 'loadeddata', signal);
-    for (const time of times) {
+    // Sent to its very end, a film may answer before it shows the picture there.
+    const last = Math.max(0, video.duration - 0.05);
+    for (const time of times.map((wanted) => Math.min(wanted, last))) {
       if (isWell && Math.abs(video.currentTime - time) > 0.001) {
         video.currentTime = time;
         isWell = await answers(video, 'seeked', signal);

@@ -12,14 +12,12 @@ import type { StageSession } from '../session/session.ts';
 /** One cut at a time: a second would be made of the film that the first replaces. */
 export const isSplitting = createSignalStore(false);
 
-const findScene = (work: PloqSnapshot | null, sceneId: string | undefined): PloqScene | undefined =>
+const findScene = (work: PloqSnapshot | null, sceneId: string): PloqScene | undefined =>
   work?.chapters.flatMap(({ scenes }) => scenes.find(({ id }) => id === sceneId) ?? [])[0];
 
-/** The scene that leads into an interaction, or the one that an ending belongs to. */
-export function sceneUnderStage({ context, bgContext, snapshot }: StageSession): PloqScene | undefined {
-  const sceneId = bgContext.upstreamScene?.sceneId ?? (context?.targetType === 'ending' ? context.targetId : undefined);
-  return sceneId === undefined ? undefined : findScene(snapshot, sceneId);
-}
+/** The scene that leads into an interaction. Behind an ending page only the last picture stands, where nothing can be cut. */
+export const sceneUnderStage = ({ bgContext, snapshot }: StageSession): PloqScene | undefined =>
+  bgContext.upstreamScene ? findScene(snapshot, bgContext.upstreamScene.sceneId) : undefined;
 
 const isSplittableTime = (time: number, duration: number): boolean => time > 0.1 && time < round2(duration - 0.1);
 
