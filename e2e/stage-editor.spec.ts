@@ -27,7 +27,7 @@ async function clickRuler(page: Page, seconds: number, duration: number): Promis
   await page.mouse.click(x + (width * seconds) / duration, y - 16);
 }
 
-test('a button is placed, sized, timed, bound to a branch and tried out; the razor cuts an ending', async ({
+test('a button is placed, sized, timed, bound to a branch and tried out; the razor cuts the scene before', async ({
   work,
 }) => {
   test.slow();
@@ -88,24 +88,26 @@ test('a button is placed, sized, timed, bound to a branch and tried out; the raz
   await button(page, '新建').click();
   await page.keyboard.type('开门');
   await page.keyboard.press('Enter');
+  // Without the timeline, and so without its play button, a trial starts by itself.
+  await button(page, '折叠时间轴').click();
   await button(page, '试用本幕').click();
   const tried = trialOf(page).contentFrame().locator('.stage-entity');
-  await expect(trialOf(page)).toBeVisible();
+  await expect(page.getByText(/停留时长: [1-9]/)).toBeVisible();
   await clickInFrame(page, trialOf(page), tried);
   await expect(page.getByText('[试用] 已触发分支出口: 【开门】')).toBeVisible();
 
   // The frame has the focus now.
   await page.keyboard.press('Escape');
-  await work.showStage('dawn');
-  await clickRuler(page, 3, 8);
+  await work.showStage();
+  await clickRuler(page, 2.5, 6);
   await page.keyboard.press('Control+b');
   await expect(page.getByText(/分镜已切分：前半段 \(0~(2\.9|3)/)).toBeVisible();
   await expect
     .poll(() => work.chapter.scenes.map(({ totalDuration, endingType }) => [Math.round(totalDuration), endingType]))
     .toEqual([
-      [7, 'failure'],
       [3, 'failure'],
-      [5, 'victory'],
+      [4, 'failure'],
+      [8, 'victory'],
     ]);
   await expect
     .poll(() => page.locator('video.stage-background').evaluate((film: HTMLVideoElement) => film.duration))

@@ -52,6 +52,13 @@ export function StageViewEditor() {
   }
   const restartTrial = () => setResetKey((key) => key + 1);
 
+  const [isTimelineFolded, setIsTimelineFolded] = useState(false);
+  // The play button is folded away too.
+  const startsByItself = mode === 'trial' && isTimelineFolded;
+  useEffect(() => {
+    if (startsByItself) void transport.play();
+  }, [startsByItself, resetKey, transport]);
+
   useFocusRequest(() => setMode('edit'));
   useEffect(() => {
     const prepare = () => {
@@ -89,7 +96,12 @@ export function StageViewEditor() {
           room && <StageMonitorViewport {...{ room, scale, variableValueMap }} onTogglePlay={togglePlay} />
         )}
       </div>
-      <StageTimelineBar onTogglePlay={togglePlay} onReset={() => (transport.reset(), restartTrial())} />
+      <StageTimelineBar
+        isCollapsed={isTimelineFolded}
+        setIsCollapsed={setIsTimelineFolded}
+        onTogglePlay={togglePlay}
+        onReset={() => (transport.reset(), restartTrial())}
+      />
       <PresetLoading />
     </div>
   );

@@ -30,10 +30,13 @@ function readHeight(): number {
 const split = () => void splitSceneAtPlayhead(getStageSession());
 
 /** The strip under the monitor: what the stage lies over, and when its stickers show. */
-export function StageTimelineBar(actions: TransportActions) {
+export function StageTimelineBar({
+  isCollapsed,
+  setIsCollapsed,
+  ...actions
+}: TransportActions & { isCollapsed: boolean; setIsCollapsed: (isCollapsed: boolean) => void }) {
   const { t } = useLanguage();
   const transport = useStageSession((session) => session.transportController);
-  const [isCollapsed, setIsCollapsed] = useState(false);
   const [height, setHeight] = useState(readHeight);
   useStageKeys((event) => chordFromEvent(event) === SPLIT_CHORD && !!sceneUnderStage(getStageSession()) && split, true);
 
