@@ -10,7 +10,7 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { reconcileCommercialSnapshot } from '../commercial/rules.ts';
 import { editHistory } from '../history/editHistory.ts';
 import type { EditHistoryManager } from '../history/EditHistoryManager.ts';
-import { keepStickersInLoops } from '../stages/shortenedLoops.ts';
+import { tellOfStickersBehindLoops } from '../stages/stickersBehindLoops.ts';
 import { commitDocumentEdit, type DocumentEditMeta } from './commitDocumentEdit.ts';
 import { LastingChanges } from './lastingChanges.ts';
 import { createRenderCoalescer } from './renderCoalescer.ts';
@@ -146,7 +146,7 @@ export class OpenDocument implements DocumentRef {
         if (meta?.isLasting) lastingChanges.add(change, meta.coalesceKey);
         const changed = before && change(before);
         if (!changed || changed === before) return false;
-        const after = reconcileCommercialSnapshot(keepStickersInLoops(before, changed));
+        const after = reconcileCommercialSnapshot(changed);
         commitDocumentEdit({ before, after, meta, apply: this.#commit, getCurrent }, this.#history);
         return true;
       },
@@ -158,6 +158,7 @@ export class OpenDocument implements DocumentRef {
   /** Makes a state current, which may be an earlier one that undo or redo brings back. */
   #commit = (state: PloqSnapshot | null): void => {
     const snapshot = state && this.#lastingChanges.upToDate(state);
+    if (snapshot && this.#current) tellOfStickersBehindLoops(this.#current, snapshot);
     // Before the views, which may answer with the next edit.
     if (snapshot) this.#followers.forEach((follow) => follow(this.#work, snapshot));
     this.#replace(snapshot);

@@ -1,0 +1,53 @@
+/** Stickers over a loop go by its time, which starts anew before it gets to those that come only after its end. */
+import type { PloqSnapshot, StageEntity } from '#schema';
+import { dismissNotice, notify } from '#studio/components/notice.tsx';
+import { joined, translate } from '#studio/i18n/language.tsx';
+import { resolveRenderHandle } from '../edits/connections.ts';
+
+const NOTICE = 'stickers-behind-loops';
+const READING_MS = 15_000;
+
+/**
+ * Names the stickers that can't have their moment in the loops that have changed. Their times stay as the author has set them:
+ * a loop is often passed through shorter lengths on the way to its new one.
+ */
+export function tellOfStickersBehindLoops(before: PloqSnapshot, after: PloqSnapshot): void {
+  const loops = findChangedLoops(before, after);
+  if (loops.size === 0) return;
+  const missed = new Set<string>();
+  for (const { id, stage, videoAssetId } of after.chapters.flatMap(({ interactions }) => interactions)) {
+    // Over a film of its own, an interaction goes by that.
+    const end = (!videoAssetId && loops.get(id)) || Infinity;
+    for (const sticker of stage?.entities ?? []) if (isBehind(sticker, end)) missed.add(sticker.name);
+  }
+  if (missed.size === 0) return dismissNotice(NOTICE);
+  const text = translate(
+    'stage.timeline.behind_loop_end',
+    '循环在这些贴片的时间之前就结束了，它们不会出现或响应：{names}',
+    { names: joined(missed) },
+  );
+  notify('warning', text, { id: NOTICE, duration: READING_MS });
+}
+
+/** The new lengths in seconds, by the interactions that lie over the loops. 0 is a still, whose time has no end. */
+function findChangedLoops(before: PloqSnapshot, after: PloqSnapshot): Map<string, number> {
+  const loops = new Map<string, number>();
+  const replaced = before.chapters.filter((chapter) => !after.chapters.includes(chapter));
+  const former = new Map(replaced.flatMap(({ scenes }) => scenes.map((scene) => [scene.id, scene])));
+  for (const { scenes, connections } of after.chapters) {
+    for (const scene of scenes) {
+      const handles = former.get(scene.id)?.handles;
+      if (!handles || handles === scene.handles) continue;
+      for (const { id, loopDuration } of scene.handles) {
+        if (handles.find((handle) => handle.id === id)?.loopDuration === loopDuration) continue;
+        for (const { source, sourceHandle, target } of [...connections, ...after.main.globalConnections])
+          if (source === scene.id && resolveRenderHandle(scene, sourceHandle) === id) loops.set(target, loopDuration);
+      }
+    }
+  }
+  return loops;
+}
+
+const isBehind = ({ defaultVisibility, timeWindow, receivers }: StageEntity, end: number): boolean =>
+  (defaultVisibility !== 'hidden' && (timeWindow?.from ?? 0) >= end) ||
+  receivers.some(({ listenSourceType, timeThreshold }) => listenSourceType === 'time_video' && timeThreshold >= end);
