@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs';
+import { readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { devices, expect, type Route, test } from '@playwright/test';
 import { buildChapter, buildConnection, buildInteraction, buildScene } from '#schema/testing/work-builder.ts';
@@ -194,15 +194,74 @@ test('after a film that does not arrive viewers go back to their choice, and wha
     await context.setOffline(true);
     await page.getByRole('button', { name: '探索进度' }).click();
     await page.getByRole('alert').getByRole('button', { name: '返回' }).click();
+    await context.setOffline(false);
     await onStage('开门').click();
-    await expect(page.getByRole('alert')).toContainText('视频加载中断');
+    await expect(page.getByRole('alert')).toContainText('视频无法加载');
     await page.getByRole('button', { name: '返回' }).click();
     await expect(onStage('开门')).toBeVisible();
     await expect(page.getByRole('alert')).toBeHidden();
-    await context.setOffline(false);
     await page.keyboard.press('Shift');
     await page.getByRole('button', { name: '探索进度' }).click();
     await expect(page.locator('.chart-stop').first()).toBeVisible();
+    await page.keyboard.press('Escape');
+
+    await onStage('开门').click();
+    await page.getByRole('button', { name: '重试' }).click();
+    await expect(page.getByRole('alert')).toBeHidden();
+    await page.getByRole('button', { name: '重试' }).click();
+    await expect(onStage('开始')).toBeVisible();
+  } finally {
+    work.end();
+  }
+});
+
+test('viewers get on by themselves on a broken line, on a silent one, and once there is a new export', async ({
+  page,
+  context,
+}) => {
+  const long = { totalDuration: 60, handles: [{ id: 'end', timestamp: 60, label: '' }] };
+  const scenes = [film('rain', { isEntry: true, ...long }), film('sun', long)];
+  const work = new ExportedFolder(
+    { chapters: [buildChapter({ scenes, connections: [buildConnection('rain', 'end', 'sun')] })] },
+    {
+      'assets/rain.mp4': { colour: 'red', seconds: 60, tone: 300 },
+      'assets/sun.mp4': { colour: 'green', seconds: 50, tone: 400 },
+    },
+  );
+  const start = page.locator('.stage-entity', { hasText: '开始' });
+  const shown = page.locator('.film-screen video:not(.is-waiting)');
+  const readFilm = () =>
+    shown.evaluate((film: HTMLVideoElement) => ({ time: film.currentTime, length: Math.round(film.duration) }));
+  const playsOn = async (from: number) => expect.poll(async () => (await readFilm()).time).toBeGreaterThan(from);
+  try {
+    await page.goto(await work.serve());
+    await expect(start).toBeVisible();
+    const index = readFileSync(join(work.folder, 'index.json'), 'utf8');
+    const [old, renamed] = [`${'1'.padStart(64, '0')}.mp4`, `${'2'.padStart(64, '0')}.mp4`];
+    renameSync(join(work.folder, 'assets', old), join(work.folder, 'assets', renamed));
+    work.write('index.json', JSON.parse(index.replace(old, renamed)));
+    await start.click();
+    await playsOn(1);
+
+    await context.setOffline(true);
+    const { time } = await readFilm();
+    await shown.dispatchEvent('error');
+    await page.waitForTimeout(4000);
+    await expect(page.getByRole('alert')).toHaveCount(0);
+    await context.setOffline(false);
+    await playsOn(time);
+
+    const stalled = await shown.elementHandle();
+    await stalled!.evaluate((film: HTMLVideoElement) => {
+      Object.defineProperty(film, 'readyState', { value: 2, configurable: true });
+      film.dispatchEvent(new Event('waiting'));
+    });
+    await expect.poll(() => stalled!.evaluate((film) => film.className)).toBe('is-waiting');
+    await playsOn(time);
+
+    await shown.evaluate((film: HTMLVideoElement) => (film.currentTime = 59));
+    await start.click();
+    await expect.poll(async () => (await readFilm()).length).toBe(50);
   } finally {
     work.end();
   }

@@ -14,6 +14,7 @@ export interface ExportedWork {
   snapshot: PloqSnapshot;
   target: HostTarget;
   intentService: IntentService | undefined;
+  index: MediaIndex;
 }
 
 export const readSplash = (): Promise<BootSplash> => readOr('boot-splash.json', DEFAULT_SPLASH);
@@ -34,7 +35,15 @@ export async function readExportedWork(): Promise<ExportedWork> {
   const target = resolveHostProfile(bundle.exportOptions?.target ?? '')?.target ?? 'standalone-web';
   setLanguage(bundle.exportOptions?.language);
   const intentService = bundle.exportOptions?.hasAppConfig ? await readIntentService() : undefined;
-  return { snapshot: bundle, target, intentService };
+  return { snapshot: bundle, target, intentService, index };
+}
+
+/** Loads the page anew when its server has another export than the one with this index. False: it is still the same. */
+export async function renewPage(index: MediaIndex): Promise<boolean> {
+  const now = await readOr('index.json', index);
+  if (JSON.stringify(now) === JSON.stringify(index)) return false;
+  location.reload();
+  return true;
 }
 
 /** The work as its author's file holds it, for a bundle that did not arrive whole. */

@@ -6,6 +6,10 @@ import { takeFilmElement } from './startedElements.ts';
 
 /** So long without a single byte, and the film counts as dead. */
 const SILENCE_MS = 15_000;
+/** So long without one while the film waits on the screen, and it is fetched again: not every browser does that by itself. */
+const STALL_MS = 5000;
+/** So long the spinner stands for a line that is broken. */
+const OUTAGE_MS = 45_000;
 /** iPhones may fetch a film's length alone, until it is played. After so long without more, it is, until the picture is there. */
 const HELD_BACK_MS = 1000;
 const HAVE_LENGTH = 1;
@@ -20,6 +24,7 @@ export class Film {
   /** The moment at which the film waits, prepared; undefined once it has played. */
   #heldAt: number | undefined;
   #ready: Promise<void> = Promise.resolve();
+  #hasStalled = false;
 
   constructor() {
     // Without this attribute, sound that passes through the page's own mixer is silent.
@@ -34,8 +39,29 @@ export class Film {
   }
 
   get hasPicture(): boolean {
-    const { readyState, seeking, error } = this.element;
-    return readyState >= HAVE_PICTURE && !seeking && !error;
+    const { readyState, seeking } = this.element;
+    return readyState >= HAVE_PICTURE && !seeking && !this.#isLost;
+  }
+
+  /** What the element holds leads no further. */
+  get #isLost(): boolean {
+    return this.#hasStalled || this.element.error !== null;
+  }
+
+  /** Tells when the film waits and nothing more of it comes. */
+  watchForStall(onStall: () => void): void {
+    const { element } = this;
+    let silence: ReturnType<typeof setTimeout>;
+    const look = () => {
+      if (element.paused || element.readyState > HAVE_PICTURE) return;
+      this.#hasStalled = true;
+      onStall();
+    };
+    const wait = () => {
+      clearTimeout(silence);
+      silence = setTimeout(look, STALL_MS);
+    };
+    for (const name of ['waiting', 'progress']) element.addEventListener(name, wait);
   }
 
   /** A film in a format that this device can't decode plays its sound all the same, and reports no error. */
@@ -70,19 +96,23 @@ export class Film {
   async #load(address: string, at: number): Promise<void> {
     const { element } = this;
     if (!address) throw new Error(say('film.missing'));
-    let isThere = this.address === address && !element.error;
+    let isThere = this.address === address && !this.#isLost;
     this.address = address;
-    await insist(async () => {
-      // Another film may have got the element meanwhile.
-      if (this.address !== address) return;
-      if (!isThere) this.#fetch();
-      isThere = false;
-      if (Math.abs(element.currentTime - at) > SAME_FRAME_SEC) element.currentTime = at;
-      await untilPicture(element, at);
-    });
+    await insist(
+      async () => {
+        // The element may have been given another film or moment meanwhile.
+        if (this.address !== address || this.#heldAt !== at) return;
+        if (!isThere) this.#fetch();
+        isThere = false;
+        if (Math.abs(element.currentTime - at) > SAME_FRAME_SEC) element.currentTime = at;
+        await untilPicture(element, at);
+      },
+      isInStudio ? 0 : OUTAGE_MS,
+    );
   }
 
   #fetch(): void {
+    this.#hasStalled = false;
     this.element.src = this.address;
     // Without this, iPhones fetch no more than the length.
     this.element.load();

@@ -163,10 +163,12 @@ export class FilmScreen implements Screen {
     for (const name of ['play', 'pause']) element.addEventListener(name, () => this.#followOutside(film));
     element.addEventListener('ended', () => film === this.#film && this.#endFilm());
     element.addEventListener('loadedmetadata', () => this.#fitFilms());
-    element.addEventListener('waiting', () => film === this.#film && this.#isSettled && this.#events.onWaiting(true));
-    element.addEventListener('canplay', () => film === this.#film && this.#events.onWaiting(false));
-    element.addEventListener('playing', () => film === this.#film && this.#events.onWaiting(false));
+    const tell = (isWaiting: boolean) => film === this.#film && this.#isSettled && this.#events.onWaiting(isWaiting);
+    element.addEventListener('waiting', () => tell(true));
+    // Safari may say that a film waits after it has said that it plays.
+    for (const name of ['canplay', 'playing', 'timeupdate']) element.addEventListener(name, () => tell(false));
     element.addEventListener('error', () => film === this.#film && film.address && this.#recover(film));
+    film.watchForStall(() => film === this.#film && this.#recover(film));
     this.#films.push(film);
     this.#image.before(element);
     return film;
@@ -188,7 +190,7 @@ export class FilmScreen implements Screen {
     }, OUTSIDE_MS);
   }
 
-  /** The connection broke, or a part of the film cannot be read: once more from the same moment. */
+  /** The connection broke, nothing more arrives, or a part of the film cannot be read: once more from the same moment. */
   #recover(film: Film): void {
     const picture = this.#picture;
     if (this.#isSettled && picture.kind === 'film')

@@ -1,5 +1,7 @@
+import { isCutOff } from '../host/insist.ts';
 import type { SaveSummary, Saves } from '../host/saves.ts';
 import type { SoundDesk } from '../media/soundDesk.ts';
+import { isInStudio } from '../shell/studioMode.ts';
 import type { StoryRunner } from '../story/runner.ts';
 import type { Entrance } from './entrance.ts';
 import type { Pages } from './pages.ts';
@@ -18,6 +20,8 @@ interface Playing {
 export class Moves {
   /** Going back is no news to the player. */
   isRestoring = false;
+  /** The viewer has asked for a film again, and it is still not there. */
+  hasRetried = false;
   readonly #session: Playing;
   readonly #entrance: Entrance;
   readonly #goOn: () => void;
@@ -91,11 +95,19 @@ export class Moves {
     return runner.start(nodeId);
   }
 
+  /** The viewer's answer to a failure. What helps neither time may come with the page. */
+  async tryAgain(): Promise<void> {
+    const { scenery, saves } = this.#session;
+    // Some browsers remember that a script was lost, until the page is loaded anew.
+    if (scenery.phase === 'package') return location.reload();
+    if (this.hasRetried && saves.isKept && !isInStudio && !(await isCutOff())) return location.reload();
+    this.recover();
+    this.hasRetried = true;
+  }
+
   /** Tries once more at the place where the film failed. */
   recover(): void {
     const { runner, scenery } = this.#session;
-    // Some browsers remember that a script was lost, until the page is loaded anew.
-    if (scenery.phase === 'package') return location.reload();
     const place = runner.journey.capture();
     scenery.failure = '';
     this.restore(() => {

@@ -53,6 +53,8 @@ export interface SessionHost {
   storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
   intentService?: IntentService | undefined;
   studioVoice?: StudioVoice;
+  /** Where the author has put up another export meanwhile, the page is loaded anew. False: this one is still there. */
+  renew?(): Promise<boolean>;
   onEvent(event: SessionEvent): void;
 }
 
@@ -108,6 +110,7 @@ export class PlaySession {
       onEnter: () => {
         this.scenery.isRewinding = false;
         this.scenery.boot = BOOTED;
+        this.moves.hasRetried = false;
       },
       onStage: (stage) => (this.stageOnScreen = stage),
       onStageChange: () => this.#tell({ type: 'stage' }),
@@ -119,6 +122,7 @@ export class PlaySession {
         else onWarning(`没有扩展处理「${pluginId}」的动作「${actionId}」`);
       },
       onMessage: (text) => this.#toasts.say(text),
+      renew: () => this.renew(),
       onOutsidePause: (isPaused) => {
         // A choice has no button for its pause, and controls may be hidden: so the whole picture takes the tap that goes on.
         this.scenery.needsTap = isPaused;
@@ -386,6 +390,11 @@ export class PlaySession {
 
   leave(): void {
     this.#host.onEvent({ type: 'left' });
+  }
+
+  /** To be called when a file is gone. True: the page is being loaded anew, and goes on where the viewer is. */
+  async renew(): Promise<boolean> {
+    return this.saves.isKept && Boolean(await this.#host.renew?.());
   }
 
   setVisible(isVisible: boolean): void {

@@ -30,6 +30,8 @@ export interface PresentationHost {
   onSystemAction(action: StageSystemActionType, targetChapterIndex?: number): void;
   onPluginAction(pluginId: string, actionId: string): void;
   onMessage(text: string): void;
+  /** A film is gone. True: the page is being loaded anew, since there is a newer export. */
+  renew(): Promise<boolean>;
   onOutsidePause(isPaused: boolean): void;
   onWarning(message: string): void;
 }
@@ -59,7 +61,7 @@ export class Presentation {
     this.sounds = host.sounds((message) => host.onWarning(message));
     this.screen = host.screen({
       onFilmEnd: () => this.#endFilm(),
-      onFailure: (message) => this.#loseFilm(message),
+      onFailure: (message) => void this.#loseFilm(message),
       onWaiting: (isWaiting) => (scenery.isWaiting = isWaiting),
       onBlocked: () => {
         scenery.needsTap = true;
@@ -143,8 +145,9 @@ export class Presentation {
   }
 
   /** Without its film a choice is made over the scene before it; a scene cannot go on. */
-  #loseFilm(message: string): void {
+  async #loseFilm(message: string): Promise<void> {
     const { view } = this.#runner;
+    if ((await this.#host.renew()) || view !== this.#runner.view) return;
     if (view?.kind === 'interaction') {
       this.#host.onWarning(`互动「${view.node.interaction.label}」的背景视频无法播放：${message}`);
       if (this.#runner.loseBackground()) void this.show(this.#runner.view!);
