@@ -34,6 +34,33 @@ test('another work takes the place of the open one once it is there, and not bef
   await expect(page.getByRole('article')).toHaveCount(2);
 });
 
+test('what somebody else has made of the open work is told of, and shown when it is opened again', async ({
+  page,
+  studio,
+}) => {
+  const folder = studio.copySample();
+  const chapter = join(folder, 'chapters/01-night.json');
+  const changeElsewhere = (from: string, to: string) =>
+    writeFileSync(chapter, readFileSync(chapter, 'utf8').replaceAll(from, to));
+  const title = page.getByTitle('点击可重命名作品');
+  studio.choose(folder, folder);
+  await page.keyboard.press('Control+o');
+  await expect(title).toBeVisible();
+
+  changeElsewhere('暴风雨', '同事的场景');
+  await page.evaluate(() => dispatchEvent(new Event('focus')));
+  await page.getByRole('button', { name: '载入新版本' }).click();
+  await expect(page.getByText('同事的场景').first()).toBeVisible();
+
+  changeElsewhere('同事的场景', '第三稿');
+  await page.keyboard.press('Control+o');
+  await expect(page.getByText('第三稿').first()).toBeVisible();
+  await title.click();
+  await page.keyboard.type('雨夜\n');
+  await expect.poll(() => readFileSync(join(folder, 'main.json'), 'utf8')).toContain('雨夜');
+  expect(readFileSync(chapter, 'utf8')).toContain('第三稿');
+});
+
 test('who leaves a work that cannot be saved is asked first, also when a launch names another', async ({
   page,
   studio,

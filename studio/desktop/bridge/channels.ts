@@ -88,6 +88,8 @@ const project = {
     type<(projectRoot: string, entries: Record<string, string>, manifestPaths?: string[]) => string | null>,
   ),
   recoverSnapshot: call('project:recover-snapshot', type<(projectRoot: string) => R.OpenedSnapshot>),
+  /** Changes with every version of the open story that somebody else writes; null while there is none. */
+  markOutsideChanges: call('project:mark-outside-changes', type<(projectRoot: string) => string | null>),
   changeRecycleBin: call(
     'project:change-recycle-bin',
     type<(projectRoot: string, changes: R.RecycleBinChange[]) => void>,

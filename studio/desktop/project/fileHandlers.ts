@@ -1,5 +1,5 @@
 import { realpath, stat } from 'node:fs/promises';
-import { dirname, extname } from 'node:path';
+import { dirname, extname, resolve } from 'node:path';
 import { say } from '../language.ts';
 import type { DesktopRuntime, DesktopWindow, SystemServices } from '../runtime/index.ts';
 import type { ServedFiles } from '../servedFiles.ts';
@@ -8,7 +8,7 @@ import { refuseOwnLinks } from './ownPlaces.ts';
 import * as projectFs from './projectFs.ts';
 import { changeRecycleBin, recycleBinPath } from './recycleBin.ts';
 import type { ProjectServices } from './services.ts';
-import { commitSnapshot, recoverSnapshot } from './snapshotJournal.ts';
+import { commitSnapshot, markOutsideChanges, recoverSnapshot } from './snapshotJournal.ts';
 import { messageOf } from '../unknownValues.ts';
 
 interface Needs {
@@ -162,6 +162,7 @@ function registerSnapshotHandlers({ runtime: { channels }, project: { guard, dis
     await refuseWhileOpenIn(await open.claim(from, root));
     return recoverSnapshot(root);
   });
+  channels.handle('project:mark-outside-changes', (_, projectRoot) => markOutsideChanges(resolve(projectRoot)));
   channels.handle('project:change-recycle-bin', async (_, projectRoot, changes) => {
     await guard.assertWritableProjectPath(recycleBinPath(projectRoot), '回收池');
     await changeRecycleBin(projectRoot, changes);

@@ -73,14 +73,14 @@ export function noteSaved(projectRoot: string, paths: Iterable<string>): void {
   for (const path of paths) files?.set(path, files.get(path)?.slice(-1) ?? []);
 }
 
-/** Finds the files whose content the studio has neither read nor written. */
-export async function findOutsideChanges(projectRoot: string, paths: string[]): Promise<string[]> {
+/** Finds the files whose content the studio has neither read nor written, each with the digest of that. */
+export async function findOutsideChanges(projectRoot: string, paths: string[]): Promise<Map<string, string>> {
   const files = own.get(projectRoot)?.files;
-  if (!files) return [];
-  const isForeign = async (path: string) => {
+  if (!files) return new Map();
+  const look = async (path: string): Promise<[string, string][]> => {
     const content = await readOwnFile(join(projectRoot, path));
-    return content !== null && !files.get(path)?.includes(digest(content));
+    const found = content && digest(content);
+    return found && !files.get(path)?.includes(found) ? [[path, found]] : [];
   };
-  const foreign = await Promise.all(paths.map(isForeign));
-  return paths.filter((_, index) => foreign[index]);
+  return new Map((await Promise.all(paths.map(look))).flat());
 }

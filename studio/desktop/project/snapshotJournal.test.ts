@@ -2,7 +2,7 @@ import fs, { mkdir, readdir, rm, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import { FaultyDisk } from './faultyDisk.ts';
-import { commitSnapshot, recoverSnapshot } from './snapshotJournal.ts';
+import { commitSnapshot, markOutsideChanges, recoverSnapshot } from './snapshotJournal.ts';
 import { filesIn, folderWith, putFiles } from './testFolder.ts';
 
 type Story = Record<string, string>;
@@ -245,10 +245,12 @@ test('what somebody else has written is kept when a save replaces or deletes it'
   // Another studio writes its copy too, and a sync brings that along.
   await putFiles(root, foreign);
   await putFiles(join(root, '.HV/last-good'), foreign);
+  expect(await markOutsideChanges(root)).toContain('chapters/2.json');
   const entries = { 'main.json': mainNaming(['chapters/1.json', 'chapters/2.json']), 'chapters/2.json': '{}' };
   const originals = await commitSnapshot(root, entries, ['variables.json', 'chapters/1.json', ...Object.keys(entries)]);
   expect(await filesIn(join(root, originals!))).toEqual(foreign);
   expect((await filesIn(root))['chapters/2.json']).toBe('{}');
+  expect(await markOutsideChanges(root)).toBeNull();
   expect(await commitSnapshot(root, { ...entries, 'chapters/2.json': '{"text":""}' }, Object.keys(entries))).toBe(null);
 
   // A sync that writes while the save is being staged.

@@ -97,6 +97,15 @@ export const commitSnapshot = (
 export const recoverSnapshot = (projectRoot: string): Promise<OpenedSnapshot> =>
   inProjectOrder(projectRoot, () => openSnapshot(projectRoot));
 
+/** A mark of what somebody else has made of the story since it was read or saved here; null when that is nothing. */
+export const markOutsideChanges = (projectRoot: string): Promise<string | null> =>
+  inOrder(projectRoot, async () => {
+    // First and alone: a drive that hangs should hold no more than one thread.
+    const main = await readMain(projectRoot);
+    const foreign = main && (await findOutsideChanges(projectRoot, [MAIN_FILE, ...namedFiles(main)]));
+    return foreign?.size ? [...foreign].join() : null;
+  });
+
 /** Settles when no save is under way: the application may end then. */
 export const savesEnd = (): Promise<unknown> => inOrder.idle();
 
@@ -460,7 +469,7 @@ async function maybeRestoreLastGoodIfLiveBroken(projectRoot: string): Promise<Sn
 /** Of live files that are about to be replaced or deleted, those that somebody else has written. */
 async function keepOutsideChanges(projectRoot: string, paths: string[]): Promise<string | null> {
   const foreign = await findOutsideChanges(projectRoot, paths);
-  return foreign.length > 0 ? keepOriginals(projectRoot, foreign) : null;
+  return foreign.size > 0 ? keepOriginals(projectRoot, [...foreign.keys()]) : null;
 }
 
 /** Copies live files that are about to be replaced, and answers where in the work they lie. */

@@ -8,6 +8,7 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { createQueue } from '#studio/platform/queue.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
+import { normalizeRootKey } from '#studio/state/files/assetResolvers.ts';
 import { forgetEntryBaseline } from '#studio/state/saving/entryBaseline.ts';
 import { finishLastWrites, mayLeave } from '#studio/state/saving/lastWrites.ts';
 import {
@@ -138,13 +139,20 @@ function storeFolderTitle(projectRoot: string, workTitle: string): Promise<void>
   return done;
 }
 
-/** The open work stays as it is until the next one has been read. */
-export async function switchTo(read: () => Promise<OpenedProject | null>): Promise<void> {
+/** Also opens the open work once more, which then shows what somebody else has made of it. */
+export const switchToFolder = (projectRoot: string, title: string): Promise<void> =>
+  switchTo(() => openProjectFolderAtPath(projectRoot, title), projectRoot);
+
+/** The open work stays as it is until the next one has been read, unless both lie in the same folder, named beforehand. */
+export async function switchTo(read: () => Promise<OpenedProject | null>, folder?: string): Promise<void> {
   if (!(await mayLeave())) return;
   const outcome = await saveOrGiveUp();
   if (outcome === 'stay') return;
+  const { projectRoot } = openDocument.work;
+  // Edits of the old state would be saved over the new one, which counts as known here once it is read.
+  if (folder && projectRoot && normalizeRootKey(folder) === normalizeRootKey(projectRoot)) replaceWork(null);
   const next = await read();
-  if (!next || next.projectRoot === openDocument.work.projectRoot) return;
+  if (!next) return;
   // The author may have gone on editing meanwhile.
   if (outcome === 'saved' && (await saveOrGiveUp()) === 'stay') return;
   replaceWork(next);

@@ -7,6 +7,7 @@ import { openDocument } from '#studio/state/document/openWork.ts';
 import { openTestWork } from '#studio/state/saving/testWork.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { getSaveStatus } from '#studio/state/saving/saveStatus.ts';
+import { switchTo } from './openProject.ts';
 import { handleCloseProject, handleOpenProjectFolder, handleRenameProject } from './projectOperations.ts';
 
 const RAIN = '/works/rain';
@@ -54,8 +55,9 @@ beforeEach(() => {
 
 test.each([
   ['none', null, []],
-  ['the open one', RAIN, []],
-  ['another', SNOW, ['雪', SNOW]],
+  // What is edited while it is read again would be saved over what somebody else has written.
+  ['the open one', RAIN, [`saved ${RAIN}`, null, null, '雪', RAIN]],
+  ['another', SNOW, [`saved ${RAIN}`, '雪', SNOW]],
 ])(
   'opening a work saves the open one first, and leaves it alone until there is another: %s',
   async (_, path, after) => {
@@ -69,7 +71,7 @@ test.each([
       });
     openWork();
     handleOpenProjectFolder();
-    await vi.waitFor(() => expect(steps).toEqual([`saved ${RAIN}`, 'asked', ...after]));
+    await vi.waitFor(() => expect(steps).toEqual(['asked', ...after]));
   },
 );
 
@@ -86,12 +88,21 @@ test('a work that cannot be saved is left only by an author who gives its edits 
   asked.pop()!.onCancel();
   handleOpenProjectFolder();
   await vi.waitFor(() => expect(asked).toHaveLength(1));
-  expect([steps, asked[0]!.message]).toEqual([[], '磁盘已满']);
+  expect([steps, asked[0]!.message]).toEqual([['asked'], '磁盘已满']);
 
   asked[0]!.onConfirm();
   await vi.waitFor(() => expect(steps).toEqual(['asked', '雪', SNOW]));
   await projectSaveController.flush();
   expect([commitSnapshot.mock.calls.length, getSaveStatus().status]).toEqual([2, 'saved']);
+});
+
+test('what is edited while the next work is read is saved too', async () => {
+  openWork();
+  await switchTo(async () => {
+    openDocument.work.edit((work) => ({ ...work, markdown: '雨停了。' }));
+    return { projectRoot: SNOW, snapshot: createMinimalPloqSnapshot() };
+  });
+  expect(commitSnapshot.mock.lastCall).toMatchObject([RAIN, { 'interactive.md': '雨停了。' }, {}]);
 });
 
 test.each([

@@ -9,12 +9,18 @@ import { withMeta } from '#studio/state/document/metaEdits.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { downloadPloq } from '#studio/state/document/publishing.ts';
 import { browserWorks } from '#studio/state/document/usePloqProject.ts';
-import { openExistingProjectFolder, parsePloqIntoNewProjectFolder } from '#studio/state/saving/projectFolder.ts';
-import { closeOpenWork, switchTo } from './openProject.ts';
+import { parsePloqIntoNewProjectFolder, pickProjectFolder } from '#studio/state/saving/projectFolder.ts';
+import { closeOpenWork, switchTo, switchToFolder } from './openProject.ts';
 
 const report = (error: unknown) => void notify('error', errorText(error));
 
-export const handleOpenProjectFolder = (): void => void switchTo(openExistingProjectFolder).catch(report);
+export function handleOpenProjectFolder(): void {
+  const open = async () => {
+    const chosen = await pickProjectFolder();
+    if (chosen) await switchToFolder(chosen.projectRoot, chosen.title);
+  };
+  open().catch(report);
+}
 
 export function handleCloseProject(): void {
   if (isDesktopRuntime()) closeOpenWork().catch(report);

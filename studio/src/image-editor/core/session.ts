@@ -101,7 +101,7 @@ export const overwriteImage = (session: EditorSession): Promise<void> =>
     clearProjectThumbnailMemory(projectRoot);
     markProjectFileRewritten(projectRoot, relativePath);
     notify('success', editorText('overwritten', '已覆盖保存：{path}', { path: relativePath }));
-    if (kept) tellOfOutsideChanges(kept);
+    if (kept) tellOfOutsideChanges(projectRoot, kept);
     return relativePath;
   });
 

@@ -1,6 +1,9 @@
 import { notify } from '#studio/components/notice.tsx';
+import { showFolder } from '#studio/components/showFolder.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { openDocument } from '../document/openWork.ts';
+import { fileNameOf } from './assetKinds.ts';
 
 /** Long enough for a name that the author may want to look up. */
 export const ORIGINALS_NOTICE_MS = 30_000;
@@ -42,7 +45,7 @@ export async function writeOver(
 ): Promise<void> {
   const kept = found !== known && found !== text && (await keepOriginal(projectRoot, path, found));
   await getProjectBridge().writeTextFile(`${projectRoot}/${path}`, text);
-  if (kept) tellOfOutsideChanges(kept);
+  if (kept) tellOfOutsideChanges(projectRoot, kept);
 }
 
 /** Keeps a file or a whole folder instead of deleting it. Gives its new path in the project; none where there is nothing. */
@@ -55,14 +58,23 @@ export async function moveToOriginals(projectRoot: string, path: string): Promis
   return kept;
 }
 
-/** `place` is where the other version lies in the project now. */
-export function tellOfOutsideChanges(place: string): void {
+/** `place` is where the other version lies in the project now. Nothing else tells that, so the author closes the notice. */
+export function tellOfOutsideChanges(projectRoot: string, place: string): void {
+  const { projectRoot: openRoot, current } = openDocument.work;
+  const title = (openRoot === projectRoot && current?.main.meta.title) || fileNameOf(projectRoot);
   const text = translate(
     'save.changed_elsewhere',
-    '作品文件在别处被改动过。此处的修改已保存，别处的版本保留在作品文件夹的 {folder} 中。',
-    { folder: place },
+    '「{title}」的文件在别处被改动过。此处的修改已保存，别处的版本保留在作品文件夹的 {folder} 中。',
+    { title, folder: place },
   );
-  notify('warning', text, { duration: ORIGINALS_NOTICE_MS });
+  notify('warning', text, {
+    id: `outside-changes ${projectRoot}`,
+    duration: Infinity,
+    action: {
+      label: translate('common.reveal_in_folder', '打开文件夹'),
+      run: () => void showFolder(`${projectRoot}/${place}`),
+    },
+  });
 }
 
 /** Files of the story were missing or damaged, and their copies in the project took their place. */

@@ -146,7 +146,7 @@ export class TextFileDraft {
       // Kept as a text, any other file would be damaged.
       const kept = encoding !== 'UTF-8' && (await moveToOriginals(this.projectRoot, this.relativePath));
       await writeOver(this.projectRoot, this.relativePath, text, { known: baseline, found: kept ? baseline : found });
-      if (kept) tellOfOutsideChanges(kept);
+      if (kept) tellOfOutsideChanges(this.projectRoot, kept);
       return { baseline: text, saveStatus: 'saved', lastSavedAt: new Date() };
     } catch (error) {
       return { saveStatus: 'error', saveError: errorText(error) };

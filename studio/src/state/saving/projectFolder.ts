@@ -39,7 +39,7 @@ const UNTITLED = '未命名作品';
 async function commitEntries(projectRoot: string, entries: StoryEntries): Promise<void> {
   await commitEntriesDelta(projectRoot, entries, async (...files) => {
     const originals = await getProjectBridge().commitSnapshot(...files);
-    if (originals) tellOfOutsideChanges(originals);
+    if (originals) tellOfOutsideChanges(projectRoot, originals);
     return Boolean(originals);
   });
 }
@@ -141,17 +141,22 @@ export async function parsePloqIntoNewProjectFolder(file: File): Promise<OpenedP
 // Opening
 
 /** Null when the author has chosen no folder. */
-export async function openExistingProjectFolder(): Promise<OpenedProject | null> {
+export async function pickProjectFolder(): Promise<{ projectRoot: string; title: string } | null> {
   const chosen = await getProjectBridge().pickExistingFolder();
   if (!chosen) return null;
   if (!chosen.meta) throw new Error('所选文件夹不是合法作品（缺少 .HV/project.json）');
-  return openProjectFolderAtPath(chosen.path, chosen.meta.title ?? '');
+  return { projectRoot: chosen.path, title: chosen.meta.title ?? '' };
+}
+
+export async function openExistingProjectFolder(): Promise<OpenedProject | null> {
+  const chosen = await pickProjectFolder();
+  return chosen && openProjectFolderAtPath(chosen.projectRoot, chosen.title);
 }
 
 export async function openProjectFolderAtPath(projectRoot: string, title: string): Promise<OpenedProject> {
   const bridge = getProjectBridge();
   const { checksums, ...recovery } = await bridge.recoverSnapshot(projectRoot);
-  tellOfRecovery(recovery);
+  tellOfRecovery(projectRoot, recovery);
   const snapshot = await readSnapshotFromDisk(bridge, projectRoot, checksums).catch(async (error: unknown) => {
     throw await explainDamagedFile(projectRoot, error);
   });
@@ -175,8 +180,8 @@ async function listAsRecent(projectRoot: string, title: string): Promise<void> {
   }
 }
 
-function tellOfRecovery({ action, originals }: SnapshotRecovery): void {
-  if (action === 'replay-install' && originals) tellOfOutsideChanges(originals);
+function tellOfRecovery(projectRoot: string, { action, originals }: SnapshotRecovery): void {
+  if (action === 'replay-install' && originals) tellOfOutsideChanges(projectRoot, originals);
   if (action !== 'restore-last-good') return;
   if (!originals) return tellOfLastGoodFiles();
   const text = translate(

@@ -100,6 +100,19 @@ test('a failing write is tried again after 3, 10 and 30 s, then with the next ed
   expect([written, getSaveStatus().status]).toEqual([[second], 'saved']);
 });
 
+test('of two states that wait after a failure only the newer one is written', async () => {
+  const { written, commit, controller } = createDisk();
+  const [older, newer] = [edit(), edit()];
+  commit.mockImplementationOnce(async () => {
+    controller.schedule(ROOT, newer);
+    throw new Error('磁盘已满');
+  });
+  controller.schedule(ROOT, older);
+  await expect(controller.flush()).rejects.toThrow('磁盘已满');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(written).toEqual([newer]);
+});
+
 test('a flush writes everything at once and stops at the first project that fails', async () => {
   const { written, commit, controller } = createDisk();
   const [gone, open, newer] = [edit(), edit(), edit()];

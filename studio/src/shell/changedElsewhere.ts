@@ -1,0 +1,50 @@
+/** Tells the author when somebody else has changed the open story, as a sync, version control or an editor does. */
+import { useEffect } from 'react';
+import { dismissNotice, notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
+import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { errorText } from '#studio/platform/errorText.ts';
+import { openDocument } from '#studio/state/document/openWork.ts';
+import { followSaveStatus, getSaveStatus } from '#studio/state/saving/saveStatus.ts';
+import { switchToFolder } from './openProject.ts';
+
+const NOTICE = 'changed-elsewhere';
+
+/** Looks whenever the author comes back to the window, and after a save that may have taken the place of what was told of. */
+export function useChangesElsewhere(desktopMode: boolean, projectRoot: string | null): void {
+  useEffect(() => {
+    if (!desktopMode || !projectRoot) return undefined;
+    let told: string | null = null;
+    const look = async () => {
+      const found = await getProjectBridge().markOutsideChanges(projectRoot);
+      if (found === told || openDocument.work.projectRoot !== projectRoot) return;
+      told = found;
+      if (found) tellOfNewVersion(projectRoot);
+      else dismissNotice(NOTICE);
+    };
+    const lookNow = () =>
+      void look().catch((error: unknown) => console.warn('[project] 无法检查作品文件是否被改动:', error));
+    window.addEventListener('focus', lookNow);
+    const stopFollowing = followSaveStatus(() => {
+      if (told && getSaveStatus().status === 'saved') lookNow();
+    });
+    return () => {
+      window.removeEventListener('focus', lookNow);
+      stopFollowing();
+      dismissNotice(NOTICE);
+    };
+  }, [desktopMode, projectRoot]);
+}
+
+function tellOfNewVersion(projectRoot: string): void {
+  const title = openDocument.current?.main.meta.title ?? '';
+  const load = () => switchToFolder(projectRoot, title).catch((error: unknown) => notify('error', errorText(error)));
+  const text = translate('save.newer_elsewhere', '「{title}」的文件在别处被改动过，这里显示的是之前的版本。', {
+    title,
+  });
+  notify('warning', text, {
+    id: NOTICE,
+    duration: Infinity,
+    action: { label: translate('save.load_newer', '载入新版本'), run: () => void load() },
+  });
+}
