@@ -1,7 +1,6 @@
 import { isCutOff } from '../host/insist.ts';
 import type { SaveSummary, Saves } from '../host/saves.ts';
 import type { SoundDesk } from '../media/soundDesk.ts';
-import { isInStudio } from '../shell/studioMode.ts';
 import type { StoryRunner } from '../story/runner.ts';
 import type { Entrance } from './entrance.ts';
 import type { Pages } from './pages.ts';
@@ -13,6 +12,7 @@ interface Playing {
   readonly saves: Saves;
   readonly pages: Pages;
   readonly sounds: SoundDesk;
+  readonly isTrial: boolean;
   passLock(): void;
 }
 
@@ -97,10 +97,10 @@ export class Moves {
 
   /** The viewer's answer to a failure. What helps neither time may come with the page. */
   async tryAgain(): Promise<void> {
-    const { scenery, saves } = this.#session;
+    const { scenery, saves, isTrial } = this.#session;
     // Some browsers remember that a script was lost, until the page is loaded anew.
     if (scenery.phase === 'package') return location.reload();
-    if (this.hasRetried && saves.isKept && !isInStudio && !(await isCutOff())) return location.reload();
+    if (this.hasRetried && saves.isKept && !isTrial && !(await isCutOff())) return location.reload();
     this.recover();
     this.hasRetried = true;
   }
