@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { readdir, readFile, utimes, writeFile } from 'node:fs/promises';
+import { readdir, readFile, rename, symlink, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -67,6 +67,16 @@ test('a thumbnail is made once for all who ask, and again only for another conte
   expect(JSON.parse(await readFile(join(root, `${made.thumbnailRelativePath}.json`), 'utf8'))).toMatchObject({
     success: true,
   });
+
+  // In a borrowed work a private file of the same size may be linked there.
+  const artifact = join(root, made.thumbnailRelativePath!);
+  const picture = await readFile(artifact);
+  await writeFile(join(root, '../key'), Buffer.alloc(picture.length));
+  await rename(artifact, join(root, 'aside'));
+  await symlink('../../../../key', artifact);
+  expect(await thumbnail()).toEqual(made);
+  expect(picture.equals(await readFile(artifact))).toBe(true);
+  expect(await readFile(join(root, '../key'))).toEqual(Buffer.alloc(picture.length));
 });
 
 test('neither a playlist that calls itself a film nor a path brings in the films of another work', async () => {

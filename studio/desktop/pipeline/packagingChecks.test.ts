@@ -64,7 +64,7 @@ test.for([
   await mkdir(dirname(join(root, place)), { recursive: true });
   for (const target of [join(disk, 'photos'), join(root, 'assets')]) {
     await symlink(target, join(root, place));
-    await expect(ask(verb, argument)).rejects.toThrow(`请先删除: ${join(root, place)}`);
+    await expect(ask(verb, argument)).rejects.toThrow(`不能有链接，请删除它，或换成它所指的文件: ${join(root, place)}`);
     await rm(join(root, place));
   }
   expect(await filesIn(disk)).toEqual(before);

@@ -53,6 +53,7 @@ test('through the system folder no link leads anywhere; the folders of the autho
   await expect(ask('read-text-file-if-exists', hidden)).rejects.toThrow('不能有链接');
   await expect(ask('delete-path', hidden)).rejects.toThrow('不能有链接');
   expect(await filesIn(at('work'))).toEqual({ 'assets/a.txt': 'own' });
+  await expect(ask('recover-snapshot', at('work'))).rejects.toThrow('不能有链接');
   expect(String(await ask('read-text-file', linked))).toBe('film');
   await ask('delete-path', at('work/.HV/agent-sessions'));
   await ask('write-text-file', hidden, 'a conversation');

@@ -4,8 +4,9 @@ import { say } from '../language.ts';
 import type { DesktopRuntime, DesktopWindow, SystemServices } from '../runtime/index.ts';
 import type { ServedFiles } from '../servedFiles.ts';
 import { importBundle, readBundle } from './bundleImport.ts';
-import { refuseOwnLinks } from './ownPlaces.ts';
+import { ownFolder, refuseOwnLinks } from './ownPlaces.ts';
 import * as projectFs from './projectFs.ts';
+import { SYSTEM_DIR } from './projectMeta.ts';
 import { changeRecycleBin, recycleBinPath } from './recycleBin.ts';
 import type { ProjectServices } from './services.ts';
 import { commitSnapshot, markOutsideChanges, recoverSnapshot } from './snapshotJournal.ts';
@@ -159,6 +160,8 @@ function registerSnapshotHandlers({ runtime: { channels }, project: { guard, dis
   });
   channels.handle('project:recover-snapshot', async (from, projectRoot) => {
     const root = await guard.assertProjectPath(projectRoot, '恢复快照');
+    // Else a conversation, say, would be lost without a word.
+    await ownFolder(root, SYSTEM_DIR, false);
     await refuseWhileOpenIn(await open.claim(from, root));
     return recoverSnapshot(root);
   });

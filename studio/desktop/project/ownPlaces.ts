@@ -17,10 +17,10 @@ export async function ownPlace(projectRoot: string, place: string): Promise<stri
   return join(projectRoot, place);
 }
 
-/** For a folder in which many files are read and written: there is no link in it either, at any depth. */
-export async function ownFolder(projectRoot: string, place: string): Promise<string> {
+/** For a folder in which many files are read and written: there is no link in it either, as a rule at any depth. */
+export async function ownFolder(projectRoot: string, place: string, recursive = true): Promise<string> {
   const folder = await ownPlace(projectRoot, place);
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(nullWhenAbsent);
+  const entries = await readdir(folder, { recursive, withFileTypes: true }).catch(nullWhenAbsent);
   for (const entry of entries ?? []) refuseForeign(entry, join(entry.parentPath, entry.name));
   return folder;
 }
@@ -40,6 +40,6 @@ export async function refuseOwnLinks(path: string): Promise<string> {
 }
 
 function refuseForeign(entry: Stats | Dirent, path: string): void {
-  if (!entry.isFile() && !entry.isDirectory())
-    throw new Error(`作品的系统文件夹和 build 中不能有链接，请先删除: ${path}`);
+  if (entry.isFile() || entry.isDirectory()) return;
+  throw new Error(`作品的系统文件夹和 build 中不能有链接，请删除它，或换成它所指的文件: ${path}`);
 }
