@@ -1,6 +1,8 @@
-import { mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { mkdir, mkdtemp, readdir, readlink, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { fakeRuntime } from './runtime/fakeRuntime.ts';
@@ -76,6 +78,19 @@ test('the files of the work that a window shows are served by range; its keys an
   const given = await Promise.all(askers.map((from) => load(`${folder}/secret.txt`, undefined, from)));
   expect(given.map(({ status }) => status)).toEqual([404, 404, 404, 200]);
   expect((await load(clip, undefined, { windowId: 2, isFrame: true })).status).toBe(404);
+});
+
+test.runIf(existsSync('/proc/self/fd'))('a film that stands still in its middle is not open', async () => {
+  const file = join(folder, 'player/film.mp4');
+  await writeFile(file, new Uint8Array(2 ** 21));
+  const request = { address: 'vantoro-player://player/film.mp4', method: 'GET', headers: {} };
+  const { body } = await serveFromFolder(join(folder, 'player'), request);
+  const pieces = (body as Readable)[Symbol.asyncIterator]();
+  await pieces.next();
+  const openFiles = async () =>
+    Promise.all((await readdir('/proc/self/fd')).map((fd) => readlink(`/proc/self/fd/${fd}`).catch(() => '')));
+  await vi.waitFor(async () => expect(await openFiles()).not.toContain(file));
+  await pieces.return!();
 });
 
 test.each([

@@ -1,6 +1,6 @@
 // What pages load by an address of ours: the studio's own pages, the player and files of the disk.
 import { createHash } from 'node:crypto';
-import { createReadStream, existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { extname, join, resolve, sep } from 'node:path';
 import { Readable } from 'node:stream';
@@ -8,6 +8,7 @@ import type { ReadableStream } from 'node:stream/web';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { STAND_IN_STORAGE, standInStorageOf } from './backend/objectStorage.ts';
+import { streamFile } from './fileStream.ts';
 import type { DesktopRuntime, SchemeAnswer, SchemeRequest } from './runtime/index.ts';
 import type { ServedFiles } from './servedFiles.ts';
 
@@ -213,14 +214,14 @@ async function answerFile(
     'Access-Control-Expose-Headers': 'Content-Range',
   };
   if (rangeHeader === undefined) {
-    return { status: 200, headers: { ...headers, 'Content-Length': size }, body: createReadStream(file) };
+    return { status: 200, headers: { ...headers, 'Content-Length': size }, body: streamFile(file, 0, size - 1) };
   }
   const { start, end } = byteRange(rangeHeader, size);
   if (start > end) return { status: 416, headers: { ...headers, 'Content-Range': `bytes */${size}` } };
   return {
     status: 206,
     headers: { ...headers, 'Content-Length': end - start + 1, 'Content-Range': `bytes ${start}-${end}/${size}` },
-    body: createReadStream(file, { start, end }),
+    body: streamFile(file, start, end),
   };
 }
 

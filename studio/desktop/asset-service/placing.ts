@@ -4,6 +4,7 @@ import { join, posix } from 'node:path';
 import { computeFileSha256 } from '../pipeline/mediaFiles.ts';
 import { type CloudDownload, loadDownloadIndex, recordDownload } from '../project/downloadIndex.ts';
 import { staysInProject } from '../project/projectFs.ts';
+import { withRetries } from '../project/strictWrite.ts';
 import { moveIfFree } from '../project/wholeFiles.ts';
 import { hasFallbackName, sanitizeBaseName } from './fileNames.ts';
 
@@ -50,7 +51,7 @@ export async function placeDownload(wanted: Wanted, finished: string, content: C
   for (let number = 0; number < MAX_NAME_CANDIDATES; number++) {
     const relPath = posix.join(folder, `${sanitizeBaseName(baseName)}${number ? `-${number}` : ''}${ext}`);
     const file = join(root, relPath);
-    if (moveIfFree(finished, file) || (await isUnrecordedCopy(root, relPath, content))) {
+    if ((await withRetries(() => moveIfFree(finished, file))) || (await isUnrecordedCopy(root, relPath, content))) {
       return recordDownload(root, indexKey, { relPath, ...content });
     }
   }

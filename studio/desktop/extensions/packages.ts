@@ -1,7 +1,7 @@
 // An extension's folder as one ZIP file, and that file's way to and from the marketplace's storage.
 import { createHash, randomUUID } from 'node:crypto';
 import { createReadStream, createWriteStream, openAsBlob } from 'node:fs';
-import { mkdir, readdir, realpath, rename, rm, stat } from 'node:fs/promises';
+import { mkdir, readdir, realpath, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
@@ -12,6 +12,7 @@ import type { StorageFetch } from '../backend/objectStorage.ts';
 import type { InstalledExtension, InstallOptions, PackageDigest, PackageUpload } from '../bridge/extensions.ts';
 import { megabytes } from '../pipeline/shippedFiles.ts';
 import { isPathInsideRoot, pathExists } from '../project/projectFs.ts';
+import { renameWithRetries } from '../project/strictWrite.ts';
 import { UNFINISHED_WRITE } from '../project/wholeFiles.ts';
 import { readManifest } from './manifest.ts';
 import { type ExtensionStore, MAX_EXTENSION_BYTES } from './store.ts';
@@ -31,7 +32,7 @@ export async function packageDevExtensionToZip(extensionDir: string, outputDir: 
   const temporary = `${archive}.tmp-${process.pid}-${Date.now()}`;
   try {
     await packFolder(extensionDir, temporary, undefined, files);
-    await rename(temporary, archive);
+    await renameWithRetries(temporary, archive);
   } finally {
     await rm(temporary, { force: true });
   }

@@ -1,5 +1,5 @@
 // The extensions that this user has installed: a folder for each, and one file that says which are on, and in which order.
-import { mkdir, readdir, readFile, rename, rm } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { unpackArchive } from '../archive.ts';
 import {
@@ -10,7 +10,7 @@ import {
 } from '../bridge/extensions.ts';
 import { createQueue } from '../bridge/queue.ts';
 import { nullWhenMissing, pathExists } from '../project/projectFs.ts';
-import { writeFileAtomicStrict } from '../project/strictWrite.ts';
+import { renameWithRetries, writeFileAtomicStrict } from '../project/strictWrite.ts';
 import { readSettings } from '../userSettings.ts';
 import { isExtensionId, isValidManifest, parseManifest, readManifest } from './manifest.ts';
 import { readInstalledSourceFile } from './sourceReader.ts';
@@ -87,7 +87,7 @@ export class ExtensionStore {
         const isUpgrade = await pathExists(target);
         if (isUpgrade && !allowUpgrade) throw new Error(`扩展 ${id} 已安装，请先卸载旧版本再安装`);
         if (isUpgrade) await swapFolder(target, staging, `${target}.backup-${stamp}`);
-        else await rename(staging, target);
+        else await renameWithRetries(staging, target);
         return {
           manifest,
           ...(await this.#writeState(id, (count) => (isUpgrade ? {} : { enabled: true, order: count }))),
@@ -145,7 +145,7 @@ export class ExtensionStore {
       const [, id, kind] = LEFTOVER.exec(name) ?? [];
       if (!id || isExtensionId(name)) continue;
       const [leftover, target] = [join(this.root, name), join(this.root, id)];
-      if (kind === 'backup' && !(await pathExists(target))) await rename(leftover, target);
+      if (kind === 'backup' && !(await pathExists(target))) await renameWithRetries(leftover, target);
       else await discard(leftover);
     }
   }
@@ -183,11 +183,11 @@ async function readPackageManifest(folder: string): Promise<ExtensionManifest> {
 }
 
 async function swapFolder(target: string, replacement: string, backup: string): Promise<void> {
-  await rename(target, backup);
+  await renameWithRetries(target, backup);
   try {
-    await rename(replacement, target);
+    await renameWithRetries(replacement, target);
   } catch (error) {
-    await rename(backup, target);
+    await renameWithRetries(backup, target);
     throw error;
   }
   await discard(backup);

@@ -342,8 +342,10 @@ describe('files of a project', () => {
   test('a folder that the system holds on to is copied, and counts as moved though some of it stays', async () => {
     const { at, ask } = await studioOn({ [`work/${META}`]: '{}', 'work/a/film.mp4': 'film', 'work/b/x': '' });
     const held = Object.assign(new Error('busy'), { code: 'EBUSY' });
-    vi.spyOn(disk, 'renameSync').mockImplementationOnce(() => {
-      throw held;
+    const { renameSync } = disk;
+    vi.spyOn(disk, 'renameSync').mockImplementation((from, to) => {
+      if (from === at('work/a')) throw held;
+      renameSync(from, to);
     });
     vi.spyOn(fs, 'rm').mockRejectedValueOnce(held);
     syncBuiltinESMExports();
@@ -375,6 +377,28 @@ describe('files of a project', () => {
     });
     expect(await ask('read-dir-tree', at('gone'))).toMatchObject({ name: 'gone', children: [] });
     expect(await ask('read-dir-tree-if-exists', at('gone'))).toBeNull();
+  });
+
+  test('what a virus scanner holds for a moment is renamed and replaced all the same', async () => {
+    const { at, ask } = await studioOn({ [`work/${META}`]: '{}', 'work/a.mp4': 'film', 'work/b.md': 'old' });
+    const { rename, writeFile } = fs;
+    for (const [verb, ...args] of [
+      ['rename-path', at('work/a.mp4'), 'c.mp4'],
+      ['write-text-file', at('work/b.md'), 'new'],
+    ] as const) {
+      const letsGoAt = Date.now() + 40;
+      vi.spyOn(fs, 'rename').mockImplementation(async (from, to) => {
+        if (Date.now() < letsGoAt) throw Object.assign(new Error('busy'), { code: 'EBUSY' });
+        return rename(from, to);
+      });
+      // A file that is written in place is lost when the power fails.
+      vi.spyOn(fs, 'writeFile').mockImplementation((...write) =>
+        write[0] === at('work/b.md') ? Promise.reject(new Error('in place')) : writeFile(...write),
+      );
+      await ask(verb, ...args);
+      vi.restoreAllMocks();
+    }
+    expect(await filesIn(at('work'))).toEqual({ 'b.md': 'new', 'c.mp4': 'film' });
   });
 
   test('on a full disk the old file stays', async () => {

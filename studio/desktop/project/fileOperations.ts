@@ -1,4 +1,4 @@
-import { cp, readdir, realpath, rename, rm, stat } from 'node:fs/promises';
+import { cp, readdir, realpath, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { PLOQ_LIVE_ROOT_FILES } from '#schema/ploq/storyPaths.ts';
 import { sanitizeItemName } from '../bridge/itemNames.ts';
@@ -8,7 +8,7 @@ import type { DesktopWindow } from '../runtime/index.ts';
 import type { LogDiskOp } from './diskOpLog.ts';
 import { remapDownloadIndexForMove } from './downloadIndex.ts';
 import { copyNumber, findFreePath, isPathInsideRoot, pathExists } from './projectFs.ts';
-import { makeFolder } from './strictWrite.ts';
+import { makeFolder, renameWithRetries, withRetries } from './strictWrite.ts';
 import { moveToFreeName, UNFINISHED_WRITE, writeWhole } from './wholeFiles.ts';
 import { messageOf } from '../unknownValues.ts';
 
@@ -94,7 +94,7 @@ export class FileOperations {
 
   async #move(source: string, targetDir: string, isFolder: boolean): Promise<string> {
     try {
-      return await moveToFreeName(source, () => findPlace(targetDir, source, isFolder));
+      return await withRetries(() => moveToFreeName(source, () => findPlace(targetDir, source, isFolder)));
     } catch {
       // Other drives take copies only, and so does a system that holds on to a film in the folder. The source goes once its
       // copy is whole. What stays of it changes nothing: whoever names the files follows them to the copy.
@@ -124,7 +124,7 @@ export class FileOperations {
     const target = join(dirname(path), name);
     if (target === path) return path;
     if (await isNameTaken(path, name)) throw new Error(`「${name}」已存在`);
-    await rename(path, target);
+    await renameWithRetries(path, target);
     await remapDownloadIndexForMove(path, target);
     return target;
   }

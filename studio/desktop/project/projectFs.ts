@@ -4,7 +4,7 @@ import fs from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve, sep } from 'node:path';
 import { sanitizeItemName } from '../bridge/itemNames.ts';
 import type { TreeNode } from '../bridge/records.ts';
-import { errorCode, makeFolder, writeFileFlushed } from './strictWrite.ts';
+import { errorCode, makeFolder, moveFileAtomicStrict, writeFileFlushed } from './strictWrite.ts';
 import { UNFINISHED_WRITE } from './wholeFiles.ts';
 import { isRecord } from '../unknownValues.ts';
 
@@ -43,7 +43,7 @@ async function replaceContent(
     throw error;
   }
   try {
-    await fs.rename(temporary, targetPath);
+    await moveFileAtomicStrict(temporary, targetPath);
   } catch (error) {
     console.warn(`[projectFs] ${warning}`, error);
     await fs.writeFile(targetPath, content);

@@ -1,11 +1,11 @@
-import { mkdir, rename, rm } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { LocalState, ProjectMeta } from '../bridge/records.ts';
 import type { LogDiskOp } from './diskOpLog.ts';
 import { ownPlace } from './ownPlaces.ts';
 import { findFreePath, pathExists, readJsonRecord, sanitizeFolderName, writeJson } from './projectFs.ts';
 import { createQueues } from '../bridge/queue.ts';
-import { makeFolder } from './strictWrite.ts';
+import { makeFolder, renameWithRetries } from './strictWrite.ts';
 import { moveToFreeName, writeWhole } from './wholeFiles.ts';
 import { readSettings, writeSettings } from '../userSettings.ts';
 
@@ -108,7 +108,7 @@ export class ProjectMetaFiles {
         this.log({ level: 'info', op: 'migrateLegacyCleanup', targetPath: from, projectRoot });
       } else {
         await mkdir(join(projectRoot, SYSTEM_DIR), { recursive: true });
-        await rename(from, to);
+        await renameWithRetries(from, to);
       }
     }
   }

@@ -47,13 +47,15 @@ export async function withRetries<Result>(work: () => Result | Promise<Result>):
   return work();
 }
 
+export const renameWithRetries = (from: string, to: string): Promise<void> => withRetries(() => fs.rename(from, to));
+
 /** For secrets: nobody but the user may read the file, from its first byte on. */
 export async function writePrivateFile(path: string, text: string): Promise<void> {
   await makeFolder(dirname(path));
   const unfinished = `${path}.${process.pid}.${Date.now()}.tmp`;
   try {
     await fs.writeFile(unfinished, text, { mode: 0o600 });
-    await fs.rename(unfinished, path);
+    await renameWithRetries(unfinished, path);
   } catch (error) {
     await fs.rm(unfinished, { force: true }).catch(() => undefined);
     throw error;
@@ -108,7 +110,8 @@ async function replaceFile(from: string, targetPath: string): Promise<void> {
       await fs.rename(aside, targetPath).catch(() => undefined);
       throw error;
     }
-    await fs.rm(aside, { force: true });
+    // The new file is in its place, whoever still reads the old one.
+    await fs.rm(aside, { force: true }).catch(() => undefined);
   }
 }
 

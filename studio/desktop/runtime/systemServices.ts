@@ -1,10 +1,11 @@
 import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { copyFile, mkdir, rename, rm } from 'node:fs/promises';
+import { copyFile, mkdir, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import { say } from '../language.ts';
+import { renameWithRetries } from '../project/strictWrite.ts';
 import { writeWhole } from '../project/wholeFiles.ts';
 import type { BrowserWindow } from './browserWindow.ts';
 import { choose, type ChooserKind } from './chooser.ts';
@@ -133,13 +134,13 @@ export async function keepDownloads(
 
 async function moveFile(from: string, to: string): Promise<void> {
   try {
-    await rename(from, to);
+    await renameWithRetries(from, to);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
     await writeWhole(
       dirname(to),
       (unfinished) => copyFile(from, unfinished),
-      (whole) => rename(whole, to),
+      (whole) => renameWithRetries(whole, to),
     );
     await rm(from);
   }

@@ -1,10 +1,10 @@
 // Brings a cloud draft's media into its folder. It can be broken off at any moment, and goes on from there the next time.
 import { createHash } from 'node:crypto';
-import { link, lstat, rename, rm } from 'node:fs/promises';
+import { link, lstat, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { LocalizeRequest, LocalizeResult } from '../bridge/templateRecords.ts';
 import { computeFileSha256 } from '../pipeline/mediaFiles.ts';
-import { errorCode } from '../project/strictWrite.ts';
+import { errorCode, renameWithRetries } from '../project/strictWrite.ts';
 import { type RemoteAsset, runConcurrent, type TemplateSource } from './fetching.ts';
 import { markerSaver, readMarker } from './marker.ts';
 import { type OnProgress, ProgressReport } from './progress.ts';
@@ -67,7 +67,7 @@ async function writeBeside(target: string, write: (file: string) => Promise<void
     // Unlike a rename, a link replaces nothing; not every disk knows links.
     await link(partial, target).catch((error: unknown) => {
       if (errorCode(error) === 'EEXIST') throw error;
-      return rename(partial, target);
+      return renameWithRetries(partial, target);
     });
   } finally {
     await rm(partial, { force: true });

@@ -1,6 +1,7 @@
 // The app without a work, from which every Android package is made.
-import { mkdir, rename, stat } from 'node:fs/promises';
+import { mkdir, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { renameWithRetries } from '../../project/strictWrite.ts';
 import { createQueue } from '../../bridge/queue.ts';
 import type { AndroidBaseStatus, AndroidBaseVariant } from '../../bridge/records.ts';
 import { type BaseRequest, downloadBase, fetchManifest, manifestItems } from '../baseDownload.ts';
@@ -82,7 +83,7 @@ export const ensureAndroidBaseTemplate = (app: Installation, request: BaseReques
       percents: { download: 85, verify: 92 },
     };
     await downloadBase(request, base, `${file}.downloading`);
-    await rename(`${file}.downloading`, file);
+    await renameWithRetries(`${file}.downloading`, file);
     request.onProgress({ phase: 'verify', percent: 100, detail: 'Android 基座已就位' });
   });
 

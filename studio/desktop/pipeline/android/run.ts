@@ -1,12 +1,13 @@
 // Makes an Android package without any SDK: the base with the website inside, under the work's names and icon, signed.
 import { randomUUID } from 'node:crypto';
-import { mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { dirname, extname, join, resolve } from 'node:path';
 import { unzipSync } from 'fflate';
 import { createQueues } from '../../bridge/queue.ts';
 import type { AndroidPackagingConfig, AndroidPackagingResult, PackagingProgressEvent } from '../../bridge/records.ts';
 import { ownPlace } from '../../project/ownPlaces.ts';
 import { pathExists } from '../../project/projectFs.ts';
+import { renameWithRetries } from '../../project/strictWrite.ts';
 import { readAppIcon } from '../appIcon.ts';
 import { buildHostProgram, type Installation } from '../installation.ts';
 import { ANDROID_PACKAGE_CANCELLED, checkAbort, logLine, type Notify } from '../packagingJobs.ts';
@@ -162,7 +163,7 @@ class AndroidPackage {
     const signed = await this.#writeSigned(dirname(finalPath), material);
     const { size } = await stat(signed);
     checkAbort(this.signal);
-    await rename(signed, finalPath);
+    await renameWithRetries(signed, finalPath);
     return size;
   }
 

@@ -1,14 +1,16 @@
 // The application without a work, from which every desktop package is made: the studio's own, or one from the object storage.
 import { existsSync } from 'node:fs';
-import { mkdir, rename, rm } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { unpackArchive } from '../../archive.ts';
 import { compareReleaseVersions } from '../../backend/updates/versions.ts';
 import { createQueue } from '../../bridge/queue.ts';
 import type { DesktopPlatform, PlayerHostStatus } from '../../bridge/records.ts';
 import { readJsonRecord } from '../../project/projectFs.ts';
+import { renameWithRetries } from '../../project/strictWrite.ts';
 import { type BaseRequest, downloadBase, fetchManifest, manifestItems, storageAddress } from '../baseDownload.ts';
 import { buildHostProgram, findResource, type Installation } from '../installation.ts';
+import { rmWithRetry } from '../mediaFiles.ts';
 import { checkAbort } from '../packagingJobs.ts';
 import { dirSize, megabytes } from '../shippedFiles.ts';
 import { messageOf } from '../../unknownValues.ts';
@@ -130,10 +132,10 @@ async function downloadAndExtract(item: Partial<PlayerHostManifestItem>, cache: 
     onProgress({ phase: 'extract', percent: 92, detail: '正在解压基座' });
     await unpackArchive(archive, payload, { signal });
     checkAbort(signal);
-    await rm(cache, { recursive: true, force: true });
-    await rename(payload, cache);
+    await rmWithRetry(cache);
+    await renameWithRetries(payload, cache);
     onProgress({ phase: 'extract', percent: 100 });
   } finally {
-    await rm(work, { recursive: true, force: true });
+    await rmWithRetry(work);
   }
 }

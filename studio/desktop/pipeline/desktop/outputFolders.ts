@@ -1,7 +1,8 @@
 // "build/desktop" holds one application's folder, the newest, and the installers.
-import { readdir, rename, rm } from 'node:fs/promises';
+import { readdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { copyNumber, pathExists } from '../../project/projectFs.ts';
+import { renameWithRetries } from '../../project/strictWrite.ts';
 import { dirSize } from '../shippedFiles.ts';
 import { HOST_MANIFEST } from './host.ts';
 
@@ -12,7 +13,7 @@ const UNFINISHED = /^\.(?:staging|nsis)-\d+/;
 export async function publishOutputDir(staging: string, final: string): Promise<string> {
   // Moved aside rather than removed, so that nothing half removed ever bears the name.
   const aside = `${staging}-old`;
-  const wasMoved = await rename(final, aside).then(
+  const wasMoved = await renameWithRetries(final, aside).then(
     () => true,
     () => false,
   );
@@ -22,9 +23,9 @@ export async function publishOutputDir(staging: string, final: string): Promise<
     target = final + copyNumber(number);
   }
   try {
-    await rename(staging, target);
+    await renameWithRetries(staging, target);
   } catch (error) {
-    if (wasMoved) await rename(aside, final);
+    if (wasMoved) await renameWithRetries(aside, final);
     throw error;
   }
   return target;

@@ -1,6 +1,6 @@
 // Makes a desktop application: a copy of the host with the player and the work inside, on Windows under the work's name.
 import { createHash } from 'node:crypto';
-import { cp, mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { cp, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createQueues } from '../../bridge/queue.ts';
 import type {
@@ -11,9 +11,10 @@ import type {
 } from '../../bridge/records.ts';
 import { ownPlace } from '../../project/ownPlaces.ts';
 import { pathExists, readJsonRecord } from '../../project/projectFs.ts';
+import { renameWithRetries } from '../../project/strictWrite.ts';
 import { readAppIcon } from '../appIcon.ts';
 import { buildHostProgram, type Installation } from '../installation.ts';
-import { computeFileSha256 } from '../mediaFiles.ts';
+import { computeFileSha256, rmWithRetry } from '../mediaFiles.ts';
 import { checkAbort, logLine, type Notify } from '../packagingJobs.ts';
 import { preparePlayer } from '../playerBuild.ts';
 import * as shipped from '../shippedFiles.ts';
@@ -203,7 +204,7 @@ class DesktopPackage {
   async #inject(playerDir: string, distDir: string): Promise<void> {
     const [player, game] = [join(this.#resources, 'player'), join(this.#resources, 'game-dist')];
     this.#report('inject_data', 40, '正在注入播放器...');
-    for (const folder of [player, game]) await rm(folder, { recursive: true, force: true });
+    for (const folder of [player, game]) await rmWithRetry(folder);
     const playerFiles = await collectFiles(playerDir);
     if (!playerFiles.includes('index.html')) throw new Error(`播放器产物不完整，缺少 index.html：${playerDir}`);
     await copyFiles(playerDir, playerFiles, player, this.signal);
@@ -236,7 +237,7 @@ class DesktopPackage {
       return;
     }
     this.#report('apply_metadata', 68, '正在设置应用名称...');
-    await rename(hostProgram, program);
+    await renameWithRetries(hostProgram, program);
     await this.#brand(program);
     await this.#sign(program);
   }

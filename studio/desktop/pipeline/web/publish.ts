@@ -2,6 +2,7 @@
 import fs from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { pathExists } from '../../project/projectFs.ts';
+import { renameWithRetries } from '../../project/strictWrite.ts';
 import { runProgram } from '../installation.ts';
 import { WINDOWS_LAUNCHER } from '../shippedFiles.ts';
 
@@ -11,7 +12,7 @@ export interface Replacement {
   backup: string;
 }
 
-export async function publishWebExport(replacements: Replacement[], rename = fs.rename): Promise<void> {
+export async function publishWebExport(replacements: Replacement[], rename = renameWithRetries): Promise<void> {
   const moved: Replacement[] = [];
   const installed: Replacement[] = [];
   try {

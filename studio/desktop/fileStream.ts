@@ -1,0 +1,22 @@
+import { open } from 'node:fs/promises';
+import { Readable } from 'node:stream';
+
+const PIECE_BYTES = 2 ** 18;
+
+/**
+ * Opens the file for each piece anew. A paused film waits for ever in the middle of its file, and while that is open Windows
+ * renames none of the folders around it.
+ */
+export const streamFile = (path: string, start: number, end: number): Readable =>
+  Readable.from(piecesOf(path, start, end), { highWaterMark: 1 });
+
+async function* piecesOf(path: string, start: number, end: number): AsyncGenerator<Buffer> {
+  for (let position = start; position <= end;) {
+    const piece = Buffer.allocUnsafe(Math.min(PIECE_BYTES, end + 1 - position));
+    const file = await open(path);
+    const { bytesRead } = await file.read(piece, 0, piece.length, position).finally(() => file.close());
+    if (bytesRead === 0) throw new Error(`The file has become shorter: ${path}`);
+    position += bytesRead;
+    yield piece.subarray(0, bytesRead);
+  }
+}
