@@ -3,6 +3,7 @@ import { OFFICIAL_VOICE_ID } from '#core';
 import type { PloqRuntimeExtension, PloqSnapshot } from '#schema';
 import { choice, lines, scene, story } from './testStory.ts';
 import { newCommercialPoint } from '../commercial/rules.ts';
+import { remapDetachedReferences } from '../export/assetReferences.ts';
 import { extractClipboard, pasteClonedPayloadIntoSnapshot } from './clipboard.ts';
 
 test('copies are connected like the nodes that they come from, and touch nothing of these', () => {
@@ -60,22 +61,27 @@ test('copies are connected like the nodes that they come from, and touch nothing
   expect(new Set([sold, renewed!].flatMap(({ pointId, entitlementKey }) => [pointId, entitlementKey])).size).toBe(4);
 });
 
-test('a copied interaction keeps its game and how it is answered, also in a work that never used them', () => {
+test('a copied interaction keeps its game and how it is answered, also after a rename and in a work that never used them', () => {
   const layer = { id: 'layer', nodeId: 'c', enabled: true };
   const optionIntents = { run: { keywords: ['run', '逃'] } };
   const voice = { ...layer, viewId: 'input', config: { placeholder: 'run', optionIntents, fallbackOptionId: 'run' } };
   const columns = ['exit', 'text'].map((key) => ({ key, label: key, type: key === 'exit' ? 'option' : 'string' }));
   const game = {
     id: 'dice',
-    bindings: [{ ...layer, viewId: 'roll', config: { wins: [{ exit: 'run', text: 'run' }] } }],
-    viewConfigSchemas: { roll: { wins: { type: 'table', label: 'wins', columns } } },
+    bindings: [{ ...layer, viewId: 'roll', config: { wins: [{ exit: 'run', text: 'run' }], table: 'table.png' } }],
+    viewConfigSchemas: {
+      roll: { wins: { type: 'table', label: 'wins', columns }, table: { type: 'asset', label: 'table' } },
+    },
+    assets: {},
+    source: { files: {} },
   };
   const work = {
     ...story({ interactions: [choice('c', ['run'])] }),
     runtimeExtensions: [game] as unknown as PloqRuntimeExtension[],
     officialExtensions: [{ id: OFFICIAL_VOICE_ID, version: '1.0.0', enabled: true, bindings: [voice] }],
   };
-  const payload = extractClipboard(work, 0, ['c'], new Map())!;
+  const copied = extractClipboard(work, 0, ['c'], new Map())!;
+  const payload = remapDetachedReferences(copied, (file) => (file === 'table.png' ? 'desk.png' : null));
   const paste = (into: PloqSnapshot) => {
     const { nextSnapshot, newNodeIds } = pasteClonedPayloadIntoSnapshot(into, 0, payload, { x: 0, y: 0 })!;
     const [nodeId] = newNodeIds;
@@ -87,7 +93,7 @@ test('a copied interaction keeps its game and how it is answered, also in a work
 
   const { nextSnapshot, exit, configs } = paste(work);
   const answers = { placeholder: 'run', optionIntents: { [exit]: optionIntents.run }, fallbackOptionId: exit };
-  expect(configs).toEqual([{ wins: [{ exit, text: 'run' }] }, answers]);
+  expect(configs).toEqual([{ wins: [{ exit, text: 'run' }], table: 'desk.png' }, answers]);
   expect(nextSnapshot.officialExtensions![0]!.bindings[0]).toBe(voice);
   expect(paste(story({})).configs).toMatchObject([{ placeholder: 'run' }]);
 });

@@ -8,11 +8,14 @@ import {
   type PloqRuntimeExtension,
   type PloqSnapshot,
 } from '#schema';
+import { visitSettingAssets } from '../export/extensionSettings.ts';
 import { mapChanged, withFields } from './records.ts';
 
 export interface NodeLayer {
   extensionId: string;
   binding: PloqExtensionBinding;
+  /** The work's files among the settings. As asset fields they follow renames while the layer is kept apart from the work. */
+  files?: { chosen: string; assetId: string }[];
 }
 
 type Extension = PloqRuntimeExtension | PloqOfficialExtension;
@@ -23,9 +26,17 @@ const extensionsOf = ({ runtimeExtensions = [], officialExtensions = [] }: PloqS
 ];
 
 export const layersOfNodes = (work: PloqSnapshot, nodeIds: ReadonlySet<string>): NodeLayer[] =>
-  extensionsOf(work).flatMap(({ id: extensionId, bindings }) =>
-    bindings.flatMap((binding) => (binding.nodeId && nodeIds.has(binding.nodeId) ? { extensionId, binding } : [])),
+  extensionsOf(work).flatMap((extension) =>
+    extension.bindings
+      .filter(({ nodeId }) => nodeId && nodeIds.has(nodeId))
+      .map((binding) => ({ extensionId: extension.id, binding, files: filesOf(extension, binding) })),
   );
+
+function filesOf(extension: Extension, binding: PloqExtensionBinding): NodeLayer['files'] {
+  const files = new Set<string>();
+  visitSettingAssets(extension, binding, (file) => void files.add(file));
+  return [...files].map((file) => ({ chosen: file, assetId: file }));
+}
 
 /** In a work that lacks the extension there is no layer. */
 export const canMount = (work: PloqSnapshot, { extensionId }: NodeLayer): boolean =>
@@ -34,7 +45,13 @@ export const canMount = (work: PloqSnapshot, { extensionId }: NodeLayer): boolea
 /** Also switches on again what a compile has switched off while its node was gone. */
 export function withLayers(work: PloqSnapshot, layers: readonly NodeLayer[]): PloqSnapshot {
   const mount = <T extends Extension>(extension: T): T => {
-    const mounted = layers.flatMap(({ extensionId, binding }) => (extensionId === extension.id ? binding : []));
+    const mounted = layers
+      .filter(({ extensionId }) => extensionId === extension.id)
+      .map(({ binding, files = [] }) => {
+        const newNames = new Map(files.map(({ chosen, assetId }) => [chosen, assetId]));
+        const config = visitSettingAssets(extension, binding, (file) => newNames.get(file));
+        return withFields(binding, { config });
+      });
     const others = extension.bindings.filter(({ id }) => !mounted.some((binding) => binding.id === id));
     return mounted.length > 0 ? { ...extension, bindings: [...others, ...mounted] } : extension;
   };
@@ -59,17 +76,18 @@ type ExitIds = ReadonlyMap<string, string>;
 /** The layer for a copy of its node, whose exits have new ids. */
 export function copyLayer(
   work: PloqSnapshot,
-  { extensionId, binding }: NodeLayer,
+  layer: NodeLayer,
   ids: Pick<PloqExtensionBinding, 'id' | 'nodeId'>,
   exitIds: ExitIds,
 ): NodeLayer {
+  const { extensionId, binding } = layer;
   const extension = work.runtimeExtensions?.find(({ id }) => id === extensionId) ?? getOfficialExtension(extensionId);
   const schema = extension?.viewConfigSchemas?.[binding.viewId ?? ''] ?? extension?.configSchema ?? {};
   const config = Object.entries(binding.config).map(([name, value]) => [
     name,
     followExits(value, schema[name], exitIds),
   ]);
-  return { extensionId, binding: { ...binding, ...ids, config: Object.fromEntries(config) } };
+  return { ...layer, binding: { ...binding, ...ids, config: Object.fromEntries(config) } };
 }
 
 /** Only what may name an exit is changed: a text can say the same as an id. */

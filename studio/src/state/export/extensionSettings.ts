@@ -2,54 +2,56 @@
 import { getOfficialExtension } from '#core';
 import {
   ASSET_REFERENCE,
-  type ConfigSchema,
   isPlainObject,
   type PloqExtensionBinding,
+  type PloqOfficialExtension,
+  type PloqRuntimeExtension,
   type PloqSnapshot,
 } from '#schema';
 import { mapChanged, withFields } from '../edits/records.ts';
 import type { ReferenceVisitor } from './assetReferences.ts';
 
 type Config = PloqExtensionBinding['config'];
+type Extension = PloqRuntimeExtension | PloqOfficialExtension;
 
-interface Schemas {
-  configSchema?: ConfigSchema | undefined;
-  viewConfigSchemas?: Readonly<Record<string, ConfigSchema>> | undefined;
+/** The settings of one view. With `isInUse`, what another setting overrides is left out. */
+export function visitSettingAssets(
+  extension: Extension,
+  { config, viewId = '' }: Pick<PloqExtensionBinding, 'config' | 'viewId'>,
+  visit: ReferenceVisitor,
+  { isInUse = false } = {},
+): Config {
+  const visitValue = (value: unknown) =>
+    typeof value === 'string' && value.trim() ? (visit(value.trim()) ?? value) : value;
+  const definition = 'source' in extension ? extension : getOfficialExtension(extension.id);
+  const schema = definition?.viewConfigSchemas?.[viewId] ?? definition?.configSchema ?? {};
+  // Its own files travel with its declared assets and its code. Any other one is the work's.
+  const isOwnFile = (value: string) =>
+    'source' in extension && (Object.hasOwn(extension.assets, value) || Object.hasOwn(extension.source.files, value));
+  const fields = Object.entries(config).map(([key, value]) => {
+    if (key === 'style' && isPlainObject(value) && (!isInUse || value.mode === 'texture')) {
+      return [key, withFields(value, { texture: visitValue(value.texture) })];
+    }
+    // Fields that are named for assets are visited with the rest of the work.
+    const field = schema[key];
+    const isChosen = field?.type === 'asset' && value !== field.default && !isOwnFile(String(value));
+    return [key, isChosen && !ASSET_REFERENCE.test(key) ? visitValue(value) : value];
+  });
+  return withFields(config, Object.fromEntries(fields));
 }
 
 /** With `isInUse`, what is switched off or only a template is left out. */
 export function visitExtensionSettingAssets(
   snapshot: PloqSnapshot,
   visit: ReferenceVisitor,
-  { isInUse = false } = {},
+  options: { isInUse?: boolean } = {},
 ): PloqSnapshot {
-  const visitValue = (value: unknown) =>
-    typeof value === 'string' && value.trim() ? (visit(value.trim()) ?? value) : value;
-
-  const configVisitor =
-    (schemas: Schemas | undefined, isOwnFile: (value: string) => boolean) =>
-    (config: Config, viewId = ''): Config => {
-      const schema = schemas?.viewConfigSchemas?.[viewId] ?? schemas?.configSchema ?? {};
-      const fields = Object.entries(config).map(([key, value]) => {
-        if (key === 'style' && isPlainObject(value) && (!isInUse || value.mode === 'texture')) {
-          return [key, withFields(value, { texture: visitValue(value.texture) })];
-        }
-        // Fields that are named for assets are visited with the rest of the work.
-        const field = schema[key];
-        const isChosen = field?.type === 'asset' && value !== field.default && !isOwnFile(String(value));
-        return [key, isChosen && !ASSET_REFERENCE.test(key) ? visitValue(value) : value];
-      });
-      return withFields(config, Object.fromEntries(fields));
-    };
-
-  const visitBindings = (
-    { enabled, bindings }: { enabled: boolean; bindings: PloqExtensionBinding[] },
-    visitConfig: ReturnType<typeof configVisitor>,
-  ) =>
-    mapChanged(bindings, (binding) =>
-      isInUse && !(enabled && binding.enabled)
+  const { isInUse = false } = options;
+  const visitBindings = (extension: Extension) =>
+    mapChanged(extension.bindings, (binding) =>
+      isInUse && !(extension.enabled && binding.enabled)
         ? binding
-        : withFields(binding, { config: visitConfig(binding.config, binding.viewId) }),
+        : withFields(binding, { config: visitSettingAssets(extension, binding, visit, options) }),
     );
 
   const { runtimeExtensions, officialExtensions } = snapshot;
@@ -57,22 +59,18 @@ export function visitExtensionSettingAssets(
     runtimeExtensions:
       runtimeExtensions &&
       mapChanged(runtimeExtensions, (extension) => {
-        // Its own files travel with its declared assets and its code. Any other one is the work's.
-        const { assets, source } = extension;
-        const isOwnFile = (value: string) => Object.hasOwn(assets, value) || Object.hasOwn(source.files, value);
-        const visitConfig = configVisitor(extension, isOwnFile);
         const templates = isInUse ? [] : Object.entries(extension.viewConfigs);
-        const visited = templates.map(([viewId, config]) => [viewId, visitConfig(config, viewId)]);
+        const visited = templates.map(([viewId, config]) => [
+          viewId,
+          visitSettingAssets(extension, { config, viewId }, visit),
+        ]);
         return withFields(extension, {
-          bindings: visitBindings(extension, visitConfig),
+          bindings: visitBindings(extension),
           viewConfigs: withFields(extension.viewConfigs, Object.fromEntries(visited)),
         });
       }),
     officialExtensions:
       officialExtensions &&
-      mapChanged(officialExtensions, (record) => {
-        const visitConfig = configVisitor(getOfficialExtension(record.id), () => false);
-        return withFields(record, { bindings: visitBindings(record, visitConfig) });
-      }),
+      mapChanged(officialExtensions, (record) => withFields(record, { bindings: visitBindings(record) })),
   });
 }
