@@ -35,6 +35,8 @@ test('a sticker keeps the look of the theme until its style is edited', () => {
   expect(resolveStickerVisualPatch(bound, { visual: { text: 'Stop' } })).toEqual({
     visual: { ...bound.visual, text: 'Stop' },
   });
+  const ringing = resolveStickerVisualPatch(bound, { visual: { clickSoundAssetId: 'bell.mp3' } });
+  expect(ringing).toEqual({ visual: { ...bound.visual, clickSoundAssetId: 'bell.mp3' } });
   const detached = resolveStickerVisualPatch(bound, { visual: { fontSize: 30 } });
   expect(detached).toMatchObject({
     styleInherit: false,

@@ -72,11 +72,13 @@ export function resolveStickerVisualPatch(
     return { styleInherit: true, visual: StageVisualConfigSchema.parse({ text }) };
   }
   const merged = () => StageVisualConfigSchema.parse({ ...current.visual, ...edit });
-  const touchesStyle = Object.keys(edit).some((field) => field !== 'text');
+  const fields = Object.keys(edit);
+  // What a button says and how it sounds is its own, also in the theme's style.
+  const touchesStyle = fields.some((field) => field !== 'text' && field !== 'clickSoundAssetId');
   if (!touchesStyle) {
     return {
       ...(namesInherit && { styleInherit: patch.styleInherit }),
-      ...(Object.hasOwn(edit, 'text') && { visual: merged() }),
+      ...(fields.length > 0 && { visual: merged() }),
     };
   }
   if (current.styleInherit === true && !namesInherit) {

@@ -75,7 +75,7 @@ test('stickers that the theme lays out take its button size', () => {
   expect(second!.transform).toEqual({ x: 0, y: 0, rotation: 5, w: 0.5, h: 0.06, lockAspectRatio: true });
 });
 
-test('a bound sticker brings only its text; once detached, it keeps the look it had', () => {
+test('a bound sticker brings only its text and sound; once detached, it keeps the look it had', () => {
   const layout = { ...DEFAULT_INTERACTION_LAYOUT, optionTextColor: '#123456' };
   const bound = StageEntitySchema.parse({
     id: 'b',
@@ -89,6 +89,13 @@ test('a bound sticker brings only its text; once detached, it keeps the look it 
     fontSize: 30,
   });
   expect(resolveStickerVisual({ ...bound, styleInherit: false }, layout)).toEqual(bound.visual);
+  const loud = { ...layout, optionClickSound: 'theme.mp3' };
+  const soundOf = (visual: object) => resolveStickerVisual({ ...bound, visual }, loud).clickSoundAssetId;
+  expect([{}, { clickSoundAssetId: 'bell.mp3' }, { clickSoundAssetId: '' }].map(soundOf)).toEqual([
+    'theme.mp3',
+    'bell.mp3',
+    '',
+  ]);
 });
 
 test("a sticker's look becomes the theme's button style and comes back the same", () => {

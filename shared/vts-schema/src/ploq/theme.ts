@@ -135,10 +135,12 @@ export function applyStickerSizeInheritance(entities: readonly StageEntity[], th
 
 type StickerStyle = Pick<StageEntity, 'styleInherit'> & { visual?: Partial<StageVisualConfig> | undefined };
 
-/** What a sticker looks like: the theme's button style with the sticker's own text while bound, else its own look. */
+/** What a sticker looks like: the theme's button style with the sticker's own text and sound while bound, else its own look. */
 export function resolveStickerVisual(entity: StickerStyle, themeLayout?: Layout): StageVisualConfig {
-  if (entity.styleInherit === true) return buttonVisualFromLayout(themeLayout, entity.visual?.text);
-  return StageVisualConfigSchema.parse(entity.visual ?? {});
+  const own = entity.visual ?? {};
+  if (entity.styleInherit !== true) return StageVisualConfigSchema.parse(own);
+  const visual = buttonVisualFromLayout(themeLayout, own.text);
+  return { ...visual, clickSoundAssetId: own.clickSoundAssetId ?? visual.clickSoundAssetId };
 }
 
 /** The look that a bound sticker keeps when an edit of its style unbinds it. */
