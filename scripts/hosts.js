@@ -1,6 +1,6 @@
 // `node scripts/hosts.js [name…]`: builds the programs that exports carry, as far as their sources have changed. A studio that
 // runs from these sources calls it when an export first needs one of them.
-import { execFileSync } from 'node:child_process';
+import { execSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import fs from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -14,11 +14,13 @@ const VERSION = '1.0.0';
 
 const GO = {
   program: 'go',
-  advice: '请先安装 Go（Windows: winget install GoLang.Go；macOS: brew install go），再重新导出。',
+  advice:
+    '请先安装 Go（Windows: winget install GoLang.Go；macOS: brew install go；Ubuntu: sudo apt install golang-go），再重新导出。',
 };
 const APKTOOL = {
   program: 'apktool',
-  advice: '请先安装 Java 与 Apktool（Windows: choco install apktool；macOS: brew install apktool），再重新导出。',
+  advice:
+    '请先安装 Java 与 Apktool（Windows: choco install apktool；macOS: brew install apktool；Ubuntu: sudo apt install apktool），再重新导出。',
 };
 
 /** By the folder that each fills. */
@@ -72,16 +74,15 @@ function hashOf(paths) {
   return hash.digest('hex');
 }
 
-/** Arguments are plain names within `cwd`: on Windows a shell runs these tools, some of which are command files. */
+/** Arguments are plain names within `cwd`: a shell runs these tools, some of which are command files on Windows. */
 function runTool({ program, advice }, args, cwd, env = {}) {
-  const shell = process.platform === 'win32';
   try {
-    execFileSync(shell ? 'where' : 'which', [program], { stdio: 'ignore' });
+    execSync(`${process.platform === 'win32' ? 'where' : 'command -v'} ${program}`, { stdio: 'ignore' });
   } catch {
     throw new Error(advice);
   }
-  const words = shell ? args.map((word) => `"${word}"`) : args;
-  execFileSync(program, words, { cwd, shell, env: { ...process.env, ...env }, stdio: ['ignore', 'ignore', 'pipe'] });
+  const command = [program, ...args.map((word) => `"${word}"`)].join(' ');
+  execSync(command, { cwd, env: { ...process.env, ...env }, stdio: ['ignore', 'ignore', 'pipe'] });
 }
 
 // The launcher and the desktop host: one program under several names

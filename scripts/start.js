@@ -27,7 +27,7 @@ function lastBuild() {
 
 function build() {
   const began = new Date();
-  if (!run('npm', 'run', '--silent', 'build')) process.exit(1);
+  if (!run('npm run --silent build')) process.exit(1);
   writeFileSync(stamp, '');
   // A file saved while the build ran may have missed it.
   utimesSync(stamp, began, began);

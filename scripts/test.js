@@ -7,12 +7,9 @@ setUp();
 const results = join(root, '.cache/results');
 rmSync(results, { recursive: true, force: true });
 
-if (!run('npm', 'run', '--silent', 'check')) process.exit(1);
+if (!run('npm run --silent check')) process.exit(1);
 // A test that fails is tried once more. One that then passes is named as flaky, and holds up nothing.
-const runs = [
-  run('npm', 'run', '--silent', 'test:unit', '--', '--retry=1'),
-  run('npm', 'run', '--silent', 'test:e2e', '--', '--retries=1'),
-];
+const runs = [run('npm run --silent test:unit -- --retry=1'), run('npm run --silent test:e2e -- --retries=1')];
 
 const read = (name) => JSON.parse(readFileSync(join(results, `${name}.json`), 'utf8'));
 const unit = read('unit');

@@ -97,5 +97,4 @@ export async function ensurePlayerBuildFresh({ repoRoot, playerDir, notify, rebu
 }
 
 // npm is a command file on Windows, which only a shell can run.
-const runRebuild = (cwd: string) =>
-  runProgram('npm', REBUILD.split(' ').slice(1), { cwd, shell: process.platform === 'win32', windowsHide: true });
+const runRebuild = (cwd: string) => runProgram(REBUILD, [], { cwd, shell: true, windowsHide: true });

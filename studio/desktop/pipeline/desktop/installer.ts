@@ -49,7 +49,7 @@ export function resolveMakensis(app: Installation, hostDir: string): string {
     [
       '未找到 NSIS 工具链（makensis.exe）。生成 Windows 安装包需要它：',
       '  - 正式环境：随基座分发的 tools/nsis',
-      '  - 开发环境：请安装 NSIS（Windows: winget install NSIS.NSIS；macOS: brew install makensis）',
+      '  - 开发环境：请安装 NSIS（Windows: winget install NSIS.NSIS；macOS: brew install makensis；Ubuntu: sudo apt install nsis）',
       '如果只需要可分发目录，可在打包设置中关闭「生成安装包」。',
     ].join('\n'),
   );
