@@ -15,6 +15,8 @@ const cwd = process.env.INIT_CWD ?? process.cwd();
 const studio = spawn(process.execPath, [join(root, 'dist/desktop/main.js'), ...process.argv.slice(2)], {
   cwd,
   stdio: 'inherit',
+  // Each file access on a network that hangs holds a thread, and of the usual four none would be left for other works.
+  env: { ...process.env, UV_THREADPOOL_SIZE: '32' },
 });
 // Windows tells the studio itself, and a signal sent there would end it before it has saved.
 const passOn = (signal) => process.platform !== 'win32' && studio.kill(signal);

@@ -57,6 +57,8 @@ export interface RecentProject {
   lastOpenedAt: number;
   /** A thumbnail as a data address, or the address of a cover that is still online. */
   coverUrl?: string;
+  /** The folder gives no answer, as on a network that has failed. */
+  isUnreachable?: boolean;
 }
 
 export interface TrashedProject extends RecentProject {

@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs';
-import { access, realpath } from 'node:fs/promises';
+import { realpath } from 'node:fs/promises';
 import { relative, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AsyncSubscription, BackendType, SubscribeCallback } from '@parcel/watcher';
 import { createQueue, type Queue } from '../bridge/queue.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
+import { askFolder, folderExists } from './folderAnswers.ts';
 
 /** Changes that the studio makes itself, or that mean nothing to an author. */
 const IGNORED_WATCH_PATTERNS = [
@@ -132,10 +133,7 @@ export class OpenProjects {
     for (let wasThere = true; ;) {
       await sleep(this.presenceCheckMs, undefined, { ref: false });
       if (watcher.isStopped) return;
-      const isThere = await access(watcher.root).then(
-        () => true,
-        () => false,
-      );
+      const isThere = (await folderExists(watcher.root)) ?? false;
       if (wasThere && !isThere) console.warn('[projectFs] 作品文件夹无法访问:', watcher.root);
       if (!wasThere && isThere) {
         await watcher.inTurn(() => this.#subscribe(from, watcher));
@@ -225,7 +223,8 @@ export class OpenProjects {
 
 const isFolder = (path: string): boolean => existsSync(`${path}/`);
 
-const realFolder = (path: string): Promise<string> => realpath(path).catch(() => resolve(path));
+const realFolder = async (path: string): Promise<string> =>
+  (await askFolder(path, () => realpath(path).catch(() => undefined))) ?? resolve(path);
 
 export const isInternalChange = (path: string): boolean =>
   path === '' || IGNORED_WATCH_PATTERNS.some((pattern) => pattern.test(path));

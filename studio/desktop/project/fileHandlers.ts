@@ -3,6 +3,7 @@ import { dirname, extname, resolve } from 'node:path';
 import { say } from '../language.ts';
 import type { DesktopRuntime, DesktopWindow, SystemServices } from '../runtime/index.ts';
 import type { ServedFiles } from '../servedFiles.ts';
+import { assertFolderAnswers } from './folderAnswers.ts';
 import { importBundle, readBundle } from './bundleImport.ts';
 import { ownFolder, refuseOwnLinks } from './ownPlaces.ts';
 import * as projectFs from './projectFs.ts';
@@ -59,7 +60,10 @@ function registerFolderHandlers({ runtime: { channels }, project, served }: Need
     return { path, meta: await meta.readProjectMeta(path) };
   });
 
-  channels.handle('project:read-meta', (_, projectRoot) => meta.readProjectMeta(projectRoot));
+  channels.handle('project:read-meta', async (_, projectRoot) => {
+    await assertFolderAnswers(projectRoot);
+    return meta.readProjectMeta(projectRoot);
+  });
   channels.handle('project:write-meta', async (_, projectRoot, projectMeta) =>
     meta.writeProjectMeta(await guard.assertWritableProjectPath(projectRoot, '工程配置'), projectMeta),
   );
@@ -185,6 +189,7 @@ function registerRecentHandlers({ runtime: { channels }, project: { recent, guar
   channels.handle('project:remove-recent', (_, path) => recent.removeRecentProject(path));
   channels.handle('project:get-trashed', () => recent.getTrashedProjects());
   channels.handle('project:trash', async (from, path) => {
+    await assertFolderAnswers(path);
     const root = await guard.assertRemovablePath(path, '移到回收站');
     await refuseWhileOpenIn(await open.findWindow(root, from));
     return recent.trashProject(root);

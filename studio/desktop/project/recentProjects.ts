@@ -4,6 +4,7 @@ import type { RecentProject, TrashedProject } from '../bridge/records.ts';
 import type { SystemServices } from '../runtime/index.ts';
 import type { FileOperations } from './fileOperations.ts';
 import { readSettings, writeSettings } from '../userSettings.ts';
+import { askFolder, assertFolderAnswers, folderExists } from './folderAnswers.ts';
 import { pathExists } from './projectFs.ts';
 import { type ProjectMetaFiles, TEMPLATE_DRAFT_DIR } from './projectMeta.ts';
 import { createQueue } from '../bridge/queue.ts';
@@ -13,6 +14,8 @@ const RECENT_PROJECTS_FILE = 'recent-projects.json';
 const TRASH_PROJECTS_FILE = 'trash-projects.json';
 const RECENT_PROJECTS_LIMIT = 9;
 const TRASH_RETENTION_MS = 7 * 86_400_000;
+/** To read and scale a large picture, on a machine that has much else to do. */
+const COVER_MS = 10_000;
 
 interface Needs {
   userDataFolder: string;
@@ -41,12 +44,17 @@ export class RecentProjects {
 
   // Recent projects
 
-  /** Only folders that still exist. */
+  /** As they are listed, without a look at the folders themselves. */
+  async listedFolders(): Promise<string[]> {
+    return (await readProjects(this.#recentFile)).filter(isRecentProject).map(({ path }) => path);
+  }
+
+  /** Without folders that are gone. Those on a network that doesn't answer for now stay. */
   async getRecentProjectEntries(): Promise<RecentProject[]> {
     const entries = (await readProjects(this.#recentFile)).filter(isRecentProject);
-    const exist = await Promise.all(entries.map(({ path }) => pathExists(path)));
+    const exist = await Promise.all(entries.map(({ path }) => folderExists(path)));
     const present = entries
-      .filter((_, index) => exist[index])
+      .filter((_, index) => exist[index] !== false)
       .map(({ path, title, lastOpenedAt }) => ({ path, title, lastOpenedAt }))
       .toSorted((a, b) => b.lastOpenedAt - a.lastOpenedAt);
     return firstOfEachPath(present).slice(0, RECENT_PROJECTS_LIMIT);
@@ -54,10 +62,15 @@ export class RecentProjects {
 
   async getRecentProjects(): Promise<RecentProject[]> {
     const withCover = async (entry: RecentProject) => {
-      const coverUrl = await this.needs.readCover(entry.path);
+      if ((await folderExists(entry.path)) === undefined) return { ...entry, isUnreachable: true };
+      const coverUrl = await this.#readCover(entry.path);
       return coverUrl ? { ...entry, coverUrl } : entry;
     };
     return Promise.all((await this.getRecentProjectEntries()).map(withCover));
+  }
+
+  #readCover(path: string): Promise<string | undefined> {
+    return askFolder(path, () => this.needs.readCover(path), COVER_MS);
   }
 
   /** Opening a work takes it out of the trash: its folder is never deleted for an old card there. */
@@ -91,12 +104,10 @@ export class RecentProjects {
   getTrashedProjects(): Promise<TrashedProject[]> {
     return this.#inTrashOrder(async () => {
       const entries = await this.#purgeExpired();
-      const exist = await Promise.all(entries.map(({ path }) => pathExists(path)));
-      const present = entries.filter((_, index) => exist[index]);
+      const exist = await Promise.all(entries.map(({ path }) => folderExists(path)));
+      const present = entries.filter((_, index) => exist[index] !== false);
       if (present.length < entries.length) await this.#writeTrash(present);
-      return Promise.all(
-        present.map(async (entry) => ({ ...entry, coverUrl: await this.needs.readCover(entry.path) })),
-      );
+      return Promise.all(present.map(async (entry) => ({ ...entry, coverUrl: await this.#readCover(entry.path) })));
     });
   }
 
@@ -164,7 +175,7 @@ export class RecentProjects {
     const expired = entries.filter(({ expireAt }) => expireAt && now >= expireAt);
     if (expired.length === 0) return entries;
     for (const entry of expired) {
-      if (!(await pathExists(entry.path))) continue;
+      if (!(await folderExists(entry.path))) continue;
       try {
         await this.needs.system.moveToTrash(await this.#folderToDelete(entry.path));
       } catch (error) {
@@ -177,6 +188,7 @@ export class RecentProjects {
   }
 
   async #deleteFolder(path: string, warning: string): Promise<void> {
+    await assertFolderAnswers(path);
     if (!(await pathExists(path))) return;
     const folder = await this.#folderToDelete(path);
     try {
@@ -233,14 +245,17 @@ const isRecentProject = (entry: { path: string }): entry is RecentProject =>
 /** Another computer that has the folder too may go on working in it: a week must pass since the last save there. */
 async function renewIfInUse(entry: TrashedProject): Promise<TrashedProject> {
   if (Date.now() < entry.expireAt) return entry;
-  const savedAt = (await stat(join(entry.path, MAIN_FILE)).catch(() => null))?.mtimeMs ?? 0;
+  const main = await askFolder(entry.path, () => stat(join(entry.path, MAIN_FILE)).catch(() => null));
+  // A folder that doesn't answer now is looked at again.
+  const savedAt = main === undefined ? Date.now() : (main?.mtimeMs ?? 0);
   return { ...entry, expireAt: Math.max(entry.expireAt, savedAt + TRASH_RETENTION_MS) };
 }
 
 /** Windows knows one folder under any letter case. */
 const pathKey = (path: string): string => (process.platform === 'win32' ? resolve(path).toLowerCase() : resolve(path));
 /** One folder may have several paths, as where the drafts lie behind a link. */
-const folderKey = async (path: string): Promise<string> => pathKey(await realpath(path).catch(() => path));
+const folderKey = async (path: string): Promise<string> =>
+  pathKey((await askFolder(path, () => realpath(path).catch(() => path))) ?? path);
 
 async function findFolder<Entry extends { path: string }>(entries: Entry[], path: string) {
   const [wanted, ...keys] = await Promise.all([path, ...entries.map((entry) => entry.path)].map(folderKey));

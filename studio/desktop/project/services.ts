@@ -27,7 +27,7 @@ export function createProjectServices({ app, system }: Pick<DesktopRuntime, 'app
   });
   const guard = new WriteGuard({
     drafts: () => folders.getDraftsDirectory(),
-    recent: async () => (await recent.getRecentProjectEntries()).map(({ path }) => path),
+    recent: () => recent.listedFolders(),
     watched: () => open.watchedRoots,
     exports: () => folders.userChosenExportDirs,
     personal: () => Promise.all((['desktop', 'downloads', 'documents'] as const).map((name) => app.userFolder(name))),

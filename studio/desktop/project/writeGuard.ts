@@ -1,4 +1,5 @@
 import { basename, dirname, join, resolve, sep } from 'node:path';
+import { untilFolderAnswers } from './folderAnswers.ts';
 import { assertSameWork } from './outsideChanges.ts';
 import { refuseOwnLinks } from './ownPlaces.ts';
 import { isPathInsideRoot, pathExists, resolveLinks } from './projectFs.ts';
@@ -39,7 +40,7 @@ export class WriteGuard {
     const path = resolve(candidate);
     await this.assertProjectsExist(path);
     const project = await findStudioProject(path);
-    const around = (await this.collectAllowedWriteRoots()).filter((root) => isPathInsideRoot(root, path));
+    const around = await this.collectAllowedWriteRoots(path);
     if (project) {
       this.#seenProjects.add(project);
       around.push(project);
@@ -59,6 +60,7 @@ export class WriteGuard {
   private async assertProjectsExist(path: string): Promise<void> {
     const [noted, note] = path.split(`${sep}${SYSTEM_DIR}${sep}`, 2);
     for (const root of [...this.openProjectsAround(path), ...(note ? [noted!] : [])]) {
+      await untilFolderAnswers(root);
       if (!(await pathExists(root))) throw new Error(`作品文件夹不存在或无法访问: ${root}`);
     }
   }
@@ -90,17 +92,20 @@ export class WriteGuard {
   }
 
   /**
-   * Read afresh for each check: a project that was just opened is writable at once. A page can name any folder as recent
-   * or watched, so these count only where they are projects.
+   * Those around the path, read afresh for each check: a project that was just opened is writable at once. A page can name
+   * any folder as recent or watched, so these count only where they are projects. Folders elsewhere aren't looked at: they
+   * may lie on a network that hangs.
    */
-  private async collectAllowedWriteRoots(): Promise<string[]> {
+  private async collectAllowedWriteRoots(path: string): Promise<string[]> {
     const { drafts, recent, watched, exports, personal } = this.roots;
     // A list of the user's settings that can't be read allows nothing, and stops no save of a project.
     const [draftsFolder, recentFolders] = await Promise.all([drafts().catch(() => null), recent().catch(() => [])]);
-    const named = [...recentFolders, ...watched()];
+    const isAround = (root: string) => isPathInsideRoot(root, path);
+    const named = [...recentFolders, ...watched()].filter(isAround);
     const areProjects = await Promise.all(named.map((folder) => this.#isProject(folder)));
     const projects = named.filter((_, index) => areProjects[index]);
-    return [...(draftsFolder ? [draftsFolder] : []), ...projects, ...exports(), ...(await personal())];
+    const others = [...(draftsFolder ? [draftsFolder] : []), ...exports(), ...(await personal())];
+    return [...projects, ...others.filter(isAround)];
   }
 
   /** A clean-up of hidden folders must not stop the saves of an open work, whose story tells it from an empty mount point. */

@@ -2,6 +2,7 @@
 import { spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { BrowserWindows } from './browserWindows.ts';
 import type { BrowserSettings } from './browserProcess.ts';
@@ -18,6 +19,8 @@ import { grantPermissions, keepDownloads, systemServices } from './systemService
 import { StartError } from './startError.ts';
 import { findTestRun } from './testRun.ts';
 import { NAME, usualUserDataFolder } from './userData.ts';
+
+const LAST_FILES_MS = 1000;
 
 /** `bridgeSource` is the source of a function that makes a page's global object from its transport. */
 export function createRuntime(bridgeSource: string): DesktopRuntime {
@@ -68,6 +71,10 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
       const args = [...process.execArgv, ...process.argv.slice(1)];
       spawn(process.execPath, args, { detached: true, stdio: 'ignore' }).unref();
     }
+    // Node waits for every file access that is under way, which on a network that hangs may be for ever.
+    const isAccessingFiles = () => process.getActiveResourcesInfo().some((name) => name.startsWith('FSReq'));
+    for (const end = Date.now() + LAST_FILES_MS; isAccessingFiles() && Date.now() < end;) await sleep(50);
+    if (isAccessingFiles()) process.once('exit', () => process.kill(process.pid, 'SIGKILL'));
     process.exit();
   };
 

@@ -183,7 +183,13 @@ export function WelcomeProjectCard({ entry, disabled, isOpening, onOpen, onRemov
             {getCloudDraftManifest(entry.path) && (
               <WelcomeCloudDraftTag pendingCount={listPendingCloudAssets(entry.path).length} />
             )}
-            {t('welcome.last_opened', '上次打开')} {formatCardTime(entry.lastOpenedAt, lang)}
+            {entry.isUnreachable ? (
+              <span className="text-warn">{t('welcome.unreachable', '文件夹暂时没有响应')}</span>
+            ) : (
+              <>
+                {t('welcome.last_opened', '上次打开')} {formatCardTime(entry.lastOpenedAt, lang)}
+              </>
+            )}
           </>
         )
       }

@@ -6,6 +6,8 @@ import { preloadCloudDraftManifest } from '#studio/state/saving/projectFolder.ts
 
 /** A list that is read faster than this replaces the old one without a notice of loading. */
 const SLOW_LOAD_MS = 150;
+/** A sleeping disk needs some seconds, and a network comes back by itself. */
+const LOOK_AGAIN_MS = 5000;
 
 interface ProjectList<Entry> {
   entries: readonly Entry[];
@@ -37,14 +39,24 @@ function useProjectList<Entry>(read: () => Promise<Entry[]>): ProjectList<Entry>
 
 async function readRecent(): Promise<RecentProject[]> {
   const recent = (await globalThis.vantoroDesktop?.project.getRecent()) ?? [];
-  void preloadCloudDraftManifest(recent.map(({ path }) => path)).catch(() => undefined);
+  const reachable = recent.filter(({ isUnreachable }) => !isUnreachable);
+  void preloadCloudDraftManifest(reachable.map(({ path }) => path)).catch(() => undefined);
   return recent;
 }
 
 const readTrashed = async (): Promise<TrashedProject[]> =>
   (await globalThis.vantoroDesktop?.project.getTrashed()) ?? [];
 
-export const useRecentProjects = () => useProjectList(readRecent);
+export function useRecentProjects(): ProjectList<RecentProject> {
+  const list = useProjectList(readRecent);
+  const { entries, refresh } = list;
+  useEffect(() => {
+    if (!entries.some(({ isUnreachable }) => isUnreachable)) return undefined;
+    const timer = setTimeout(() => void refresh(), LOOK_AGAIN_MS);
+    return () => clearTimeout(timer);
+  }, [entries, refresh]);
+  return list;
+}
 export const useTrashedProjects = () => useProjectList(readTrashed);
 
 /** A template that has become a draft joins the list at once. */

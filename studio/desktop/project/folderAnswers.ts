@@ -1,0 +1,65 @@
+// Whether a folder answers at all. One on a network or a sleeping disk may not, and each question that it owes an answer holds
+// one of the few threads for file work, until nothing else can be read or saved. So each drive is asked one thing at a time.
+import { readFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { parse, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { createQueues } from '../bridge/queue.ts';
+import { isPathInsideRoot, pathExists } from './projectFs.ts';
+
+const PATIENCE_MS = 1500;
+
+const inOrder = createQueues();
+/** What was asked and has no answer yet, by drive. */
+const unanswered = new Map<string, Promise<unknown>>();
+
+/** Undefined when the folder gives no answer within a moment. While it owes one, nobody else waits for it. */
+export async function askFolder<Answer>(
+  folder: string,
+  question: () => Promise<Answer>,
+  patienceMs = PATIENCE_MS,
+): Promise<Answer | undefined> {
+  const place = await placeOf(folder);
+  return inOrder(place, async () => {
+    if (unanswered.has(place)) return undefined;
+    const answer = question();
+    const end = () => unanswered.delete(place);
+    unanswered.set(place, answer.then(end, end));
+    return Promise.race([answer, sleep(patienceMs, undefined, { ref: false })]);
+  });
+}
+
+/** Undefined while the folder doesn't answer. */
+export const folderExists = (folder: string): Promise<boolean | undefined> =>
+  askFolder(folder, () => pathExists(folder));
+
+export async function assertFolderAnswers(folder: string): Promise<void> {
+  if ((await folderExists(folder)) === undefined) throw new Error(`文件夹没有响应，请检查网络或磁盘: ${folder}`);
+}
+
+/** For what can wait as long as it takes. */
+export async function untilFolderAnswers(folder: string): Promise<void> {
+  while ((await folderExists(folder)) === undefined) await unanswered.get(await placeOf(folder));
+}
+
+/** On the user's own drive only a link can lead to one that hangs, so each folder there is a place of its own. */
+async function placeOf(folder: string): Promise<string> {
+  const path = resolve(folder);
+  const mounts = await mountPoints();
+  const driveOf = (inner: string) =>
+    mounts.filter((mount) => isPathInsideRoot(mount, inner)).toSorted((a, b) => b.length - a.length)[0] ??
+    /^\/Volumes\/[^/]+/.exec(inner)?.[0] ??
+    parse(inner).root.toLowerCase();
+  const drive = driveOf(path);
+  return drive === driveOf(homedir()) ? path : drive;
+}
+
+/** Told by the system itself, without a question to any of them. */
+async function mountPoints(): Promise<string[]> {
+  if (process.platform !== 'linux') return [];
+  const table = await readFile('/proc/self/mounts', 'utf8').catch(() => '');
+  const paths = table.split('\n').map((line) => line.split(' ')[1] ?? '');
+  return paths
+    .filter(Boolean)
+    .map((path) => path.replace(/\\(\d{3})/g, (_, code: string) => String.fromCharCode(parseInt(code, 8))));
+}
