@@ -217,11 +217,12 @@ describe('where a page may write', () => {
     await expect(ask('create-folder', at('user/downloads'), 'x', {})).rejects.toThrow('只能在草稿目录下新建作品');
   });
 
-  test('a drafts folder out of reach stops neither other works nor the choice of another', async () => {
-    const { at, ask, runtime } = await studioOn({ [`work/${META}`]: '{}', drive: '', 'user/x': '' });
+  test('a drafts folder whose drive is out is not made anew, and stops neither other works nor the choice of another', async () => {
+    const { disk, at, ask, runtime } = await studioOn({ [`work/${META}`]: '{}', 'user/x': '' });
     await fs.writeFile(at('user/app-settings.json'), JSON.stringify({ draftsDirectory: at('drive/drafts') }));
     await ask('commit-snapshot', at('work'), { 'main.json': '{}' });
     await expect(ask('create-folder', at('drive/drafts'), 'x', {})).rejects.toThrow('请检查或更改该位置');
+    expect((await readdir(disk)).toSorted()).toEqual(['user', 'work']);
     runtime.choices.push(at('drafts'));
     expect(await ask('set-drafts-directory', await ask('pick-drafts-directory'))).toBe(at('drafts'));
   });

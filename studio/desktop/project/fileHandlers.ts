@@ -43,7 +43,7 @@ function registerFolderHandlers({ runtime: { channels }, project, served }: Need
     return file;
   });
   channels.handle('project:create-folder', async (from, parentDir, title, projectMeta) => {
-    if (!projectFs.isPathInsideRoot(await folders.getDraftsDirectory(), parentDir)) {
+    if (!projectFs.isPathInsideRoot(await folders.getFolderForNewWork(), parentDir)) {
       throw new Error('只能在草稿目录下新建作品');
     }
     const path = await meta.createProjectFolder(parentDir, title, projectMeta);
@@ -52,7 +52,7 @@ function registerFolderHandlers({ runtime: { channels }, project, served }: Need
   });
   channels.handle('project:read-bundle', (_, archive) => readBundle(archive));
   channels.handle('project:import-bundle', async (_, archive, work) =>
-    importBundle(archive, work, await folders.getDraftsDirectory(), meta),
+    importBundle(archive, work, await folders.getFolderForNewWork(), meta),
   );
   channels.handle('project:pick-existing-folder', async (from) => {
     const path = await folders.pickFolder(say('打开作品'), from);

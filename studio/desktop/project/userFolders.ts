@@ -4,6 +4,7 @@ import type { PickFileOptions } from '../bridge/records.ts';
 import type { Application, ChooserOptions, DesktopWindow, SystemServices } from '../runtime/index.ts';
 import { createQueue } from '../bridge/queue.ts';
 import { say } from '../language.ts';
+import { folderExists } from './folderAnswers.ts';
 import { readSettings, writeSettings } from '../userSettings.ts';
 
 const APP_SETTINGS_FILE = 'app-settings.json';
@@ -23,11 +24,23 @@ export class UserFolders {
     this.#settingsFile = join(app.userDataFolder, APP_SETTINGS_FILE);
   }
 
-  /** The folder may be missing, or on a drive that isn't there: it is made with the first work in it. */
+  /** The folder may be missing, or on a drive that isn't there. */
   async getDraftsDirectory(): Promise<string> {
+    return (await this.#chosenDraftsFolder()) ?? join(await this.app.userFolder('documents'), 'Vantoro Projects');
+  }
+
+  /** The usual folder is made with the first work in it. One that the author chose isn't made anew: its drive may be out. */
+  async getFolderForNewWork(): Promise<string> {
+    const chosen = await this.#chosenDraftsFolder();
+    if (chosen && !(await folderExists(chosen))) {
+      throw new Error(`草稿保存位置不存在或无法访问，请检查或更改该位置: ${chosen}`);
+    }
+    return this.getDraftsDirectory();
+  }
+
+  async #chosenDraftsFolder(): Promise<string | null> {
     const { draftsDirectory } = (await readSettings(this.#settingsFile)) ?? {};
-    const isSet = typeof draftsDirectory === 'string' && draftsDirectory !== '';
-    return isSet ? draftsDirectory : join(await this.app.userFolder('documents'), 'Vantoro Projects');
+    return typeof draftsDirectory === 'string' && draftsDirectory !== '' ? draftsDirectory : null;
   }
 
   /** Pages may write into the drafts folder, so only the user can say which it is. */

@@ -48,7 +48,7 @@ export function registerTemplateDownloadHandlers(
 ): void {
   const deps = {
     getBackendBaseUrl: () => apiBase,
-    getDraftsDirectory: () => project.folders.getDraftsDirectory(),
+    getDraftsDirectory: () => project.folders.getFolderForNewWork(),
     writeProjectMeta: project.meta.writeProjectMeta.bind(project.meta),
     touchRecentProject: project.recent.touchRecentProject.bind(project.recent),
     fetch: storageFetch(app, apiBase),
