@@ -4,6 +4,7 @@ import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import fs from 'node:fs/promises';
+import type { ImportProgress } from '../bridge/records.ts';
 import { FakeWindow, fakeRuntime } from '../runtime/fakeRuntime.ts';
 import { ServedFiles } from '../servedFiles.ts';
 import { registerProjectFsHandlers } from './fileHandlers.ts';
@@ -310,6 +311,12 @@ describe('files of a project', () => {
       ask('import-paths', [at('y/a')], at('work/in')),
     ]);
     expect(Object.values(await filesIn(at('work/in'))).toSorted()).toEqual(['b', 'x', 'y']);
+    // The page is told of both as one: the end of the first would hide the other.
+    const told = from.sent.flatMap(([, progress]) => (progress ? [progress as ImportProgress] : []));
+    expect(told.filter(({ phase }) => phase !== 'copying')).toMatchObject([
+      { phase: 'done', importedCount: 3, total: 3 },
+    ]);
+    expect(told.at(-1)?.phase).toBe('done');
   });
 
   test('moving keeps what is there, and refuses a folder into itself before anything is lost', async () => {

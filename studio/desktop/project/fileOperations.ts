@@ -12,59 +12,87 @@ import { makeFolder, renameWithRetries, withRetries } from './strictWrite.ts';
 import { moveToFreeName, UNFINISHED_WRITE, writeWhole } from './wholeFiles.ts';
 import { messageOf } from '../unknownValues.ts';
 
+interface ImportRun {
+  currentFile: string;
+  isCancelled: boolean;
+}
+
+/** The imports of one window that overlap. Its page is told of them as one, since the end of one alone would hide the others. */
+interface WindowImports {
+  running: Set<ImportRun>;
+  total: number;
+  begun: number;
+  importedCount: number;
+  failures: ImportFailure[];
+  isCancelled: boolean;
+}
+
 /** What authors do with the files and folders of their projects. */
 export class FileOperations {
-  readonly #runningImports = new Set<{ from: DesktopWindow; isCancelled: boolean }>();
+  readonly #imports = new Map<DesktopWindow, WindowImports>();
 
   constructor(private readonly log: LogDiskOp) {}
 
   isImporting(window: DesktopWindow): boolean {
-    return [...this.#runningImports].some(({ from }) => from === window);
+    return this.#imports.has(window);
   }
 
   /** Running imports of the window stop before their next item. */
   cancelActiveImport(from: DesktopWindow): void {
-    for (const running of this.#runningImports) if (running.from === from) running.isCancelled = true;
+    for (const run of this.#imports.get(from)?.running ?? []) run.isCancelled = true;
   }
 
   /** Brings files and folders from outside into the project; one that fails does not stop the others. */
   async importPathsToFolder(sources: string[], targetDir: string, from: DesktopWindow): Promise<ImportResult> {
-    const total = sources.length;
+    const all = this.#imports.get(from) ?? {
+      running: new Set(),
+      total: 0,
+      begun: 0,
+      importedCount: 0,
+      failures: [],
+      isCancelled: false,
+    };
+    const run: ImportRun = { currentFile: '', isCancelled: false };
     const paths: string[] = [];
     const failures: ImportFailure[] = [];
-    const report = (progress: Pick<ImportProgress, 'current' | 'currentFile' | 'phase' | 'percent' | 'failures'>) => {
-      const counts = { total, importedCount: paths.length, failedCount: failures.length };
-      if (!from.isDestroyed) from.send('project:import-progress', { ...progress, ...counts });
+    const noteFailure = (path: string, error: unknown) => {
+      const detail = messageOf(error);
+      this.log({ level: 'error', op: 'importPathItem', targetPath: path, detail });
+      failures.push({ path, error: detail });
+      all.failures.push({ path, error: detail });
     };
-    const percentAt = (index: number) => Math.round((index / total) * 100);
+    const report = () => {
+      if (!from.isDestroyed) from.send('project:import-progress', progressOf(all));
+    };
 
-    const running = { from, isCancelled: false };
-    this.#runningImports.add(running);
+    this.#imports.set(from, all);
+    all.running.add(run);
+    all.total += sources.length;
     try {
       await makeFolder(targetDir);
-      for (const [index, source] of sources.entries()) {
-        if (running.isCancelled) {
-          report({ current: index, currentFile: '', phase: 'cancelled', percent: percentAt(index), failures });
-          break;
-        }
-        report({ current: index + 1, currentFile: basename(source), phase: 'copying', percent: percentAt(index) });
+      for (const source of sources) {
+        if (run.isCancelled) break;
+        run.currentFile = basename(source);
+        all.begun++;
+        report();
         try {
           paths.push(await copyInto(targetDir, source));
+          all.importedCount++;
         } catch (error) {
-          const detail = messageOf(error);
-          this.log({ level: 'error', op: 'importPathItem', targetPath: source, detail });
-          failures.push({ path: source, error: detail });
+          noteFailure(source, error);
         }
       }
-      if (!running.isCancelled) {
-        const phase = failures.length > 0 && paths.length === 0 ? 'error' : 'done';
-        report({ current: total, currentFile: '', phase, percent: 100, failures });
-      }
+    } catch (error) {
+      for (const source of sources) noteFailure(source, error);
+      throw error;
     } finally {
-      this.#runningImports.delete(running);
+      all.running.delete(run);
+      all.isCancelled ||= run.isCancelled;
+      if (all.running.size === 0) this.#imports.delete(from);
+      report();
       if (!from.isDestroyed) from.send('project:dir-changed');
     }
-    return { paths, failures, cancelled: running.isCancelled };
+    return { paths, failures, cancelled: run.isCancelled };
   }
 
   async copyPathsToFolder(sources: string[], targetDir: string): Promise<void> {
@@ -128,6 +156,21 @@ export class FileOperations {
     await remapDownloadIndexForMove(path, target);
     return target;
   }
+}
+
+function progressOf({ running, begun, isCancelled, ...counts }: WindowImports): ImportProgress {
+  const { total, importedCount, failures } = counts;
+  const done = { ...counts, failures: [...failures], failedCount: failures.length, currentFile: '' };
+  const percent = Math.round(((importedCount + failures.length) / total) * 100);
+  const latest = [...running].at(-1);
+  if (latest) return { ...done, phase: 'copying', current: begun, percent, currentFile: latest.currentFile };
+  if (isCancelled) return { ...done, phase: 'cancelled', current: begun, percent };
+  return {
+    ...done,
+    phase: failures.length > 0 && importedCount === 0 ? 'error' : 'done',
+    current: total,
+    percent: 100,
+  };
 }
 
 /** Where the disk ignores letter case, a name that differs only in that seems taken by the entry itself. */

@@ -139,10 +139,16 @@ test('a bundle becomes a stored work; an unreadable one leaves nothing open and 
   expect([work.current!.main.meta.bundleId, await stored()]).toEqual(['rain', { rain: '', harbour: '' }]);
 
   edit({ markdown: 'drops' });
+  page.loadPloqBundle.mockResolvedValueOnce(createMinimalPloqSnapshot({ bundleId: 'rain' }));
+  await works.loadBundleFromBrowser(new File([], 'rain of yesterday.ploq'));
+  const { bundleId } = work.current!.main.meta;
+  expect(await stored()).toEqual({ rain: 'drops', harbour: '', [bundleId]: '' });
+
+  edit({ markdown: 'snow' });
   page.loadPloqBundle.mockRejectedValueOnce(new Error('不是 PLOQ 包'));
   await works.loadBundleFromBrowser(new File([], 'notes.txt'));
   expect(works.state.get()).toMatchObject({ loadError: '不是 PLOQ 包', loading: false });
-  expect([work.current, await stored()]).toEqual([null, { rain: 'drops', harbour: '' }]);
+  expect([work.current, await stored()]).toEqual([null, { rain: 'drops', harbour: '', [bundleId]: 'snow' }]);
 });
 
 test('a bundle that is read while another user signs in stays with its own user', async () => {

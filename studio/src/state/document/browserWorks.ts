@@ -1,8 +1,10 @@
 import type { PloqSnapshot } from '#schema';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { errorText } from '#studio/platform/errorText.ts';
+import { randomDigits } from '../edits/ids.ts';
 import { createNewWork } from '../edits/newWork.ts';
 import * as browserStore from './browserStore.ts';
+import { withMeta } from './metaEdits.ts';
 import type { OpenDocument } from './openDocument.ts';
 
 const STORE_DELAY_MS = 1000;
@@ -80,7 +82,7 @@ export class BrowserWorks {
     this.#update({ loading: true, loadError: '' });
     try {
       await this.flush();
-      const snapshot = await this.#page.loadPloqBundle(file);
+      const snapshot = await withFreeId(userId, await this.#page.loadPloqBundle(file));
       await this.#open(userId, await browserStore.persistPloq(userId, snapshot));
       await this.refreshRecent();
     } catch (error) {
@@ -228,6 +230,14 @@ export class BrowserWorks {
   #update(changes: Partial<BrowserWorksState>): void {
     this.state.set((state) => ({ ...state, ...changes }));
   }
+}
+
+/** A bundle may hold an older copy of a stored work, which would take its place. */
+async function withFreeId(userId: string, snapshot: PloqSnapshot): Promise<PloqSnapshot> {
+  const { meta } = snapshot.main;
+  let { bundleId } = meta;
+  while (await browserStore.loadProject(userId, bundleId)) bundleId = `copy-${randomDigits(12)}`;
+  return bundleId === meta.bundleId ? snapshot : withMeta(snapshot, { ...meta, bundleId });
 }
 
 async function storeWork(userId: string, work: StoredWork, snapshot: PloqSnapshot): Promise<void> {
