@@ -58,7 +58,19 @@ export async function moveToOriginals(projectRoot: string, path: string): Promis
   return kept;
 }
 
-/** `place` is where the other version lies in the project now. Nothing else tells that, so the author closes the notice. */
+/** Nothing else tells where the kept files lie, so the notice stays until the author closes it. */
+export function tellOfKeptFiles(text: string, projectRoot: string, place: string): void {
+  notify('warning', text, {
+    id: `kept-files ${projectRoot}`,
+    duration: Infinity,
+    action: {
+      label: translate('common.reveal_in_folder', '打开文件夹'),
+      run: () => void showFolder(`${projectRoot}/${place}`),
+    },
+  });
+}
+
+/** `place` is where the other version lies in the project now. */
 export function tellOfOutsideChanges(projectRoot: string, place: string): void {
   const { projectRoot: openRoot, current } = openDocument.work;
   const title = (openRoot === projectRoot && current?.main.meta.title) || fileNameOf(projectRoot);
@@ -67,14 +79,7 @@ export function tellOfOutsideChanges(projectRoot: string, place: string): void {
     '「{title}」的文件在别处被改动过。此处的修改已保存，别处的版本保留在作品文件夹的 {folder} 中。',
     { title, folder: place },
   );
-  notify('warning', text, {
-    id: `outside-changes ${projectRoot}`,
-    duration: Infinity,
-    action: {
-      label: translate('common.reveal_in_folder', '打开文件夹'),
-      run: () => void showFolder(`${projectRoot}/${place}`),
-    },
-  });
+  tellOfKeptFiles(text, projectRoot, place);
 }
 
 /** Files of the story were missing or damaged, and their copies in the project took their place. */

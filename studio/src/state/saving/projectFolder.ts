@@ -1,6 +1,5 @@
 /** A work as a folder on the disk: made, opened, saved, imported and renamed. */
 import { PloqLoadError, type PloqSnapshot } from '#schema';
-import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import { createNewWork } from '../edits/newWork.ts';
 import { normalizeRootKey } from '../files/assetResolvers.ts';
@@ -19,7 +18,7 @@ import { prepareChapterTexts } from '../bundle/chapterText.ts';
 import { packPloqEntries } from '../bundle/pack.ts';
 import { adaptKestrinPloqEntries } from '../bundle/siblingAdapter.ts';
 import { restoreRuntimeExtensionSources } from '../files/extensionSources.ts';
-import { ORIGINALS_NOTICE_MS, tellOfLastGoodFiles, tellOfOutsideChanges } from '../files/originals.ts';
+import { tellOfKeptFiles, tellOfLastGoodFiles, tellOfOutsideChanges } from '../files/originals.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { commitEntriesDelta, type StoryEntries } from './entryBaseline.ts';
@@ -189,7 +188,7 @@ function tellOfRecovery(projectRoot: string, { action, originals }: SnapshotReco
     '作品文件已损坏，已恢复到上次保存时的状态。恢复前的文件保留在作品文件夹的 {folder} 中。',
     { folder: originals },
   );
-  notify('warning', text, { duration: ORIGINALS_NOTICE_MS });
+  tellOfKeptFiles(text, projectRoot, originals);
 }
 
 /** A file that is missing comes back by itself; a damaged one may hold newer work, so the author decides. */
