@@ -1,4 +1,5 @@
 /** What the player and the studio's monitor both need of a page to draw a stage. The rest of the core runs without one. */
+import './fonts.css';
 import './stage.css';
 
 export * from './canvasAnimation.ts';

@@ -19,6 +19,7 @@ import {
   stickerShineCss,
 } from '#core';
 import type { PloqResources, StageEntity, StageVariableStore } from '#schema';
+import { useLanguage } from '#studio/i18n/language.tsx';
 import { createSignalStore, type SignalStore } from '#studio/platform/signalStore.ts';
 import { resolveStudioStageEntityMedia } from '#studio/state/export/loadingScreen.ts';
 import { getStageEntityRenderer } from './renderers.tsx';
@@ -56,6 +57,7 @@ export function StageMonitorEntityLayer(props: StageMonitorEntityLayerProps) {
   const { entities, currentTime, devBox, contentBox, baseBoxes, resources, variableValueMap, systemTexts, editor } =
     props;
   const { monitorScale = 1 } = props;
+  const { lang } = useLanguage();
   const canvases = useSameList(entities.filter(({ type }) => type === 'canvas'));
   const setting = useMemo(
     () => ({
@@ -73,7 +75,7 @@ export function StageMonitorEntityLayer(props: StageMonitorEntityLayerProps) {
     (entity) => entity.type !== 'canvas' && !entity.editorHidden && isEntityInTimeWindow(entity, currentTime),
   );
   return (
-    <div className="stage-layer" lang="zh-CN">
+    <div className="stage-layer" lang={lang === 'en' ? 'en' : 'zh-CN'}>
       {drawn.map((entity) => (
         <StickerBox
           key={entity.id}
