@@ -1,5 +1,5 @@
 /** From the looks that authors set, in pixels of the design size, to the numbers that a renderer draws at its own scale. */
-import type { StageVisualConfig } from '#schema';
+import { DEFAULT_INTERACTION_LAYOUT, type InteractionLayout, type StageVisualConfig } from '#schema';
 import { clamp } from './clamp.ts';
 
 export interface StageColor {
@@ -256,3 +256,7 @@ export function resolveStageProgressTrackStyle(
 export function numberOr(value: unknown, fallback: number): number {
   return typeof value === 'number' && Number.isFinite(value) ? value : fallback;
 }
+
+/** In its last fifth, the bar of the time that is left to decide warns. */
+export const countdownColorAt = ({ countdownColor }: InteractionLayout, part: number): string =>
+  part <= 0.2 ? '#ef4444' : countdownColor || DEFAULT_INTERACTION_LAYOUT.countdownColor;

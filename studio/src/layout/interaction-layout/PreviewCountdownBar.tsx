@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
-import { DEFAULT_INTERACTION_LAYOUT, type InteractionLayout } from '#schema';
+import { countdownColorAt } from '#core';
+import type { InteractionLayout } from '#schema';
 
 export interface DeviceSize {
   width: number;
@@ -8,7 +9,6 @@ export interface DeviceSize {
 
 const TICK_MS = 80;
 const TICKS_PER_LOOP = 10_000 / TICK_MS;
-const URGENT_COLOR = '#ef4444';
 
 /** Falls from 1 towards 0, and starts again. */
 function usePreviewCountdown(): number {
@@ -24,7 +24,7 @@ function usePreviewCountdown(): number {
 export function PreviewCountdownBar({ layout, device }: { layout: InteractionLayout; device: DeviceSize }) {
   const { countdownPosition: position, countdownHeight: height, countdownMargin: margin, overlayPadding } = layout;
   const progress = usePreviewCountdown();
-  const color = progress <= 0.2 ? URGENT_COLOR : layout.countdownColor || DEFAULT_INTERACTION_LAYOUT.countdownColor;
+  const color = countdownColorAt(layout, progress);
   if (position !== 'overlay-edge') {
     return (
       <div className="layout-preview-strip" style={{ [position]: margin, insetInline: overlayPadding, height, color }}>

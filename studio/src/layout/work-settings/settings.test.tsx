@@ -101,14 +101,22 @@ test('the layout dialog shows a change at once, and hands over what is still bei
   const sent: LayoutPatch = {};
   const dialog = await render(
     <InteractionLayoutDialog
-      layout={DEFAULT_INTERACTION_LAYOUT}
+      layout={{
+        ...DEFAULT_INTERACTION_LAYOUT,
+        optionShowBorder: true,
+        optionBorderWidth: 2,
+        optionBorderColor: '#fff',
+      }}
       resources={null}
       onUpdate={(patch) => Object.assign(sent, patch)}
       onCancel={() => undefined}
     />,
   );
   await page.getByRole('textbox', { name: '文字颜色' }).fill('#ff0000');
-  await expect.element(page.getByText('选项三')).toHaveStyle({ color: 'rgb(255, 0, 0)' });
+  await expect.element(page.getByText('选项三')).toHaveStyle({ color: 'rgb(255, 0, 0)', fontWeight: '600' });
+  // As in the game, a border's colour lies around the button and never below a translucent one.
+  const button = document.querySelector('.layout-preview .stage-entity-button')!;
+  expect(getComputedStyle(button)).toMatchObject({ borderWidth: '2px', backgroundColor: 'rgba(0, 0, 0, 0)' });
   await page.getByRole('spinbutton', { name: '圆角' }).fill('500');
   await dialog.unmount();
   expect(sent).toEqual({ optionTextColor: '#ff0000', optionRadius: 60 });
