@@ -142,6 +142,9 @@ export interface Thumbnail {
   duration?: number;
   width?: number;
   height?: number;
+  /** Why there is no thumbnail. */
+  error?: string;
+  isFfmpegMissing?: boolean;
   [field: string]: unknown;
 }
 

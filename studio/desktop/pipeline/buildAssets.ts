@@ -2,6 +2,7 @@
 import { constants } from 'node:fs';
 import { copyFile, link, mkdir, rename, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
+import { mediaKindOf } from '../bridge/mediaKinds.ts';
 import type { BuildAssetsResult, BuildMediaOptions } from '../bridge/records.ts';
 import type { LogDiskOp } from '../project/diskOpLog.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
@@ -17,6 +18,7 @@ import {
   writeBuildManifest,
 } from './buildCache.ts';
 import { type BuildCancelToken, createBuildCancellation, TRANSCODE_CANCELLED } from './buildCancellation.ts';
+import { getFfmpegPath } from './ffmpegProgram.ts';
 import { digestSource } from './mediaArtifacts.ts';
 import { computeFileSha256, getNonEmptyMediaFileSize, rmWithRetry } from './mediaFiles.ts';
 import { type PackagingJobLease } from './packagingJobs.ts';
@@ -96,6 +98,7 @@ class AssetExport {
       );
     }
     if (result.failures.length > 0) return result;
+    if (relativePaths.some((path) => ['video', 'audio'].includes(mediaKindOf(path)))) getFfmpegPath();
 
     for (const [index, relativePath] of relativePaths.entries()) {
       const notify = (detail: string) => {

@@ -69,10 +69,22 @@ export function ffmpegPlaces({ resourcesFolder, isPackaged }: typeof installatio
 }
 
 let ffmpegPath: string | undefined;
-/** The path of ffmpeg. Where there is none, the first place is answered: running it tells which file is missing. */
+export const findFfmpeg = (): string | undefined =>
+  (ffmpegPath ??= ffmpegPlaces(installation, process.cwd()).find(
+    (path) => existsSync(path) && statSync(path).isFile(),
+  ));
+
+const INSTALL_COMMANDS: Partial<Record<NodeJS.Platform, string>> = {
+  win32: 'winget install Gyan.FFmpeg',
+  darwin: 'brew install ffmpeg',
+};
+
+/** Fails with how to get it. */
 export function getFfmpegPath(): string {
-  const places = ffmpegPath ? [] : ffmpegPlaces(installation, process.cwd());
-  return (ffmpegPath ??= places.find((path) => existsSync(path) && statSync(path).isFile()) ?? places[0]!);
+  const path = findFfmpeg();
+  if (path) return path;
+  const command = INSTALL_COMMANDS[process.platform] ?? 'sudo apt install ffmpeg';
+  throw new Error(`未找到 FFmpeg，无法处理视频和音频。请安装后重新启动 Studio：${command}`);
 }
 
 // What it can do
@@ -84,7 +96,10 @@ export function getFfmpegPath(): string {
 const LISTING = { args: ['-encoders'], timeoutMs: 30_000 };
 
 export const findLibwebpSupport = askedOnce(function* (): Enquiry<boolean> {
-  const { output } = yield { program: getFfmpegPath(), ...LISTING };
+  const program = findFfmpeg();
+  // Then all pictures are made without it, which can be WebP.
+  if (!program) return true;
+  const { output } = yield { program, ...LISTING };
   return output.includes('libwebp');
 });
 
@@ -101,6 +116,14 @@ const HARDWARE_ENCODERS: { encoder: string; hwaccel?: string; gpuDescription: st
   { encoder: 'h264_videotoolbox', gpuDescription: 'Apple VideoToolbox 硬件加速' },
 ];
 
+const SOFTWARE_ONLY: HardwareProbeResult = {
+  recommendedEncoder: 'libx264',
+  recommendedHwaccel: 'none',
+  availableEncoders: [],
+  gpuDescription: 'CPU 软件编解码 (libx264)',
+  hasGpuAcceleration: false,
+};
+
 /** Encodes a moment of black: many encoders are listed on machines that cannot run them. */
 function* testEncoderAvailable(program: string, encoder: string, hwaccel?: string): Enquiry<boolean> {
   const source = ['-f', 'lavfi', '-i', 'color=c=black:s=256x256:d=0.04'];
@@ -108,7 +131,8 @@ function* testEncoderAvailable(program: string, encoder: string, hwaccel?: strin
   return (yield { program, args, timeoutMs: 4000 }).succeeded;
 }
 
-export function* enquireHardware(program = getFfmpegPath()): Enquiry<HardwareProbeResult> {
+export function* enquireHardware(program = findFfmpeg()): Enquiry<HardwareProbeResult> {
+  if (!program) return SOFTWARE_ONLY;
   const { output: listing } = yield { program, ...LISTING };
   const software = listing.includes('libx264') ? ['libx264'] : [];
   for (const { encoder, hwaccel, gpuDescription } of HARDWARE_ENCODERS) {
@@ -121,13 +145,7 @@ export function* enquireHardware(program = getFfmpegPath()): Enquiry<HardwarePro
       hasGpuAcceleration: true,
     };
   }
-  return {
-    recommendedEncoder: 'libx264',
-    recommendedHwaccel: 'none',
-    availableEncoders: software,
-    gpuDescription: 'CPU 软件编解码 (libx264)',
-    hasGpuAcceleration: false,
-  };
+  return { ...SOFTWARE_ONLY, availableEncoders: software };
 }
 
 export const findHardwareAccelerators = askedOnce(enquireHardware);

@@ -4,6 +4,7 @@ import { join, parse, relative, resolve } from 'node:path';
 import type { PublishedMedia, Thumbnail, VisionFrame, VisionFrames } from '../bridge/records.ts';
 import { createQueue } from '../bridge/queue.ts';
 import { type BuildCancelToken, TRANSCODE_CANCELLED } from './buildCancellation.ts';
+import { findFfmpeg } from './ffmpegProgram.ts';
 import { getOrCreateMediaArtifact, isCancellation, publishMediaArtifact } from './mediaArtifacts.ts';
 import {
   extractVideoFrame,
@@ -117,7 +118,7 @@ export async function getProjectThumbnail(
       return { success: true, thumbnailRelativePath, duration, width, height };
     } catch (error) {
       if (isCancellation(error)) return PROJECT_CLOSED;
-      return noThumbnail({ error: messageOf(error) });
+      return noThumbnail({ error: messageOf(error), isFfmpegMissing: !findFfmpeg() });
     }
   };
   const key = `${source}:${options.maxDimension}:${options.quality}`;

@@ -7,6 +7,8 @@ import { resolveProjectAsset } from '../files/assetResolvers.ts';
 import { fileReturns } from '../files/missingFiles.ts';
 import { usePerfState } from '../performance/knobs.ts';
 import { toProjectFileUrl } from '../saving/projectFileUrl.ts';
+import { notify } from '#studio/components/notice.tsx';
+import { errorText } from '#studio/platform/errorText.ts';
 import { getLruEntry, setLruEntry, trimLru } from '#studio/platform/lru.ts';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
 
@@ -84,11 +86,17 @@ function scaleOnline(url: string, width: number): string {
   return `${url}${url.includes('?') ? '&' : '?'}${process}`;
 }
 
+let isFfmpegMissed = false;
+
 /** Gives a thumbnail's address, or the file's own when no thumbnail can be made. */
 async function requestThumbnail(projectRoot: string, asset: string, width: number): Promise<string> {
   const { quality, cacheSize } = settings;
   const bridge = globalThis.vantoroDesktop?.project;
   const made = await bridge?.getOrGenerateThumbnail(projectRoot, asset, { width, quality }).catch(() => null);
+  if (made?.isFfmpegMissing && !isFfmpegMissed) {
+    isFfmpegMissed = true;
+    notify('warning', errorText(made.error), { duration: Infinity });
+  }
   if (!made?.success || !made.thumbnailRelativePath) return toProjectFileUrl(projectRoot, asset);
   const { duration, width: fullWidth, height } = made;
   if (duration || fullWidth) {
