@@ -10,26 +10,30 @@ interface Program {
   name: string;
   args: string[];
   env?: Record<string, string>;
+  /** With which it ends when the user cancels. Our own scripts then answer nothing, since 1 is also how they fail. */
+  cancelCode?: number;
 }
 
 /** An empty list: the user cancelled. */
 export async function choose(kind: ChooserKind, options: ChooserOptions): Promise<string[]> {
   if (process.platform === 'darwin') return run(macDialog(kind, options));
   if (process.platform === 'win32') return run(windowsDialog(kind, options));
-  try {
-    return await run(zenityDialog(kind, options));
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
-    return run(kdeDialog(kind, options));
+  for (const dialog of [zenityDialog, kdeDialog]) {
+    try {
+      return await run(dialog(kind, options));
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+    }
   }
+  throw new Error('打开文件选择窗口需要 zenity 或 kdialog，请先安装：sudo apt install zenity');
 }
 
-function run({ name, args, env }: Program): Promise<string[]> {
+function run({ name, args, env, cancelCode }: Program): Promise<string[]> {
   return new Promise((resolve, reject) => {
     execFile(name, args, { env: { ...DESKTOP_ENVIRONMENT, ...env } }, (error, stdout, stderr) => {
-      // All of these programs end with 1 when the user cancels.
-      if (error && error.code !== 1) reject(Object.assign(error, { message: stderr.trim() || error.message }));
-      else resolve(stdout.split(/\r?\n/).filter(Boolean));
+      if (!error || error.code === cancelCode) return resolve(stdout.split(/\r?\n/).filter(Boolean));
+      const message = `系统的文件选择窗口无法打开：${stderr.trim() || error.message}`;
+      return reject(Object.assign(error, { message }));
     });
   });
 }
@@ -44,7 +48,7 @@ function zenityDialog(kind: ChooserKind, options: ChooserOptions): Program {
   if (kind === 'save') args.push('--save');
   if (multiple) args.push('--multiple', '--separator=\n');
   if (extensions?.length) args.push(`--file-filter=${filterName ? `${filterName} | ` : ''}${patterns(extensions)}`);
-  return { name: 'zenity', args };
+  return { name: 'zenity', args, cancelCode: 1 };
 }
 
 function kdeDialog(kind: ChooserKind, options: ChooserOptions): Program {
@@ -54,28 +58,35 @@ function kdeDialog(kind: ChooserKind, options: ChooserOptions): Program {
   args.push(command, defaultPath ?? process.env.HOME ?? '/');
   if (extensions?.length) args.push(filterName ? `${filterName} (${patterns(extensions)})` : patterns(extensions));
   if (multiple) args.push('--multiple', '--separate-output');
-  return { name: 'kdialog', args };
+  return { name: 'kdialog', args, cancelCode: 1 };
 }
 
 function patterns(extensions: string[]): string {
   return extensions.flatMap((extension) => [`*.${extension}`, `*.${extension.toUpperCase()}`]).join(' ');
 }
 
+/** The user may have refused what only brings the dialog to the front. Number -128 is a cancelled one. */
 const MAC_SCRIPT = `on run {kind, question, folder, fileName, many}
-  tell application "System Events" to activate
-  if kind is "folder" then
-    if folder is "" then return POSIX path of (choose folder with prompt question)
-    return POSIX path of (choose folder with prompt question default location (POSIX file folder))
-  else if kind is "save" then
-    if folder is "" then return POSIX path of (choose file name with prompt question default name fileName)
-    return POSIX path of (choose file name with prompt question default name fileName default location (POSIX file folder))
-  end if
-  set chosen to choose file with prompt question multiple selections allowed (many is "yes")
-  set paths to ""
-  repeat with one in chosen
-    set paths to paths & POSIX path of one & linefeed
-  end repeat
-  return paths
+  try
+    tell application "System Events" to activate
+  end try
+  try
+    if kind is "folder" then
+      if folder is "" then return POSIX path of (choose folder with prompt question)
+      return POSIX path of (choose folder with prompt question default location (POSIX file folder))
+    else if kind is "save" then
+      if folder is "" then return POSIX path of (choose file name with prompt question default name fileName)
+      return POSIX path of (choose file name with prompt question default name fileName default location (POSIX file folder))
+    end if
+    set chosen to choose file with prompt question multiple selections allowed (many is "yes")
+    set paths to ""
+    repeat with one in chosen
+      set paths to paths & POSIX path of one & linefeed
+    end repeat
+    return paths
+  on error number -128
+    return ""
+  end try
 end run`;
 
 function macDialog(kind: ChooserKind, { title = '', defaultPath = '', multiple }: ChooserOptions): Program {
@@ -100,8 +111,9 @@ if ($env:CHOOSE_KIND -eq 'folder') {
   $dialog.Filter = $env:CHOOSE_FILTER
   if ($env:CHOOSE_MANY) { $dialog.Multiselect = $true }
 }
+$ErrorActionPreference = 'Stop'
 $owner = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }
-if ($dialog.ShowDialog($owner) -ne 'OK') { exit 1 }
+if ($dialog.ShowDialog($owner) -ne 'OK') { exit }
 if ($env:CHOOSE_KIND -eq 'folder') { $dialog.SelectedPath } else { $dialog.FileNames }`;
 
 function windowsDialog(kind: ChooserKind, options: ChooserOptions): Program {
