@@ -23,6 +23,7 @@ beforeEach(async () => {
   const listen = () => () => undefined;
   vi.stubGlobal('vantoroDesktop', {
     setToken,
+    getCurrentToken: async () => null,
     onAuthTokenUpdated: listen,
     onSessionEnded: listen,
     onOpenLogin: listen,
