@@ -66,11 +66,11 @@ export async function digestSource(projectRoot: string, path: string, cancelToke
   return (await opened).digest(resolve(path), cancelToken);
 }
 
-/** Clears away what was half made when the studio last ended, and links, by which a work from elsewhere takes private files. */
+/** Clears away what was half made when the studio last ended. */
 async function openCache(projectRoot: string, folder: string): Promise<SourceDigests> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-  const remains = entries.filter((entry) => entry.name.startsWith(TEMPORARY_PREFIX) || !entry.isFile());
-  await Promise.allSettled(remains.map(({ name }) => rm(join(folder, name))));
+  const names = await readdir(folder).catch(() => []);
+  const remains = names.filter((name) => name.startsWith(TEMPORARY_PREFIX));
+  await Promise.allSettled(remains.map((name) => rm(join(folder, name))));
   return new SourceDigests(projectRoot, folder);
 }
 
@@ -120,17 +120,14 @@ async function createArtifact(path: string, ending: string, generate: Generate):
 
 const recordOf = (artifactPath: string): string => `${artifactPath}.json`;
 
-/** An artifact counts only whole and with a readable record of how it was made. */
+/** An artifact counts only whole and with a readable record of how it was made. Links may lead to private files. */
 async function readCached(path: string): Promise<TranscodeResult | null> {
-  const state = await lstat(path).catch(nullWhenMissing);
-  if (!state) return null;
-  if (!state.isFile()) {
-    await rmWithRetry(path);
-    return null;
-  }
-  const record = await readJsonRecord(recordOf(path));
-  if (!record || !isFinishedResult(record) || record.outputSize !== state.size) return null;
-  return { ...record, durationMs: 0 };
+  const [state, record] = await Promise.all([path, recordOf(path)].map((each) => lstat(each).catch(nullWhenMissing)));
+  if (state && !state.isFile()) await rmWithRetry(path);
+  if (!state?.isFile() || !record?.isFile()) return null;
+  const result = await readJsonRecord(recordOf(path));
+  if (!result || !isFinishedResult(result) || result.outputSize !== state.size) return null;
+  return { ...result, durationMs: 0 };
 }
 
 function isFinishedResult(record: object): record is TranscodeResult {

@@ -30,7 +30,8 @@ export class SourceDigests {
   async digest(path: string, cancelToken?: BuildCancelToken): Promise<string> {
     await getNonEmptyMediaFileSize(path);
     // Digests that can't be read are computed anew.
-    this.#known ??= readJsonRecord(this.#file)
+    this.#known ??= refuseOwnLinks(this.#file)
+      .then(readJsonRecord)
       .catch(() => null)
       .then((known) => (known ?? {}) as Record<string, Known>);
     const known = await this.#known;

@@ -1,8 +1,8 @@
 // The hidden folder of a work and its `build` are the studio's own. A work from elsewhere may hold links there, which would
 // lead what the studio reads, keeps and clears away to private files, or to where the code of the work can read it.
-import type { Dirent, Stats } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
+import { pathExists } from './projectFs.ts';
 import { nullWhenAbsent } from './storyFiles.ts';
 
 /** The path of a file or folder there. Neither it nor a folder on the way is a link, a device or a pipe. */
@@ -10,9 +10,7 @@ export async function ownPlace(projectRoot: string, place: string): Promise<stri
   let path = projectRoot;
   for (const name of place.split('/')) {
     path = join(path, name);
-    const state = await lstat(path).catch(nullWhenAbsent);
-    if (!state) break;
-    refuseForeign(state, path);
+    if (!(await isPresent(path))) break;
   }
   return join(projectRoot, place);
 }
@@ -21,7 +19,9 @@ export async function ownPlace(projectRoot: string, place: string): Promise<stri
 export async function ownFolder(projectRoot: string, place: string, recursive = true): Promise<string> {
   const folder = await ownPlace(projectRoot, place);
   const entries = await readdir(folder, { recursive, withFileTypes: true }).catch(nullWhenAbsent);
-  for (const entry of entries ?? []) refuseForeign(entry, join(entry.parentPath, entry.name));
+  // Windows lists files that are still in a cloud as links.
+  const odd = entries?.filter((entry) => !entry.isFile() && !entry.isDirectory()) ?? [];
+  for (const entry of odd) await isPresent(join(entry.parentPath, entry.name));
   return folder;
 }
 
@@ -31,7 +31,7 @@ export async function refuseOwnLinks(path: string): Promise<string> {
   for (const [index, name] of names.entries()) {
     if (!/^(?:\.hv|build)$/i.test(name)) continue;
     const above = names.slice(0, index).join(sep) + sep;
-    const isOwn = name.startsWith('.') || (await lstat(join(above, '.HV')).catch(nullWhenAbsent));
+    const isOwn = name.startsWith('.') || (await pathExists(join(above, '.HV')));
     if (!isOwn) continue;
     await ownPlace(above, names.slice(index).join('/'));
     break;
@@ -39,7 +39,8 @@ export async function refuseOwnLinks(path: string): Promise<string> {
   return path;
 }
 
-function refuseForeign(entry: Stats | Dirent, path: string): void {
-  if (entry.isFile() || entry.isDirectory()) return;
+async function isPresent(path: string): Promise<boolean> {
+  const state = await lstat(path).catch(nullWhenAbsent);
+  if (!state || state.isFile() || state.isDirectory()) return state !== null;
   throw new Error(`作品的系统文件夹和 build 中不能有链接，请删除它，或换成它所指的文件: ${path}`);
 }
