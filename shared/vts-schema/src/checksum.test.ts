@@ -18,7 +18,15 @@ test('digests texts of every length around a block, in UTF-8', () => {
   }
 });
 
-test('verifies only the exact short checksum of a text that is there', () => {
+test('verifies only the exact short checksum of a text that is there, whatever its line ends', () => {
+  const [unix, windows, mixed] = ['{\n"a": 1\n}\n', '{\r\n"a": 1\r\n}\r\n', '{\n"a": 1\r\n}\n'];
+  for (const [found, stored] of [
+    [unix, windows],
+    [windows, unix],
+    [mixed, unix],
+  ] as const) {
+    expect(verifyChecksum(found, sha256Hex(stored))).toBe(true);
+  }
   const checksum = sha256Hex('{}');
   expect(verifyChecksum('{}', checksum)).toBe(true);
   expect(verifyChecksum('{ }', checksum)).toBe(false);

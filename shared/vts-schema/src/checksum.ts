@@ -13,9 +13,15 @@ export function sha256Hex(text: string): string {
 
 export const shortenDigest = (digest: string): string => PLOQ_CHECKSUM_PREFIX + digest.slice(0, HASH_TRUNCATE);
 
-/** An empty entry never verifies: a file cut down to nothing must not pass for the one that was written. */
+/**
+ * Whether it is the text that was written, also where version control has given it the line ends of another system. An empty
+ * entry never verifies: a file cut down to nothing must not pass for the one that was written.
+ */
 export function verifyChecksum(content: string, expected: string): boolean {
-  return expected.startsWith(PLOQ_CHECKSUM_PREFIX) && content !== '' && sha256Hex(content) === expected;
+  if (!expected.startsWith(PLOQ_CHECKSUM_PREFIX) || content === '') return false;
+  if (sha256Hex(content) === expected) return true;
+  const unixText = content.replaceAll('\r\n', '\n');
+  return [unixText, unixText.replaceAll('\n', '\r\n')].some((text) => text !== content && sha256Hex(text) === expected);
 }
 
 export function sha256DigestHex(text: string): string {

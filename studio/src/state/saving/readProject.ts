@@ -72,6 +72,7 @@ async function findLastGoodExtensions(
   for (const path of CHECKED_FILES) {
     const checksum = expected?.[path];
     if (typeof checksum !== 'string' || checksums[path] === checksum) continue;
+    if (verifyChecksum(entries.get(path) ?? '', checksum)) continue;
     const copy = await bridge.readTextFileIfExists(`${projectRoot}/.HV/last-good/${path}`);
     if (copy !== null && verifyChecksum(copy, checksum)) found.set(path, copy);
   }
