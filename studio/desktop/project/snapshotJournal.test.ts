@@ -298,5 +298,7 @@ test('what a crash has left of a save is not installed into another work', async
   await recoverSnapshot(root);
   expect(await filesIn(root)).toEqual(other);
   const [originals] = await readdir(join(root, '.HV/originals'));
-  expect(await filesIn(join(root, '.HV/originals', originals!))).toMatchObject({ 'chapters/2.json': 'new' });
+  expect(await filesIn(join(root, '.HV/originals', originals!))).toMatchObject({
+    'incoming/chapters/2.json': 'new',
+  });
 });

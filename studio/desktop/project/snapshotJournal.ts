@@ -3,7 +3,7 @@
 // whatever stops it after that, the next save or the next opening finishes it. A second copy of the last good story
 // lies beside it for the day on which the live files are damaged from outside.
 import fs from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { basename, join } from 'node:path';
 import { isPloqSnapshotRelPath, normalizePloqRelPath } from '#schema/ploq/storyPaths.ts';
 import { createQueues } from '../bridge/queue.ts';
 import type { OpenedSnapshot, SnapshotRecovery } from '../bridge/records.ts';
@@ -374,8 +374,8 @@ async function moveAsideOfAnotherWork(projectRoot: string, staging: string): Pro
   const live = workIdIn(await readMain(projectRoot));
   if (!live || !Array.isArray(workIds) || workIds.length === 0 || workIds.includes(live)) return;
   const originals = join(projectRoot, newOriginalsFolder());
-  await makeFolder(dirname(originals));
-  await fs.rename(staging, originals);
+  await makeFolder(originals);
+  await fs.rename(staging, join(originals, basename(staging)));
 }
 
 const discardIncoming = (projectRoot: string) => dropMarkedFolder(journalPaths(projectRoot).incoming, READY_FILE);
