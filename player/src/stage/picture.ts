@@ -9,6 +9,7 @@ import {
   stageEntityRatio,
   type StageBox,
   type StageEntityGeometry,
+  type StageInsets,
   type StageRuntimeEngine,
   type StageSystemTexts,
 } from '#core';
@@ -43,6 +44,7 @@ export interface PictureInput {
   stage: UniversalStageData;
   width: number;
   height: number;
+  insets: StageInsets;
   themeLayout: InteractionLayout | null | undefined;
   backgroundRatio: number | undefined;
   resources: PloqResources | undefined;
@@ -130,7 +132,7 @@ export class StagePicture {
 
     const { stage, width, height, themeLayout } = input;
     const surface = resolveStageSurface(stage, width, height, input.backgroundRatio);
-    const entities = presentOnSurface(stage.entities, surface, themeLayout, arranged);
+    const entities = presentOnSurface(stage.entities, surface, themeLayout, arranged, input.insets);
     this.#placed = new Map(
       entities.map((presented) => {
         const held = engine.getEntityStateOverride(presented.id);
@@ -148,6 +150,7 @@ function isSameSurface(a: PictureInput, b: PictureInput): boolean {
     a.stage === b.stage &&
     a.width === b.width &&
     a.height === b.height &&
+    a.insets === b.insets &&
     a.themeLayout === b.themeLayout &&
     a.backgroundRatio === b.backgroundRatio
   );

@@ -20,6 +20,12 @@ export interface StageAnchorBoxes {
   contentBox: StageBox;
 }
 
+export interface StageSurface {
+  boxes: StageAnchorBoxes;
+  /** The same boxes at the size that the stage was designed for. */
+  baseBoxes: StageAnchorBoxes;
+}
+
 export type StageObjectFit = 'cover' | 'contain';
 
 export interface StageLayoutBoxes extends StageAnchorBoxes {

@@ -20,6 +20,8 @@ export * from './mediaCountdown.ts';
 export * from './outputRemoval.ts';
 export * from './placing.ts';
 export * from './polygon.ts';
+export * from './reach/drawn.ts';
+export * from './reach/pressables.ts';
 export * from './runtimeHelpers.ts';
 export * from './stageRuntimeEngine.ts';
 export * from './stickerSizing.ts';

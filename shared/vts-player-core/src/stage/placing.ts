@@ -2,21 +2,16 @@
 import type { InteractionLayout, StageEntity, UniversalStageData } from '#schema';
 import { roundTo } from './clamp.ts';
 import {
-  computeStageEntityGeometry,
   resolveEntityTargetBox,
   resolveStageBaseBoxes,
   resolveStageLayoutBoxes,
-  type StageAnchorBoxes,
   type StageBox,
   type StageEntityGeometry,
+  type StageSurface,
 } from './geometry.ts';
-import { presentStageEntities } from './layoutMode.ts';
-
-export interface StageSurface {
-  boxes: StageAnchorBoxes;
-  /** The same boxes at the size that the stage was designed for. */
-  baseBoxes: StageAnchorBoxes;
-}
+import { presentWithBlock } from './reach/block.ts';
+import { drawnGeometry, type PresentedEntity } from './reach/drawn.ts';
+import { bringWithinReach } from './reach/pressables.ts';
 
 /** The background's measured ratio holds over the stored one, which endings never have. */
 export function resolveStageSurface(
@@ -30,16 +25,30 @@ export function resolveStageSurface(
   return { boxes: resolveStageLayoutBoxes(width, height, ratio), baseBoxes: resolveStageBaseBoxes(stage, ratio) };
 }
 
+/** What a phone's notch and bars take of the surface's edges. */
+export type StageInsets = Record<'top' | 'right' | 'bottom' | 'left', number>;
+
+const NO_INSETS: StageInsets = { top: 0, right: 0, bottom: 0, left: 0 };
+
 /** `arrangedIds` are the buttons in layout mode that show now: only they take a place in the theme's rows. */
 export function presentOnSurface(
   entities: readonly StageEntity[],
-  { boxes }: StageSurface,
+  surface: StageSurface,
   themeLayout: InteractionLayout | null | undefined,
   arrangedIds: readonly string[],
-): StageEntity[] {
+  insets = NO_INSETS,
+): PresentedEntity[] {
+  const { devBox } = surface.boxes;
+  const room = {
+    left: devBox.left + insets.left,
+    top: devBox.top + insets.top,
+    width: Math.max(1, devBox.width - insets.left - insets.right),
+    height: Math.max(1, devBox.height - insets.top - insets.bottom),
+  };
   const shown = new Set(arrangedIds);
-  const isVisible = ({ id }: StageEntity) => shown.has(id);
-  return presentStageEntities(entities, { devBox: boxes.devBox, layoutParams: themeLayout, themeLayout, isVisible });
+  const isArranged = ({ id, layoutMode }: StageEntity) => layoutMode === 'layout' && shown.has(id);
+  const presented = presentWithBlock(entities, devBox, room, themeLayout, isArranged);
+  return bringWithinReach(presented, surface, room, themeLayout, isArranged);
 }
 
 export interface StagePlacement {
@@ -50,14 +59,14 @@ export interface StagePlacement {
 
 /** Places one entity. Of `entities` only the canvases matter. */
 export function placeStageEntity(
-  entity: StageEntity,
+  entity: PresentedEntity,
   { boxes, baseBoxes }: StageSurface,
   entities: readonly StageEntity[],
 ): StagePlacement {
   const target = resolveEntityTargetBox(entity, boxes, entities);
   return {
     target,
-    geometry: computeStageEntityGeometry(entity, target, resolveEntityTargetBox(entity, baseBoxes, entities)),
+    geometry: drawnGeometry(entity, target, resolveEntityTargetBox(entity, baseBoxes, entities)),
   };
 }
 

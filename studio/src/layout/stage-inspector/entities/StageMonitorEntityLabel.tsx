@@ -1,5 +1,5 @@
 import clsx from 'clsx';
-import { computeStageEntityGeometry, isEntityInTimeWindow, resolveEntityTargetBox, type StageBox } from '#core';
+import { drawnGeometry, isEntityInTimeWindow, resolveEntityTargetBox, type StageBox } from '#core';
 import type { StageEntity, StageOutput } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { hasEditablePoints } from '#studio/layout/stage/entities/StagePolygonEntity.tsx';
@@ -36,7 +36,7 @@ export function StageMonitorEntityLabel(props: StageMonitorEntityLabelProps) {
 
   const isSelected = entity.id === selectedEntityId;
   const typeLabel = entityTypeLabel(entity.type, t);
-  const place = computeStageEntityGeometry(entity, resolveEntityTargetBox(entity, { devBox, contentBox }, entities));
+  const place = drawnGeometry(entity, resolveEntityTargetBox(entity, { devBox, contentBox }, entities));
   const stageWidth = devBox.width * scale;
   const height = isSelected ? 34 : 21;
   const gap = isSelected && hasEditablePoints(entity) ? POLYGON_GAP : GAP;

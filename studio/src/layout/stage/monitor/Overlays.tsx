@@ -4,7 +4,7 @@ import { LayoutTemplate } from 'lucide-react';
 import { type PointerEvent, useState } from 'react';
 import {
   centreOf,
-  computeStageEntityGeometry,
+  drawnGeometry,
   isEntityInTimeWindow,
   resolveEntityTargetBox,
   clamp,
@@ -77,7 +77,7 @@ export function SelectedStickerOverlays({
   const { t } = useLanguage();
   const sticker = useSignalStore(hand.dragged) ?? selected;
   const box = resolveEntityTargetBox(sticker, boxes, stickers);
-  const { pixelX, pixelY, pixelW, pixelH } = computeStageEntityGeometry(sticker, box);
+  const { pixelX, pixelY, pixelW, pixelH } = drawnGeometry(sticker, box);
   const rectangle = { left: pixelX * scale, top: pixelY * scale, width: pixelW * scale, height: pixelH * scale };
   const { enabled, type } = sticker.draggable ?? {};
   const isFramed = sticker.type !== 'canvas' && !sticker.editorHidden && isEntityInTimeWindow(sticker, time);

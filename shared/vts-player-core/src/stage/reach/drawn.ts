@@ -1,0 +1,67 @@
+/** Entities as they are drawn, and the rectangles that they take on the surface. */
+import type { StageEntity } from '#schema';
+import { clamp } from '../clamp.ts';
+import {
+  centreOf,
+  computeStageEntityGeometry,
+  type StageBox,
+  type StageEntityGeometry,
+  type StagePoint,
+} from '../geometry.ts';
+
+/** `grown`: how much larger or smaller than by its transform, where a finger or the screen asks for that. */
+export interface PresentedEntity extends StageEntity {
+  grown?: { width: number; height: number };
+}
+
+/** The geometry of an entity at the size at which it is drawn. */
+export function drawnGeometry(
+  entity: PresentedEntity,
+  targetBox: StageBox,
+  baseBox?: StageBox | null,
+): StageEntityGeometry {
+  const stored = computeStageEntityGeometry(entity, targetBox, baseBox);
+  if (!entity.grown) return stored;
+  const { width, height } = entity.grown;
+  const [pixelW, pixelH] = [Math.round(stored.pixelW * width), Math.round(stored.pixelH * height)];
+  const { x, y } = centreOf(entity.transform, targetBox);
+  const scale = entity.visual.normalizeVisual === false ? 1 : Math.max(width, height);
+  return {
+    pixelX: Math.round(x - pixelW / 2),
+    pixelY: Math.round(y - pixelH / 2),
+    pixelW,
+    pixelH,
+    visualScale: stored.visualScale * scale,
+    scaledFontSize: stored.scaledFontSize * scale,
+    scaledBorderRadius: Math.round(stored.scaledBorderRadius * scale),
+    scaledBorderWidth: Math.round(stored.scaledBorderWidth * scale),
+    scaledGlowPx: stored.scaledGlowPx * scale,
+    blurPx: stored.blurPx * scale,
+  };
+}
+
+/** A rectangle by its centre. */
+export interface Extent extends StagePoint {
+  width: number;
+  height: number;
+}
+
+/** As far as an entity reaches, also when it is turned. */
+export function extentOf({ pixelX, pixelY, pixelW, pixelH }: StageEntityGeometry, rotation = 0): Extent {
+  const angle = (rotation * Math.PI) / 180;
+  const [cos, sin] = [Math.abs(Math.cos(angle)), Math.abs(Math.sin(angle))];
+  return {
+    x: pixelX + pixelW / 2,
+    y: pixelY + pixelH / 2,
+    width: pixelW * cos + pixelH * sin,
+    height: pixelW * sin + pixelH * cos,
+  };
+}
+
+const within = (centre: number, size: number, from: number, length: number) =>
+  size >= length ? from + length / 2 : clamp(centre, from + size / 2, from + length - size / 2);
+
+export const movedInto = ({ left, top, width, height }: StageBox, extent: Extent): StagePoint => ({
+  x: within(extent.x, extent.width, left, width),
+  y: within(extent.y, extent.height, top, height),
+});

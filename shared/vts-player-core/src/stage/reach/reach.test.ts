@@ -1,0 +1,100 @@
+import { expect, test } from 'vitest';
+import { DEFAULT_INTERACTION_LAYOUT, type StageEntity, StageEntitySchema } from '#schema';
+import { placeStageEntity, presentOnSurface, resolveStageSurface } from '../placing.ts';
+
+const FILM = 16 / 9;
+const theme = { ...DEFAULT_INTERACTION_LAYOUT, optionWidth: 180, optionHeight: 48 };
+const SCREENS = [
+  [360, 640],
+  [640, 360],
+  [844, 390],
+  [717, 654],
+  [1024, 768],
+  [1920, 1080],
+] as const;
+
+const sticker = (id: string, x: number, y: number, parts: { transform?: object; visual?: object } = {}) =>
+  StageEntitySchema.parse({
+    id,
+    anchorMode: 'reference',
+    triggerBinding: { mode: 'output', outputId: id },
+    ...parts,
+    visual: { text: id, ...parts.visual },
+    transform: { x, y, w: 180 / 1920, h: 48 / 1080, ...parts.transform },
+  });
+const arranged = (id: string) =>
+  StageEntitySchema.parse({ ...sticker(id, 0, 0), layoutMode: 'layout', anchorMode: 'device' });
+
+/** The rectangles of a stage that was designed on a television. */
+function drawnOn(
+  width: number,
+  height: number,
+  entities: StageEntity[],
+  insets?: Parameters<typeof presentOnSurface>[4],
+) {
+  const surface = resolveStageSurface({ baseWidth: 1920, baseHeight: 1080 }, width, height, FILM);
+  const ids = entities.filter(({ layoutMode }) => layoutMode === 'layout').map(({ id }) => id);
+  const presented = presentOnSurface(entities, surface, theme, ids, insets);
+  return presented.map((entity) => {
+    const { pixelX, pixelY, pixelW, pixelH } = placeStageEntity(entity, surface, presented).geometry;
+    return { left: pixelX, top: pixelY, right: pixelX + pixelW, bottom: pixelY + pixelH };
+  });
+}
+type Drawn = ReturnType<typeof drawnOn>[number];
+
+const names = (count: number) => Array.from({ length: count }, (_, index) => `choice ${index}`);
+const wide = { transform: { w: 0.2, h: 0.1 } };
+
+test.each<[string, StageEntity[]]>([
+  ['at every edge', [sticker('l', -0.45, 0), sticker('r', 0.45, 0), sticker('t', 0, -0.45), sticker('b', 0, 0.45)]],
+  ['at the left and right, and wide', [sticker('l', -0.4, 0, wide), sticker('r', 0.4, 0, wide)]],
+  [
+    'in one row that is wider than a fold-out phone',
+    [-0.36, -0.12, 0.12, 0.36].map((x, i) => sticker(`${i}`, x, 0.3, wide)),
+  ],
+  ['moved by hand, one below the other', names(3).map((id, index) => sticker(id, -0.3, 0.2 + index * 0.06))],
+  ['eight in the theme’s rows', names(8).map(arranged)],
+  ['in the theme’s rows, and one moved among them', [...names(3).map(arranged), sticker('moved', 0.12, 0.4)]],
+  [
+    'of a fixed size, near a corner',
+    [sticker('start', -0.42, 0.46, { transform: { lockAspectRatio: false, fixedSize: { width: 240, height: 48 } } })],
+  ],
+])('choices %s are whole, apart and large enough on every screen', (_, entities) => {
+  for (const [width, height] of SCREENS) {
+    const drawn = drawnOn(width, height, entities);
+    const where = `${width} × ${height}: ${JSON.stringify(drawn)}`;
+    for (const { left, top, right, bottom } of drawn) {
+      expect(Math.min(left, top, width - right, height - bottom), where).toBeGreaterThanOrEqual(0);
+      expect(bottom - top, where).toBeGreaterThanOrEqual(40);
+    }
+    const lieOver = (a: Drawn, b: Drawn) =>
+      Math.min(a.right, b.right) - Math.max(a.left, b.left) > 1 &&
+      Math.min(a.bottom, b.bottom) - Math.max(a.top, b.top) > 1;
+    expect(
+      drawn.some((a, index) => drawn.slice(index + 1).some((b) => lieOver(a, b))),
+      where,
+    ).toBe(false);
+  }
+});
+
+test('what a notch hides is no room', () => {
+  const [drawn] = drawnOn(844, 390, [sticker('left', -0.48, 0)], { top: 0, right: 59, bottom: 21, left: 59 });
+  expect(drawn!.left).toBe(59);
+});
+
+test('stickers that are in sight, large enough or part of a picture stay as they were laid out', () => {
+  const key = (id: string, x: number) => sticker(id, x, 0, { transform: { w: 0.04, h: 0.06 }, visual: { text: '' } });
+  const entities = [
+    StageEntitySchema.parse({ id: 'picture', anchorMode: 'reference', transform: { x: -0.45, w: 0.3 } }),
+    sticker('cover', 0, 0, { transform: { w: 1, h: 1 } }),
+    sticker('door', 0.1, 0.3, { transform: { w: 0.3, h: 0.2 } }),
+    ...[key('c', 0), key('d', 0.04), key('e', 0.08)],
+  ];
+  for (const [width, height] of [
+    [1024, 768],
+    [844, 390],
+  ] as const) {
+    const surface = resolveStageSurface({ baseWidth: 1920, baseHeight: 1080 }, width, height, FILM);
+    expect(presentOnSurface(entities, surface, theme, [])).toEqual(entities);
+  }
+});
