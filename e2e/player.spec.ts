@@ -1,6 +1,7 @@
 import { readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { devices, expect, type Route, test } from '@playwright/test';
+import { ControlLayoutSchema } from '#schema';
 import { buildChapter, buildConnection, buildInteraction, buildScene } from '#schema/testing/work-builder.ts';
 import { findTestBrowser } from '../studio/desktop/runtime/findBrowser.ts';
 import { behaveAsIphone, type IphoneWindow } from './iphone.ts';
@@ -86,7 +87,10 @@ test('an exported work plays from a plain file server to both of its endings', a
     await page.unroute('**/*.mp4', askForWhole);
     await expect(onStage('开门')).toBeHidden();
     await onStage('找钥匙').click();
-    await onStage('开门').click();
+    // Screen readers press by a click that no pointer comes before.
+    await page.getByRole('button', { name: '探索进度' }).dispatchEvent('click', { detail: 1 });
+    await page.getByRole('button', { name: '关闭' }).click();
+    await onStage('开门').dispatchEvent('click', { detail: 1 });
     await expect(onStage('恭喜通关')).toBeVisible();
 
     // A finished story restarts; letting the countdown run out takes the timeout exit. Exported anew from an English
@@ -297,6 +301,8 @@ test('on a phone held across the work nothing covers a control or a question, an
   const work = makeWork();
   const door = work.snapshot.chapters[0]!.interactions[0]!.stage!.entities[1]!;
   Object.assign(door, { anchorMode: 'device', transform: { ...door.transform, x: -0.4, y: 0.4, h: 0.2 } });
+  work.snapshot.chapters[0]!.interactions[0]!.choicePrompt = '门锁着。'.repeat(20);
+  work.snapshot.main.controlLayout = ControlLayoutSchema.parse({ hudStyle: { size: 'xl' } });
   work.writeBundle();
   const page = await browser.newPage(devices['iPhone 14 Pro']);
   const insets = { top: 59, right: 0, bottom: 34, left: 0 };

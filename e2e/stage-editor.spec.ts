@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test as base, type Locator, type Page } from '@playwright/test';
 import sharp from 'sharp';
+import { buildInteraction } from '#schema/testing/work-builder.ts';
 import { centreOf, clickInFrame, drag } from './hand.ts';
 import { StageWork } from './stage-work.ts';
 import { expect } from './studio-app.ts';
@@ -175,12 +176,14 @@ const measure = (boxes: Locator) =>
 test('the monitor shows what the player does, on any device; looking changes nothing', async ({ work }) => {
   test.slow();
   const tray = { id: 'tray', type: 'canvas', canvasConfig: { aspectRatio: '1:1' } };
-  const page = await work.open({
-    entities: [...stickers, tray],
-    baseWidth: 1280,
-    baseHeight: 720,
-    devicePresetId: 'pc-hd',
+  const stage = { entities: [...stickers, tray], baseWidth: 1280, baseHeight: 720, devicePresetId: 'pc-hd' };
+  const asked = buildInteraction('ask', {
+    stage,
+    choicePrompt: '往哪里走？',
+    timeoutSeconds: -1,
+    canvasPosition: { x: 400, y: 0 },
   });
+  const page = await work.open(stage, (chapter) => ({ ...chapter, interactions: [asked] }));
   const unseen = work.chapter;
   const monitor = page.locator('[data-stage-monitor-entity]');
   const trial = trialOf(page).contentFrame().locator('.stage-entity');

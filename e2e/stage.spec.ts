@@ -76,6 +76,8 @@ const payload = (more: Partial<StagePreviewPayload> = {}): StagePreviewPayload =
   containerW: 1280,
   containerH: 720,
   bgNaturalRatio: null,
+  orientation: 'landscape',
+  question: '',
   timeoutSeconds: 0,
   resetKey: 0,
   duration: FILM_SECONDS,

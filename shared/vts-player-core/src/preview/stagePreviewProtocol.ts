@@ -2,6 +2,7 @@
 import type {
   InteractionLayout,
   PloqResources,
+  PloqScreenOrientation,
   StageSystemActionType,
   UniversalStageData,
   VariableValue,
@@ -29,6 +30,10 @@ export interface StagePreviewPayload {
   containerW: number;
   containerH: number;
   bgNaturalRatio: number | null;
+  /** The work's own. */
+  orientation: PloqScreenOrientation;
+  /** What an interaction asks; empty for any other stage. */
+  question: string;
   /** The time that an interaction leaves for its choice; 0 for any other stage. */
   timeoutSeconds: number;
   /** Restarts the trial whenever this number changes. */

@@ -20,6 +20,7 @@ export * from './mediaCountdown.ts';
 export * from './outputRemoval.ts';
 export * from './placing.ts';
 export * from './polygon.ts';
+export * from './question.ts';
 export * from './reach/drawn.ts';
 export * from './reach/pressables.ts';
 export * from './runtimeHelpers.ts';

@@ -58,7 +58,7 @@ function growthOf(sticker: Pressable, all: readonly Pressable[]): number {
     Math.max(1, Math.min(size, design.width, design.height) / Math.min(stored.width, stored.height));
   const wanted = growthTo(FINGER.free);
   if (wanted === 1) return 1;
-  const neighbours = all.filter((other) => other !== sticker && areApart(sticker, other));
+  const neighbours = all.filter((other) => other !== sticker && !other.isArranged && areApart(sticker, other));
   const rooms = neighbours.map(({ stored: { x, y, width, height } }) =>
     Math.max(
       (2 * Math.abs(x - stored.x)) / (width + stored.width),
@@ -69,12 +69,30 @@ function growthOf(sticker: Pressable, all: readonly Pressable[]): number {
   return Math.max(entity.visual.text ? growthTo(FINGER.crowded) : 1, Math.min(wanted, ...rooms));
 }
 
-function resize(sticker: Pressable, growth: number, room: StageBox): void {
+function bringInto(room: StageBox, sticker: Pressable, growth: number): void {
   const [width, height] = [sticker.width * growth, sticker.height * growth];
   let [across, down] = [Math.min(1, room.width / width), Math.min(1, room.height / height)];
-  if (growth === 1 && across === 1 && down === 1) return;
   if (sticker.entity.transform.rotation % 180 !== 0) across = down = Math.min(across, down);
-  Object.assign(sticker, { width: Math.round(width * across), height: Math.round(height * down) });
+  if (growth !== 1 || across < 1 || down < 1)
+    Object.assign(sticker, { width: Math.round(width * across), height: Math.round(height * down) });
+  Object.assign(sticker, movedInto(room, sticker));
+}
+
+/** A picture may lose its sides. Texts that then crowd at the edge share out what is left of it, as they did the whole. */
+function squeezeInto(room: StageBox, sticker: Pressable): void {
+  const { target, stored } = sticker;
+  const left = Math.max(target.left, room.left);
+  const top = Math.max(target.top, room.top);
+  const across = (Math.min(target.left + target.width, room.left + room.width) - left) / target.width;
+  const down = (Math.min(target.top + target.height, room.top + room.height) - top) / target.height;
+  const least = Math.min(sticker.height, FINGER.crowded);
+  Object.assign(sticker, {
+    x: left + (stored.x - target.left) * across,
+    y: top + (stored.y - target.top) * down,
+    width: Math.round(sticker.width * across),
+    height: Math.max(least, Math.round(sticker.height * down)),
+  });
+  Object.assign(sticker, movedInto(room, sticker));
 }
 
 /** So many rounds each way: the shorter one, then only up and down, then only sideways. */
@@ -154,10 +172,9 @@ export function bringWithinReach(
   }
   const all = [...pressables.values()];
   const free = all.filter((sticker) => !sticker.isArranged);
-  for (const sticker of free) {
-    resize(sticker, growthOf(sticker, all), room);
-    Object.assign(sticker, movedInto(room, sticker));
-  }
+  for (const sticker of free) bringInto(room, sticker, growthOf(sticker, all));
+  if (free.some((a) => free.some((b) => areApart(a, b) && isOver(a, b))))
+    for (const sticker of free) if (sticker.entity.visual.text) squeezeInto(room, sticker);
   makeRoom(all, room);
   return entities.map((entity) => {
     const sticker = pressables.get(entity.id);

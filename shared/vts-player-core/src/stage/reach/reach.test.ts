@@ -41,6 +41,9 @@ function drawnOn(
   });
 }
 type Drawn = ReturnType<typeof drawnOn>[number];
+const lieOver = (a: Drawn, b: Drawn) =>
+  Math.min(a.right, b.right) - Math.max(a.left, b.left) > 1 &&
+  Math.min(a.bottom, b.bottom) - Math.max(a.top, b.top) > 1;
 
 const names = (count: number) => Array.from({ length: count }, (_, index) => `choice ${index}`);
 const wide = { transform: { w: 0.2, h: 0.1 } };
@@ -62,18 +65,13 @@ test.each<[string, StageEntity[]]>([
 ])('choices %s are whole, apart and large enough on every screen', (_, entities) => {
   for (const [width, height] of SCREENS) {
     const drawn = drawnOn(width, height, entities);
-    const where = `${width} × ${height}: ${JSON.stringify(drawn)}`;
-    for (const { left, top, right, bottom } of drawn) {
-      expect(Math.min(left, top, width - right, height - bottom), where).toBeGreaterThanOrEqual(0);
-      expect(bottom - top, where).toBeGreaterThanOrEqual(40);
-    }
-    const lieOver = (a: Drawn, b: Drawn) =>
-      Math.min(a.right, b.right) - Math.max(a.left, b.left) > 1 &&
-      Math.min(a.bottom, b.bottom) - Math.max(a.top, b.top) > 1;
-    expect(
-      drawn.some((a, index) => drawn.slice(index + 1).some((b) => lieOver(a, b))),
-      where,
-    ).toBe(false);
+    const flawed = drawn.filter(
+      (one, index) =>
+        Math.min(one.left, one.top, width - one.right, height - one.bottom) < 0 ||
+        one.bottom - one.top < 40 ||
+        drawn.slice(index + 1).some((other) => lieOver(one, other)),
+    );
+    expect({ width, height, flawed }).toEqual({ width, height, flawed: [] });
   }
 });
 
@@ -88,7 +86,9 @@ test('stickers that are in sight, large enough or part of a picture stay as they
     StageEntitySchema.parse({ id: 'picture', anchorMode: 'reference', transform: { x: -0.45, w: 0.3 } }),
     sticker('cover', 0, 0, { transform: { w: 1, h: 1 } }),
     sticker('door', 0.1, 0.3, { transform: { w: 0.3, h: 0.2 } }),
-    ...[key('c', 0), key('d', 0.04), key('e', 0.08)],
+    key('c', 0),
+    key('d', 0.04),
+    key('e', 0.08),
   ];
   for (const [width, height] of [
     [1024, 768],

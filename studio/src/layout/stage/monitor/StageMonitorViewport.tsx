@@ -11,6 +11,7 @@ import { useStageSystemTexts, type VariableValues } from '../variables.ts';
 import { StageMonitorVideoLayer } from './Background.tsx';
 import { createHand } from './hand.ts';
 import { SelectedStickerOverlays, SnapGuides, StickerLabel } from './Overlays.tsx';
+import { StageMonitorQuestion } from './Question.tsx';
 import { useShownStickers } from './shownStickers.ts';
 import { usePan } from './usePan.ts';
 
@@ -124,6 +125,7 @@ export function StageMonitorViewport({ room, scale, variableValueMap, onTogglePl
               data-stage-scale={scale}
             >
               <StageMonitorVideoLayer contentBox={boxes.contentBox} scale={scale} />
+              <StageMonitorQuestion />
               <StageMonitorEntityLayer
                 key={session.stageKey}
                 entities={stickers}

@@ -77,7 +77,9 @@ function usePayload(hostVariables: VariableValues, resetKey: number): TrialPaylo
   } = useStageSession();
   const systemTexts = useStageSystemTexts();
   const story = snapshot?.variables.importantInfo;
-  const timeoutSeconds = (context && snapshot && findTargetInteraction(snapshot, context)?.timeoutSeconds) || 0;
+  const orientation = snapshot?.main.meta.screenOrientation ?? 'portrait';
+  const interaction = context && snapshot && findTargetInteraction(snapshot, context);
+  const { timeoutSeconds = 0, choicePrompt: question = '' } = interaction ?? {};
   return useMemo(
     () => ({
       ...compileStageMediaPreview(currentStage, trialGlobalVariables(story, hostVariables), resources),
@@ -91,6 +93,8 @@ function usePayload(hostVariables: VariableValues, resetKey: number): TrialPaylo
       containerW: deviceW,
       containerH: deviceH,
       bgNaturalRatio,
+      orientation,
+      question,
       timeoutSeconds,
       resetKey,
       duration,
@@ -107,6 +111,8 @@ function usePayload(hostVariables: VariableValues, resetKey: number): TrialPaylo
       deviceW,
       deviceH,
       bgNaturalRatio,
+      orientation,
+      question,
       timeoutSeconds,
       resetKey,
       duration,

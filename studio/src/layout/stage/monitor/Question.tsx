@@ -1,0 +1,22 @@
+import { questionCss, themeLengths } from '#core';
+import { DEFAULT_INTERACTION_LAYOUT } from '#schema';
+import { findTargetInteraction } from '#studio/state/stages/stageData.ts';
+import { Drawn } from '../entities/Drawn.tsx';
+import { useStageSession } from '../session/session.ts';
+
+/** What the interaction asks, where viewers see it: below the stickers. */
+export function StageMonitorQuestion() {
+  const stage = useStageSession((session) => session.currentStage);
+  const layout = useStageSession((session) => session.themeLayout) ?? DEFAULT_INTERACTION_LAYOUT;
+  const question = useStageSession(
+    ({ context, snapshot }) => context && snapshot && findTargetInteraction(snapshot, context)?.choicePrompt,
+  );
+  const orientation = useStageSession(({ snapshot }) => snapshot?.main.meta.screenOrientation ?? 'portrait');
+  if (!question || !layout.showTitle) return null;
+  const style = questionCss(layout, themeLengths(stage, orientation));
+  return (
+    <div className="stage-layer">
+      <Drawn drawing={{ tag: 'p', className: 'interaction-question', style, children: [question] }} />
+    </div>
+  );
+}
