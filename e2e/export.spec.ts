@@ -7,6 +7,7 @@ import { dirname, join } from 'node:path';
 import { chromium, devices, type Page } from '@playwright/test';
 import { strFromU8, unzipSync } from 'fflate';
 import { NtExecutable, NtExecutableResource, Resource } from 'resedit';
+import { findOnSearchPath } from '../studio/desktop/pipeline/installation.ts';
 import { findTestBrowser } from '../studio/desktop/runtime/findBrowser.ts';
 import { DEV_SIGN_IN } from '../tools/dev-backend/server.ts';
 import { lengthenCountdowns, shrinkFilms } from './hand.ts';
@@ -30,6 +31,9 @@ const test = base.extend<{ work: string }>({
   },
   work: ({ studio }, provide) => provide(join(studio.folder, '作品 #1')),
 });
+
+const TOOLS = ['go', 'makensis', 'apktool', 'aapt', 'apksigner', 'zipalign'];
+test.skip(!TOOLS.every((name) => findOnSearchPath(name)), `needs ${TOOLS.join(', ')}`);
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 

@@ -7,12 +7,15 @@ import { strFromU8, unzipSync } from 'fflate';
 import { expect, test, vi } from 'vitest';
 import type { AndroidPackagingConfig } from '../../bridge/records.ts';
 import { filesIn, folderWith } from '../../project/testFolder.ts';
+import { findOnSearchPath } from '../installation.ts';
 import { generateProjectCertificateOnMain, loadReleaseMaterial } from './certificate.ts';
 import { executeAndroidPackaging } from './run.ts';
 
 const resourcesFolder = fileURLToPath(new URL('../../../resources', import.meta.url));
 const LAST = 'build/apk/Rain-1.0.apk';
 const CONFIG = { projectKey: 'key' };
+
+const hasTools = ['apktool', 'aapt'].every((name) => findOnSearchPath(name));
 
 async function packaging() {
   const root = await folderWith({
@@ -36,7 +39,7 @@ async function packaging() {
   return { root, run };
 }
 
-test('a diagnostic package has a name of its own, and can have a very long one', async () => {
+test.runIf(hasTools)('a diagnostic package has a name of its own, and can have a very long one', async () => {
   const { root, run } = await packaging();
   const appName = '很长的名字'.repeat(12);
   const { finalApkPath, error } = await run({ appName, baseVariant: 'diagnostic' });
@@ -49,7 +52,7 @@ test('a diagnostic package has a name of its own, and can have a very long one',
   expect(JSON.parse(strFromU8(files['assets/public/app-config.json']!))).toEqual(CONFIG);
 });
 
-test('neither a cancellation nor an icon that is the key touches the last package', async () => {
+test.runIf(hasTools)('neither a cancellation nor an icon that is the key touches the last package', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { root, run } = await packaging();
   for (const percent of [72, 92, 96]) expect(await run({}, percent)).toMatchObject({ success: false, cancelled: true });

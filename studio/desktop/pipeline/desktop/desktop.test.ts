@@ -4,12 +4,16 @@ import { chmod, copyFile, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { request } from 'undici';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { DesktopPackagingConfig, PackagingProgressEvent } from '../../bridge/records.ts';
 import { filesIn, folderWith } from '../../project/testFolder.ts';
+import { findOnSearchPath } from '../installation.ts';
 import { executeDesktopPackaging, prepareDesktopPackaging } from './run.ts';
 
 const resourcesFolder = fileURLToPath(new URL('../../../resources', import.meta.url));
+
+const hasTools = ['go', 'makensis'].every((name) => findOnSearchPath(name));
+beforeEach(({ skip }) => skip(!hasTools, 'needs Go and NSIS'));
 
 async function packaging() {
   const data = ['bundle.json', 'index.json', 'loading-screen.json', 'index.html', 'nginx.conf', 'app-config.json'];
