@@ -438,9 +438,13 @@ describe('a project on its own', () => {
     expect(await readdir(at('old'))).toEqual(['.HV']);
   });
 
-  test('a damaged file still marks a project, a missing one does not', async () => {
-    const { ask, at } = await studioOn({ [`cut/${META}`]: '', 'none/main.json': '{}' });
+  test('a damaged record still marks a project, and a story that came without one gets it', async () => {
+    const story = { 'copied/main.json': '{"meta":{"bundleId":"b","title":"雨夜"},"chapters":[]}' };
+    const { ask, at } = await studioOn({ [`cut/${META}`]: '', 'none/main.json': '{}', ...story });
     expect([await ask('read-meta', at('cut')), await ask('read-meta', at('none'))]).toEqual([{}, null]);
+    await expect(ask('recover-snapshot', at('copied'))).rejects.toThrow('越出允许的作品目录');
+    expect(await ask('read-meta', at('copied'))).toMatchObject({ bundleId: 'b', title: '雨夜' });
+    await ask('recover-snapshot', at('copied'));
   });
 
   test('features that patch the local state at once lose nothing', async () => {

@@ -5,6 +5,7 @@ import type { LogDiskOp } from './diskOpLog.ts';
 import { ownPlace } from './ownPlaces.ts';
 import { findFreePath, pathExists, readJsonRecord, sanitizeFolderName, writeJson } from './projectFs.ts';
 import { createQueues } from '../bridge/queue.ts';
+import { readMain, workIdIn, workTitleIn } from './storyFiles.ts';
 import { makeFolder, renameWithRetries } from './strictWrite.ts';
 import { moveToFreeName, writeWhole } from './wholeFiles.ts';
 import { readSettings, writeSettings } from '../userSettings.ts';
@@ -39,8 +40,18 @@ export class ProjectMetaFiles {
     return this.#inOrder(projectRoot, async () => {
       await this.migrateLegacySystemFiles(projectRoot);
       const file = join(projectRoot, SYSTEM_DIR, PROJECT_META_FILE);
-      return (await readJsonRecord(file)) ?? ((await pathExists(file)) ? {} : null);
+      return (await readJsonRecord(file)) ?? ((await pathExists(file)) ? {} : this.#makeFromStory(projectRoot));
     });
+  }
+
+  /** Archives, syncs and version control often leave hidden folders out: the story alone makes a folder a work. */
+  async #makeFromStory(projectRoot: string): Promise<ProjectMeta | null> {
+    const main = await readMain(projectRoot);
+    const bundleId = workIdIn(main);
+    if (!bundleId) return null;
+    const meta = { schemaVersion: PROJECT_SCHEMA_VERSION, bundleId, title: workTitleIn(main), importedAt: Date.now() };
+    await writeJson(join(projectRoot, SYSTEM_DIR, PROJECT_META_FILE), meta);
+    return meta;
   }
 
   writeProjectMeta(projectRoot: string, meta: ProjectMeta): Promise<void> {

@@ -53,9 +53,12 @@ export const readMain = async (folder: string): Promise<Record<string, unknown> 
   parseRecord(await readOwnFile(join(folder, MAIN_FILE)));
 
 /** Nothing where the manifest is missing or names none. */
-export function workIdIn(main: Record<string, unknown> | null): string | undefined {
-  const id = asRecord(main?.meta)?.bundleId;
-  return typeof id === 'string' && id !== '' ? id : undefined;
+export const workIdIn = (main: Record<string, unknown> | null) => textIn(main, 'bundleId');
+export const workTitleIn = (main: Record<string, unknown> | null) => textIn(main, 'title');
+
+function textIn(main: Record<string, unknown> | null, field: string): string | undefined {
+  const text = asRecord(main?.meta)?.[field];
+  return typeof text === 'string' && text !== '' ? text : undefined;
 }
 
 export function parseRecord(content: string | Buffer | null): Record<string, unknown> | null {

@@ -143,7 +143,7 @@ export async function parsePloqIntoNewProjectFolder(file: File): Promise<OpenedP
 export async function pickProjectFolder(): Promise<{ projectRoot: string; title: string } | null> {
   const chosen = await getProjectBridge().pickExistingFolder();
   if (!chosen) return null;
-  if (!chosen.meta) throw new Error('所选文件夹不是合法作品（缺少 .HV/project.json）');
+  if (!chosen.meta) throw new Error('所选文件夹不是作品：其中没有可读取的 main.json');
   return { projectRoot: chosen.path, title: chosen.meta.title ?? '' };
 }
 
