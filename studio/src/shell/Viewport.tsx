@@ -104,7 +104,7 @@ function ChapterCanvas({ assetResolverVersion }: { assetResolverVersion: number 
   if (!chapterSnapshot) return isDesktopRuntime() ? <CanvasEmptyState loading={false} /> : <EmptyBrowserCanvas />;
   return (
     <Canvas
-      key={chapterIndex}
+      key={chapterSnapshot.chapters[0]?.unitId}
       snapshot={chapterSnapshot}
       connectivitySnapshot={snapshot}
       {...{ chapterIndex, editor, isActive, projectRoot, assetResolverVersion, focusNodeId, focusNodeSeq }}

@@ -5,7 +5,7 @@ import { useChapterSnapshot, useDerivedData } from './derived.ts';
 
 function workWith(title: string, chapterCount = 2): PloqSnapshot {
   const work = createMinimalPloqSnapshot({ bundleId: `work-${title}`, title });
-  const chapters = Array.from({ length: chapterCount }, () => work.chapters[0]!);
+  const chapters = Array.from({ length: chapterCount }, (_, index) => ({ ...work.chapters[0]!, unitId: `c${index}` }));
   return { ...work, chapters };
 }
 

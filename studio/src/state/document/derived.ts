@@ -14,7 +14,11 @@ export interface DerivedData extends BlueprintDurations {
 /** The work with the selected chapter alone. */
 export function useChapterSnapshot(snapshot: PloqSnapshot | null, chapterIndex: number): PloqSnapshot | null {
   const deferred = useDeferredSnapshot(snapshot);
-  return useMemo(() => reduceToChapter(deferred, chapterIndex), [deferred, chapterIndex]);
+  const unitId = snapshot?.chapters[chapterIndex]?.unitId;
+  // Where chapters were just moved, the deferred work still has another one at this place.
+  const index = deferred?.chapters.findIndex((chapter) => chapter.unitId === unitId) ?? -1;
+  const [work, place] = index < 0 ? [snapshot, chapterIndex] : [deferred, index];
+  return useMemo(() => reduceToChapter(work, place), [work, place]);
 }
 
 export function useDerivedData(snapshot: PloqSnapshot | null, chapterIndex: number, language = 'zh'): DerivedData {

@@ -8,6 +8,7 @@ import {
 } from '#schema';
 import { errorText } from '#studio/platform/errorText.ts';
 import { reconcileCommercialSnapshot } from '../commercial/rules.ts';
+import { shareUnchanged } from '../edits/records.ts';
 import { editHistory } from '../history/editHistory.ts';
 import type { EditHistoryManager } from '../history/EditHistoryManager.ts';
 import { tellOfStickersBehindLoops } from '../stages/stickersBehindLoops.ts';
@@ -157,7 +158,9 @@ export class OpenDocument implements DocumentRef {
 
   /** Makes a state current, which may be an earlier one that undo or redo brings back. */
   #commit = (state: PloqSnapshot | null): void => {
-    const snapshot = state && this.#lastingChanges.upToDate(state);
+    const latest = state && this.#lastingChanges.upToDate(state);
+    // What follows a lasting change is made anew, also where it now says what the current work says.
+    const snapshot = latest === state ? state : shareUnchanged(this.#current, latest);
     if (snapshot && this.#current) tellOfStickersBehindLoops(this.#current, snapshot);
     // Before the views, which may answer with the next edit.
     if (snapshot) this.#followers.forEach((follow) => follow(this.#work, snapshot));

@@ -10,7 +10,10 @@ import { getView, toggleFocusMode } from './viewState.ts';
 const work = createMinimalPloqSnapshot({ title: '雨夜' });
 const [chapter] = work.chapters as [PloqSnapshot['chapters'][number]];
 const scene = { ...chapter.scenes[0]!, id: 's3', endingType: 'victory' } as (typeof chapter.scenes)[number];
-const snapshot = { ...work, chapters: [chapter, { ...chapter, title: '第二章', scenes: [scene], interactions: [] }] };
+const snapshot = {
+  ...work,
+  chapters: [chapter, { ...chapter, unitId: 'second', title: '第二章', scenes: [scene], interactions: [] }],
+};
 
 beforeEach(() => {
   openTestWork(snapshot);
@@ -89,6 +92,21 @@ test('an undone step shows the chapter that it changed', () => {
   });
   expect(shown).toEqual([0, 1]);
   expect(getView().focusNodeId).toBe('s3');
+  navigation.followChange(() => editHistory.undo());
+  expect(getView().selectedChapterIndex).toBe(1);
+});
+
+test('the shown chapter stays where an undone step changes no other, and a file that was renamed is no such change', () => {
+  const edit = (change: (chapters: PloqSnapshot['chapters']) => PloqSnapshot['chapters'], isLasting = false) =>
+    openDocument.work.edit((latest) => ({ ...latest, chapters: change(latest.chapters) }), { isLasting });
+  const titled = (title: string) => (each: PloqSnapshot['chapters'][number]) => ({ ...each, title });
+  edit((chapters) => chapters.toReversed());
+  navigation.followChange(() => editHistory.undo());
+  expect(getView().selectedChapterIndex).toBe(1);
+
+  edit(([first, ...rest]) => [first!, ...rest.map(titled('天台'))]);
+  edit((chapters) => chapters.map(({ description: _, ...each }) => ({ ...each, description: '改名' })), true);
+  navigation.showChapter(0);
   navigation.followChange(() => editHistory.undo());
   expect(getView().selectedChapterIndex).toBe(1);
 });

@@ -129,13 +129,15 @@ export function showChapter(index: number): void {
 /** Makes a change that may lie in any chapter, as undo does, and goes to its place: elsewhere it would go unseen. */
 export function followChange(change: () => void): void {
   const before = openDocument.current?.chapters ?? [];
+  const { selectedChapterIndex, focusNodeSeq } = getView();
+  const shown = before[selectedChapterIndex]?.unitId;
   change();
   const chapters = openDocument.current?.chapters ?? [];
-  const changed = chapters.find((chapter) => !before.includes(chapter));
-  const { selectedChapterIndex, focusNodeSeq } = getView();
-  const shown = chapters[selectedChapterIndex];
-  if (!changed || (shown && !before.includes(shown))) return;
-  selectChapter(chapters.indexOf(changed));
+  const changes = chapters.filter((chapter) => !before.includes(chapter));
+  const changed = changes.some(({ unitId }) => unitId === shown) ? undefined : changes[0];
+  const target = chapters.findIndex(({ unitId }) => unitId === (changed?.unitId ?? shown));
+  if (target >= 0) selectChapter(target);
+  if (!changed) return;
   const earlier = before.find(({ unitId }) => unitId === changed.unitId);
   setView({ focusNodeId: findChangedNode(earlier, changed) ?? null, focusNodeSeq: focusNodeSeq + 1 });
 }

@@ -113,6 +113,8 @@ export function isSameSelection(a: readonly string[], b: readonly string[]): boo
 
 /** Shows a chapter, or takes up a change of the shown one. Nodes that it doesn't hold are no longer selected. */
 export function selectChapter(selectedChapterIndex: number): void {
+  // Where chapters were just moved, the drawn work still has another one at this place.
+  openDocument.showLatest();
   const { selectedChapterIndex: before, selectedNodeIds, focusNodeId } = getView();
   setView({
     selectedChapterIndex,
