@@ -1,5 +1,5 @@
 import { isEscapeOfDrag } from '#studio/layout/stage/followPointer.ts';
-import { isKeyOfField, isKeyOfOthers } from '#studio/state/shortcuts/dispatch.ts';
+import { isAwayFromSelected, isKeyOfField, isKeyOfOthers } from '#studio/state/shortcuts/dispatch.ts';
 import type { LayerMove } from '../layers/order.ts';
 import { stepHistory } from './commands.ts';
 import { deleteSelection, moveLayer, selectedLayerKeys } from './layerEdits.ts';
@@ -25,8 +25,9 @@ export function handleEditorKey(session: EditorSession, event: KeyboardEvent): v
   if ((!isLocked(editor.state) && !editor.isDragging) || event.key === 'Escape') act();
 }
 
-function actionOf(session: EditorSession, { key, ctrlKey, metaKey, shiftKey, target }: KeyboardEvent) {
+function actionOf(session: EditorSession, event: KeyboardEvent) {
   const { editor } = session;
+  const { key, ctrlKey, metaKey, shiftKey, target } = event;
   const withCtrl = ctrlKey || metaKey;
   if (withCtrl && /^[yz]$/i.test(key)) return () => stepHistory(editor, shiftKey || /y/i.test(key) ? 'redo' : 'undo');
   // In the other panels these keys mean their own files and rows.
@@ -35,5 +36,6 @@ function actionOf(session: EditorSession, { key, ctrlKey, metaKey, shiftKey, tar
   const [layer] = showsSelection(editor.state) ? selectedLayerKeys(editor.state) : [];
   const move = MOVES[key]?.[Number(withCtrl)];
   if (layer && move) return () => moveLayer(editor, layer, move);
-  return layer && (key === 'Delete' || key === 'Backspace') ? () => deleteSelection(editor) : undefined;
+  const isDelete = (key === 'Delete' || key === 'Backspace') && !isAwayFromSelected(event, true);
+  return layer && isDelete ? () => deleteSelection(editor) : undefined;
 }

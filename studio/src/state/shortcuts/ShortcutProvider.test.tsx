@@ -41,6 +41,8 @@ function Actions({ run, isReadOnly = false }: { run: (id: string) => void; isRea
   useShortcut('canvas.nudgeDown', () => run('nudge'));
   useShortcut('canvas.deselect', () => run('deselect'));
   useShortcut('canvas.copy', () => run('copy'));
+  useShortcut('canvas.deleteSelected', () => run('delete'));
+  useShortcut('canvas.duplicate', () => run('duplicate'));
   useShortcut('canvas.redo', () => run('redo'), { enabled: false });
   return (
     <>
@@ -85,11 +87,11 @@ test('keys reach their action, never behind a dialog, in a field or without a wo
   expect(run).not.toHaveBeenCalled();
 });
 
-test('a slider that was clicked keeps its arrows alone, and no key selects the texts of the interface', async () => {
+test('a slider that was clicked keeps its arrows and what would remove the node, and no key selects the texts of the interface', async () => {
   const run = vi.fn<(id: string) => void>();
   const { getByLabelText } = await render(<Page run={run} />);
   await getByLabelText('音量').click();
-  await userEvent.keyboard('{ArrowDown}{Control>}za{/Control}');
+  await userEvent.keyboard('{ArrowDown}{Delete}{Control>}zad{/Control}');
   expect(run.mock.calls.flat()).toEqual(['undo']);
   expect(getSelection()!.toString()).toBe('');
 });

@@ -18,6 +18,8 @@ export interface ShortcutDefinition {
   writesProject: boolean;
   /** Works while a text field has the focus, too. */
   allowInInput?: boolean;
+  /** Removes or duplicates what is selected. */
+  changesSelected?: boolean;
 }
 
 type Action = [
@@ -29,6 +31,7 @@ type Action = [
 ];
 
 const WRITES = { writesProject: true };
+const CHANGES_SELECTED = { ...WRITES, changesSelected: true };
 
 const group = (
   key: string,
@@ -88,10 +91,10 @@ export const SHORTCUT_DEFINITIONS: readonly ShortcutDefinition[] = [
     ['agent.findInChat', 'agent_find_in_chat', '搜索聊天记录', ['Primary+F'], { allowInInput: true }],
   ]),
   ...group('canvas_edit', '画布编辑', 'canvas', [
-    ['canvas.deleteSelected', 'canvas_delete', '删除选中节点', ['Delete', 'Backspace'], WRITES],
+    ['canvas.deleteSelected', 'canvas_delete', '删除选中节点', ['Delete', 'Backspace'], CHANGES_SELECTED],
     ['canvas.copy', 'canvas_copy', '复制', ['Primary+C']],
     ['canvas.paste', 'canvas_paste', '粘贴', ['Primary+V'], WRITES],
-    ['canvas.duplicate', 'canvas_duplicate', '原地复制节点', ['Primary+D'], WRITES],
+    ['canvas.duplicate', 'canvas_duplicate', '原地复制节点', ['Primary+D'], CHANGES_SELECTED],
     ['canvas.selectAll', 'canvas_select_all', '全选画布节点', ['Primary+A']],
     ['canvas.deselect', 'canvas_deselect', '取消选中', ['Escape']],
     ...buildNudgeDefinitions(),

@@ -25,12 +25,11 @@ export function dispatchShortcut(
   const chord = chordFromEvent(event) ?? '';
   const candidates = index.get(chord) ?? [];
   const isEditing = isKeyOfField(event);
-  const isOfPanel = isKeyOfPanel(event);
   for (const definition of candidates) {
     const { id, allowInInput, writesProject } = definition;
     const entry = handlers.get(id);
     if (!entry?.enabled || (isEditing && !allowInInput) || (writesProject && readOnly)) continue;
-    if (isOfPanel && actsOnNodes(definition)) continue;
+    if (actsOnNodes(definition) && isAwayFromSelected(event, definition.changesSelected)) continue;
     if (id === 'canvas.copy' && hasSelectedText(event)) continue;
     event.preventDefault();
     event.stopPropagation();
@@ -59,13 +58,15 @@ export const isKeyOfOthers = (event: KeyboardEvent): boolean =>
   isKeyOfOverlay(event) || (event.key === 'Escape' && stoppableIn.has(event.view ?? window));
 
 /**
- * Keys belong to the view that has the focus: Delete in a panel beside the canvas, or in another window, doesn't mean the nodes.
- * What a panel shows of the canvas itself, such as its chapters, leaves them the keys.
+ * Keys belong to the view that has the focus: Delete in a panel beside the canvas, or in another window, doesn't mean the selected
+ * nodes or sticker. What a panel shows of the canvas itself, such as its chapters, leaves them the keys. A key that removes or
+ * duplicates doesn't mean them after a click on a slider or a checkbox either.
  */
-function isKeyOfPanel({ target }: KeyboardEvent): boolean {
+export function isAwayFromSelected({ target }: KeyboardEvent, changesSelected = false): boolean {
   const { ownerDocument = document, closest } = target as Partial<Element>;
   const owner = closest?.call(target, '[data-own-keys], [data-canvas-keys]');
-  return Boolean(owner?.hasAttribute('data-own-keys')) || ownerDocument !== document;
+  const isOfPanel = Boolean(owner?.hasAttribute('data-own-keys')) || ownerDocument !== document;
+  return isOfPanel || (changesSelected && isField(target));
 }
 
 /** What these take of the keys. They hold no text and have no undo of their own, so the others stay shortcuts. */
@@ -76,13 +77,16 @@ const KEYS_OF_CONTROLS: Readonly<Record<string, RegExp>> = {
 };
 
 export function isKeyOfField({ target, key }: Pick<KeyboardEvent, 'target' | 'key'>): boolean {
-  const element = target as Partial<HTMLInputElement> | null;
-  if (!element?.tagName) return false;
-  const isField =
-    Boolean(element.isContentEditable) ||
-    /^(?:input|textarea|select)$/i.test(element.tagName) ||
-    element.getAttribute?.('role') === 'textbox';
-  return isField && (KEYS_OF_CONTROLS[element.type ?? '']?.test(key) ?? true);
+  return isField(target) && (KEYS_OF_CONTROLS[(target as HTMLInputElement).type]?.test(key) ?? true);
+}
+
+function isField(target: EventTarget | null): boolean {
+  const { tagName, isContentEditable, getAttribute } = (target ?? {}) as Partial<HTMLElement>;
+  return (
+    Boolean(isContentEditable) ||
+    /^(?:input|textarea|select)$/i.test(tagName ?? '') ||
+    getAttribute?.call(target, 'role') === 'textbox'
+  );
 }
 
 /** A menu is used with arrows and letters that would also move or delete nodes. */

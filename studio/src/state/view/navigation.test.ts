@@ -105,7 +105,7 @@ test('the shown chapter stays where an undone step changes no other, and a file 
   expect(getView().selectedChapterIndex).toBe(1);
 
   edit(([first, ...rest]) => [first!, ...rest.map(titled('天台'))]);
-  edit((chapters) => chapters.map(({ description: _, ...each }) => ({ ...each, description: '改名' })), true);
+  edit((chapters) => chapters.map((each) => ({ ...each, label: '改名' })), true);
   navigation.showChapter(0);
   navigation.followChange(() => editHistory.undo());
   expect(getView().selectedChapterIndex).toBe(1);

@@ -9,7 +9,7 @@ import { getStageSession, useStageSession } from '#studio/layout/stage/session/s
 import { appendAgentMention } from '#studio/registries/signals/agentMention.ts';
 import { stickerMentionTracker } from '#studio/registries/signals/trackers.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
-import { isKeyOfField, isKeyOfOthers } from '#studio/state/shortcuts/dispatch.ts';
+import { isAwayFromSelected, isKeyOfField, isKeyOfOthers } from '#studio/state/shortcuts/dispatch.ts';
 import {
   canPasteStickerStyle,
   getStickerFormatClipboard,
@@ -46,7 +46,7 @@ function runKey(event: KeyboardEvent): void {
   const { selectedEntity } = getStageSession();
   if (!selectedEntity || !(event.ctrlKey || event.metaKey) || isKeyOfField(event) || isKeyOfOthers(event)) return;
   const command = KEYS[`${event.shiftKey ? 'shift+' : ''}${event.key.toLowerCase()}`];
-  if (!command) return;
+  if (!command || isAwayFromSelected(event, command === 'duplicate')) return;
   event.preventDefault();
   COMMANDS[command](selectedEntity);
 }

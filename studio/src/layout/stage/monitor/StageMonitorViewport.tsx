@@ -4,6 +4,7 @@ import { resolveStageSurface } from '#core';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import type { Size } from '#studio/layout/simulator/device-shell/geometry.ts';
 import { useStageEntityContextMenu } from '#studio/layout/stage-inspector/sticker-menu/useStickerMenu.tsx';
+import { isAwayFromSelected } from '#studio/state/shortcuts/dispatch.ts';
 import { type LayerEditor, StageMonitorEntityLayer } from '../entities/StageMonitorEntityLayer.tsx';
 import { useStageKeys } from '../keys.ts';
 import { useStageSession } from '../session/session.ts';
@@ -51,9 +52,10 @@ export function StageMonitorViewport({ room, scale, variableValueMap, onTogglePl
   });
 
   useStageKeys(
-    ({ key }) =>
-      (key === 'Delete' || key === 'Backspace') &&
+    (event) =>
+      (event.key === 'Delete' || event.key === 'Backspace') &&
       !!session.selectedEntity &&
+      !isAwayFromSelected(event, true) &&
       (() => session.deleteEntity(selectedEntityId!)),
   );
   useEffect(() => hand.hoveredId.set(null), [hand, session.stageKey, selectedEntityId]);
