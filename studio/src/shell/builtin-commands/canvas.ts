@@ -1,4 +1,3 @@
-import type { PloqSnapshot } from '#schema';
 import { nodeMention } from '#studio/core-api/mentions/keys.ts';
 import type { CommandRegistry } from '#studio/registries/commands.ts';
 import {
@@ -10,6 +9,7 @@ import { appendAgentMention } from '#studio/registries/signals/agentMention.ts';
 import { requestSandboxStartScene, triggerSimulatorReload } from '#studio/registries/signals/simulator.ts';
 import { moduleInspectorTracker } from '#studio/registries/signals/usageFlags.ts';
 import type { EvalContext } from '#studio/registries/when.ts';
+import { openDocument } from '#studio/state/document/openWork.ts';
 
 /** What the canvas tells of the place where its menu was opened. */
 interface CanvasMenuContext {
@@ -19,7 +19,6 @@ interface CanvasMenuContext {
   selectedNodeIds?: string[];
   connectSource?: ConnectSource;
   position?: { x: number; y: number };
-  snapshot?: PloqSnapshot;
   chapterIndex?: number;
 }
 
@@ -31,12 +30,16 @@ const targetsOf = ({ selectedNodeIds = [], targetNodeId }: CanvasMenuContext): s
 type RunOnCanvas = (context: CanvasMenuContext, canvas: Partial<CanvasCommandHandlers>, argument: unknown) => void;
 
 const CANVAS_COMMANDS: Record<string, RunOnCanvas> = {
-  'builtin.canvas.addToChat': (context) =>
-    appendAgentMention(
-      targetsOf(context)
-        .map((id) => (context.snapshot ? nodeMention(context.snapshot, id) : `@scene/${id}`))
-        .join(' '),
-    ),
+  'builtin.canvas.addToChat': (context) => {
+    // The canvas knows its own chapter alone, while another one may hold a node of the same name.
+    const { current } = openDocument;
+    if (current)
+      appendAgentMention(
+        targetsOf(context)
+          .map((id) => nodeMention(current, id))
+          .join(' '),
+      );
+  },
   'builtin.canvas.addSceneNode': ({ connectSource, position }, canvas) =>
     canvas.onAddNode?.('scene', connectSource, position),
   'builtin.canvas.addInteractionNode': ({ connectSource, position }, canvas) =>

@@ -3,6 +3,7 @@ import { createMinimalPloqSnapshot } from '#schema';
 import { CommandRegistry } from '#studio/registries/commands.ts';
 import { setCanvasCommandHandlers, setResourcePoolCommandHandlers } from '#studio/registries/handlers.ts';
 import type { EvalContext } from '#studio/registries/when.ts';
+import { openTestWork } from '#studio/state/saving/testWork.ts';
 import { registerBuiltinCommands } from './canvas.ts';
 import { registerBuiltinOutlineCommands } from './outline.ts';
 import { registerBuiltinResourcePoolCommands } from './resourcePool.ts';
@@ -27,14 +28,22 @@ afterEach(() => {
   setResourcePoolCommandHandlers({});
 });
 
-test('the assistant is told of nodes by their labels, and of nothing when there is nothing', async () => {
-  const snapshot = createMinimalPloqSnapshot();
-  const [scene] = snapshot.chapters[0]!.scenes;
-  const context = { snapshot, chapterIndex: 4, selectedNodeIds: [scene!.id, 'gone'] };
-  await commands.execute('builtin.canvas.addToChat', context);
-  await commands.execute('builtin.canvas.addToChat', { snapshot });
+test('the assistant is told of nodes by their labels, or by the ids of namesakes, and of nothing when there is nothing', async () => {
+  const { chapters, ...work } = createMinimalPloqSnapshot();
+  const [chapter] = chapters;
+  const scenes = ['a', 'b'].map((id) => ({ ...chapter!.scenes[0]!, id, label: '桌上的火柴' }));
+  const third = { ...scenes[0]!, id: 'c', label: '灯塔' };
+  openTestWork({
+    ...work,
+    chapters: [
+      { ...chapter!, scenes: [scenes[0]!, third] },
+      { ...chapter!, scenes: [scenes[1]!] },
+    ],
+  });
+  await commands.execute('builtin.canvas.addToChat', { selectedNodeIds: ['a', 'c', 'gone'] });
+  await commands.execute('builtin.canvas.addToChat', {});
   await commands.execute('builtin.chapter.addToChat', { chapter: { label: '' } });
-  expect(mentioned.mock.calls).toEqual([[`@scene/${scene!.label} @scene/gone`]]);
+  expect(mentioned.mock.calls).toEqual([['@scene/a @scene/灯塔 @scene/gone']]);
 });
 
 test.each<[string, EvalContext, [string, unknown] | undefined]>([
