@@ -65,6 +65,11 @@ function openPage(stored = new Map<string, string>()) {
       await settle();
       return heard();
     },
+    async loseFilm(message: string) {
+      screen.events.onFailure(message);
+      await settle();
+      return heard();
+    },
     async filmAt(seconds: number) {
       screen.time = seconds;
       session!.frame(0.016);
@@ -234,14 +239,13 @@ test('the studio hears of a film that cannot be played, which ends the wait, and
   const page = openPage();
   await page.say(init(makeWork()));
   await page.say({ type: 'PLAY' });
-  page.screen().events.onFailure('坏了');
-  expect(page.heard()).toEqual(['ERROR 场景「a」的视频无法播放：坏了']);
+  expect(await page.loseFilm('坏了')).toEqual(['ERROR 场景「a」的视频无法播放：坏了']);
   expect(page.session().scenery.failure).toContain('坏了');
   page.session().moves.recover();
   expect([page.heard()[0], page.session().scenery.failure]).toEqual(['SCENE_CHANGE a', '']);
 
   // The author plays on without it.
-  page.screen().events.onFailure('坏了');
+  await page.loseFilm('坏了');
   page.session().moves.skipFilm();
   expect([page.session().runner.view?.kind, page.session().scenery.failure]).toEqual(['interaction', '']);
 
