@@ -340,20 +340,34 @@ test('on an iPhone each film starts, as loud as its author set it, and a call pa
     scene('still', 2, { videoVolume: 0 }),
     scene('won', 1, { endingType: 'victory' }),
   ];
-  const connections = [buildConnection('start', 'end', 'still'), buildConnection('still', 'end', 'won')];
+  const clip = {
+    id: 'clip',
+    type: 'video',
+    transform: { x: 0, y: 0, w: 0.3, h: 0.3 },
+
+    video: { assetId: 'clip.mp4', muted: false },
+  };
+  const watch = buildInteraction('watch', { timeoutSeconds: 4, stage: { entities: [clip], outputs: [] } });
+  const connections = [
+    buildConnection('start', 'end', 'still'),
+    buildConnection('still', 'end', 'watch'),
+    buildConnection('watch', 'timeout', 'won'),
+  ];
   const work = new ExportedFolder(
-    { chapters: [buildChapter({ scenes, connections })] },
+    { chapters: [buildChapter({ scenes, interactions: [watch], connections })] },
     {
+      'clip.mp4': { colour: 'white', seconds: 3, tone: 600 },
       'assets/start.mp4': { colour: 'red', seconds: 4, tone: 300 },
       'assets/still.mp4': { colour: 'blue', seconds: 2, tone: 400 },
       'assets/won.mp4': { colour: 'green', seconds: 1, tone: 500 },
     },
   );
-  /** Waits until a film of that length plays, and answers how loud. */
+  /** Waits until a film of that length plays, in the story or in a sticker, and answers how loud. */
   const loudnessOfFilm = async (length: number) => {
     const listen = (wanted: number) => {
-      const shown = document.querySelector<HTMLVideoElement>('.film-screen video:not(.is-waiting)');
-      const isOn = shown && !shown.paused && shown.currentTime > 0.2 && Math.round(shown.duration) === wanted;
+      const films = document.querySelectorAll<HTMLVideoElement>('video:not(.is-waiting)');
+      const shown = [...films].find(({ duration }) => Math.round(duration) === wanted);
+      const isOn = shown && !shown.paused && shown.currentTime > 0.2;
       return isOn ? { loudness: (window as unknown as IphoneWindow).loudnessOf(shown) } : null;
     };
     return (await (await page.waitForFunction(listen, length)).jsonValue())!.loudness;
@@ -366,9 +380,9 @@ test('on an iPhone each film starts, as loud as its author set it, and a call pa
 
     await page.locator('video:not(.is-waiting)').evaluate((shown: HTMLVideoElement) => shown.pause());
     // The films are short: both are awaited before the first of them begins.
-    const next = Promise.all([loudnessOfFilm(2), loudnessOfFilm(1)]);
+    const next = Promise.all([2, 3, 1].map(loudnessOfFilm));
     await page.getByRole('button', { name: '点击继续' }).click();
-    expect(await next).toEqual([0, 1]);
+    expect(await next).toEqual([0, 1, 1]);
     await expect(page.locator('.stage-entity', { hasText: '恭喜通关' })).toBeVisible();
   } finally {
     work.end();

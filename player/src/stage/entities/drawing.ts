@@ -3,8 +3,11 @@ import { computed, type ComputedRef, h, inject, type VNode } from 'vue';
 import type { Drawing, StickerLook } from '#core';
 import type { EntityView } from '../picture.ts';
 import { stageRunKey } from '../stageRun.ts';
+import { StickerFilm } from './StickerFilm.ts';
 
-function toElement({ tag, className, attrs, style, children = [] }: Drawing, ...more: VNode[]): VNode {
+function toElement(drawing: Drawing, ...more: VNode[]): VNode {
+  const { tag, className, attrs, style, children = [] } = drawing;
+  if (tag === 'video') return h(StickerFilm, { drawing, key: String(attrs?.['muted']) });
   const content = children.map((child) => (typeof child === 'string' ? child : toElement(child)));
   return h(tag, { class: className, ...attrs, style }, [...content, ...more]);
 }
