@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { PloqButtonConfigSchema } from '#schema';
 import { arrangeStarChart, type ChartEdge, type ChartNode } from './chartLayout.ts';
+import type { StarChartPoint } from './layoutCalculator.ts';
+import { touch } from './takenPlaces.ts';
 
 type Way = 'horizontal' | 'vertical';
 
@@ -86,3 +88,25 @@ test('upright, the story runs downwards; what was placed by hand stays there', (
   expect(at.C).toMatchObject({ x: -300, y: 900 });
   expect(bounds.x).toBeLessThan(-300);
 });
+
+test.each(['horizontal', 'vertical'] as const)(
+  'a scene and its choice that are added to a %s chart arranged by hand stand beside their neighbours',
+  (orientation) => {
+    const chain = (ids: string) => [...ids.slice(1)].map((id, index) => `${ids[index]}-${id}`).join(' ');
+    const moved = (ids: string, perRow: number) => {
+      const { at } = draw(ids, chain(ids), {}, { orientation });
+      const places = [...ids].map((id, index) => {
+        const { x, y } = at[[...ids][index % perRow]!]!;
+        const down = 180 * Math.floor(index / perRow) + 20;
+        return [id, orientation === 'horizontal' ? { x, y: y + down } : { x: x + down, y }];
+      });
+      return { customLayoutEnabled: true, nodePositions: Object.fromEntries(places) as Record<string, StarChartPoint> };
+    };
+    for (const perRow of [8, 20]) {
+      const custom = moved('ABCDEFGHIJKLMNOPQRST', perRow);
+      const { at, nodes } = draw('ABCxYDEFGHIJKLMNOPQRST', chain('ABCxYDEFGHIJKLMNOPQRST'), custom, { orientation });
+      for (const id of 'xY') expect(Math.hypot(at[id]!.x - at.C!.x, at[id]!.y - at.C!.y)).toBeLessThan(700);
+      for (const node of nodes) expect(nodes.filter((other) => touch(node, other))).toEqual([node]);
+    }
+  },
+);

@@ -123,13 +123,14 @@ export function arrangeStarChart<N extends ChartNode>(
     });
     const lying = wanted.filter(({ id }) => moved[id] && id !== heldId);
     const automatic = wanted.filter(({ id }) => !moved[id]);
-    const room = new RoomForHandwork(lying, automatic, sizes.isVertical);
+    const room = new RoomForHandwork(lying, automatic, sizes.isVertical, sizes.cell);
     const placed = wanted.map((node) => (moved[node.id] ? node : room.push(node)));
+    const offRow = new Set(wanted.filter((node) => moved[node.id] || room.isAside(node)).map(({ id }) => id));
     const boxes = new Map(placed.map((node) => [node.id, node]));
     const wayOf = ({ id, x, y }: PlacedChartNode) => (sizes.isVertical ? y : x) - spots.get(id)!.along;
     const drawn = lines.map(({ edge, isReturn, bends = [], route }): PlacedChartEdge => {
       const [from, to] = [boxes.get(edge.source)!, boxes.get(edge.target)!];
-      const isMoved = moved[edge.source] ?? moved[edge.target];
+      const isMoved = offRow.has(edge.source) || offRow.has(edge.target);
       const direct = () => [borderPoint(from, bends[0] ?? to), ...bends, borderPoint(to, bends.at(-1) ?? from)];
       return { edge, isReturn, points: isMoved || !route ? direct() : room.pushLine(route, [wayOf(from), wayOf(to)]) };
     });

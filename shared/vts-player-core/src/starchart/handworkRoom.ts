@@ -1,34 +1,59 @@
 import type { StarChartPoint, StarChartRect } from './layoutCalculator.ts';
-import { touch } from './takenPlaces.ts';
+import { TakenPlaces, touch } from './takenPlaces.ts';
 
 const SPACE = 20;
 
+const withSpace = ({ x, y, width, height }: StarChartRect): StarChartRect => ({
+  x,
+  y,
+  width: width + 2 * SPACE,
+  height: height + 2 * SPACE,
+});
+
 /**
  * What was placed by hand stays there. Where it would cover some of the automatic layout, that makes room: from there on, all
- * of it lies further along the story's flow. `x` and `y` of a box are its centre.
+ * of it lies further along the story's flow. Where this would only bring it under other handwork, what is covered steps aside
+ * alone. `x` and `y` of a box are its centre.
  */
 export class RoomForHandwork {
   readonly #axis: 'x' | 'y';
   readonly #length: 'width' | 'height';
   readonly #gaps: { from: number; by: number }[] = [];
+  /** By the boxes as they were given. */
+  readonly #aside = new Map<StarChartRect, StarChartPoint>();
 
-  constructor(byHand: readonly StarChartRect[], automatic: readonly StarChartRect[], isVertical: boolean) {
+  /** `cell`: a size that no box exceeds. */
+  constructor(
+    byHand: readonly StarChartRect[],
+    automatic: readonly StarChartRect[],
+    isVertical: boolean,
+    cell: Pick<StarChartRect, 'width' | 'height'>,
+  ) {
     this.#axis = isVertical ? 'y' : 'x';
     this.#length = isVertical ? 'height' : 'width';
-    const inOrder = byHand.toSorted((a, b) => this.#start(a) - this.#start(b));
+    if (byHand.length === 0) return;
+    const taken = new TakenPlaces(withSpace({ x: 0, y: 0, ...cell }), byHand);
     let boxes = automatic;
-    // What makes room for one card may come to lie under another.
-    for (let pass = 0, gaps = -1; pass < inOrder.length && gaps < this.#gaps.length; pass++) {
-      gaps = this.#gaps.length;
-      for (const card of inOrder) {
-        const covered = boxes.filter((box) => touch(box, card)).map((box) => this.#start(box));
-        if (covered.length === 0) continue;
-        const from = Math.min(...covered);
-        const end = card[this.#axis] + card[this.#length] / 2;
-        const by = Math.ceil((end - from) / SPACE + 1) * SPACE;
-        this.#gaps.push({ from, by });
-        boxes = boxes.map((box) => (this.#start(box) >= from ? this.#move(box, by) : box));
-      }
+    // From the story's end, so that there is room already for what comes from before.
+    for (const card of byHand.toSorted((a, b) => this.#start(b) - this.#start(a))) {
+      const covered = boxes.filter((box) => touch(box, card));
+      if (covered.length === 0) continue;
+      const from = Math.min(...covered.map((box) => this.#start(box)));
+      const end = card[this.#axis] + card[this.#length] / 2;
+      const by = Math.ceil((end - from) / SPACE + 1) * SPACE;
+      const movesUnder = (box: StarChartRect) => this.#start(box) >= from && !taken.isFree(this.#move(box, by));
+      // Mostly the covered ones tell, and long stories have thousands of others.
+      if (covered.some(movesUnder) || boxes.some(movesUnder)) continue;
+      this.#gaps.push({ from, by });
+      boxes = boxes.map((box) => (this.#start(box) >= from ? this.#move(box, by) : box));
+    }
+    const isCovered = boxes.map((box) => !taken.isFree(box));
+    for (const box of boxes.filter((_, index) => !isCovered[index])) taken.add(box);
+    for (const [index, box] of boxes.entries()) {
+      if (!isCovered[index]) continue;
+      const { x, y } = taken.nearestAround(withSpace(box), SPACE);
+      taken.add({ ...box, x, y });
+      this.#aside.set(automatic[index]!, { x, y });
     }
   }
 
@@ -44,8 +69,14 @@ export class RoomForHandwork {
     return by === 0 ? point : { ...point, [this.#axis]: point[this.#axis] + by };
   }
 
+  /** Whether the box has left its row. */
+  isAside(box: StarChartRect): boolean {
+    return this.#aside.has(box);
+  }
+
   push<Box extends StarChartRect>(box: Box): Box {
-    return this.#move(box, this.#wayFrom(this.#start(box)));
+    const aside = this.#aside.get(box);
+    return aside ? { ...box, ...aside } : this.#move(box, this.#wayFrom(this.#start(box)));
   }
 
   /** `ends`: how far the nodes at the line's ends have made room. */

@@ -48,6 +48,20 @@ export class TakenPlaces {
     }
     return undefined;
   }
+
+  /** The free place nearest to the box, straight above, below or beside it. */
+  nearestAround(box: StarChartRect, step: number): StarChartRect {
+    for (let way = 0; ; way += step) {
+      const places = [
+        { ...box, y: box.y + way },
+        { ...box, y: box.y - way },
+        { ...box, x: box.x + way },
+        { ...box, x: box.x - way },
+      ];
+      const free = places.find((place) => this.isFree(place));
+      if (free) return free;
+    }
+  }
 }
 
 export const touch = (a: StarChartRect, b: StarChartRect) =>
