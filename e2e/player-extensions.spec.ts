@@ -6,6 +6,7 @@ import { buildChapter, buildConnection, buildInteraction, buildScene } from '#sc
 import type * as Starters from '#studio/player-extensibility/saving/testStarter.ts';
 import { startExtDebugServer } from '../studio/desktop/extensions/debug-server/server.ts';
 import { findTestBrowser } from '../studio/desktop/runtime/findBrowser.ts';
+import { centreOf, drag } from './hand.ts';
 import { ExportedFolder } from './player-export.ts';
 
 test.use({ launchOptions: { executablePath: findTestBrowser() }, viewport: { width: 844, height: 390 } });
@@ -104,7 +105,7 @@ test('the starters play in an export, where the game’s score picks the branch'
   await button('开始游戏').click();
   await expect(button('按住蓄力')).toBeVisible();
   await button('崖边').click();
-  await expect(page.getByText('courage')).toBeVisible();
+  await expect(page.getByText('勇气')).toBeVisible();
   await button('崖边').click();
 
   await button('商店').click();
@@ -117,7 +118,15 @@ test('the starters play in an export, where the game’s score picks the branch'
   await expect(onStage('挑战失败')).toBeVisible();
   await onStage('查看章节').click();
   await expect(page.getByText('探索 75%')).toBeVisible();
-  await page.getByRole('dialog').getByText('起跳').click();
+  // On a phone that is held across its work the page is turned. The chart follows the finger there too.
+  const card = page.getByRole('dialog').getByText('起跳');
+  const turnPage = () => page.evaluate(() => document.querySelector('.play-page')!.classList.toggle('is-turned'));
+  await turnPage();
+  const [x, y] = await centreOf(card);
+  await drag(page, [x, y], [x, y + 100]);
+  await expect.poll(() => centreOf(card)).toEqual([x, y + 100].map((pixels) => expect.closeTo(pixels, 0)));
+  await turnPage();
+  await card.click();
 
   // By the keyboard alone, into the gold.
   await expect(page.locator('[data-view$=":minigame"]')).toBeFocused();

@@ -121,6 +121,8 @@ const ENGLISH: Readonly<Record<string, string>> = {
     '2. Spoilers: which cards are drawn, and which are blurred placeholders.',
   '三、连线：是不是活线只问 sdk.starchart，不自己推算。': '3. Lines: only sdk.starchart knows which are live.',
   '四、视口：拖动与缩放。': '4. View: moving and zooming.',
+  '播放器可能把整页转了 90 度，指针坐标却不跟着转。':
+    'The player may have turned the page by a quarter, and pointer positions do not turn with it.',
   '一按下就捕获指针的话，卡片永远收不到点击。': 'If the pointer were captured at once, no card would ever be clicked.',
   '等待确认时不能关闭：关闭会取消这次回溯。': 'Stay open while it waits for a confirmation: closing would cancel it.',
   '回溯已提交，等待确认…': 'Waiting for your confirmation…',
