@@ -68,7 +68,9 @@ export async function installWebPlayerShellFromSources(
   await mkdir(folder, { recursive: true });
   const playerFiles = await collectFiles(playerDir);
   await writeIntoExport('作品包内的播放器文件', folder, () => copyFiles(playerDir, playerFiles, folder));
-  await writePageTitle(join(folder, 'index.html'), title);
+  const page = join(folder, 'index.html');
+  await writePageTitle(page, title);
+  if (launchers && !launchers.withMac) await nameReadmeForMac(page);
   const installedFiles = [
     'index.html',
     'assets',
@@ -90,6 +92,12 @@ export async function writePageTitle(page: string, title: string): Promise<void>
     page,
     (await readFile(page, 'utf8')).replace(/<title>.*?<\/title>/, () => `<title>${escaped}</title>`),
   );
+}
+
+/** Opened as a file, the page says what to open instead. */
+async function nameReadmeForMac(page: string): Promise<void> {
+  const text = await readFile(page, 'utf8');
+  await writeFile(page, text.replaceAll('双击启动(Mac).command', 'README_WEB_DEPLOY.md'));
 }
 
 const deploymentFiles = ({ withMac }: Launchers): string[] => [...COMMON_FILES, ...(withMac ? MAC_FILES : [])];

@@ -1,4 +1,4 @@
-import { readdir, readFile, rename } from 'node:fs/promises';
+import { readdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { unzipSync } from 'fflate';
 import { expect, test, vi } from 'vitest';
@@ -74,7 +74,7 @@ test('when the archive cannot be put in place, the folder goes back too', async 
 
 test('the player comes with the title and the extensions of the work, and never with a launcher that is none', async () => {
   const playerDir = await folderWith({
-    'index.html': '<title>Player</title><script type="module"></script>',
+    'index.html': '<title>Player</title><script type="module"></script>「双击启动(Mac).command」',
     'official-extensions.chunks.json': json({
       bag: { file: 'bag.js' },
       home: { file: 'home.js' },
@@ -89,6 +89,12 @@ test('the player comes with the title and the extensions of the work, and never 
   const folder = await folderWith();
   await expect(installWebPlayerShellFromSources(folder, { playerDir, launchers })).rejects.toThrow('不是有效的 x64');
   expect(await readdir(folder)).toEqual([]);
+
+  // Only exports made on a Mac hold the launcher for Macs.
+  const program = `MZ\0${'\0'.repeat(57)}\x40\0\0\0PE\0\0\x64\x86`;
+  await writeFile(join(resources, WINDOWS_LAUNCHER), program, 'latin1');
+  await installWebPlayerShellFromSources(folder, { playerDir, launchers });
+  expect((await filesIn(folder))['index.html']).toMatch(/「README_WEB_DEPLOY\.md」$/);
 
   const options = { keepDirs: ['bag', 'home'], entryDirs: ['home'] };
   await installWebPlayerShellFromSources(folder, { playerDir }, 'Tom $& <2>', options);
