@@ -62,7 +62,7 @@ test.each<[string, string, EvalContext, string[]]>([
   [
     'an image in the asset panel',
     'resource-pool-context',
-    { hasNode: true, isDir: false, isKeyableImage: true, isMultiSelected: false, selectedCount: 1 },
+    { hasNode: true, isMedia: true, isKeyableImage: true, isMultiSelected: false, selectedCount: 1 },
     [
       '添加到 AI 对话',
       'Web 优化转码 (GPU 硬件加速)...',

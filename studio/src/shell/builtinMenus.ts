@@ -259,7 +259,7 @@ const RESOURCE_POOL_ITEMS: Item[] = [
       ['left_sidebar.resources.ctx_transcode_n', 'Web 优化转码 (选中的 {count} 项)...'],
       ['left_sidebar.resources.ctx_transcode', 'Web 优化转码 (GPU 硬件加速)...'],
     ),
-    { when: [...onAsset, { key: 'isDir', equals: false }] },
+    { when: [has('isMedia')] },
   ),
   asset(
     'builtin.resourcePool.removeBlackBackground',

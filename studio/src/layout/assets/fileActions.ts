@@ -4,8 +4,9 @@ import { showFolder } from '#studio/components/showFolder.ts';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
+import { mediaKindOf } from '#studio/platform/mediaKinds.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
-import { isSupportedPreviewFile } from '#studio/state/files/assetKinds.ts';
+import { isStaticImageFile, isSupportedPreviewFile } from '#studio/state/files/assetKinds.ts';
 import { createKeyedImageAsset, type KeyMode } from '#studio/state/files/keyedImage.ts';
 import { createStudioFsBridge } from '#studio/state/operations/projectFiles.ts';
 import { previewFile } from '#studio/state/view/preview.ts';
@@ -36,8 +37,12 @@ export function showInFileManager({ path, isDir }: Pick<FsTreeNode, 'path' | 'is
   else getProjectBridge().revealInFileManager(path).catch(tellFailure);
 }
 
+/** Whether a file can be converted for the web. */
+export const isMedia = ({ isDir, name }: FsTreeNode): boolean =>
+  !isDir && (mediaKindOf(name) !== 'other' || isStaticImageFile(name));
+
 export function openTranscodeDialog({ projectRoot, refresh }: AssetPool, nodes: readonly FsTreeNode[]): void {
-  const targetNodes = nodes.filter(({ isDir }) => !isDir);
+  const targetNodes = nodes.filter(isMedia);
   if (targetNodes.length === 0) return;
   dialogRegistry.open('builtin.dialog.transcodeMedia', { projectRoot, targetNodes, onRefreshProject: refresh });
 }

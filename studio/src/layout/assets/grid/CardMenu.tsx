@@ -4,7 +4,13 @@ import type { DropdownMenuItem } from '#studio/components/dropdown/DropdownMenuL
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { isKeyableImageName } from '#studio/state/files/keyedImage.ts';
 import { IS_MAC } from '#studio/state/shortcuts/chords.ts';
-import { copyPathsAsText, openTranscodeDialog, runRemoveImageBackground, showInFileManager } from '../fileActions.ts';
+import {
+  copyPathsAsText,
+  isMedia,
+  openTranscodeDialog,
+  runRemoveImageBackground,
+  showInFileManager,
+} from '../fileActions.ts';
 import { type AssetPool, confirmDelete } from '../fileChanges.ts';
 import type { FsFile } from '../fsTree.ts';
 import { addCardToChat } from './MediaGridAssetCard.tsx';
@@ -36,6 +42,7 @@ export function CardMenu({ pool, file, at, isOneOfMany, onDeleted, onClose }: Ca
       id: 'transcode',
       label: t('left_sidebar.resources.ctx_transcode', 'Web 优化转码 (GPU 硬件加速)...'),
       icon: <Sparkles />,
+      isHidden: !isMedia(file),
       run: () => openTranscodeDialog(pool, [file]),
     },
     {

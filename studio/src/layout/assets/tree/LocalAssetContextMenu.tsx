@@ -4,6 +4,7 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 import { nextTask } from '#studio/platform/nextTask.ts';
 import { commandRegistry, menuRegistry } from '#studio/registries/registries.ts';
 import { isKeyableImageName } from '#studio/state/files/keyedImage.ts';
+import { isMedia } from '../fileActions.ts';
 import type { FsTreeNode } from '../fsTree.ts';
 
 export interface OpenTreeMenu {
@@ -28,6 +29,7 @@ export function LocalAssetContextMenu(props: LocalAssetContextMenuProps) {
     depth,
     hasNode: node !== null,
     isDir: node?.isDir ?? false,
+    isMedia: node !== null && isMedia(node),
     isKeyableImage: node?.isDir === false && isKeyableImageName(node.name),
     canCreateFolderHere: node?.isDir ?? true,
     isMultiSelected: node !== null && selectedCount > 1,
