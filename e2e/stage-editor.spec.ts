@@ -65,7 +65,16 @@ test('a button is placed, sized, timed, bound to a branch and tried out; the raz
   await clickRuler(page, 2, 6);
   await page.keyboard.press('i');
   const { width } = (await page.locator('.timeline-block.is-media').boundingBox())!;
-  await dragBy(page, page.locator('.timeline-editor-action-right-stretch'), -width / 3);
+  // The wheel rests under the hand, or the end would jump away from it.
+  const [end, middle] = await centreOf(page.locator('.timeline-editor-action-right-stretch'));
+  await page.mouse.move(end, middle);
+  await page.mouse.down();
+  await page.mouse.move(end - width / 4, middle, { steps: 4 });
+  await page.keyboard.down('Control');
+  await page.mouse.wheel(0, -300);
+  await page.keyboard.up('Control');
+  await page.mouse.move(end - width / 3, middle, { steps: 4 });
+  await page.mouse.up();
   await expect
     .poll(stored)
     .toMatchObject({ layoutMode: 'free', timeWindow: { from: expect.closeTo(2, 1), to: expect.closeTo(4, 1) } });

@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useState } from 'react';
 import { clamp } from '#core';
+import { draggedBlock } from './blocks.tsx';
 
 /** Pixels for each second. */
 const MIN_SCALE_WIDTH = 24;
@@ -48,7 +49,9 @@ export function useTimelineWheelZoom(
   }
 
   const turnWheel = useEffectEvent((event: WheelEvent) => {
-    const { deltaX, deltaY, ctrlKey, metaKey, shiftKey } = event;
+    const { deltaX, deltaY, ctrlKey, metaKey, shiftKey, buttons } = event;
+    // A pull is measured at the scale and the place at which it began.
+    if (buttons > 0 || draggedBlock.get()) return event.preventDefault();
     const isZoom = ctrlKey || metaKey;
     const isSideways = Math.abs(deltaX) > Math.abs(deltaY);
     if (!isZoom && !isSideways && !shiftKey && grid.current!.canScrollRows()) return;
