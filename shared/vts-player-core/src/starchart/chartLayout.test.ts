@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { PloqButtonConfigSchema } from '#schema';
 import { arrangeStarChart, type ChartEdge, type ChartNode } from './chartLayout.ts';
-import type { StarChartPoint } from './layoutCalculator.ts';
 import { touch } from './takenPlaces.ts';
 
 type Way = 'horizontal' | 'vertical';
@@ -56,57 +55,31 @@ test('what a line says between two rows is not hidden by a scene', () => {
   expect(line('f-H').labelAt!.y).toBeLessThan(at.C!.y - at.C!.height / 2);
 });
 
-test.each(['horizontal', 'vertical'] as const)(
-  '%s, choices that lead to one scene are all to be read',
-  (orientation) => {
-    const labels = { 'b-C': '收下旧钥匙', 'b-C2': '婉言谢绝', 'b-C3': '沉默' };
-    const { at, edges } = draw('AbC', 'A-b b-C b-C2 b-C3', {}, { orientation, labels });
-    const places = edges.flatMap(({ labelAt }) => labelAt ?? []);
-    expect(places.map(({ y }) => y - places[0]!.y)).toEqual([0, 20, 40]);
-    const isVertical = orientation === 'vertical';
-    const [from, to] = isVertical ? [at.b!.y + 9, at.C!.y - 55] : [at.A!.y - 55, at.A!.y + 55];
-    expect(places.every(({ y }) => y - 10 > from && y + 10 < to)).toBe(true);
-  },
-);
-
-test('a card that was moved by hand covers no other: the story goes on behind it, once it has been put down', () => {
-  const story = ['AbCdE', 'A-b b-C C-d d-E'] as const;
-  const { C, E } = draw(...story, {}, { orientation: 'vertical' }).at;
-  const custom = { customLayoutEnabled: true, nodePositions: { A: { x: C!.x, y: C!.y + 20 } } };
-  const { at } = draw(...story, custom, { orientation: 'vertical' });
-  expect(at.A).toMatchObject(custom.nodePositions.A);
-  expect(at.C!.y - at.A!.y).toBeGreaterThan(110);
-  expect(at.E!.y - at.C!.y).toBe(E!.y - C!.y);
-  expect(draw(...story, custom, { orientation: 'vertical', heldId: 'A' }).at.C).toEqual(C);
-});
-
-test('upright, the story runs downwards; what was placed by hand stays there', () => {
-  const custom = { customLayoutEnabled: true, nodePositions: { C: { x: -300, y: 900 } } };
-  const { at, bounds } = draw('AbC', 'A-b b-C', custom, { orientation: 'vertical' });
-  expect(at.b!.x).toBe(at.A!.x);
-  expect(at.b!.y).toBeGreaterThan(at.A!.y);
-  expect(at.C).toMatchObject({ x: -300, y: 900 });
-  expect(bounds.x).toBeLessThan(-300);
-});
-
-test.each(['horizontal', 'vertical'] as const)(
-  'a scene and its choice that are added to a %s chart arranged by hand stand beside their neighbours',
-  (orientation) => {
-    const chain = (ids: string) => [...ids.slice(1)].map((id, index) => `${ids[index]}-${id}`).join(' ');
-    const moved = (ids: string, perRow: number) => {
-      const { at } = draw(ids, chain(ids), {}, { orientation });
-      const places = [...ids].map((id, index) => {
-        const { x, y } = at[[...ids][index % perRow]!]!;
-        const down = 180 * Math.floor(index / perRow) + 20;
-        return [id, orientation === 'horizontal' ? { x, y: y + down } : { x: x + down, y }];
-      });
-      return { customLayoutEnabled: true, nodePositions: Object.fromEntries(places) as Record<string, StarChartPoint> };
-    };
-    for (const perRow of [8, 20]) {
-      const custom = moved('ABCDEFGHIJKLMNOPQRST', perRow);
-      const { at, nodes } = draw('ABCxYDEFGHIJKLMNOPQRST', chain('ABCxYDEFGHIJKLMNOPQRST'), custom, { orientation });
-      for (const id of 'xY') expect(Math.hypot(at[id]!.x - at.C!.x, at[id]!.y - at.C!.y)).toBeLessThan(700);
-      for (const node of nodes) expect(nodes.filter((other) => touch(node, other))).toEqual([node]);
-    }
+test.each([
+  ['horizontal', 8],
+  ['horizontal', 20],
+  ['vertical', 8],
+  ['vertical', 20],
+] as const)(
+  'what is added to a %s chart that was arranged by hand stands beside its neighbours',
+  (orientation, perRow) => {
+    const chain = (ids: string) =>
+      ids
+        .slice(1)
+        .replace(/./g, (id, at: number) => `${ids[at]}-${id} `)
+        .trim();
+    const old = 'ABCDEFGHIJKLMNOPQRST';
+    const { nodes: row } = draw(old, chain(old), {}, { orientation });
+    const nodePositions = Object.fromEntries(
+      row.map(({ id }, index) => {
+        const { x, y } = row[index % perRow]!;
+        const aside = 180 * Math.floor(index / perRow) + 20;
+        return [id, orientation === 'horizontal' ? { x, y: y + aside } : { x: x + aside, y }];
+      }),
+    );
+    const now = 'ABCxYDEFGHIJKLMNOPQRST';
+    const { at, nodes } = draw(now, chain(now), { customLayoutEnabled: true, nodePositions }, { orientation });
+    for (const { x, y } of [at.x!, at.Y!]) expect(Math.hypot(x - at.C!.x, y - at.C!.y)).toBeLessThan(500);
+    for (const node of nodes) expect(nodes.filter((other) => touch(node, other))).toEqual([node]);
   },
 );

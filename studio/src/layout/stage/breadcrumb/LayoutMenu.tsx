@@ -3,6 +3,7 @@ import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
 import type { DropdownMenuItem } from '#studio/components/dropdown/DropdownMenuList.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { stageKindOf } from '#studio/layout/stage-inspector/card/surroundings.ts';
 import type { StageTarget } from '#studio/state/view/viewState.ts';
 import { useStagePresets } from '../presets/useStagePresets.tsx';
 import { useStageSession } from '../session/session.ts';
@@ -36,7 +37,10 @@ export function StageBreadcrumbLayoutMenu({ target }: { target: StageTarget }) {
     presets.length === 0 && {
       id: 'empty',
       disabled: true,
-      label: t('stage.action.no_presets', '当前工程暂无画面预制件'),
+      label:
+        stageKindOf(target) === 'ending'
+          ? t('stage.action.no_ending_presets', '暂无结局预制件')
+          : t('stage.action.no_presets', '当前工程暂无画面预制件'),
     },
     { id: 'save', label: saveLabel, icon: <Save size={14} />, run: savePreset },
     hasLayoutActions && { id: 'layout-divider', separator: true },
