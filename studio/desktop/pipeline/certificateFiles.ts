@@ -1,9 +1,10 @@
 // A project's keys in ".HV/certs". An app that is out can be updated only with the key that signed it, so none is ever overwritten.
-import { mkdir, open, rename } from 'node:fs/promises';
+import { mkdir, open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { ownFolder } from '../project/ownPlaces.ts';
 import { findFreePath, pathExists } from '../project/projectFs.ts';
 import { SYSTEM_DIR } from '../project/projectMeta.ts';
+import { renameWithRetries } from '../project/strictWrite.ts';
 
 export const CERTIFICATE_FOLDER = `${SYSTEM_DIR}/certs`;
 
@@ -29,7 +30,7 @@ export async function writeCertificateFiles(projectRoot: string, files: Record<s
   for (const name of names) {
     if (!(await pathExists(join(folder, name)))) continue;
     await mkdir(aside, { recursive: true });
-    await rename(join(folder, name), join(aside, name));
+    await renameWithRetries(join(folder, name), join(aside, name));
   }
-  for (const name of names) await rename(unfinished(name), join(folder, name));
+  for (const name of names) await renameWithRetries(unfinished(name), join(folder, name));
 }

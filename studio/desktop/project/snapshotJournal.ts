@@ -40,6 +40,7 @@ import {
   forAll,
   makeFolder,
   moveFileAtomicStrict,
+  renameWithRetries,
   writeFileAtomicStrict,
   writeFileFlushed,
 } from './strictWrite.ts';
@@ -359,7 +360,7 @@ async function settleIncoming(projectRoot: string): Promise<void> {
   if (!(await exists(incomingNext))) return;
   if (await exists(join(incomingNext, READY_FILE))) {
     await dropMarkedFolder(incoming, READY_FILE);
-    await fs.rename(incomingNext, incoming);
+    await renameWithRetries(incomingNext, incoming);
   } else {
     await dropMarkedFolder(incomingNext, READY_FILE);
   }
@@ -375,7 +376,7 @@ async function moveAsideOfAnotherWork(projectRoot: string, staging: string): Pro
   if (!live || !Array.isArray(workIds) || workIds.length === 0 || workIds.includes(live)) return;
   const originals = join(projectRoot, newOriginalsFolder());
   await makeFolder(originals);
-  await fs.rename(staging, join(originals, basename(staging)));
+  await renameWithRetries(staging, join(originals, basename(staging)));
 }
 
 const discardIncoming = (projectRoot: string) => dropMarkedFolder(journalPaths(projectRoot).incoming, READY_FILE);
@@ -420,12 +421,12 @@ async function promoteLastGoodNext(projectRoot: string): Promise<void> {
   const { lastGood, lastGoodNext, lastGoodBak } = journalPaths(projectRoot);
   if (await exists(lastGood)) {
     await dropMarkedFolder(lastGoodBak, COMPLETE_FILE);
-    await fs.rename(lastGood, lastGoodBak);
+    await renameWithRetries(lastGood, lastGoodBak);
   }
   try {
-    await fs.rename(lastGoodNext, lastGood);
+    await renameWithRetries(lastGoodNext, lastGood);
   } catch (error) {
-    if (!(await exists(lastGood))) await fs.rename(lastGoodBak, lastGood).catch(() => undefined);
+    if (!(await exists(lastGood))) await renameWithRetries(lastGoodBak, lastGood).catch(() => undefined);
     throw error;
   }
   await dropMarkedFolder(lastGoodBak, COMPLETE_FILE);
@@ -437,7 +438,7 @@ async function settleLastGoodDirs(projectRoot: string): Promise<void> {
   else if (await exists(lastGoodNext)) await dropMarkedFolder(lastGoodNext, COMPLETE_FILE);
   if (!(await exists(lastGoodBak))) return;
   if (await exists(lastGood)) await dropMarkedFolder(lastGoodBak, COMPLETE_FILE);
-  else await fs.rename(lastGoodBak, lastGood);
+  else await renameWithRetries(lastGoodBak, lastGood);
 }
 
 // Mending a damaged story

@@ -118,11 +118,11 @@ async function replaceFile(from: string, targetPath: string): Promise<void> {
 /** Deletes a folder whose marker says that it is complete: the marker first, so that no remainder ever looks complete. */
 export async function dropMarkedFolder(folder: string, marker: string): Promise<void> {
   try {
-    await fs.unlink(join(folder, marker));
+    await withRetries(() => fs.unlink(join(folder, marker)));
   } catch (error) {
     if (errorCode(error) !== 'ENOENT') throw error;
   }
-  await fs.rm(folder, { recursive: true, force: true });
+  await fs.rm(folder, { recursive: true, force: true, maxRetries: 3 });
 }
 
 /** Works on several items at once, since flushes that overlap share one wait for the disk. Nothing runs on after a failure. */
