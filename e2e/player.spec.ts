@@ -2,6 +2,7 @@ import { readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { devices, expect, type Route, test } from '@playwright/test';
 import { ControlLayoutSchema } from '#schema';
+import { createDefaultLoadingScreen } from '#schema';
 import { buildChapter, buildConnection, buildInteraction, buildScene } from '#schema/testing/work-builder.ts';
 import { findTestBrowser } from '../studio/desktop/runtime/findBrowser.ts';
 import { behaveAsIphone, type IphoneWindow } from './iphone.ts';
@@ -266,6 +267,27 @@ test('viewers get on by themselves on a broken line, on a silent one, and once t
     await shown.evaluate((film: HTMLVideoElement) => (film.currentTime = 59));
     await start.click();
     await expect.poll(async () => (await readFilm()).length).toBe(50);
+  } finally {
+    work.end();
+  }
+});
+
+test('the entrance of the start screen waits until the logo makes way for it', async ({ page }) => {
+  const loadingScreen = createDefaultLoadingScreen();
+  const title = { id: 'title', type: 'text', defaultVisibility: 'hidden' };
+  const receivers = [{ listenSourceType: 'stage_enter', actionType: 'show_entity' }];
+  Object.assign(loadingScreen.stage, { entities: [...loadingScreen.stage.entities, { ...title, receivers }] });
+  const chapters = [buildChapter({ scenes: [buildScene('start', { isEntry: true })] })];
+  const work = new ExportedFolder({ main: { loadingScreen }, chapters }, {});
+  work.write('boot-splash.json', { mode: 'default', durationSeconds: 3, customImage: null });
+  try {
+    await page.goto(await work.serve());
+    const isCovered = await page.waitForFunction(() => {
+      if (!document.querySelector('[data-stage-entity="title"]')) return null;
+      const logo = document.getElementById('vantoro-boot-splash');
+      return { answer: logo !== null && logo.getAnimations().length === 0 };
+    });
+    expect(await isCovered.jsonValue()).toEqual({ answer: false });
   } finally {
     work.end();
   }

@@ -11,8 +11,13 @@ const FADE_MS = 400;
 /** The element stands in the page from the first moment, so that nothing else flashes up before it. */
 const splashElement = () => document.getElementById('vantoro-boot-splash');
 
+let uncover: () => void;
+/** Fulfilled once viewers begin to see the page below. */
+export const uncovered = new Promise<void>((resolve) => (uncover = resolve));
+
 export function removeSplash(): void {
   splashElement()?.remove();
+  uncover();
 }
 
 /** Lies over the page for its time, while the work loads below. */
@@ -25,6 +30,7 @@ export async function showSplash({ mode, durationSeconds, customImage }: BootSpl
     splash.replaceChildren(image);
   } else splash.classList.add('is-default');
   await new Promise((resolve) => setTimeout(resolve, Math.max(0, durationSeconds) * 1000));
+  uncover();
   await splash.animate({ opacity: [1, 0] }, { duration: FADE_MS, fill: 'forwards' }).finished;
   splash.remove();
 }
