@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { IconFont } from '#studio/components/icons/IconFont.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { useLoadFailure } from '#studio/state/files/missingFiles.ts';
+import { useIsMissing, useLoadFailure } from '#studio/state/files/missingFiles.ts';
 import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
 import { useNodeVideoThumbnail } from '#studio/state/media/firstFrames.ts';
 import { usePerfState } from '#studio/state/performance/knobs.ts';
@@ -28,7 +28,9 @@ interface NodeVideoPreviewProps {
 export function NodeVideoPreview({ fallback, cornerBadges, ...video }: NodeVideoPreviewProps) {
   const { t } = useLanguage();
   const { videoSrc } = video;
-  const [hasFailed, onError] = useLoadFailure(videoSrc);
+  const [cannotLoad, onError] = useLoadFailure(videoSrc);
+  // A cover or an earlier still would hide that the film is gone.
+  const hasFailed = useIsMissing(videoSrc) || cannotLoad;
   return (
     <>
       {videoSrc && !hasFailed ? (

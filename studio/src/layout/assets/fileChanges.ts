@@ -1,12 +1,13 @@
 /** Changes to the project's files. Each says why when it fails, and has the list of files read again either way. */
 import type { PloqSnapshot } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
-import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
+import { joined, translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import { getProjectBridge, sanitizeItemName } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 import type { OpenWork } from '#studio/state/document/openWork.ts';
 import { listPendingCloudAssets } from '#studio/state/downloads/cloudDrafts.ts';
+import { namesOfNodesWith } from '#studio/state/export/assetReferences.ts';
 import { fileNameOf, isSupportedPreviewFile, STRUCTURE_ENTRIES } from '#studio/state/files/assetKinds.ts';
 import { logMove } from '#studio/state/files/moveLog.ts';
 import { pathFollowers } from '#studio/state/files/pathFollowers.ts';
@@ -210,6 +211,9 @@ export function confirmDelete(
     }
     onDeleted();
   };
+  const { current } = pool.work;
+  const isGone = (path: string) => entries.some((entry) => isWithin(path, entry));
+  const users = current ? namesOfNodesWith(current, isGone) : [];
   dialogRegistry.open('builtin.dialog.confirm', {
     title: t('left_sidebar.resources.delete_title', '删除确认'),
     message:
@@ -217,6 +221,12 @@ export function confirmDelete(
         ? t('left_sidebar.resources.delete_multi_message', '确定删除选中的 {count} 项？', { count: nodes.length })
         : t('left_sidebar.resources.delete_message', '确定删除素材「{name}」？', { name: nodes[0]!.name }),
     detail: t('left_sidebar.resources.delete_detail', '此操作会删除对应磁盘文件，不可撤销。'),
+    note:
+      users.length > 0 &&
+      t('left_sidebar.resources.delete_in_use', '{count} 个节点正在使用：{names}', {
+        count: users.length,
+        names: joined(users.slice(0, 8)) + (users.length > 8 ? '…' : ''),
+      }),
     confirmLabel: t('common.delete', '删除'),
     cancelLabel: t('common.cancel', '取消'),
     danger: true,

@@ -10,6 +10,7 @@ import {
   type PloqSnapshot,
   type PloqZoneMusic,
 } from '#schema';
+import { fileNameOf } from '../files/assetKinds.ts';
 import { findStoryNode, isScene, resolveExitHandle, type StoryNode } from './connections.ts';
 import { attachEndExits, handlesPatchFor, withoutLoops } from './endExits.ts';
 import { filterChanged, mapChanged, withFields, withoutField } from './records.ts';
@@ -57,14 +58,16 @@ export function updateNodeDataInSnapshot(snapshot: PloqSnapshot, nodeId: string,
 
 const SILENCE: BackgroundMusic = { audioAssetId: '', loop: true, volume: 100 };
 
-/** What an update changes in the node: music is joined with the node's own, and exits follow a new video or length. */
+/** What an update changes in the node: music is joined with the node's own; exits and the cover follow a new video, exits a new length. */
 function changesOf(
   node: NodeFields,
   { duration, ...fields }: NodeFields,
   isVideoAssetChanged: boolean,
 ): Partial<StoryNode> {
   const { totalDuration = duration, label, slugline = label, bgm, zoneMusic } = fields;
+  const { videoAssetId = '', coverAssetId = '' } = node;
   const changes = {
+    ...(isVideoAssetChanged && isPictureOf(coverAssetId, videoAssetId) && { coverAssetId: '' }),
     ...fields,
     ...(totalDuration !== undefined && { totalDuration }),
     ...(slugline !== undefined && { slugline }),
@@ -73,6 +76,12 @@ function changesOf(
   };
   return { ...changes, ...handlesPatchFor(node, changes, isVideoAssetChanged) } as Partial<StoryNode>;
 }
+
+/** Whether a cover shows the film: the studio has taken it from there, or it bears the film's name. One that the author chose stays. */
+const isPictureOf = (cover: string, film: string): boolean =>
+  cover.startsWith('assets/images/covers/') || (cover !== '' && stemOf(cover) === stemOf(film));
+
+const stemOf = (path: string): string => fileNameOf(path).replace(/\.[^.]*$/, '');
 
 function replaceNode(
   chapter: PloqChapter,

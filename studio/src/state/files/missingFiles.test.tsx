@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
-import { noticeReturnedFiles, useLoadFailure } from './missingFiles.ts';
+import { noticeReturnedFiles, useIsMissing, useLoadFailure } from './missingFiles.ts';
 
 function Picture({ address }: { address: string }) {
   const [hasFailed, onError] = useLoadFailure(address);
@@ -24,4 +24,16 @@ test('what was away is shown again once it is back, and what is broken is left a
   await expect.element(picture).toHaveTextContent('gone');
   await screen.rerender(<Picture address="vantoro-local://local/w/other.png" />);
   await expect.element(picture).toHaveTextContent('shown');
+});
+
+test('a view that needs nothing of the file hears all the same when it goes', async () => {
+  const there = new Set(['/w/a.mp4']);
+  vi.stubGlobal('vantoroDesktop', { project: { pathExists: async (path: string) => there.has(path) } });
+  const Card = () => (useIsMissing('vantoro-local://local/w/a.mp4') ? '缺片' : '封面');
+  const screen = await render(<Card />);
+  await noticeReturnedFiles();
+  await expect.element(screen.getByText('封面')).toBeVisible();
+  there.clear();
+  await noticeReturnedFiles();
+  await expect.element(screen.getByText('缺片')).toBeVisible();
 });

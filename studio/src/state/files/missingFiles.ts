@@ -7,6 +7,8 @@ import { localPathOf } from '../saving/projectFileUrl.ts';
 const missing = new Set<string>();
 /** Rises whenever missing files are back. */
 export const fileReturns = createSignalStore(0);
+/** Rises whenever something has changed in the project's folder. */
+const folderChanges = createSignalStore(0);
 
 const isThere = async (path: string): Promise<boolean> =>
   (await globalThis.vantoroDesktop?.project.pathExists(path).catch(() => false)) ?? true;
@@ -19,6 +21,7 @@ async function awaitReturn(address: string): Promise<void> {
 
 /** Called when something has changed in the project's folder: looks which missing files are back. */
 export async function noticeReturnedFiles(): Promise<void> {
+  folderChanges.set((count) => count + 1);
   const found = await Promise.all([...missing].map(async (path) => (await isThere(path)) && missing.delete(path)));
   if (found.includes(true)) fileReturns.set((count) => count + 1);
 }
@@ -36,4 +39,22 @@ export function useLoadFailure(address: string): readonly [hasFailed: boolean, o
     void awaitReturn(address);
   };
   return [failed === address, onError];
+}
+
+/** Whether the project has lost the file at this address, for a view that shows something else of it. */
+export function useIsMissing(address: string): boolean {
+  const [missing, setMissing] = useState<string | null>(null);
+  useEffect(() => {
+    const path = localPathOf(address);
+    if (!path) return undefined;
+    let isShown = true;
+    const look = () => void isThere(path).then((there) => isShown && setMissing(there ? null : address));
+    look();
+    const stop = folderChanges.subscribe(look);
+    return () => {
+      isShown = false;
+      stop();
+    };
+  }, [address]);
+  return missing === address;
 }

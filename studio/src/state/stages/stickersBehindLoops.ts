@@ -6,6 +6,7 @@ import { resolveRenderHandle } from '../edits/connections.ts';
 
 const NOTICE = 'stickers-behind-loops';
 const READING_MS = 15_000;
+let isTold = false;
 
 /**
  * Names the stickers that can't have their moment in the loops that have changed. Their times stay as the author has set them:
@@ -20,7 +21,12 @@ export function tellOfStickersBehindLoops(before: PloqSnapshot, after: PloqSnaps
     const end = (!videoAssetId && loops.get(id)) || Infinity;
     for (const sticker of stage?.entities ?? []) if (isBehind(sticker, end)) missed.add(sticker.name);
   }
-  if (missed.size === 0) return dismissNotice(NOTICE);
+  const wasTold = isTold;
+  isTold = missed.size > 0;
+  if (!isTold) {
+    if (wasTold) dismissNotice(NOTICE);
+    return;
+  }
   const text = translate(
     'stage.timeline.behind_loop_end',
     '循环在这些贴片的时间之前就结束了，它们不会出现或响应：{names}',
