@@ -33,6 +33,39 @@ test.each([
   expect(diceSimilarity(a, b)).toBeCloseTo(similarity, 3);
 });
 
+test.each([
+  ['Call 112!', 'call', 0.95],
+  ['an AMBULANCE, please', 'call', 0.95],
+  ['Not the police. An ambulance!', 'call', 0.95],
+  ['I phone the emergency services', 'call', 0.95],
+  ['I say where we are', 'call', 0.616],
+  ['He’s not breathing so call an ambulance', 'call', 0.95],
+  ['Then I take the left tunnel', 'left', 0.44],
+  ['call the canteen', null, 0],
+  ['I see where he is', null, 0],
+  ['dance', null, 0],
+  ['Do not call 112', null, 0],
+  ['I would not call an ambulance', null, 0],
+  ['I don’t want to call an ambulance', null, 0],
+  ['I dont need 112', null, 0],
+])('in English whole words count: "%s" is %s', (text, optionId, confidence) => {
+  const call = {
+    keywords: ['112', '911', 'ambulance', 'emergency'],
+    utterances: ['I call the emergency services and say where we are'],
+  };
+  const found = matchIntentLocally({
+    text,
+    candidates: [
+      { id: 'call', text: 'Emergency number' },
+      { id: 'other', text: 'Somebody else' },
+      { id: 'left', text: 'Left' },
+    ],
+    hints: { call },
+  });
+  expect(found.optionId).toBe(optionId);
+  expect(found.confidence).toBeCloseTo(confidence, 2);
+});
+
 const candidates = [
   { id: 'door', text: '走正门' },
   { id: 'back', text: '绕到背后' },

@@ -1,4 +1,4 @@
-import { diceSimilarity, hasNegationConflict, isNegatedAtMatch, normalizeUtterance } from './text.ts';
+import { diceSimilarity, hasKeyword, hasNegationConflict, isNegatedAtMatch, normalizeUtterance } from './text.ts';
 
 /** What an author tells about the sentences that mean one option. */
 export interface OptionIntentHints {
@@ -42,14 +42,14 @@ export interface IntentMatch {
   details: IntentMatchDetail[];
 }
 
-/** Scores a normalised sentence by the first of its best keywords. */
+/** Scores a sentence by the first of its best keywords. */
 export function keywordScore(sentence: string, keywords: readonly string[]): { score: number; matchedKw: string } {
   let best = { score: 0, matchedKw: '' };
   for (const keyword of keywords) {
     const word = normalizeUtterance(keyword);
     if (!word) continue;
-    if (sentence === word) return { score: 1, matchedKw: keyword };
-    if (!sentence.includes(word) || isNegatedAtMatch(sentence, word)) continue;
+    if (normalizeUtterance(sentence) === word) return { score: 1, matchedKw: keyword };
+    if (!hasKeyword(sentence, keyword) || isNegatedAtMatch(sentence, keyword)) continue;
     const score = Math.min(0.95, (65 + 10 * word.length) / 100);
     if (score > best.score) best = { score, matchedKw: keyword };
   }
@@ -65,7 +65,8 @@ const WORDING_WEIGHT = 0.9;
 
 /** Every way in which a sentence may mean an option, strongest first; the first of equals counts. */
 function* judge(sentence: string, wording: string, { keywords = [], utterances = [] }: OptionIntentHints) {
-  if (normalizeUtterance(wording) === sentence) {
+  const normalized = normalizeUtterance(sentence);
+  if (normalizeUtterance(wording) === normalized) {
     yield { score: 1, via: 'exact', reason: `完全匹配选项文案「${wording}」` } satisfies Verdict;
   }
   const { score, matchedKw } = keywordScore(sentence, keywords);
@@ -74,7 +75,7 @@ function* judge(sentence: string, wording: string, { keywords = [], utterances =
   for (const utterance of utterances) {
     const similarity = diceSimilarity(sentence, utterance);
     yield (
-      similarity === 1 && normalizeUtterance(utterance) === sentence
+      similarity === 1 && normalizeUtterance(utterance) === normalized
         ? { score: 1, via: 'exact', reason: `精准命中示例说法「${utterance}」` }
         : { score: similarity, via: 'utterance', reason: `匹配示例说法「${utterance}」(${percent(similarity)})` }
     ) satisfies Verdict;
@@ -98,10 +99,9 @@ function scoreCandidate(sentence: string, { id, text = '' }: IntentCandidate, hi
 
 /** Finds the option that a typed or spoken sentence means, by plain rules and without the network. */
 export function matchIntentLocally({ text, candidates, hints }: IntentMatchInput): IntentMatch {
-  const sentence = normalizeUtterance(text);
-  const details = sentence
+  const details = normalizeUtterance(text)
     ? candidates
-        .map((candidate): IntentMatchDetail => scoreCandidate(sentence, candidate, hints[candidate.id]))
+        .map((candidate): IntentMatchDetail => scoreCandidate(text, candidate, hints[candidate.id]))
         .toSorted((a, b) => b.score - a.score)
     : [];
   const [best, second] = details;

@@ -1,5 +1,7 @@
 // How two sentences compare: without case, spaces and punctuation, and never across a "not".
 
+import { areLatin, findWords, saysNot, weighWords } from './words.ts';
+
 /** Any of these turns a sentence round. */
 const NEGATION_WORDS = [
   '不要',
@@ -32,24 +34,32 @@ const isNegated = (normalized: string) => NEGATION_WORDS.some((word) => normaliz
 /** Whether one of two sentences is negated and the other is not. */
 export function hasNegationConflict(a: string, b: string): boolean {
   const [first, second] = [normalizeUtterance(a), normalizeUtterance(b)];
-  return first !== '' && second !== '' && isNegated(first) !== isNegated(second);
+  if (first === '' || second === '') return false;
+  return areLatin(a, b) ? saysNot(a) !== saysNot(b) : isNegated(first) !== isNegated(second);
 }
+
+export const hasKeyword = (text: string, keyword: string): boolean =>
+  areLatin(text, keyword)
+    ? findWords(text, keyword) !== undefined
+    : normalizeUtterance(text).includes(normalizeUtterance(keyword));
 
 /** A negation counts for a keyword that follows within this many characters. */
 const NEGATION_REACH = 3;
 
 /** The sentence has the keyword, but says not to: "我不想绕过去" for "绕". */
 export function isNegatedAtMatch(text: string, keyword: string): boolean {
+  if (areLatin(text, keyword)) return findWords(text, keyword)?.isNegated ?? false;
   const [sentence, word] = [normalizeUtterance(text), normalizeUtterance(keyword)];
   if (!word || isNegated(word)) return false;
   const at = sentence.indexOf(word);
   return at > 0 && isNegated(sentence.slice(Math.max(0, at - NEGATION_REACH), at));
 }
 
-function countPairs(text: string): Map<string, number> {
+/** Pairs of neighbours: of characters, or of words. */
+function countPairs(units: string | readonly string[]): Map<string, number> {
   const counts = new Map<string, number>();
-  for (let index = 1; index < text.length; index += 1) {
-    const pair = text.slice(index - 1, index + 1);
+  for (let index = 1; index < units.length; index += 1) {
+    const pair = `${units[index - 1]} ${units[index]}`;
     counts.set(pair, (counts.get(pair) ?? 0) + 1);
   }
   return counts;
@@ -59,15 +69,29 @@ function countPairs(text: string): Map<string, number> {
 const CONTAINMENT_DAMPING = 0.35;
 const SINGLE_CHARACTER_SIMILARITY = 0.4;
 
-/** From 0 to 1, by the pairs of neighbouring characters that two sentences share. */
+/** From 0 to 1, by the pairs of neighbouring characters that two sentences share, or of words in Latin letters. */
 export function diceSimilarity(a: string, b: string): number {
   const [first, second] = [normalizeUtterance(a), normalizeUtterance(b)];
   if (!first || !second) return 0;
   if (first === second) return 1;
-  if (isNegated(first) !== isNegated(second)) return 0;
+  if (hasNegationConflict(a, b)) return 0;
+  if (areLatin(a, b)) return wordSimilarity(weighWords(a), weighWords(b));
   if (first.length === 1 || second.length === 1) {
     return first.includes(second) || second.includes(first) ? SINGLE_CHARACTER_SIMILARITY : 0;
   }
+  return pairSimilarity(first, second);
+}
+
+const SINGLE_WORD_SIMILARITY = 0.8;
+
+/** One word that was said may mean much else than a long example; an option of one word is said whole by whoever says that. */
+function wordSimilarity(said: readonly string[], meant: readonly string[]): number {
+  if (said.length > 1 && meant.length > 1) return pairSimilarity(said, meant);
+  if (!said.some((word) => meant.includes(word))) return 0;
+  return SINGLE_WORD_SIMILARITY * (meant.length > 1 ? 1 / meant.length : said.length ** -CONTAINMENT_DAMPING);
+}
+
+function pairSimilarity(first: string | readonly string[], second: string | readonly string[]): number {
   const others = countPairs(second);
   let overlap = 0;
   for (const [pair, count] of countPairs(first)) overlap += Math.min(count, others.get(pair) ?? 0);

@@ -1,0 +1,57 @@
+// Sentences in Latin letters compare by whole words, where Chinese ones compare by characters.
+
+/** Whether two texts have words, and letters of the Latin script alone. */
+export function areLatin(a: string, b: string): boolean {
+  const hasWords = [a, b].every((text) => /[\p{L}\p{N}]/u.test(text));
+  return hasWords && /\p{Script=Latin}/u.test(a + b) && !/(?!\p{Script=Latin})\p{L}/u.test(a + b);
+}
+
+const CLAUSE_ENDS = /[,.;:!?…，。；：！？]+/u;
+const WORD = /[\p{L}\p{N}][\p{L}\p{N}']*/gu;
+const NEGATION =
+  /^(?:no|not|never|cannot|(?:do|does|did|ca|wo|would|should|could|is|are|was|were|have|has|had|must|need)n'?t)$/;
+/** They say little about what somebody means. */
+const LIGHT_WORDS = new Set(
+  (
+    'a an the this that to of in on at for with from and or i you he she it we they me him her us them my your his its ' +
+    'our their am is are was were be been do does did will would can could shall should have has had want need going ' +
+    'please just ever let'
+  ).split(' '),
+);
+
+/** "Don't" and its like are all "not", and "I'm" is "i". */
+const readWord = (word: string) => (NEGATION.test(word) ? 'not' : word.replace(/'.*/, ''));
+
+const readClauses = (text: string): string[][] =>
+  text
+    .toLowerCase()
+    .replaceAll('’', "'")
+    .split(CLAUSE_ENDS)
+    .map((clause) => (clause.match(WORD) ?? []).map(readWord));
+
+const readWords = (text: string) => readClauses(text).flat();
+const withoutLight = (words: readonly string[]) => words.filter((word) => !LIGHT_WORDS.has(word));
+
+export const saysNot = (text: string): boolean => readWords(text).includes('not');
+
+/** Between a "not" and what it denies stands at most one word that counts: "I do not want to call an ambulance". */
+const NEGATION_REACH = 2;
+
+/** Undefined: the sentence hasn't got the keyword. */
+export function findWords(text: string, keyword: string): { isNegated: boolean } | undefined {
+  const wanted = readWords(keyword);
+  for (const clause of readClauses(text)) {
+    const at = clause.findIndex((_, start) => wanted.every((word, index) => clause[start + index] === word));
+    if (at < 0) continue;
+    const before = withoutLight(clause.slice(0, at)).slice(-NEGATION_REACH);
+    return { isNegated: !wanted.includes('not') && before.includes('not') };
+  }
+  return undefined;
+}
+
+/** The words by which a text is compared. One of light words alone keeps them. */
+export function weighWords(text: string): string[] {
+  const words = readWords(text);
+  const heavy = withoutLight(words);
+  return heavy.length > 0 ? heavy : words;
+}
