@@ -72,6 +72,8 @@ export interface BundleStory {
   texts: Record<string, string>;
   /** Names of the entries that can't be read, or that could lead out of the work. */
   lost: string[];
+  /** Media that come in under another name, since not every system could write their own. */
+  renamed: { oldRelPath: string; newRelPath: string }[];
 }
 
 export interface NewWork {

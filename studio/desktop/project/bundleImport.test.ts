@@ -28,14 +28,22 @@ async function bundleOf(names: string[]) {
 test("a bundle's media come into a new folder, and never land on story or system files or outside it", async () => {
   const story = ['./main.json', 'chapters\\01-a.json'];
   const hostile = ['Main.JSON', 'main.json.', 'main.json::$DATA', '/.HV/project.json', './.hv/local.json', '.HV /x'];
-  const settings = ['.git/config', '.vscode/tasks.json', '.envrc', 'extensions-dev/a/.git/config'];
+  const settings = [
+    '.git/config',
+    '.vscode/tasks.json',
+    '.envrc',
+    ' .git/config',
+    ' main.json',
+    'extensions-dev/a/.git/config',
+  ];
   const outside = ['../a.png', 'a..b.png', '\\a.png'];
   const media = ['assets/rain.mp4', '/assets//cover.png', 'chapters/cover.png', 'empty/'];
   const { archive, drafts, create } = await bundleOf([...story, ...hostile, ...settings, ...outside, ...media]);
-  const { texts, lost } = await readBundle(archive);
-  expect([Object.keys(texts), lost]).toEqual([
+  const { texts, lost, renamed } = await readBundle(archive);
+  expect([Object.keys(texts), lost, renamed]).toEqual([
     ['main.json', 'chapters/01-a.json'],
     ['../a.png', 'a..b.png', '/a.png'],
+    [],
   ]);
 
   const imported = await create();
@@ -51,6 +59,22 @@ test("a bundle's media come into a new folder, and never land on story or system
   expect(Object.keys(await filesIn(imported.projectRoot)).toSorted()).toEqual(expected.toSorted());
   expect(await readdir(imported.projectRoot)).not.toContain('.git');
   expect(await readdir(join(imported.projectRoot, '.HV'))).toEqual(['last-good', 'project.json']);
+});
+
+test('media whose names some system refuses come in under others, and one that finds no place costs itself alone', async () => {
+  const prompt = `assets/${'雨'.repeat(90)}`;
+  const names = ['film/你是谁?.mp4', 'film/你是谁*.mp4', 'film/A.mp4', 'film/a.mp4', `${prompt}.png`, '?.git/config'];
+  const { archive, create } = await bundleOf([...names, 'assets/x', 'assets/x/y.png']);
+  const { renamed } = await readBundle(archive);
+  const short = `assets/${'雨'.repeat(65)}.png`;
+  const places = ['film/你是谁-.mp4', 'film/你是谁--2.mp4', 'film/A.mp4', 'film/a-2.mp4', short, '-.git/config'];
+  const changes = names.map((oldRelPath, index) => ({ oldRelPath, newRelPath: places[index] }));
+  expect(renamed).toEqual(changes.filter(({ oldRelPath, newRelPath }) => oldRelPath !== newRelPath));
+
+  const { projectRoot, lost } = await create();
+  expect(lost).toEqual(['assets/x/y.png']);
+  const found = Object.keys(await filesIn(projectRoot));
+  expect(found).toEqual(expect.arrayContaining([...places, 'assets/x']));
 });
 
 test('a damaged film costs itself alone; an import that fails leaves nothing behind, and one that would fill the disk is refused', async () => {

@@ -11,9 +11,13 @@ const MAX_NAMED = 5;
 /** The author learns now which files are missing, not when players do. */
 export function notifyLostFiles(paths: readonly string[]): void {
   const names = [...paths.slice(0, MAX_NAMED), ...(paths.length > MAX_NAMED ? ['…'] : [])].join('\n');
-  const text = translate('zip.lost_files', '作品包中有 {count} 个文件未能导入（已损坏，或名称中有“..”）：\n{names}', {
-    count: paths.length,
-    names,
-  });
+  const text = translate(
+    'zip.lost_files',
+    '作品包中有 {count} 个文件未能导入（已损坏，或名称、大小不被系统接受）：\n{names}',
+    {
+      count: paths.length,
+      names,
+    },
+  );
   notify('warning', text, { duration: 30_000 });
 }

@@ -1,6 +1,8 @@
 /** Files that views wanted to show while they were away, as on an unplugged drive. */
 import { useEffect, useState } from 'react';
+import { logicalAssetPath } from '#schema';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
+import { isFullAddress } from '../export/mediaBindings.ts';
 import { localPathOf } from '../saving/projectFileUrl.ts';
 
 /** By their full paths. */
@@ -12,6 +14,13 @@ const folderChanges = createSignalStore(0);
 
 const isThere = async (path: string): Promise<boolean> =>
   (await globalThis.vantoroDesktop?.project.pathExists(path).catch(() => false)) ?? true;
+
+/** How many files of the project these references name that aren't there. Whole addresses lead elsewhere. */
+export async function countMissingFiles(projectRoot: string, references: Iterable<string>): Promise<number> {
+  const files = new Set([...references].map(logicalAssetPath).filter((path) => !isFullAddress(path)));
+  const found = await Promise.all([...files].map((path) => isThere(`${projectRoot}/${path}`)));
+  return found.filter((there) => !there).length;
+}
 
 /** Notes a file that is missing. One that is there but can't be shown is not waited for. */
 async function awaitReturn(address: string): Promise<void> {

@@ -1,11 +1,15 @@
 /** A work as a folder on the disk: made, opened, saved, imported and renamed. */
 import { PloqLoadError, type PloqSnapshot } from '#schema';
+import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import { createNewWork } from '../edits/newWork.ts';
 import { normalizeRootKey } from '../files/assetResolvers.ts';
 import { getProjectBridge, type ProjectMeta, type SnapshotRecovery } from '#studio/platform/desktopBridge.ts';
 import { isKestrinPloqBundle } from '../bundle/siblingFormat.ts';
 import { notifyLostFiles } from '../bundle/loadWarnings.ts';
+import { collectLocalAssetReferences } from '../export/assetReferences.ts';
+import { countMissingFiles } from '../files/missingFiles.ts';
+import { refactorAssetPathsInSnapshot } from '../files/renamedPaths.ts';
 import {
   CLOUD_DRAFT_MARKER,
   type CloudDraftManifest,
@@ -127,14 +131,29 @@ export async function parsePloqIntoNewProjectFolder(file: File): Promise<OpenedP
   const { snapshot } = await ingestStory(isKestrinPloqBundle(texts) ? adaptKestrinPloqEntries(texts) : texts);
   const { bundleId, title: ownTitle } = snapshot.main.meta;
   const title = ownTitle.trim() || bundleId || UNTITLED;
+  const { nextSnapshot } = refactorAssetPathsInSnapshot(snapshot, bundle.renamed);
   const { projectRoot, lost } = await bridge.importBundle(archive, {
     title,
     meta: { bundleId, title, importedAt: Date.now() },
-    story: Object.fromEntries(packPloqEntries(snapshot)),
+    story: Object.fromEntries(packPloqEntries(nextSnapshot)),
   });
-  const missing = new Set([...bundle.lost, ...lost]);
-  if (missing.size > 0) notifyLostFiles([...missing]);
-  return openProjectFolderAtPath(projectRoot, title);
+  const damaged = new Set([...bundle.lost, ...lost]);
+  if (damaged.size > 0) notifyLostFiles([...damaged]);
+  const opened = await openProjectFolderAtPath(projectRoot, title);
+  await tellOfMissingMedia(opened);
+  return opened;
+}
+
+/** Bundles of the studio itself hold the story alone. */
+async function tellOfMissingMedia({ projectRoot, snapshot }: OpenedProject): Promise<void> {
+  const count = await countMissingFiles(projectRoot, collectLocalAssetReferences(snapshot));
+  if (count === 0) return;
+  const text = translate(
+    'zip.without_media',
+    '作品用到的 {count} 个素材文件不在作品包中。请向对方要整个作品文件夹，或导入素材后重新关联。',
+    { count },
+  );
+  notify('warning', text, { duration: 30_000 });
 }
 
 // Opening

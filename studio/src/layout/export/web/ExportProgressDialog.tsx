@@ -148,6 +148,13 @@ function BundleExport({ projectRoot, snapshot, onCancel }: ExportDialogProps) {
           <Fact label={t('webExport.result_path', '产物路径')} code>
             {path}
           </Fact>
+          <Fact label={t('webExport.bundle_content', '包含内容')} tone="warn">
+            {t('webExport.story_alone', '只含剧情，不含素材；完整移交请复制作品文件夹')}{' '}
+            <StudioButton size="compact" onClick={() => reveal(projectRoot)}>
+              <FolderOpen />
+              {t('webExport.show_work_folder', '显示作品文件夹')}
+            </StudioButton>
+          </Fact>
         </Card>
       }
       actions={
