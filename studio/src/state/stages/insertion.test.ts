@@ -50,6 +50,21 @@ test('a preset inserted twice in one moment is wired to itself each time', () =>
   });
 });
 
+test('fonts and borders look as large in another frame', () => {
+  const phone = { baseWidth: 844, baseHeight: 390 };
+  const looks = [
+    { fontSize: 20, borderWidth: 1 },
+    { fontSize: 20, borderWidth: 1, normalizeVisual: false },
+  ];
+  const entities = looks.map((visual, index) => ({ id: `text-${index}`, type: 'text', visual }));
+  const stage = { ...EMPTY_UNIVERSAL_STAGE, baseWidth: 1920, baseHeight: 1080 };
+  const inserted = appendStageDataContents(stage, { ...phone, entities }).entities;
+  expect(inserted.map(({ visual }) => [visual.fontSize, visual.borderWidth])).toEqual([
+    [55.38, 2.77],
+    [20, 1],
+  ]);
+});
+
 test('what is no stage inserts nothing', () => {
   expect(() => appendStageDataContents(EMPTY_UNIVERSAL_STAGE, 'stage')).toThrow('预制件没有有效的画面编排数据');
 });

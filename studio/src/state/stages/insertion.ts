@@ -1,9 +1,11 @@
 /** Inserts a preset's stage into another. Everything gets a new id, and what named the old one follows. */
+import { fixedSizeOf, resolveStageBaseDimensions } from '#core';
 import {
   normalizeUniversalStageData,
   salvageParse,
   type StageEntity,
   type StageReceiverActionItem,
+  StageVisualConfigSchema,
   type UniversalStageData,
   UniversalStageDataSchema,
 } from '#schema';
@@ -13,19 +15,45 @@ type Contents = Pick<UniversalStageData, 'localVariables' | 'entities' | 'output
 
 /** Nothing else of the source is taken: the stage keeps its device and its background. */
 export function appendStageDataContents(stage: UniversalStageData, source: unknown): UniversalStageData {
-  const added = cloneAndReidStageData(source, stage);
+  const read = salvageParse(UniversalStageDataSchema, normalizeUniversalStageData(source));
+  if (!read.success) throw new Error('预制件没有有效的画面编排数据');
+  const added = cloneAndReidStageData(read.data, stage);
+  const scale = resolveStageBaseDimensions(stage).baseH / resolveStageBaseDimensions(read.data).baseH;
   return {
     ...stage,
     localVariables: [...stage.localVariables, ...added.localVariables],
-    entities: [...stage.entities, ...added.entities],
+    entities: [...stage.entities, ...added.entities.map((entity) => withScaledLengths(entity, scale))],
     outputs: [...stage.outputs, ...added.outputs],
   };
 }
 
-function cloneAndReidStageData(source: unknown, beside: Contents): Contents {
-  const read = salvageParse(UniversalStageDataSchema, normalizeUniversalStageData(source));
-  if (!read.success) throw new Error('预制件没有有效的画面编排数据');
-  const { localVariables, entities, outputs } = read.data;
+const LENGTHS = [
+  'fontSize',
+  'padding',
+  'borderRadius',
+  'borderWidth',
+  'shadowBlur',
+  'shadowX',
+  'shadowY',
+  'hoverShadowBlur',
+  'blur',
+] as const;
+
+/** Fonts and borders are in pixels of their stage's frame, while boxes are parts of it. */
+function withScaledLengths(entity: StageEntity, scale: number): StageEntity {
+  const { visual, type, referenceRatio, transform } = entity;
+  const isFixed = fixedSizeOf(transform) !== undefined;
+  // These buttons count in pixels of one height on every frame.
+  const isOfOldWork = type === 'button' && referenceRatio !== undefined;
+  if (scale === 1 || !visual.normalizeVisual || isFixed || isOfOldWork) return entity;
+  const lengths = LENGTHS.flatMap((name) => {
+    const length = visual[name];
+    return length === undefined ? [] : [[name, Math.round(length * scale * 100) / 100]];
+  });
+  return { ...entity, visual: StageVisualConfigSchema.parse({ ...visual, ...Object.fromEntries(lengths) }) };
+}
+
+function cloneAndReidStageData({ localVariables, entities, outputs }: Contents, beside: Contents): Contents {
   const stamp = drawFreeStamp(beside);
   const idOf = (prefix: string, index: number) => `${prefix}-${stamp}-${index}`;
   const renamer = (items: readonly { id: string }[], prefix: string): Rename => {

@@ -6,7 +6,6 @@ import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { stageKindOf } from '#studio/layout/stage-inspector/card/surroundings.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { findEndingScene } from '#studio/state/stages/endings.ts';
-import { appendStageDataContents } from '#studio/state/stages/insertion.ts';
 import { getStageSession, type StageSession, useStageSession } from '../session/session.ts';
 import {
   listEndingPresets,
@@ -118,7 +117,7 @@ function InsertPresetDialog({ preset: { name, stage }, onClose }: { preset: Stag
   const insert = () => {
     onClose();
     try {
-      getStageSession().updateCurrentStage((current) => appendStageDataContents(current, stage));
+      getStageSession().insertPreset(stage);
       notify('success', t('stage.preset.inserted_preset', '已插入画面预制件「{name}」', { name }));
     } catch (error) {
       fail(t('stage.action.insert_failed', '插入预制件失败'), error);

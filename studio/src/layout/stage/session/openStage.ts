@@ -5,6 +5,7 @@ import type { OpenWork, WorkChange } from '#studio/state/document/openWork.ts';
 import { shareUnchanged } from '#studio/state/edits/records.ts';
 import { pathFollowers } from '#studio/state/files/pathFollowers.ts';
 import type { PathChange } from '#studio/state/files/renamedPaths.ts';
+import { appendStageDataContents } from '#studio/state/stages/insertion.ts';
 import { extractStageExternalExits, resolveAllStageExits } from '#studio/state/stages/outputs.ts';
 import {
   extractCurrentStageData,
@@ -145,6 +146,9 @@ export function openStage(work: OpenWork, target: StageTarget | null, onChange: 
           orientation: orientationOn(devicePresetId, stage, deviceOf(stage), wasTurned),
         }),
       ),
+    /** The stage has a frame by then, to which the lengths of the preset are converted. */
+    insertPreset: (source: unknown) =>
+      updateCurrentStage((stage) => appendStageDataContents(withDevice(stage, deviceOf(stage)), source)),
     toggleOrientation: () => {
       wasTurned = true;
       updateCurrentStage((stage) => {
