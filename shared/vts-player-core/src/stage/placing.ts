@@ -48,7 +48,7 @@ export function presentOnSurface(
   const shown = new Set(arrangedIds);
   const isArranged = ({ id, layoutMode }: StageEntity) => layoutMode === 'layout' && shown.has(id);
   const presented = presentWithBlock(entities, devBox, room, themeLayout, isArranged);
-  return bringWithinReach(presented, surface, room, themeLayout, isArranged);
+  return bringWithinReach(presented, surface, room, themeLayout, presented.filter(isArranged));
 }
 
 export interface StagePlacement {

@@ -2,17 +2,9 @@
 import type { InteractionLayout, StageEntity } from '#schema';
 import { computeStageEntityGeometry, type StageBox } from '../geometry.ts';
 import { presentStageEntities } from '../layoutMode.ts';
-import { type Extent, extentOf, movedInto, type PresentedEntity } from './drawn.ts';
+import { extentOf, extentOfAll, movedInto, type PresentedEntity } from './drawn.ts';
 
 const MOST_COLUMNS = 8;
-
-function extentOfAll(extents: readonly Extent[]): Extent {
-  const left = Math.min(...extents.map(({ x, width }) => x - width / 2));
-  const top = Math.min(...extents.map(({ y, height }) => y - height / 2));
-  const width = Math.max(...extents.map((extent) => extent.x + extent.width / 2)) - left;
-  const height = Math.max(...extents.map((extent) => extent.y + extent.height / 2)) - top;
-  return { x: left + width / 2, y: top + height / 2, width, height };
-}
 
 /**
  * The entities with the looks and places that the theme gives. A block that is too high or too wide gets as many columns as it

@@ -58,6 +58,14 @@ export function extentOf({ pixelX, pixelY, pixelW, pixelH }: StageEntityGeometry
   };
 }
 
+export function extentOfAll(extents: readonly Extent[]): Extent {
+  const left = Math.min(...extents.map(({ x, width }) => x - width / 2));
+  const top = Math.min(...extents.map(({ y, height }) => y - height / 2));
+  const width = Math.max(...extents.map((extent) => extent.x + extent.width / 2)) - left;
+  const height = Math.max(...extents.map((extent) => extent.y + extent.height / 2)) - top;
+  return { x: left + width / 2, y: top + height / 2, width, height };
+}
+
 const within = (centre: number, size: number, from: number, length: number) =>
   size >= length ? from + length / 2 : clamp(centre, from + size / 2, from + length - size / 2);
 

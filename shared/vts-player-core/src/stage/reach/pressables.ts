@@ -5,7 +5,7 @@
 import type { InteractionLayout, StageEmitterEvent, StageEntity } from '#schema';
 import { centreOf, resolveEntityTargetBox, type StageBox, type StageSurface } from '../geometry.ts';
 import { computeLayoutModeGeometry } from '../layoutMode.ts';
-import { drawnGeometry, type Extent, extentOf, movedInto, type PresentedEntity } from './drawn.ts';
+import { drawnGeometry, type Extent, extentOf, extentOfAll, movedInto, type PresentedEntity } from './drawn.ts';
 
 /** What a finger hits without aiming, and what it still hits among neighbours. A sticker that was designed smaller stays so. */
 const FINGER = { free: 48, crowded: 40 };
@@ -20,29 +20,28 @@ export const isStageButton = ({ ignoreEvents, emitters, triggerBinding }: StageE
 
 const isDraggable = ({ ignoreEvents, draggable }: StageEntity) => !ignoreEvents && draggable?.enabled === true;
 
-interface Pressable extends Extent {
+interface Obstacle extends Extent {
+  /** At the size that the stage was designed for. */
+  design: Extent;
+  /** Others make room for it. */
+  isHeld: boolean;
+}
+
+interface Pressable extends Obstacle {
   entity: PresentedEntity;
   target: StageBox;
   stored: Extent;
-  /** At the size that the stage was designed for. */
-  design: Extent;
-  isArranged: boolean;
 }
 
-/** How far two rectangles lie over each other, along both axes. */
-const overlapOf = (a: Extent, b: Extent) => ({
-  x: (a.width + b.width) / 2 - Math.abs(a.x - b.x),
-  y: (a.height + b.height) / 2 - Math.abs(a.y - b.y),
-});
+/** How far two rectangles lie over each other along an axis. */
+const overlapOf = (a: Extent, b: Extent, axis: 'x' | 'y') =>
+  axis === 'x' ? (a.width + b.width) / 2 - Math.abs(a.x - b.x) : (a.height + b.height) / 2 - Math.abs(a.y - b.y);
 
 /** Places are rounded to whole pixels, which may make neighbours touch. */
-function isOver(a: Extent, b: Extent): boolean {
-  const { x, y } = overlapOf(a, b);
-  return x > 1 && y > 1;
-}
+const isOver = (a: Extent, b: Extent) => overlapOf(a, b, 'x') > 1 && overlapOf(a, b, 'y') > 1;
 
 /** Stickers that lie over each other by design, as a button on a card, may go on doing so. */
-const areApart = (a: Pressable, b: Pressable) => !isOver(a.design, b.design);
+const areApart = (a: Obstacle, b: Obstacle) => !isOver(a.design, b.design);
 
 const covers = ({ x, y, width, height }: Extent, { left, top, ...room }: StageBox) =>
   x - width / 2 <= left &&
@@ -53,20 +52,21 @@ const covers = ({ x, y, width, height }: Extent, { left, top, ...room }: StageBo
 function growthOf(sticker: Pressable, all: readonly Pressable[]): number {
   const { entity, stored, design } = sticker;
   // What is dragged has to fit where it goes.
-  if (sticker.isArranged || isDraggable(entity)) return 1;
+  if (isDraggable(entity)) return 1;
   const growthTo = (size: number) =>
     Math.max(1, Math.min(size, design.width, design.height) / Math.min(stored.width, stored.height));
   const wanted = growthTo(FINGER.free);
   if (wanted === 1) return 1;
-  const neighbours = all.filter((other) => other !== sticker && !other.isArranged && areApart(sticker, other));
-  const rooms = neighbours.map(({ stored: { x, y, width, height } }) =>
-    Math.max(
-      (2 * Math.abs(x - stored.x)) / (width + stored.width),
-      (2 * Math.abs(y - stored.y)) / (height + stored.height),
-    ),
-  );
+  let room = Infinity;
+  for (const other of all) {
+    if (other === sticker || !areApart(sticker, other)) continue;
+    const { x, y, width, height } = other.stored;
+    const across = (2 * Math.abs(x - stored.x)) / (width + stored.width);
+    const down = (2 * Math.abs(y - stored.y)) / (height + stored.height);
+    room = Math.min(room, Math.max(across, down));
+  }
   // Pictures and parts of the film keep their places among each other, like the keys of a piano. Texts make room.
-  return Math.max(entity.visual.text ? growthTo(FINGER.crowded) : 1, Math.min(wanted, ...rooms));
+  return Math.max(entity.visual.text ? growthTo(FINGER.crowded) : 1, Math.min(wanted, room));
 }
 
 function bringInto(room: StageBox, sticker: Pressable, growth: number): void {
@@ -98,24 +98,39 @@ function squeezeInto(room: StageBox, sticker: Pressable): void {
 /** So many rounds each way: the shorter one, then only up and down, then only sideways. */
 const ROUNDS = 40;
 
-/** Moves stickers aside that have come to lie over each other. Their order stays. */
-function makeRoom(stickers: readonly Pressable[], room: StageBox): void {
-  const pairs = stickers.flatMap((a, index) =>
-    stickers.slice(index + 1).flatMap((b) => (areApart(a, b) ? [[a, b] as const] : [])),
-  );
-  const isHeld = ({ isArranged, entity }: Pressable) => isArranged || entity.type === 'polygon';
+function settle(sticker: Obstacle, other: Obstacle, axis: 'x' | 'y', room: StageBox): void {
+  if (sticker.isHeld) return;
+  Object.assign(sticker, movedInto(room, sticker));
+  // Where one that stays leaves no room on this side, there may be some on the other.
+  if (other.isHeld && overlapOf(sticker, other, axis) > 1) sticker[axis] = 2 * other[axis] - sticker[axis];
+}
+
+/** Those that have come to lie over each other. */
+function listCrowded<Sticker extends Obstacle>(stickers: readonly Sticker[]): [Sticker, Sticker][] {
+  const crowded: [Sticker, Sticker][] = [];
+  stickers.forEach((a, index) => {
+    for (let next = index + 1; next < stickers.length; next++) {
+      const b = stickers[next]!;
+      if (isOver(a, b) && !(a.isHeld && b.isHeld) && areApart(a, b)) crowded.push([a, b]);
+    }
+  });
+  return crowded;
+}
+
+/** Moves stickers aside where they crowd. Their order stays. */
+function makeRoom(stickers: readonly Obstacle[], room: StageBox): void {
   for (let round = 0; round < 3 * ROUNDS; round++) {
-    const crowded = pairs.filter(([a, b]) => isOver(a, b) && !(isHeld(a) && isHeld(b)));
+    const crowded = listCrowded(stickers);
     if (crowded.length === 0) return;
     for (const [a, b] of crowded) {
-      const overlap = overlapOf(a, b);
-      const shorter = overlap.x < overlap.y ? 'x' : 'y';
+      const shorter = overlapOf(a, b, 'x') < overlapOf(a, b, 'y') ? 'x' : 'y';
       const axis = round < ROUNDS ? shorter : round < 2 * ROUNDS ? 'y' : 'x';
-      const way = Math.max(0, overlap[axis] + GAP) * (b[axis] < a[axis] ? -1 : 1);
-      const share = isHeld(a) ? 0 : isHeld(b) ? 1 : 0.5;
+      const way = Math.max(0, overlapOf(a, b, axis) + GAP) * (b[axis] < a[axis] ? -1 : 1);
+      const share = a.isHeld ? 0 : b.isHeld ? 1 : 0.5;
       a[axis] -= way * share;
       b[axis] += way * (1 - share);
-      for (const sticker of [a, b]) if (!isHeld(sticker)) Object.assign(sticker, movedInto(room, sticker));
+      settle(a, b, axis, room);
+      settle(b, a, axis, room);
     }
   }
 }
@@ -144,40 +159,49 @@ function withGoalInSight(entity: PresentedEntity, target: StageBox, room: StageB
   return { ...entity, draggable: { ...entity.draggable!, targetZone } };
 }
 
-/** `isArranged`: the theme's buttons, which are in place already. Hidden ones take no room. */
+/** The theme's buttons, which are in place already. */
+function obstacleOf(
+  buttons: readonly PresentedEntity[],
+  { boxes, baseBoxes: { devBox } }: StageSurface,
+  layoutParams: InteractionLayout | null | undefined,
+): Obstacle {
+  const designed = computeLayoutModeGeometry(buttons, { devBox, layoutParams });
+  return {
+    ...extentOfAll(buttons.map((button) => extentOf(drawnGeometry(button, boxes.devBox)))),
+    design: extentOfAll([...designed.values()].map((place) => ({ ...place, ...centreOf(place, devBox) }))),
+    isHeld: true,
+  };
+}
+
+/** `arranged`: those of the entities that the theme has put into its rows. */
 export function bringWithinReach(
   entities: readonly PresentedEntity[],
-  { boxes, baseBoxes }: StageSurface,
+  surface: StageSurface,
   room: StageBox,
   themeLayout: InteractionLayout | null | undefined,
-  isArranged: (entity: StageEntity) => boolean,
+  arranged: readonly PresentedEntity[],
 ): PresentedEntity[] {
-  const { devBox } = baseBoxes;
-  const rows = computeLayoutModeGeometry(entities, { devBox, layoutParams: themeLayout, isVisible: isArranged });
-  const pressables = new Map<string, Pressable>();
+  const free = new Map<string, Pressable>();
   for (const entity of entities) {
-    const isInPlace = isArranged(entity);
-    const isFree = entity.layoutMode !== 'layout' && entity.type !== 'canvas';
-    if (!(isInPlace || isFree) || !(isStageButton(entity) || isDraggable(entity))) continue;
+    if (entity.layoutMode === 'layout' || entity.type === 'canvas') continue;
+    if (!isStageButton(entity) && !isDraggable(entity)) continue;
     const extentIn = (box: StageBox) => extentOf(drawnGeometry(entity, box), entity.transform.rotation);
-    const target = resolveEntityTargetBox(entity, boxes, entities);
+    const target = resolveEntityTargetBox(entity, surface.boxes, entities);
     const stored = extentIn(target);
     // What is larger than the screen can be pressed everywhere.
     if (covers(stored, room)) continue;
-    const inRow = rows.get(entity.id);
-    const design = inRow
-      ? { ...inRow, ...centreOf(inRow, devBox) }
-      : extentIn(resolveEntityTargetBox(entity, baseBoxes, entities));
-    pressables.set(entity.id, { entity, target, stored, design, isArranged: isInPlace, ...stored });
+    const design = extentIn(resolveEntityTargetBox(entity, surface.baseBoxes, entities));
+    free.set(entity.id, { ...stored, entity, target, stored, design, isHeld: entity.type === 'polygon' });
   }
-  const all = [...pressables.values()];
-  const free = all.filter((sticker) => !sticker.isArranged);
-  for (const sticker of free) bringInto(room, sticker, growthOf(sticker, all));
-  if (free.some((a) => free.some((b) => areApart(a, b) && isOver(a, b))))
-    for (const sticker of free) if (sticker.entity.visual.text) squeezeInto(room, sticker);
-  makeRoom(all, room);
+  if (free.size === 0) return [...entities];
+
+  const stickers = [...free.values()];
+  for (const sticker of stickers) bringInto(room, sticker, growthOf(sticker, stickers));
+  if (listCrowded(stickers).length > 0)
+    for (const sticker of stickers) if (sticker.entity.visual.text) squeezeInto(room, sticker);
+  makeRoom(arranged.length > 0 ? [...stickers, obstacleOf(arranged, surface, themeLayout)] : stickers, room);
   return entities.map((entity) => {
-    const sticker = pressables.get(entity.id);
-    return sticker && !sticker.isArranged ? withGoalInSight(asPlaced(sticker), sticker.target, room) : entity;
+    const sticker = free.get(entity.id);
+    return sticker ? withGoalInSight(asPlaced(sticker), sticker.target, room) : entity;
   });
 }

@@ -59,6 +59,10 @@ test.each<[string, StageEntity[]]>([
   ['eight in the theme’s rows', names(8).map(arranged)],
   ['in the theme’s rows, and one moved among them', [...names(3).map(arranged), sticker('moved', 0.12, 0.4)]],
   [
+    'beside eight in the theme’s rows',
+    [...names(8).map(arranged), sticker('l', -0.45, 0), sticker('r', 0.45, 0), sticker('moved', 0.2, 0.3)],
+  ],
+  [
     'of a fixed size, near a corner',
     [sticker('start', -0.42, 0.46, { transform: { lockAspectRatio: false, fixedSize: { width: 240, height: 48 } } })],
   ],
