@@ -43,6 +43,10 @@ function backgroundPicture(background: InteractionBackground, resources: Resourc
       const address = resolveAssetUrl(resources, 'videos', background.videoAssetId);
       return { kind: 'film', address, from: 0, isLoop: true, volume: background.volume / 100 };
     }
+    case 'held': {
+      const address = resolveAssetUrl(resources, 'videos', background.videoAssetId);
+      return { kind: 'film', address, from: background.time, isStill: true, volume: 0 };
+    }
     case 'still':
     case 'slice': {
       const { scene } = background;

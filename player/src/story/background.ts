@@ -7,6 +7,8 @@ export type InteractionBackground =
   /** A piece of the scene's video on repeat. */
   | { kind: 'slice'; scene: PloqScene; start: number; duration: number; volume: number }
   | { kind: 'still'; scene: PloqScene; time: number }
+  /** The film of the interaction before, as it was left. */
+  | { kind: 'held'; videoAssetId: string; time: number }
   | { kind: 'none' };
 
 export function chooseBackground(
@@ -16,6 +18,10 @@ export function chooseBackground(
 ): InteractionBackground {
   if (interaction.videoAssetId) {
     return { kind: 'video', videoAssetId: interaction.videoAssetId, volume: interaction.videoVolume };
+  }
+  const before = origin?.film && graph.find(origin.film.interactionId);
+  if (before?.kind === 'interaction' && before.interaction.videoAssetId) {
+    return { kind: 'held', videoAssetId: before.interaction.videoAssetId, time: origin!.film!.time };
   }
   return sceneBackground(graph, origin);
 }

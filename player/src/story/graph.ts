@@ -32,6 +32,8 @@ export interface Origin {
   handleId: string;
   /** Seconds into the scene. */
   time: number;
+  /** The last interaction since then that had a film of its own, and how far that was. */
+  film?: { interactionId: string; time: number };
 }
 
 /** Nodes by their ids, and connections by those that they lead away from. */
@@ -88,15 +90,22 @@ export class StoryGraph {
     return undefined;
   }
 
-  /** An interaction that is jumped to plays over the first scene that leads to it. */
-  originOf(interactionId: string): Origin | undefined {
+  /** An interaction that is jumped to plays over the first scene that leads to it, else over what is behind the one before. */
+  originOf(interactionId: string, seen = new Set<string>()): Origin | undefined {
+    seen.add(interactionId);
+    const before: InteractionNode[] = [];
     for (const [source, connections] of this.#parts.flatMap((part) => [...part.connections])) {
       const connection = connections.find(({ target }) => target === interactionId);
       const node = connection && this.find(source);
+      if (node?.kind === 'interaction' && !seen.has(source)) before.push(node);
       if (!connection || node?.kind !== 'scene') continue;
       const { handles } = node.scene;
       const handle = handles.find(({ id }) => id === connection.sourceHandle) ?? handles[0];
       return { sceneId: source, handleId: handle?.id ?? '', time: handle?.timestamp || (sceneLength(node.scene) ?? 0) };
+    }
+    for (const { id, interaction } of before) {
+      const origin = this.originOf(id, seen);
+      if (origin) return interaction.videoAssetId ? { ...origin, film: { interactionId: id, time: 0 } } : origin;
     }
     return undefined;
   }

@@ -236,6 +236,26 @@ test('a choice may wait for the end of its own film', () => {
   expect(tell()).toEqual(['choice ask', 'out', 'scene a', 'choice ask', 'out', 'scene a']);
 });
 
+test('behind a second choice the film of the first one stays as it was left', () => {
+  const [push, ask] = [choice('push', [output('go')], { videoAssetId: 'push.mp4' }), choice('ask', [output('back')])];
+  const connections = [buildConnection('a', 'end', 'push'), buildConnection('push', 'option-go', 'ask')];
+  const scenes = [film('a', [handle('end', 10)], { isEntry: true })];
+  const { runner } = play(load([buildChapter({ scenes, interactions: [push, ask], connections })]));
+  runner.start();
+  runner.mediaEnded();
+  runner.filmTime = 3;
+  runner.takeExit('go', 'stage');
+  const held = { kind: 'held', videoAssetId: 'push.mp4', time: 3 };
+  expect(runner.view).toMatchObject({ node: { id: 'ask' }, background: held });
+  expect(runner.loseBackground()).toBe(true);
+  expect(runner.view).toMatchObject({ background: { kind: 'still', scene: { id: 'a' }, time: 10 } });
+
+  runner.start('ask');
+  expect(runner.view).toMatchObject({ background: { ...held, time: 0 } });
+  runner.takeExit('back', 'stage');
+  expect(runner.view).toMatchObject({ kind: 'scene', node: { id: 'a' }, startAt: 10 });
+});
+
 test('a saved place goes on where it was, also in a work that has been edited since', () => {
   const { runner } = play(market);
   runner.start();

@@ -44,6 +44,8 @@ export class StoryRunner {
   isPaused = false;
   /** Seconds in the scene's video, or since an interaction began. */
   time = 0;
+  /** Seconds into the film behind the interaction that is on. */
+  filmTime = 0;
   /** Seconds left to decide; undefined without a countdown. */
   countdown: number | undefined;
   /** The viewer is giving an answer, which takes its time. */
@@ -199,8 +201,8 @@ export class StoryRunner {
       this.#leaveBy(view.node, this.#pendingExit);
       return false;
     }
-    const isOwn = view.background.kind === 'video';
-    const background = isOwn ? sceneBackground(this.graph, this.#entry.origin) : ({ kind: 'none' } as const);
+    const isFilmOfChoice = view.background.kind === 'video' || view.background.kind === 'held';
+    const background = isFilmOfChoice ? sceneBackground(this.graph, this.#entry.origin) : ({ kind: 'none' } as const);
     this.view = { ...view, background };
     return true;
   }
@@ -329,6 +331,7 @@ export class StoryRunner {
   #showInteraction(node: InteractionNode, { origin }: Entry): void {
     const { timeoutSeconds } = node.interaction;
     this.time = 0;
+    this.filmTime = 0;
     if (timeoutSeconds === 0) {
       if (++this.#silentSteps > MAX_SILENT_STEPS) this.fail('互动节点互相跳转，没有尽头');
       else this.#settle(node);
@@ -364,6 +367,8 @@ export class StoryRunner {
     if (from.kind === 'scene') {
       this.journey.completeScene(from.id);
       origin = { sceneId: from.id, handleId: exit?.handle.id ?? '', time: exit?.at ?? this.time };
+    } else if (origin && from.interaction.videoAssetId && from.interaction.timeoutSeconds !== 0) {
+      origin = { ...origin, film: { interactionId: from.id, time: this.filmTime } };
     }
     this.#enter(target, { edgeId, origin: target.kind === 'interaction' ? origin : undefined });
     return true;

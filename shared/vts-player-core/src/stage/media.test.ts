@@ -67,6 +67,17 @@ test.each([
   },
 );
 
+test.each([
+  [{}, { mode: 'scene_loop_slice', assetId: 'v' }],
+  [{ videoAssetId: 'own' }, { mode: 'scene_freeze_frame', assetId: 'own' }],
+])('behind a second interaction stays what was behind the first: %o', (first, media) => {
+  const work = workWith({ videoAssetId: 'v' }, first);
+  const [chapter] = work.chapters;
+  chapter!.interactions.push({ ...chapter!.interactions[0]!, id: 'i2', videoAssetId: '' });
+  chapter!.connections.push({ ...chapter!.connections[0]!, source: 'i1', target: 'i2' });
+  expect(resolveNodeStageMedia({ ...interactionAt, targetId: 'i2' }, work, work.resources)).toMatchObject(media);
+});
+
 test('other backgrounds', () => {
   const own = workWith({ videoAssetId: 'v' }, { videoAssetId: 'own' });
   expect(resolveNodeStageMedia(interactionAt, own, own.resources)).toMatchObject({

@@ -93,11 +93,15 @@ export const EMPTY_STAGE_MEDIA: StageMedia = {
   sourceDescription: '未连接场景且未配置待机视频',
 };
 
-/** An interaction plays over its own waiting video, or over the moment at which the scene before it was left. */
+/**
+ * An interaction plays over its own waiting video, or over the moment at which the scene before it was left. Behind another
+ * interaction, what was there stays.
+ */
 function resolveAdvancedBackground(
   interaction: PloqInteraction | null | undefined,
   snapshot: PloqSnapshot,
   resources: Resources,
+  seen: readonly PloqInteraction[] = [],
 ): StageMedia {
   if (interaction?.videoAssetId) {
     return {
@@ -110,12 +114,17 @@ function resolveAdvancedBackground(
       sourceDescription: '交互专属待机视频',
     };
   }
-  for (const { connections, scenes } of interaction ? snapshot.chapters : []) {
+  for (const { connections, scenes, interactions } of interaction ? snapshot.chapters : []) {
     const connection = connections.find(({ target }) => target === interaction?.id);
     const scene = connection && scenes.find(({ id }) => id === connection.source);
     const handle = scene?.handles.find(({ id }) => id === connection?.sourceHandle) ?? scene?.handles[0];
     const media = scene && mediaOfUpstreamScene(scene, handle, resources);
     if (media) return media;
+    const before = interactions.find(({ id }) => id === connection?.source);
+    if (!before || seen.includes(before)) continue;
+    const held = resolveAdvancedBackground(before, snapshot, resources, [...seen, before]);
+    if (held.mode === 'interaction_video') return { ...held, mode: 'scene_freeze_frame', mediaDuration: 0 };
+    if (held.mode !== 'empty') return held;
   }
   return { ...EMPTY_STAGE_MEDIA, upstreamScene: null };
 }
