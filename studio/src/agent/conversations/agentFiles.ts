@@ -1,13 +1,12 @@
 /** The agent's files in a project's system folder. Work on one file takes its turn, so a read sees every write asked before it. */
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { createQueues } from '#studio/platform/queue.ts';
-import { openDocument } from '#studio/state/document/openWork.ts';
 import { followSaveStatus, getSaveStatus } from '#studio/state/saving/saveStatus.ts';
 
 const turns = createQueues();
 
-/** Texts by their paths that a full disk has kept out, or that are just being written. */
-const unwritten = new Map<string, string>();
+/** Texts by their paths that a full disk has kept out, or that are just being written. They stay when their work is closed. */
+const unwritten = new Map<string, { text: string; since: number }>();
 followSaveStatus(() => {
   if (getSaveStatus().status === 'saved') writeRefused();
 });
@@ -27,8 +26,8 @@ export interface AgentFile {
   moveAside: () => Promise<void>;
 }
 
-async function writeText(path: string, text: string): Promise<void> {
-  unwritten.set(path, text);
+async function writeText(path: string, text: string, since = Date.now()): Promise<void> {
+  unwritten.set(path, { text, since });
   await getProjectBridge().writeTextFile(path, text);
   unwritten.delete(path);
 }
@@ -37,15 +36,24 @@ async function change(path: string, work: () => Promise<unknown>): Promise<void>
   await turns(path, work).catch((error: unknown) => console.warn(`[agent] 无法更新 ${path}:`, error));
 }
 
-/** A work that was closed meanwhile may be gone, and must not come to life again as a folder with a conversation. */
+/** Undefined too where a new work has taken the place of a deleted one. */
+async function refusedText(path: string): Promise<{ text: string; since: number } | undefined> {
+  const refused = unwritten.get(path);
+  if (!refused) return undefined;
+  const folder = path.slice(0, path.lastIndexOf('/.HV/'));
+  const meta = await getProjectBridge()
+    .readMeta(folder)
+    .catch(() => null);
+  if ((meta?.importedAt ?? 0) <= refused.since) return refused;
+  unwritten.delete(path);
+  return undefined;
+}
+
 function writeRefused(): void {
-  const openFolder = `${cleanRoot(openDocument.work.projectRoot)}/`;
   for (const path of unwritten.keys()) {
-    const isOpen = path.startsWith(openFolder);
     void change(path, async () => {
-      const text = unwritten.get(path);
-      if (isOpen && text !== undefined) await writeText(path, text);
-      else unwritten.delete(path);
+      const refused = await refusedText(path);
+      if (refused) await writeText(path, refused.text, refused.since);
     });
   }
 }
@@ -63,7 +71,7 @@ export function agentFile(projectRoot: string | null, name: string): AgentFile |
     });
   return {
     path,
-    read: () => turns(path, () => bridge.readTextFileIfExists(path)),
+    read: () => turns(path, async () => (await refusedText(path))?.text ?? bridge.readTextFileIfExists(path)),
     write: (text) => change(path, () => writeText(path, text)),
     remove: () => replace(() => bridge.deletePath(path)),
     moveAside: () => replace(() => bridge.renamePath(path, `${name.split('/').at(-1)}.unreadable-${Date.now()}`)),

@@ -44,6 +44,7 @@ vi.stubGlobal('vantoroDesktop', {
   project: {
     readTextFileIfExists: async (path: string) => disk.get(path) ?? null,
     readDirTreeIfExists: async () => null,
+    readMeta: async () => null,
     createCodeCheckpoint: async () => ({ commit: null, error: 'git_not_found' }),
     writeTextFile: async (path: string, text: string) => void disk.set(path, text),
     deletePath: async (path: string) => void disk.delete(path),
@@ -376,13 +377,17 @@ test('a conversation that begins with a file alone is named after the first word
   expect(agentSessionStore.getActiveSession().title).toBe('写第二幕');
 });
 
-test('what a full disk has refused of a conversation is written once there is room', async () => {
+test('what a full disk has refused of a conversation is there at the next opening, and written once there is room', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
   const write = vi.spyOn(vantoroDesktop!.project, 'writeTextFile').mockRejectedValue(new Error('磁盘空间不足'));
   await ask('在吗', { text: '在。' });
-  await finishLastWrites();
-  write.mockRestore();
   await reopen();
   expect(answer().text).toBe('在。');
+  write.mockRestore();
+  await ask('还在吗', { text: '还在。' });
+  await finishLastWrites();
+  const file = `${root()}/.HV/agent-sessions/${agentSessionStore.getActiveSessionId()}.json`;
+  expect(disk.get(file)).toMatch(/"在。".*"还在。"/);
 });
 
 test('an older conversation list is taken over, and a damaged file is moved aside', async () => {
