@@ -53,6 +53,8 @@ export interface AgentUiMessage {
   preModificationSnapshot?: PloqSnapshot | null;
   /** The extensions' sources as they were. Null when they could not be put aside: they stay as the task left them. */
   codeCheckpoint?: string | null;
+  /** When they were, in milliseconds since 1970. */
+  codeCheckpointAt?: number;
   /** The folders of the extensions that the task has changed. Absent in a message of an earlier version. */
   codeFolders?: string[];
   contextCompacted?: boolean;

@@ -42,7 +42,7 @@ export function useRevertQuestions({ activeSessionId, revertModification, revert
       const { id: sessionId, messages } = agentSessionStore.getActiveSession();
       const { asksFor } = question;
       const { projectRoot } = openDocument.work;
-      const found = await findOtherWork(agentSessionStore.ofOpenWork(), asksFor?.takenAt);
+      const found = await findOtherWork(agentSessionStore.ofOpenWork(), asksFor);
       const sources = sourcesBefore([...(asksFor ? [asksFor] : []), ...found]);
       const present = sources.length > 0 && projectRoot ? await listDevExtensions(projectRoot) : [];
       if (agentSessionStore.getActiveSessionId() !== sessionId) return;

@@ -7,6 +7,8 @@ export interface TakenBack {
   tasks: AgentUiMessage[];
   /** The steps of a task that stays otherwise. */
   steps?: { taskId: string | undefined; ids: string[] };
+  /** Tasks that lose only what they wrote into some extensions, each with the folders that stay as it left them. */
+  sources?: { task: AgentUiMessage; codeFolders: string[] }[];
 }
 
 export const changedWork = (message: AgentUiMessage): boolean =>
@@ -38,38 +40,81 @@ export function changesSince(messages: readonly AgentUiMessage[], moment: number
   return { tasks, ...(ids.length > 0 && { steps: { taskId: underWay?.taskId, ids } }) };
 }
 
-export const markReverted = (messages: readonly AgentUiMessage[], { tasks, steps }: TakenBack): AgentUiMessage[] =>
-  messages.map((message) => {
-    if (message.role !== 'assistant') return message;
-    if (tasks.some(({ taskId }) => taskId === message.taskId)) return { ...message, isReverted: true };
-    if (!steps || steps.taskId !== message.taskId) return message;
-    const toolCalls = message.toolCalls?.map((step) =>
-      steps.ids.includes(step.toolCallId) ? { ...step, reverted: true } : step,
-    );
-    return { ...message, toolCalls };
+/** The tasks of a conversation that have written since into extensions which a revert brings back. */
+export function sourcesWrittenSince(
+  messages: readonly AgentUiMessage[],
+  restores: readonly SourceRestore[],
+): NonNullable<TakenBack['sources']> {
+  return messages.flatMap((task) => {
+    const { codeFolders = [], toolCalls = [], isReverted } = task;
+    const takenBackFrom = (moment: number) =>
+      codeFolders.filter((name) =>
+        restores.some(({ folders, takenAt }) => takenAt <= moment && (folders?.includes(name) ?? true)),
+      );
+    const firstWrite = sourcesTakenAt(task);
+    const lastStep = Math.max(firstWrite, ...toolCalls.map(({ finishedAt = 0 }) => finishedAt));
+    if (isReverted || takenBackFrom(lastStep).length === 0) return [];
+    // What a task wrote before that moment stays, and so does its own way back.
+    const gone = takenBackFrom(firstWrite);
+    return { task, codeFolders: codeFolders.filter((name) => !gone.includes(name)) };
   });
+}
+
+export const markReverted = (messages: readonly AgentUiMessage[], takenBack: TakenBack): AgentUiMessage[] =>
+  messages.map((message) => {
+    const { tasks, steps, sources } = takenBack;
+    const isOf = (task: { taskId?: string | undefined }) => task.taskId === message.taskId;
+    if (message.role !== 'assistant') return message;
+    if (tasks.some(isOf)) return { ...message, isReverted: true };
+    const written = sources?.find(({ task }) => isOf(task));
+    const kept = written ? withFolders(message, written.codeFolders) : message;
+    return steps && isOf(steps) ? withoutSteps(kept, steps.ids) : kept;
+  });
+
+const withFolders = (message: AgentUiMessage, codeFolders: string[]): AgentUiMessage => ({
+  ...message,
+  codeFolders,
+  isReverted: codeFolders.length === 0 && !changedWork(message),
+});
+
+const withoutSteps = (message: AgentUiMessage, ids: readonly string[]): AgentUiMessage => ({
+  ...message,
+  toolCalls: message.toolCalls?.map((step) => (ids.includes(step.toolCallId) ? { ...step, reverted: true } : step)),
+});
 
 export interface SourceRestore {
   checkpoint: string;
+  /** When its sources were current. */
+  takenAt: number;
   /** The folders that it brings back; absent, all. */
   folders?: string[];
 }
+
+/** A task's first write into sources may come long after its start. */
+const sourcesTakenAt = ({ codeCheckpointAt, startedAt = 0 }: AgentUiMessage): number => codeCheckpointAt ?? startedAt;
 
 /** Brings each extension back as it was before the first of the tasks that wrote there, and leaves the others alone. */
 export function sourcesBefore(takenBack: readonly TakenBack[]): SourceRestore[] {
   const seen = new Set<string>();
   const restores: SourceRestore[] = [];
   const tasks = takenBack.flatMap((part) => part.tasks);
-  for (const { codeCheckpoint, codeFolders } of tasks.toSorted((a, b) => (a.startedAt ?? 0) - (b.startedAt ?? 0))) {
-    if (!codeCheckpoint) continue;
-    if (!codeFolders) return [...restores, { checkpoint: codeCheckpoint }];
+  for (const task of tasks.toSorted((a, b) => sourcesTakenAt(a) - sourcesTakenAt(b))) {
+    const { codeCheckpoint: checkpoint, codeFolders } = task;
+    const takenAt = sourcesTakenAt(task);
+    if (!checkpoint) continue;
+    if (!codeFolders) return [...restores, { checkpoint, takenAt }];
     const folders = codeFolders.filter((name) => !seen.has(name));
-    if (folders.length > 0) restores.push({ checkpoint: codeCheckpoint, folders });
+    if (folders.length > 0) restores.push({ checkpoint, takenAt, folders });
     for (const name of folders) seen.add(name);
   }
   return restores;
 }
 
-/** Whose results the model must no longer count on. */
-export const revertedCalls = ({ tasks, steps }: TakenBack): Set<string | undefined> =>
-  new Set([...(steps?.ids ?? []), ...tasks.flatMap(({ toolCalls = [] }) => toolCalls.map((step) => step.toolCallId))]);
+/** Whose results the model must no longer count on. Steps with a checkpoint wrote into the story, not into sources. */
+export const revertedCalls = ({ tasks, steps, sources = [] }: TakenBack): Set<string | undefined> => {
+  const lost = [
+    ...tasks.flatMap(({ toolCalls = [] }) => toolCalls),
+    ...sources.flatMap(({ task }) => task.toolCalls?.filter(({ hasCheckpoint }) => !hasCheckpoint) ?? []),
+  ];
+  return new Set([...(steps?.ids ?? []), ...lost.map(({ toolCallId }) => toolCallId)]);
+};

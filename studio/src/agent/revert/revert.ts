@@ -82,7 +82,7 @@ async function revert(asked: Revert | null): Promise<boolean> {
   const sessionId = conversations.getActiveSessionId();
   const takenBack: (TakenBack & { sessionId: string })[] = [{ ...asked, sessionId }];
   try {
-    takenBack.push(...(await findOtherWork(conversations, takenAt)));
+    takenBack.push(...(await findOtherWork(conversations, asked)));
     const sources = sourcesBefore(takenBack);
     const loaded = await load?.(conversations.root);
     if (load && !loaded) throw new Error(translate('agent_sidebar.no_checkpoint', '找不到修改之前的检查点'));

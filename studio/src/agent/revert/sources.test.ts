@@ -23,7 +23,7 @@ test('an extension leaves the work with the folder that a revert removes, and on
   const runtimeExtensions = ['old', 'new', 'folderless'].map((id) => createTestExtension(id, ['roll']));
   openTestWork({ ...story({}), runtimeExtensions }, 'rain');
 
-  (await restoreSources(openDocument.work, [{ checkpoint: 'abcdef0' }]))();
+  (await restoreSources(openDocument.work, [{ checkpoint: 'abcdef0', takenAt: 0 }]))();
   expect(openDocument.current?.runtimeExtensions?.map(({ id }) => id)).toEqual(['old', 'folderless']);
 });
 
@@ -33,9 +33,9 @@ test('each extension goes back to before the first task that wrote there, and no
   const later = { tasks: [task(3, 'c', ['dice', 'hud']), task(4, 'd', ['hud'])] };
   const first = { tasks: [task(1, 'a', ['dice']), task(2, null, ['lost'])] };
   expect(sourcesBefore([later, first])).toEqual([
-    { checkpoint: 'a', folders: ['dice'] },
-    { checkpoint: 'c', folders: ['hud'] },
+    { checkpoint: 'a', takenAt: 1, folders: ['dice'] },
+    { checkpoint: 'c', takenAt: 3, folders: ['hud'] },
   ]);
   // Earlier versions did not note the folders.
-  expect(sourcesBefore([later, { tasks: [task(1, 'a')] }])).toEqual([{ checkpoint: 'a' }]);
+  expect(sourcesBefore([later, { tasks: [task(1, 'a')] }])).toEqual([{ checkpoint: 'a', takenAt: 1 }]);
 });

@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot } from '#schema';
 import { agentBridgeDispatcher } from '#studio/core-api/agent-bridge/dispatcher.ts';
 import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
@@ -46,6 +46,9 @@ vi.stubGlobal('vantoroDesktop', {
     readDirTreeIfExists: async () => null,
     readMeta: async () => null,
     createCodeCheckpoint: async () => ({ commit: null, error: 'git_not_found' }),
+    restoreCodeCheckpoint: async () => ({ ok: true }),
+    readSourceVersions: async () => ({}),
+    readLocalState: async () => ({}),
     writeTextFile: async (path: string, text: string) => void disk.set(path, text),
     deletePath: async (path: string) => void disk.delete(path),
     renamePath: async (path: string, name: string) => void disk.set(name, disk.get(path)!),
@@ -200,6 +203,41 @@ test('a revert takes back what other conversations have written since, and nothi
   agent.switchSession(first);
   await ask('还在吗', {});
   expect(JSON.stringify(requests('chat').at(-1)!.messages)).toMatch(/甲.*已被用户撤销.*用户撤销了部分/);
+});
+
+test('with the sources of an extension goes what other conversations have written there since, and only that', async () => {
+  const { project } = vantoroDesktop!;
+  const create = vi.spyOn(project, 'createCodeCheckpoint').mockResolvedValue({ initialized: true, commit: 'abcdef0' });
+  onTestFinished(() => create.mockRestore());
+  const restore = vi.spyOn(project, 'restoreCodeCheckpoint');
+  const write = (name: string) =>
+    call('fs_writeTextFile', { relativePath: `extensions-dev/${name}/a.ts`, content: name });
+  const first = agentSessionStore.getActiveSessionId();
+  await ask('写骰子', { calls: [write('dice')] }, {});
+  const second = agent.createSession();
+  await ask('改骰子', { calls: [write('dice')] }, {});
+  const third = agent.createSession();
+  await ask('改骰子，加甲', { calls: [write('dice'), write('rain'), add('甲')] }, {});
+  const { after, come } = moment();
+  const running = ask('再想想', { after, text: '好' });
+  await expect.poll(() => state().running).toBe(true);
+
+  agent.switchSession(first);
+  expect(await agent.revertModification(1)).toBe(false);
+  come();
+  await running;
+  expect(await agent.revertModification(1)).toBe(true);
+  expect(restore.mock.calls.map(([, , folders]) => folders)).toEqual([['dice']]);
+  const [changed, built] = [second, third].map((id) => agentSessionStore.getSessionMessages(id)[1]!);
+  expect([changed!.isReverted, built!.isReverted, built!.codeFolders, scenes()]).toEqual([
+    true,
+    false,
+    ['rain'],
+    ['甲'],
+  ]);
+  agent.switchSession(third);
+  await ask('还在吗', {});
+  expect(JSON.stringify(requests('chat').at(-1)!.messages)).toMatch(/已被用户撤销.*用户撤销了部分/);
 });
 
 test('with a step go the tasks that came after it', async () => {

@@ -8,6 +8,8 @@ import type { StudioExecutionContext } from '#studio/state/operations/executionC
 export interface TaskSources {
   /** The sources as they were. Null when they could not be put aside: they stay as the task left them. */
   codeCheckpoint: string | null;
+  /** When they were, in milliseconds since 1970. */
+  codeCheckpointAt: number;
   /** The folders in `extensions-dev` that the task has changed. */
   codeFolders: string[];
 }
@@ -39,9 +41,10 @@ export async function ensureTaskCodeCheckpoint(
 ): Promise<void> {
   if (!taskId || !projectRoot || !shouldCheckpointPath(path)) return;
   if (!sourcesOfTask(taskId)) {
+    const codeCheckpointAt = Date.now();
     const answer = await globalThis.vantoroDesktop?.project.createCodeCheckpoint(projectRoot, taskId).catch(report);
     if (answer?.error) report(answer.error);
-    keepSources(taskId, { codeCheckpoint: answer?.commit ?? null, codeFolders: [] });
+    keepSources(taskId, { codeCheckpoint: answer?.commit ?? null, codeCheckpointAt, codeFolders: [] });
   }
   signal?.throwIfAborted();
   noteFolders(taskId, path.split('/').slice(1, 2));
