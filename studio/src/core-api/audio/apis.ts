@@ -3,8 +3,8 @@ import { z } from 'zod';
 import { DEFAULT_ZONE_MUSIC } from '#schema';
 import { batchUpdateZoneMusicInSnapshot } from '#studio/state/edits/nodes.ts';
 import { assertMediaReference } from '#studio/state/files/projectPaths.ts';
-import { defineStudioApi, type StudioApiDefinition, StudioApiError } from '#studio/state/operations/studioApi.ts';
-import { requireChapter } from '../graph/chapterAccess.ts';
+import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
+import { nodeNotFound, requireChapter } from '../graph/chapterAccess.ts';
 import { commitNodeFields } from '../interactions/nodes.ts';
 import { startItem, warningsOf } from '../parameters.ts';
 
@@ -101,9 +101,9 @@ const setNodeBgm = defineStudioApi({
   execute: async (parameters, context) => {
     const { nodeId, volume, loop } = parameters;
     const audioAssetId = assertMediaReference(parameters.audioAssetPath);
-    const { chapter, index: chapterIndex } = requireChapter(parameters.chapterIndex, context);
+    const { snapshot, chapter, index: chapterIndex } = requireChapter(parameters.chapterIndex, context);
     const node = chapter.interactions.find(({ id }) => id === nodeId);
-    if (!node) throw new StudioApiError('NODE_NOT_FOUND', `未在第 ${chapterIndex} 章找到交互节点: ${nodeId}`);
+    if (!node) throw nodeNotFound(snapshot, nodeId, `未在第 ${chapterIndex} 章找到交互节点: ${nodeId}`);
     const bgm = audioAssetId ? { audioAssetId, loop, volume } : { audioAssetId, loop: true, volume: 100 };
     const description = audioAssetId ? `配置节点 ${nodeId} 独立 BGM: ${audioAssetId}` : `清除节点 ${nodeId} 独立 BGM`;
     commitNodeFields(

@@ -10,7 +10,7 @@ import { type ChapterDraft, type FoundChapter, type InChapter, patchChapter, req
 import { classifyBatchScenes, layoutBatchCreatePositions } from './batchLayout.ts';
 import { buildInteraction, buildScene, measureVideo, notVictorious, unreachedWarnings } from './nodeBuilders.ts';
 import { upsertConnection } from './slots.ts';
-import { type Mount, requireMountNode, resolveAutoConnectFrom } from './topology.ts';
+import { describeMount, type Mount, requireMountNode, resolveAutoConnectFrom } from './topology.ts';
 
 interface SceneItem {
   name: string;
@@ -52,8 +52,15 @@ export async function batchCreateStoryBranch(request: BranchRequest, context: St
   patchChapter(found, `批量创建故事分支: ${request.branchName}`, context, (draft) => {
     created = buildBranch(draft, { ...request, scenes }, mount);
   });
-  const { warnings: branchWarnings = [], ...made } = created ?? {};
-  return { ...made, scenesCount: scenes.length, ...warningsOf([...warnings, ...branchWarnings]) };
+  const { warnings: branchWarnings = [], mountHandle, ...made } = created ?? {};
+  const connectedFrom = mount && { connectedFrom: describeMount(found, { ...mount, handleId: mountHandle }) };
+  return {
+    ...made,
+    chapterIndex: index,
+    ...connectedFrom,
+    scenesCount: scenes.length,
+    ...warningsOf([...warnings, ...branchWarnings]),
+  };
 }
 
 function resolveChapterIndex({ chapterIndex, chapterId }: BranchRequest, { chapters }: PloqSnapshot) {
@@ -66,7 +73,7 @@ function resolveChapterIndex({ chapterIndex, chapterId }: BranchRequest, { chapt
 
 function resolveMount(found: FoundChapter, request: BranchRequest): Mount | undefined {
   const { connectFromNodeId, connectFromHandleId: handleId } = request;
-  if (connectFromNodeId) return { nodeId: requireMountNode(found.chapter, connectFromNodeId).id, handleId };
+  if (connectFromNodeId) return { nodeId: requireMountNode(found, connectFromNodeId).id, handleId };
   const label = request.connectFromNodeLabel || request.sourceNodeLabel;
   if (!label) return resolveAutoConnectFrom(found);
   const nodeId = resolveExistingNodeId(found.chapter, label);
@@ -126,7 +133,8 @@ function buildBranch(draft: ChapterDraft, request: BranchRequest, mount: Mount |
   }
 
   line.slice(1).forEach((target, before) => upsertConnection(draft, { source: line[before]!, target }));
-  if (mount) upsertConnection(draft, { source: mount.nodeId, handleId: mount.handleId, target: line[0]! });
+  const mountHandle =
+    mount && upsertConnection(draft, { source: mount.nodeId, handleId: mount.handleId, target: line[0]! });
   targets.forEach((index, place) => {
     if (!interaction || index === undefined) return;
     const { handleId } = readExits(interaction)[place]!;
@@ -143,6 +151,7 @@ function buildBranch(draft: ChapterDraft, request: BranchRequest, mount: Mount |
   return {
     createdSceneIds,
     createdInteractionId: interaction?.id,
+    mountHandle,
     warnings: [
       ...demoted.map(({ id }) => notVictorious(id)),
       ...unmatched.map(

@@ -23,14 +23,30 @@ export function requireChapter(chapterIndex: number | undefined, context: Studio
   return { snapshot, chapter, index };
 }
 
-export function requireNode(chapter: PloqChapter, nodeId: string, complaint: string): StoryNode {
+/** Ids are unique in a work: when the chapter that was meant lacks the node, the error names the one that has it. */
+export function nodeNotFound(
+  { chapters }: PloqSnapshot,
+  nodeId: string,
+  complaint: string,
+  code = 'NODE_NOT_FOUND',
+): StudioApiError {
+  const index = chapters.findIndex((chapter) => findStoryNode(chapter, nodeId));
+  const hint = index < 0 ? '' : `。它在「${chapters[index]!.title}」里，请传 chapterIndex: ${index}`;
+  return new StudioApiError(code, complaint + hint);
+}
+
+export function requireNode(
+  { snapshot, chapter }: Pick<FoundChapter, 'snapshot' | 'chapter'>,
+  nodeId: string,
+  complaint: string,
+): StoryNode {
   const node = findStoryNode(chapter, nodeId);
-  if (!node) throw new StudioApiError('NODE_NOT_FOUND', complaint);
+  if (!node) throw nodeNotFound(snapshot, nodeId, complaint);
   return node;
 }
 
-export const requireListedNode = ({ chapter, index }: FoundChapter, nodeId: string): StoryNode =>
-  requireNode(chapter, nodeId.trim(), `第 ${index} 章里未找到节点: ${nodeId.trim()}`);
+export const requireListedNode = (found: FoundChapter, nodeId: string): StoryNode =>
+  requireNode(found, nodeId.trim(), `第 ${found.index} 章里未找到节点: ${nodeId.trim()}`);
 
 export function requireText(text: string, complaint: string): string {
   const trimmed = text.trim();

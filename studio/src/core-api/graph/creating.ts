@@ -27,6 +27,7 @@ import {
 } from './nodeBuilders.ts';
 import { upsertConnection } from './slots.ts';
 import {
+  describeMount,
   type Mount,
   requireInsertTarget,
   requireMountNode,
@@ -69,6 +70,12 @@ function join(draft: ChapterDraft, nodeId: string, { mount, insertIntoNodeId, pl
   Object.assign(draft.chapter, applyPlacementMoves(draft.chapter, plan.moves));
 }
 
+/** Where the node is now. */
+const describeSite = (found: FoundChapter, { mount }: Site) => ({
+  chapterIndex: found.index,
+  ...(mount?.handleId && { connectedFrom: describeMount(found, mount) }),
+});
+
 const summarizePlacement = ({ moves, needsFormat, reason }: PlacementPlan) => ({
   movedNodeIds: moves.map(({ nodeId }) => nodeId),
   needsFormat,
@@ -101,7 +108,13 @@ export async function createScene(params: Joining & SceneFields, context: Studio
     ...(stored.endingType === scene.endingType ? [] : [notVictorious(scene.id)]),
     ...unreachedWarnings(chapter, [scene.id]),
   ];
-  return { sceneId: scene.id, scene: stored, placement: summarizePlacement(site.plan), ...warningsOf(warnings) };
+  return {
+    sceneId: scene.id,
+    ...describeSite(found, scene.isEntry ? { ...site, mount: undefined } : site),
+    scene: stored,
+    placement: summarizePlacement(site.plan),
+    ...warningsOf(warnings),
+  };
 }
 
 interface InteractionRequest extends Joining {
@@ -138,13 +151,14 @@ export function createInteraction(params: InteractionRequest, context: StudioExe
     readExits(interaction).forEach(({ name, handleId }, position) => {
       const target = options[position]?.targetNodeId;
       if (!target) return;
-      requireNode(draft.chapter, target, `分支「${name}」的目标节点 ${target} 不存在`);
+      requireNode(found, target, `分支「${name}」的目标节点 ${target} 不存在`);
       upsertConnection(draft, { source: interaction.id, handleId, target });
     });
   });
   const { chapter } = requireChapter(found.index, context);
   return {
     interactionId: interaction.id,
+    ...describeSite(found, site),
     interaction,
     placement: summarizePlacement(site.plan),
     ...warningsOf(unreachedWarnings(chapter, [interaction.id])),
@@ -162,15 +176,15 @@ interface PlacementQuery extends InChapter {
 
 export function suggestPlacement(params: PlacementQuery, context: StudioExecutionContext) {
   const { mountNodeId, mountHandleId, insertBeforeNodeId, exitCount = 2 } = params;
-  const { chapter, index } = requireChapter(params.chapterIndex, context);
-  const mountIds = mountNodeId ? [requireMountNode(chapter, mountNodeId).id] : [];
-  const plan = planNodePlacement(chapter, {
+  const found = requireChapter(params.chapterIndex, context);
+  const mountIds = mountNodeId ? [requireMountNode(found, mountNodeId).id] : [];
+  const plan = planNodePlacement(found.chapter, {
     mountNodeId: mountIds[0],
     mountHandleId,
-    insertBeforeNodeIds: insertBeforeNodeId ? [requireInsertTarget(chapter, insertBeforeNodeId).id] : [],
+    insertBeforeNodeIds: insertBeforeNodeId ? [requireInsertTarget(found, insertBeforeNodeId).id] : [],
     fixedNodeIds: mountIds,
     preferred: params.position,
     size: params.nodeKind === 'interaction' ? interactionNodeSize(exitCount, false) : sceneNodeSize(),
   });
-  return { chapterIndex: index, ...plan };
+  return { chapterIndex: found.index, ...plan };
 }

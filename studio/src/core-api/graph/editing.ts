@@ -24,8 +24,8 @@ interface Ends extends InChapter {
 export function connectNodes(params: Ends & { replaceExisting?: boolean }, context: StudioExecutionContext) {
   const { sourceNodeId: source, targetNodeId: target, replaceExisting } = params;
   const found = requireChapter(params.chapterIndex, context);
-  requireNode(found.chapter, source, `起点节点 ${source} 不存在于第 ${found.index} 章`);
-  requireNode(found.chapter, target, `终点节点 ${target} 不存在于第 ${found.index} 章`);
+  requireNode(found, source, `起点节点 ${source} 不存在于第 ${found.index} 章`);
+  requireNode(found, target, `终点节点 ${target} 不存在于第 ${found.index} 章`);
   const handleId = normalizeOutgoingHandle(found.chapter, source, params.sourceHandleId);
   patchChapter(found, `连接节点 ${source} -> ${target}`, context, (draft) => {
     upsertConnection(draft, { source, handleId, target, replaceExisting });

@@ -87,6 +87,29 @@ test('a slot leads to one node, however it was written and in whichever chapter 
   expect(work().main.globalConnections).toEqual([]);
 });
 
+test('an answer says in which chapter and on which exit a node was made, and a refusal where the node is', async () => {
+  const asked = { scenes: [entry('b')], interactions: [choice('q', ['key', 'code'])], connections: ['b at-10 q'] };
+  const { call, refusal } = openTestStudio(story({ scenes: [entry('a')] }, asked));
+  const made = { label: '密码锁', chapterIndex: 1, connectFromNodeId: 'q' };
+  const [key, code] = ['key', 'code'].map((name) => ({ sourceHandle: `option-${name}`, name }));
+  expect(await call('graph.createScene', made)).toMatchObject({
+    chapterIndex: 1,
+    connectedFrom: { nodeId: 'q', ...key, otherFreeExits: [code] },
+  });
+  const branch = { branchName: '试', chapterIndex: 1, scenes: [{ name: '试' }], connectFromNodeId: 'q' };
+  const built = await call('graph.batchCreateStoryBranch', { ...branch, connectFromHandleId: 'code' });
+  expect(built).toMatchObject({ chapterIndex: 1, connectedFrom: { nodeId: 'q', ...code } });
+  expect(built.connectedFrom).not.toHaveProperty('otherFreeExits');
+
+  for (const [id, parameters] of Object.entries({
+    'graph.getNode': { nodeId: 'q' },
+    'graph.createScene': { label: 'x', connectFromNodeId: 'q' },
+    'stage.addOutput': { nodeId: 'q', name: 'x' },
+    'interaction.getInteractionDetails': { interactionId: 'q' },
+  }))
+    expect(await refusal(id, parameters)).toMatch(/_NOT_FOUND .*chapterIndex: 1$/);
+});
+
 test('whoever adds what no viewer comes to is told so', async () => {
   const { call } = openTestStudio(story({ scenes: [entry('a'), next('b')], connections: ['a at-10 b'] }));
   const unreached = (id: unknown) => expect.stringContaining(`还没有连线通向 ${String(id)}，`);

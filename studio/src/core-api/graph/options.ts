@@ -12,10 +12,9 @@ import { translate } from '#studio/i18n/language.tsx';
 import { changeBranch, withBranch } from '#studio/state/edits/branches.ts';
 import { updateNodeDataInSnapshot } from '#studio/state/edits/nodes.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
-import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { givenFields } from '../givenFields.ts';
 import { assertVariableReference } from '../variables/references.ts';
-import { type InChapter, patchChapter, requireChapter, requireNode } from './chapterAccess.ts';
+import { type InChapter, nodeNotFound, patchChapter, requireChapter, requireNode } from './chapterAccess.ts';
 import { newOptionId } from './nodeBuilders.ts';
 import { healedInteraction, themeLayoutOf } from './reading.ts';
 import { leavesThrough, removeConnections, upsertConnection } from './slots.ts';
@@ -39,12 +38,12 @@ export function updateInteractionOptions(
   const found = requireChapter(params.chapterIndex, context);
   const { snapshot, chapter, index } = found;
   const interaction = chapter.interactions.find(({ id }) => id === nodeId);
-  if (!interaction) throw new StudioApiError('NODE_NOT_FOUND', `未在第 ${index} 章找到交互节点: ${nodeId}`);
+  if (!interaction) throw nodeNotFound(snapshot, nodeId, `未在第 ${index} 章找到交互节点: ${nodeId}`);
   const before = healedInteraction(interaction, snapshot).stage ?? UniversalStageDataSchema.parse({});
 
   const localNames = before.localVariables.map(({ name }) => name);
   for (const { text, targetNodeId, requiredConditions = [], variableEffects = [] } of params.options) {
-    if (targetNodeId) requireNode(chapter, targetNodeId, `选项「${text}」指定的目标节点 ${targetNodeId} 不存在`);
+    if (targetNodeId) requireNode(found, targetNodeId, `选项「${text}」指定的目标节点 ${targetNodeId} 不存在`);
     for (const { variableName } of [...requiredConditions, ...variableEffects]) {
       assertVariableReference(variableName, snapshot, localNames);
     }

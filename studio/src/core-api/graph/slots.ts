@@ -11,7 +11,7 @@ import {
 } from '#studio/state/edits/connections.ts';
 import { withoutVictories } from '#studio/state/edits/sceneRoles.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
-import { type ChapterDraft, requireNode } from './chapterAccess.ts';
+import type { ChapterDraft } from './chapterAccess.ts';
 
 /** The slot that a stored connection takes, in whichever form its handle was written. */
 export const canonicalConnectionHandle = (source: StoryNode | undefined, sourceHandle: string): string =>
@@ -34,7 +34,8 @@ const describeInteractionExits = (interaction: PloqInteraction): string =>
 
 /** The slot that a caller names; without a name a scene's latest, or an interaction's first. */
 export function normalizeOutgoingHandle(chapter: PloqChapter, sourceId: string, requested?: string): string {
-  const source = requireNode(chapter, sourceId, `源节点 ${sourceId} 不存在`);
+  const source = findStoryNode(chapter, sourceId);
+  if (!source) throw new StudioApiError('NODE_NOT_FOUND', `源节点 ${sourceId} 不存在`);
   const fail = (message: string): never => {
     throw new StudioApiError('HANDLE_NOT_FOUND', message);
   };

@@ -79,23 +79,42 @@ export interface Mount {
   handleId?: string;
 }
 
-export const requireMountNode = (chapter: PloqChapter, nodeId: string): StoryNode =>
-  requireNode(chapter, nodeId, `挂载点节点 ${nodeId} 不存在`);
+export const requireMountNode = (found: FoundChapter, nodeId: string): StoryNode =>
+  requireNode(found, nodeId, `挂载点节点 ${nodeId} 不存在`);
 
-export const requireInsertTarget = (chapter: PloqChapter, nodeId: string): StoryNode =>
-  requireNode(chapter, nodeId, `插入目标节点 ${nodeId} 不存在`);
+export const requireInsertTarget = (found: FoundChapter, nodeId: string): StoryNode =>
+  requireNode(found, nodeId, `插入目标节点 ${nodeId} 不存在`);
 
-export function resolveAutoConnectFrom({ snapshot, chapter }: FoundChapter, nodeId?: string): Mount | undefined {
+export function resolveAutoConnectFrom(found: FoundChapter, nodeId?: string): Mount | undefined {
+  const { snapshot, chapter } = found;
   const outgoing = outgoingBySource(connectionsOf(snapshot, chapter));
-  if (nodeId) return { nodeId, handleId: openEndsOf(requireMountNode(chapter, nodeId), outgoing)[0]?.handleId };
+  if (nodeId) return { nodeId, handleId: openEndsOf(requireMountNode(found, nodeId), outgoing)[0]?.handleId };
   const end = summarizeChapterTopology(chapter, outgoing).suggestedConnectFrom;
   return end ? { nodeId: end.id, handleId: end.handleId } : undefined;
+}
+
+/** Where a new node was hung, for the caller who named only a node. Looks at the chapter as it was before. */
+export function describeMount(found: FoundChapter, { nodeId, handleId }: Mount) {
+  const node = requireMountNode(found, nodeId);
+  const exits = isScene(node)
+    ? node.handles.map(({ id, label }) => ({ sourceHandle: id, name: label }))
+    : readExits(node).map(({ handleId: sourceHandle, name }) => ({ sourceHandle, name }));
+  const free = openEndsOf(node, outgoingBySource(connectionsOf(found.snapshot, found.chapter)));
+  const others = free.filter((end) => end.handleId !== handleId);
+  return {
+    nodeId,
+    ...exits.find(({ sourceHandle }) => sourceHandle === handleId),
+    ...(others.length > 0 &&
+      others.length < free.length && {
+        otherFreeExits: others.map((end) => ({ sourceHandle: end.handleId, name: end.handleLabel })),
+      }),
+  };
 }
 
 /** The connection that a node inserted before the target splits, or else a free slot of the node named. */
 export function resolveInsertionMount(found: FoundChapter, targetId: string, fromId?: string): Mount {
   const { chapter } = found;
-  requireInsertTarget(chapter, targetId);
+  requireInsertTarget(found, targetId);
   const incoming = chapter.connections.filter(({ target }) => target === targetId);
   if (!fromId && incoming.length !== 1) {
     throw new StudioApiError(
@@ -105,7 +124,7 @@ export function resolveInsertionMount(found: FoundChapter, targetId: string, fro
   }
   const split = incoming.find(({ source }) => !fromId || source === fromId);
   if (split) {
-    const handleId = canonicalConnectionHandle(requireMountNode(chapter, split.source), split.sourceHandle);
+    const handleId = canonicalConnectionHandle(requireMountNode(found, split.source), split.sourceHandle);
     return { nodeId: split.source, handleId };
   }
   const mount = resolveAutoConnectFrom(found, fromId);

@@ -4,6 +4,7 @@ import type { PloqChapter, PloqInteraction, PloqScene, PloqSnapshot } from '#sch
 import { updateNodeDataInSnapshot } from '#studio/state/edits/nodes.ts';
 import type { CommitMeta, StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+import { nodeNotFound } from '../graph/chapterAccess.ts';
 
 const chapterIndex = z.number().default(0).describe('章节序号（从 0 起）；省略为第 1 章，而不是当前章节');
 
@@ -18,13 +19,16 @@ function requireChapter({ chapters }: PloqSnapshot, index: number): PloqChapter 
 
 export function requireScene(work: PloqSnapshot, address: z.output<typeof sceneAddress>): PloqScene {
   const scene = requireChapter(work, address.chapterIndex).scenes.find(({ id }) => id === address.sceneId);
-  if (!scene) throw new StudioApiError('SCENE_NOT_FOUND', `未找到场景 ${address.sceneId}`);
+  if (!scene) throw nodeNotFound(work, address.sceneId, `未找到场景 ${address.sceneId}`, 'SCENE_NOT_FOUND');
   return scene;
 }
 
 export function requireInteraction(work: PloqSnapshot, address: z.output<typeof interactionAddress>): PloqInteraction {
   const node = requireChapter(work, address.chapterIndex).interactions.find(({ id }) => id === address.interactionId);
-  if (!node) throw new StudioApiError('INTERACTION_NOT_FOUND', `未找到交互节点 ${address.interactionId}`);
+  if (!node) {
+    const complaint = `未找到交互节点 ${address.interactionId}`;
+    throw nodeNotFound(work, address.interactionId, complaint, 'INTERACTION_NOT_FOUND');
+  }
   return node;
 }
 
