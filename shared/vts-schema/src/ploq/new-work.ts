@@ -100,7 +100,7 @@ export function createMinimalPloqSnapshot(overrides: NewWork = {}): PloqSnapshot
 }
 
 /** The format's own buttons hold five characters and touch the picture's lower edge. Two of these still fit across a phone. */
-function withRoomyOptions(theme: PloqTheme): PloqTheme {
+export function withRoomyOptions(theme: PloqTheme): PloqTheme {
   if (theme.nodeType !== 'interaction') return theme;
   const optionsAnchor = { ...theme.layout.optionsAnchor, offset: -32 };
   return {

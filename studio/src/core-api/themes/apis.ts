@@ -1,6 +1,6 @@
 /** The operations on the themes that interactions and endings follow. */
 import { z } from 'zod';
-import { PloqThemeNodeTypeSchema, PloqThemeSchema } from '#schema';
+import { PloqThemeNodeTypeSchema, PloqThemeSchema, withRoomyOptions } from '#schema';
 import { randomDigits } from '#studio/state/edits/ids.ts';
 import { defineStudioApi, type StudioApiDefinition, StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { withoutDefaults } from '../withoutDefaults.ts';
@@ -83,7 +83,9 @@ const createTheme = defineStudioApi({
   }),
   execute: async ({ name, nodeType }, context) => {
     if (!name) throw new StudioApiError('INVALID_ARGUMENT', '主题名称不能为空');
-    const theme = validTheme({ id: `theme-${nodeType}-${Date.now()}-${randomDigits(6)}`, name, nodeType });
+    const theme = withRoomyOptions(
+      validTheme({ id: `theme-${nodeType}-${Date.now()}-${randomDigits(6)}`, name, nodeType }),
+    );
     storeThemes(context, [...readThemes(context), theme], `新建主题: ${name} (${nodeType})`);
     return { success: true, theme };
   },

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { PloqTheme } from '#schema';
+import { createMinimalPloqSnapshot, type PloqTheme } from '#schema';
 import { scene, story } from '#studio/state/edits/testStory.ts';
 import { openTestStudio } from '../testStudio.ts';
 
@@ -13,7 +13,8 @@ function setUp() {
 test('one theme of each kind is active, also after the active one is deleted', async () => {
   const { call, refusal, work } = setUp();
   const active = () => work().main.themes.flatMap(({ id, isActive }) => (isActive ? [id] : []));
-  const { id: themeId } = (await call<{ theme: PloqTheme }>('themes.createTheme', { name: '宽屏' })).theme;
+  const { id: themeId, layout } = (await call<{ theme: PloqTheme }>('themes.createTheme', { name: '宽屏' })).theme;
+  expect(layout).toEqual(createMinimalPloqSnapshot().main.themes[0]!.layout);
   await call('themes.setActiveTheme', { themeId });
   expect(active()).toEqual(['basic-ending', themeId]);
   await call('themes.deleteTheme', { themeId });
