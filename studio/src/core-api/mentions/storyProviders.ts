@@ -214,8 +214,8 @@ export const VarsMentionProvider: MentionProvider<{ key: string; type: string }>
     const { variables } = listAll(context);
     const { displayName = key } = variables.find((variable) => variable.key === key) ?? {};
     const uses = findUsages(key, context).map(
-      ({ interactionLabel, optionText, usageType }) =>
-        `- 节点 [${interactionLabel}] (选项: ${optionText}, 角色: ${usageType})`,
+      ({ interactionLabel, optionText, entityName, usageType }) =>
+        `- 节点 [${interactionLabel}] (${usageType === 'sticker' ? `贴片: ${entityName}` : `选项: ${optionText}, 角色: ${usageType}`})`,
     );
     return describedAs('vars', `变量: ${displayName}`, [
       `### 📊 全局变量：${displayName}`,

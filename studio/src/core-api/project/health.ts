@@ -12,6 +12,7 @@ import {
 import type { StoryNode } from '#studio/state/edits/connections.ts';
 import { validateLoadingScreenHealth } from '#studio/state/export/loadingScreen.ts';
 import { connectionsOf } from '../graph/topology.ts';
+import { variablesNamedIn } from '../variables/references.ts';
 import { describeBreach } from '../variables/variables.ts';
 
 export interface HealthIssue {
@@ -94,6 +95,18 @@ function checkReferences({ chapters, variables }: PloqSnapshot): HealthIssue[] {
           id,
           `节点 [${label || id}] 出口 ${outputId} 的${kind}引用了失效变量「${written}」（全局/道具/局部均不存在）；请改用真实 key/prop-id 或删除该${kind}`,
         );
+      }
+    }
+    for (const entity of stage?.entities ?? []) {
+      for (const written of new Set(variablesNamedIn(entity))) {
+        const { name } = stageVariableScope(written);
+        if (shownNames.has(name)) users.set(name, (users.get(name) ?? new Set<string>()).add(id));
+        else if (!localNames.includes(name) && !getSystemVariable(name)) {
+          yield warn(
+            id,
+            `节点 [${label || id}] 的贴片「${entity.name}」引用了失效变量「${written}」，观众看不到它的值；请改用真实变量或删除贴片`,
+          );
+        }
       }
     }
   }

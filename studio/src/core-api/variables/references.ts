@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import {
   getSystemVariable,
+  isPlainObject,
   type PloqSnapshot,
   stageVariableScope,
   type VariableValue,
@@ -19,6 +20,19 @@ export function validateTypedVariableValue(
 ): void {
   if (type === undefined || defaultValue === undefined || typeof defaultValue === type) return;
   context.addIssue({ code: 'custom', path: ['defaultValue'], message: 'defaultValue 必须与变量 type 一致' });
+}
+
+/** The variables that a sticker shows, asks for or changes, as they are written there. */
+export function* variablesNamedIn(part: unknown): Generator<string> {
+  if (Array.isArray(part)) for (const item of part) yield* variablesNamedIn(item);
+  if (!isPlainObject(part)) return;
+  const { sourceType, variableName, compareType, compareVariable, ...others } = part;
+  const isRead = sourceType === undefined || sourceType === 'global_var' || sourceType === 'local_var';
+  if (isRead && typeof variableName === 'string' && variableName) {
+    yield sourceType === 'global_var' ? `global:${stageVariableScope(variableName).name}` : variableName;
+  }
+  if (compareType === 'variable' && typeof compareVariable === 'string' && compareVariable) yield compareVariable;
+  for (const member of Object.values(others)) yield* variablesNamedIn(member);
 }
 
 const typedVariableValueSchema = z

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { PloqChapter } from '#schema';
 import { choice, connect, scene, story } from '#studio/state/edits/testStory.ts';
 import { openTestStudio } from '../testStudio.ts';
 
@@ -47,6 +48,31 @@ test('uses are found and cleaned by what a name means on its stage', async () =>
   expect(work().chapters[0]!.interactions.map(({ stage }) => stage!.outputs[0]!.requiredConditions.length)).toEqual([
     0, 1, 0,
   ]);
+});
+
+test('a sticker that uses a variable is found, also on an ending, and told of when the variable goes', async () => {
+  const { call, work } = openTestStudio(story({ scenes: [scene('end')], interactions: [choice('q', [])] }));
+  await call('variables.createVariable', TRUST);
+  const places = [{ nodeId: 'q' }, { nodeId: 'end', endingSlot: 'victory' }];
+  const dataBinding = { sourceType: 'global_var', variableName: 'trust' };
+  const emitters = [{ mutation: { variableName: 'trust' } }];
+  for (const place of places)
+    await call('stage.addEntity', { ...place, entity: { id: 'score', dataBinding, emitters } });
+  const uses = await call('variables.findUsages', { key: 'trust' });
+  expect(uses).toMatchObject([
+    { interactionId: 'q' },
+    { interactionId: 'end', endingSlot: 'victory', entityId: 'score' },
+  ]);
+
+  const told = [/nodeId q，entityId score/, /endingSlot victory/].map((text) => expect.stringMatching(text));
+  expect(await call('variables.deleteVariable', { key: 'trust' })).toMatchObject({ warnings: told });
+  const [{ scenes, interactions }] = work().chapters as [PloqChapter];
+  for (const stage of [interactions[0]!.stage, scenes[0]!.endingStage!.victory])
+    expect(stage!.entities.at(-1)!.dataBinding.sourceType).toBe('none');
+  const { issues } = await call<{ issues: object[] }>('project.validateProjectHealth');
+  expect(issues).toContainEqual(
+    expect.objectContaining({ nodeId: 'end', message: expect.stringContaining('失效变量') }),
+  );
 });
 
 test('the health report knows connections between chapters, and names what is dead or hardly used', async () => {

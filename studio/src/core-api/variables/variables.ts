@@ -1,5 +1,7 @@
 /** The story's numbers and props, and the exits that use them. */
 import {
+  type EndingType,
+  EndingTypeSchema,
   type PloqChangeToast,
   PloqChangeToastSchema,
   type PloqProp,
@@ -8,15 +10,19 @@ import {
   type PloqVariable,
   PloqVariableSchema,
   type StageOutput,
+  type UniversalStageData,
   type VariableValue,
 } from '#schema';
 import { withoutProp, withoutVariable, namesStoryKey } from '#studio/state/document/variableDeletion.ts';
+import type { StoryNode } from '#studio/state/edits/connections.ts';
 import { changeEntry, ITEMS, makeNewProp, VARIABLES } from '#studio/state/edits/inventory.ts';
 import { assertMediaReference } from '#studio/state/files/projectPaths.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { givenFields } from '../givenFields.ts';
 import { requireText } from '../graph/chapterAccess.ts';
+import { warningsOf } from '../parameters.ts';
+import { variablesNamedIn } from './references.ts';
 
 export function listAll(context: StudioExecutionContext) {
   const { importantInfo, props } = context.getSnapshot().variables;
@@ -140,9 +146,18 @@ export function deleteVariable(params: { key: string }, context: StudioExecution
     throw new StudioApiError('VARIABLE_NOT_FOUND', `未找到键名为「${key}」的全局变量。${itemHint}${choice}`);
   }
   const displayName = stored.displayName || key;
+  const stickers = findUsages(key, context).filter(({ usageType }) => usageType === 'sticker');
   context.edit((work) => withoutVariable(work, key), { description: `删除全局变量: ${displayName}` });
-  return { deletedKey: key, displayName, ...countCleaned(snapshot, context.getSnapshot()) };
+  return {
+    deletedKey: key,
+    displayName,
+    ...countCleaned(snapshot, context.getSnapshot()),
+    ...warningsOf(stickers.map(describeOrphan)),
+  };
 }
+
+const describeOrphan = ({ chapterIndex, interactionId, endingSlot, entityId, entityName }: VariableUse): string =>
+  `贴片「${entityName}」用到了它：显示它的文字现在为空，按它判断的条件不再成立。请用 stage_updateEntity 改写或 stage_removeEntity 删除（chapterIndex ${chapterIndex}，nodeId ${interactionId}，${endingSlot ? `endingSlot ${endingSlot}，` : ''}entityId ${entityId}）`;
 
 const KEYWORDS = new Set(['true', 'false', 'null', 'undefined', 'hasItem', 'getItemCount']);
 
@@ -219,22 +234,56 @@ function countCleaned(before: PloqSnapshot, after: PloqSnapshot) {
   };
 }
 
-export function findUsages(key: string, context: StudioExecutionContext) {
-  return context.getSnapshot().chapters.flatMap(({ unitId, interactions }, chapterIndex) =>
-    interactions.flatMap(({ id, label, number, stage }) =>
-      (stage?.outputs ?? []).flatMap((output) =>
-        Object.entries({ condition: output.requiredConditions, effect: output.variableEffects })
-          .filter(([, terms]) => terms.some(({ variableName }) => namesStoryKey(stage!, variableName, key.trim())))
-          .map(([usageType]) => ({
-            chapterIndex,
-            chapterUnitId: unitId,
-            interactionId: id,
-            interactionLabel: label || number,
-            optionId: output.id,
-            optionText: output.name,
-            usageType,
-          })),
+/** On an exit, or on a sticker. For a sticker of an ending the node is a scene. */
+interface VariableUse {
+  chapterIndex: number;
+  chapterUnitId: string;
+  interactionId: string;
+  interactionLabel: string;
+  endingSlot?: EndingType;
+  optionId?: string;
+  optionText?: string;
+  entityId?: string;
+  entityName?: string;
+  usageType: 'condition' | 'effect' | 'sticker';
+}
+
+export function findUsages(givenKey: string, context: StudioExecutionContext): VariableUse[] {
+  const key = givenKey.trim();
+  return context.getSnapshot().chapters.flatMap(({ unitId, scenes, interactions }, chapterIndex) => {
+    const placeOf = ({ id, label, number }: StoryNode) => ({
+      chapterIndex,
+      chapterUnitId: unitId,
+      interactionId: id,
+      interactionLabel: label || number,
+    });
+    return [
+      ...interactions.flatMap((node) =>
+        node.stage ? usesOn(node.stage, key).map((use) => ({ ...placeOf(node), ...use })) : [],
       ),
-    ),
+      ...scenes.flatMap((node) =>
+        EndingTypeSchema.options.flatMap((endingSlot) => {
+          const stage = node.endingStage?.[endingSlot];
+          return stage ? usesOn(stage, key).map((use) => ({ ...placeOf(node), endingSlot, ...use })) : [];
+        }),
+      ),
+    ];
+  });
+}
+
+function usesOn(stage: UniversalStageData, key: string) {
+  const namesIt = (written: string) => namesStoryKey(stage, written, key);
+  const onExits = stage.outputs.flatMap((output) =>
+    (['condition', 'effect'] as const)
+      .filter((usageType) =>
+        output[usageType === 'condition' ? 'requiredConditions' : 'variableEffects'].some(({ variableName }) =>
+          namesIt(variableName),
+        ),
+      )
+      .map((usageType) => ({ optionId: output.id, optionText: output.name, usageType })),
   );
+  const onStickers = stage.entities
+    .filter((entity) => [...variablesNamedIn(entity)].some(namesIt))
+    .map(({ id, name }) => ({ entityId: id, entityName: name, usageType: 'sticker' as const }));
+  return [...onExits, ...onStickers];
 }

@@ -1,6 +1,7 @@
 /** Deleting a variable or prop takes it out of the story too. */
 import {
   type PloqInteraction,
+  type PloqScene,
   type PloqSnapshot,
   type StageEntity,
   type StageNumericInput,
@@ -11,27 +12,39 @@ import { filterChanged, mapChanged, withFields, withoutField } from '../edits/re
 
 export function withoutVariable(snapshot: PloqSnapshot, name: string): PloqSnapshot {
   const importantInfo = snapshot.variables.importantInfo.filter((variable) => variable.name !== name);
-  const chapters = changeStages(snapshot, (stage) => {
+  const story = changeStages(snapshot, (stage) => {
     const entities = mapChanged(stage.entities ?? [], (entity) => withoutBindings(entity, name, stage));
     return withoutEvents(stage.entities ? withFields(stage, { entities }) : stage, name);
   });
-  return { ...snapshot, chapters, variables: { ...snapshot.variables, importantInfo } };
+  return { ...story, variables: { ...snapshot.variables, importantInfo } };
 }
 
 export function withoutProp(snapshot: PloqSnapshot, propId: string): PloqSnapshot {
   const props = snapshot.variables.props.filter(({ id }) => id !== propId);
-  const chapters = changeStages(snapshot, (stage) => withoutEvents(stage, propId));
-  return { ...snapshot, chapters, variables: { ...snapshot.variables, props } };
+  const story = changeStages(snapshot, (stage) => withoutEvents(stage, propId));
+  return { ...story, variables: { ...snapshot.variables, props } };
 }
 
-function changeStages(
-  { chapters }: PloqSnapshot,
-  change: (stage: UniversalStageData) => UniversalStageData,
-): PloqSnapshot['chapters'] {
-  const changeNode = (node: PloqInteraction) => (node.stage ? withFields(node, { stage: change(node.stage) }) : node);
-  return mapChanged(chapters, (chapter) =>
-    withFields(chapter, { interactions: mapChanged(chapter.interactions, changeNode) }),
+/** The stages of questions and endings. */
+function changeStages(snapshot: PloqSnapshot, change: (stage: UniversalStageData) => UniversalStageData): PloqSnapshot {
+  const changeQuestion = (node: PloqInteraction) =>
+    node.stage ? withFields(node, { stage: change(node.stage) }) : node;
+  const changeEndings = <Owner extends Pick<PloqScene, 'endingStage'>>(owner: Owner): Owner => {
+    const { endingStage } = owner;
+    if (!endingStage) return owner;
+    const { victory, failure } = endingStage;
+    const stages = { ...(victory && { victory: change(victory) }), ...(failure && { failure: change(failure) }) };
+    return withFields<Owner>(owner, { endingStage: withFields(endingStage, stages) } as Partial<Owner>);
+  };
+  const chapters = mapChanged(snapshot.chapters, (chapter) =>
+    withFields(chapter, {
+      scenes: mapChanged(chapter.scenes, changeEndings),
+      interactions: mapChanged(chapter.interactions, changeQuestion),
+    }),
   );
+  const { main } = snapshot;
+  const themes = main.themes && mapChanged(main.themes, changeEndings);
+  return { ...snapshot, chapters, main: withFields(main, { themes }) };
 }
 
 /** A stage's own variable hides that of the story: what names it there stays. */
