@@ -11,7 +11,7 @@ import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { getView, setView } from '#studio/state/view/viewState.ts';
 import { ALL_CORE_APIS } from './catalogue.ts';
 import { openTestStudio } from './testStudio.ts';
-import { apiToMcpTool } from './toolDescriptors.ts';
+import { apiToMcpTool, schemaToJsonSchema } from './toolDescriptors.ts';
 
 const viewBefore = getView();
 afterEach(() => setView(viewBefore));
@@ -122,7 +122,7 @@ function variantsOf(schema: Schema, name: string, valuesFor: (leaf: Schema, name
 }
 
 const OPERATIONS = ALL_CORE_APIS.map((definition) => {
-  const { properties: fields = {}, required = [] } = apiToMcpTool(definition).inputSchema as Schema;
+  const { properties: fields = {}, required = [] } = schemaToJsonSchema(definition.parameters, true) as Schema;
   // A stage is named by its node, unless it is the loading screen.
   const needed = 'endingSlot' in fields ? [...required, 'nodeId'] : required;
   const least = Object.fromEntries(needed.map((name) => [name, KNOWN[name] ?? sampleOf(fields[name]!)]));
@@ -134,6 +134,25 @@ test('the author reads the name of every operation in both languages', () => {
     (key) => ![english, chinese].every((texts) => lookup(texts, key)),
   );
   expect(unnamed).toEqual([]);
+});
+
+/** The names of all fields, at any depth. */
+const fieldsIn = (schema: unknown): string[] =>
+  Object.entries(schema ?? {}).flatMap(([keyword, inner]: [string, unknown]) =>
+    typeof inner === 'object'
+      ? [...(keyword === 'properties' ? Object.keys(inner ?? {}) : []), ...fieldsIn(inner)]
+      : [],
+  );
+
+/** A model passes these on as it has read them in a theme or a stage. */
+const READ_IN_ANSWERS = /^(?:option[A-Z]\w*|free(?:Transform|Anchor)|referenceRatio|source)$/;
+
+test('the tools leave a model room to think, and each field is still described in one of them', () => {
+  const tools = ALL_CORE_APIS.map(apiToMcpTool);
+  expect(JSON.stringify(tools).length).toBeLessThan(100_000);
+  const described = new Set(fieldsIn(tools));
+  const accepted = ALL_CORE_APIS.flatMap(({ parameters }) => fieldsIn(schemaToJsonSchema(parameters, true)));
+  expect(accepted.filter((name) => !described.has(name) && !READ_IN_ANSWERS.test(name))).toEqual([]);
 });
 
 const DONE = 'done';

@@ -1,7 +1,26 @@
+import { isPlainObject } from '#schema';
+
 /** What an update was given, in the order in which its result names the changed fields. */
 export function givenFields<Fields extends object>(
   fields: Fields | undefined,
 ): { [Name in keyof Fields]?: Exclude<Fields[Name], undefined> } {
   const given = Object.entries(fields ?? {}).filter(([, value]) => value !== undefined);
   return Object.fromEntries(given) as ReturnType<typeof givenFields<Fields>>;
+}
+
+/** What was given and not taken, such as "entity.visual.colour". */
+export function ignoredFields(given: unknown, taken: unknown): string[] {
+  if (Array.isArray(given) && Array.isArray(taken)) {
+    return given.flatMap((item, index) => ignoredFields(item, taken[index]).map((path) => `${index}.${path}`));
+  }
+  if (!isPlainObject(given) || !isPlainObject(taken)) return [];
+  return Object.entries(given).flatMap(([name, value]) =>
+    name in taken ? ignoredFields(value, taken[name]).map((path) => `${name}.${path}`) : [name],
+  );
+}
+
+/** For operations that give settings to an extension, which declares those it knows. */
+export function ignoredSettings(given: object, stored: object): { ignoredParameters?: string[] } {
+  const ignoredParameters = ignoredFields(given, stored);
+  return ignoredParameters.length > 0 ? { ignoredParameters } : {};
 }

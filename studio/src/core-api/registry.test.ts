@@ -7,7 +7,7 @@ import { editHistory } from '#studio/state/history/editHistory.ts';
 import { defineStudioApi, StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
 import { StudioApiRegistryImpl } from './registry.ts';
-import { apiToMcpTool, schemaToJsonSchema } from './toolDescriptors.ts';
+import { apiToMcpTool, describedElsewhere, schemaToJsonSchema } from './toolDescriptors.ts';
 
 afterEach(() => openDocument.close());
 
@@ -77,6 +77,26 @@ test('a model sees names, bounds and what is required', () => {
     additionalProperties: false,
     required: ['ids'],
   });
+});
+
+test('a record that another tool describes is accepted whole, and told of in a few words', () => {
+  const shape = z.object({ id: z.string(), look: z.object({ size: z.number() }) });
+  const holder = z.object({ part: describedElsewhere(shape, '见 graph_echo', ['id']).optional() });
+  const id = { type: 'string' };
+  expect(schemaToJsonSchema(holder)).toEqual({
+    type: 'object',
+    properties: {
+      part: {
+        description: '见 graph_echo',
+        type: 'object',
+        properties: { id },
+        additionalProperties: true,
+        required: ['id'],
+      },
+    },
+  });
+  expect(schemaToJsonSchema(holder, true)).toMatchObject({ properties: { part: { required: ['id', 'look'] } } });
+  expect(holder.safeParse({ part: { id: 'a', look: {} } }).success).toBe(false);
 });
 
 test('a commit keeps untouched records, is void when it throws, and never reaches the next work', () => {

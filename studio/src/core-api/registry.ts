@@ -7,6 +7,7 @@ import {
   type StudioApiDefinition,
   StudioApiError,
 } from '#studio/state/operations/studioApi.ts';
+import { ignoredFields } from './givenFields.ts';
 import { isImageResult, withinRoom } from './modelAnswers.ts';
 
 /** The tool operations by their id, in the order in which they were registered. */
@@ -63,13 +64,18 @@ export class StudioApiRegistryImpl {
 /** Empty until `loadStudioApis` has answered. */
 export const StudioApiRegistry = new StudioApiRegistryImpl();
 
+/** A record's key that it doesn't take is refused with those that it takes. */
+const NAMING_KEYS = {
+  error: (issue: z.core.$ZodRawIssue) => (issue.code === 'invalid_key' ? issue.issues[0]?.message : undefined),
+};
+
 /** Validates and runs. Failures come as they are, for callers that shape them in their own way. */
 export async function runStudioApi(
   definition: StudioApiDefinition,
   rawParameters: unknown,
   context: StudioExecutionContext,
 ): Promise<{ result: unknown; toModel: (room: number) => unknown }> {
-  const parsed = definition.parameters.safeParse(rawParameters ?? {});
+  const parsed = definition.parameters.safeParse(rawParameters ?? {}, NAMING_KEYS);
   if (!parsed.success) throw new Error(`参数校验失败\n${z.prettifyError(parsed.error)}`, { cause: parsed.error });
   const ignored = definition.parameters instanceof z.ZodObject ? ignoredFields(rawParameters, parsed.data) : [];
   const result = await definition.execute(parsed.data, context);
@@ -81,15 +87,4 @@ export async function runStudioApi(
     return withinRoom(told, room);
   };
   return { result, toModel };
-}
-
-/** What no parameter has taken, such as "entity.visual.colour". */
-function ignoredFields(given: unknown, taken: unknown): string[] {
-  if (Array.isArray(given) && Array.isArray(taken)) {
-    return given.flatMap((item, index) => ignoredFields(item, taken[index]).map((path) => `${index}.${path}`));
-  }
-  if (!isPlainObject(given) || !isPlainObject(taken)) return [];
-  return Object.entries(given).flatMap(([name, value]) =>
-    name in taken ? ignoredFields(value, taken[name]).map((path) => `${name}.${path}`) : [name],
-  );
 }

@@ -20,8 +20,21 @@ export function apiToMcpTool({ id, category, title, description, parameters }: S
   };
 }
 
-/** Only the keywords that every model provider understands: no defaults, references or formats. */
-export function schemaToJsonSchema(schema: z.core.$ZodType): JsonSchema {
+/**
+ * A record that another tool describes. Models read where that is, and here only the fields that are named; what they give is
+ * checked all the same.
+ */
+export const describedElsewhere = <Schema extends z.ZodObject>(
+  schema: Schema,
+  description: string,
+  fieldsShown: readonly (keyof Schema['shape'])[] = [],
+): Schema => schema.meta({ description, fieldsShown });
+
+/**
+ * Only the keywords that every model provider understands: no defaults, references or formats. `inFull` also lists the fields
+ * that another tool describes.
+ */
+export function schemaToJsonSchema(schema: z.core.$ZodType, inFull = false): JsonSchema {
   let inner = schema;
   let description = descriptionOf(schema);
   let isNullable = false;
@@ -30,8 +43,8 @@ export function schemaToJsonSchema(schema: z.core.$ZodType): JsonSchema {
     isNullable ||= inner instanceof z.ZodNullable;
     inner = next;
   }
-  if (isNullable) return present({ description, anyOf: [schemaToJsonSchema(inner), { type: 'null' }] });
-  return present({ description: description ?? descriptionOf(inner), ...keywordsOf(inner) });
+  if (isNullable) return present({ description, anyOf: [schemaToJsonSchema(inner, inFull), { type: 'null' }] });
+  return present({ description: description ?? descriptionOf(inner), ...keywordsOf(inner, inFull) });
 }
 
 const descriptionOf = (schema: z.core.$ZodType) => z.globalRegistry.get(schema)?.description;
@@ -48,7 +61,8 @@ const mayBeLeftOut = (schema: z.core.$ZodType) =>
   schema instanceof z.ZodPrefault ||
   schema instanceof z.ZodCatch;
 
-function keywordsOf(schema: z.core.$ZodType): JsonSchema {
+function keywordsOf(schema: z.core.$ZodType, inFull: boolean): JsonSchema {
+  const convert = (part: z.core.$ZodType) => schemaToJsonSchema(part, inFull);
   if (schema instanceof z.ZodNull) return { type: 'null' };
   if (schema instanceof z.ZodBoolean) return { type: 'boolean' };
   if (schema instanceof z.ZodString) {
@@ -64,14 +78,14 @@ function keywordsOf(schema: z.core.$ZodType): JsonSchema {
     if (others.length > 0) return { enum: [value, ...others] };
     return { type: value === null ? 'null' : undefined, const: value };
   }
-  if (schema instanceof z.ZodDiscriminatedUnion) return { oneOf: schema.options.map(schemaToJsonSchema) };
-  if (schema instanceof z.ZodUnion) return { anyOf: schema.options.map(schemaToJsonSchema) };
+  if (schema instanceof z.ZodDiscriminatedUnion) return { oneOf: schema.options.map(convert) };
+  if (schema instanceof z.ZodUnion) return { anyOf: schema.options.map(convert) };
   if (schema instanceof z.ZodArray) {
-    return { type: 'array', items: schemaToJsonSchema(schema.element), ...lengthBounds(schema) };
+    return { type: 'array', items: convert(schema.element), ...lengthBounds(schema) };
   }
-  if (schema instanceof z.ZodObject) return objectKeywords(schema);
+  if (schema instanceof z.ZodObject) return objectKeywords(schema, inFull);
   if (schema instanceof z.ZodRecord) {
-    return { type: 'object', additionalProperties: schemaToJsonSchema(schema.valueType) };
+    return { type: 'object', additionalProperties: convert(schema.valueType) };
   }
   return {};
 }
@@ -89,13 +103,18 @@ function lengthBounds({ def }: z.ZodArray): JsonSchema {
   };
 }
 
-function objectKeywords(schema: z.ZodObject): JsonSchema {
-  const fields = Object.entries<z.core.$ZodType>(schema.shape);
+function objectKeywords(schema: z.ZodObject, inFull: boolean): JsonSchema {
+  const fieldsShown = inFull ? undefined : (schema.meta()?.fieldsShown as readonly string[] | undefined);
+  const fields = Object.entries<z.core.$ZodType>(schema.shape).filter(([name]) => fieldsShown?.includes(name) ?? true);
   const required = fields.filter(([, field]) => !mayBeLeftOut(field)).map(([name]) => name);
   return {
     type: 'object',
-    properties: Object.fromEntries(fields.map(([name, field]) => [name, schemaToJsonSchema(field)])),
-    additionalProperties: schema.def.catchall instanceof z.ZodNever ? false : undefined,
+    properties:
+      fieldsShown?.length === 0
+        ? undefined
+        : Object.fromEntries(fields.map(([name, field]) => [name, schemaToJsonSchema(field, inFull)])),
+    // Some clients drop what a schema doesn't list, unless it says that there may be more.
+    additionalProperties: fieldsShown ? true : schema.def.catchall instanceof z.ZodNever ? false : undefined,
     required: required.length > 0 ? required : undefined,
   };
 }

@@ -1,6 +1,7 @@
 /** The ready-made animations that authors pick by name, written as ordinary motions. */
 import type { StageAnimationParams } from '#core';
 import {
+  type STAGE_ANIMATION_PRESETS,
   StageMotionLeafSpecSchema,
   type StageMotionChannel,
   type StageMotionLeafSpec,
@@ -44,7 +45,7 @@ const squash: Preset = (strength) => ({
   ],
 });
 
-const PRESETS: Record<string, Preset> = {
+const PRESETS: Record<(typeof STAGE_ANIMATION_PRESETS)[number], Preset> & Record<string, Preset> = {
   squash,
   fade_in: () => ({
     opacity: [

@@ -10,7 +10,7 @@ import {
   StageSegmentedConfigSchema,
   StageTakeoverEndBehaviorSchema,
 } from './stage-animation.ts';
-import { StageExitAnimationPresetSchema, stageAnimationParamFields } from './stage-motion.ts';
+import { STAGE_ANIMATION_PRESETS, StageExitAnimationPresetSchema, stageAnimationParamFields } from './stage-motion.ts';
 
 /** The signals that the host broadcasts. COUNTDOWN_PROGRESS is a continuous stream from 0 to 1. */
 export const STAGE_SYSTEM_SIGNALS = {
@@ -160,7 +160,10 @@ const playbackFields = {
   targetEndBehavior: StageEndBehaviorSchema.default('loop'),
   targetFreezeTimeSec: clampedNumber(0, 7200).default(0),
   targetSegmentedConfig: StageSegmentedConfigSchema.optional(),
-  animationPreset: z.string().default('squash'),
+  animationPreset: z
+    .string()
+    .describe(`${STAGE_ANIMATION_PRESETS.join('、')}；show_entity 还可用 none`)
+    .default('squash'),
   animationIntensity: z.enum(['subtle', 'normal', 'strong', 'intense']).default('normal'),
   animationDuration: clampedNumber(0.05, 10).default(0.5),
   exitAnimationPreset: StageExitAnimationPresetSchema.default('fade_out'),

@@ -3,6 +3,9 @@ import { z } from 'zod';
 import { isPlainObject } from '../normalizers/schemaSalvage.ts';
 import { clampedNumber } from './reading.ts';
 
+/** The ready-made animations. Players show any other name as the first. */
+export const STAGE_ANIMATION_PRESETS = ['squash', 'fade_in', 'pulse', 'wobble', 'flip', 'shake'] as const;
+
 export const StageExitAnimationPresetSchema = z.enum([
   'none',
   'fade_out',
@@ -93,7 +96,7 @@ export const StageMotionLeafSpecSchema = z.object({
   kind: z.enum(['tween', 'spring']).default('tween'),
   /** "self" or the id of another entity of the same stage. */
   target: z.string().default('self'),
-  channels: MotionChannelsSchema.prefault({}),
+  channels: MotionChannelsSchema.describe(`键只能是 ${STAGE_MOTION_CHANNELS.join('、')}`).prefault({}),
   spring: StageMotionSpringSchema.optional(),
   durationSec: clampedNumber(0.01, 60).default(0.3),
   easing: z.string().optional(),

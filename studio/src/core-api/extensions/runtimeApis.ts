@@ -8,8 +8,10 @@ import {
 } from '#core';
 import type { PloqExtensionBinding } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
+import { findManaged } from '#studio/player-extensibility/mounts/managed.ts';
 import * as RuntimeExtensionService from '#studio/player-extensibility/mounts/runtimeExtensionService.ts';
 import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
+import { ignoredSettings } from '../givenFields.ts';
 import { approveExternalExtensionMutation as approve } from './approval.ts';
 
 const QUERY = { category: 'extensions', access: 'query' } as const;
@@ -87,7 +89,9 @@ export const runtimeExtensionApis: StudioApiDefinition[] = [
         { extensionId, count: bindings.length },
       );
       await approve(context, translate('settings.mcp.approve_configure', '配置作品运行扩展'), detail);
-      return RuntimeExtensionService.configure(extensionId, bindings, context);
+      const result = RuntimeExtensionService.configure(extensionId, bindings, context);
+      const stored = findManaged(context.getSnapshot(), extensionId).extension;
+      return { ...result, ...ignoredSettings({ bindings }, { bindings: stored.bindings }) };
     },
   }),
   defineStudioApi({
@@ -116,7 +120,9 @@ export const runtimeExtensionApis: StudioApiDefinition[] = [
         { extensionId, viewId },
       );
       await approve(context, translate('settings.mcp.approve_view_config', '写入扩展视图配置'), detail);
-      return RuntimeExtensionService.setViewConfig(extensionId, viewId, () => config, context);
+      const result = RuntimeExtensionService.setViewConfig(extensionId, viewId, () => config, context);
+      const stored = context.getSnapshot().runtimeExtensions?.find(({ id }) => id === extensionId);
+      return { ...result, ...ignoredSettings({ config }, { config: stored?.viewConfigs[viewId] ?? {} }) };
     },
   }),
   defineStudioApi({

@@ -22,6 +22,7 @@ import { defineStudioApi, StudioApiError } from '#studio/state/operations/studio
 import { activeInteractionTheme } from '#studio/state/themes/edits.ts';
 import { givenFields } from '../givenFields.ts';
 import { freeId, patchOf, withCheckedMedia } from '../parameters.ts';
+import { describedElsewhere } from '../toolDescriptors.ts';
 import { commitNodeFields, interactionAddress, requireInteraction } from './nodes.ts';
 
 const buttonPatchSchema = patchOf(AdvancedButtonEntitySchema.omit({ type: true }));
@@ -52,7 +53,11 @@ export const configureAdvancedOption = defineStudioApi({
     optionId: z.string().describe('旧选项 ID，或已迁移的舞台输出 ID'),
     canvasMode: z.enum(['free', 'letterbox']).optional().describe('画布的黑边保护模式'),
     ...referenceSchema.shape,
-    buttonEntity: buttonPatchSchema.optional().describe('按钮的位置与样式，只改传入的字段；没有按钮时按主题新建'),
+    buttonEntity: describedElsewhere(
+      buttonPatchSchema,
+      '按钮的位置与样式（themes_getTheme 的 layout 中以 option 开头的字段），只改传入的字段；没有按钮时按主题新建',
+      ['entityId', 'x', 'y', 'w', 'h', 'rotation', 'lockAspectRatio'],
+    ).optional(),
     imageEntity: imagePatchSchema.optional().describe('图片的位置与素材，只改传入的字段；没有图片时新建'),
   }),
   execute: async (parameters, context) => {

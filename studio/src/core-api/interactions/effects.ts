@@ -3,9 +3,12 @@ import { z } from 'zod';
 import { CinematicClipSchema } from '#schema';
 import { defineStudioApi } from '#studio/state/operations/studioApi.ts';
 import { givenFields } from '../givenFields.ts';
+import { describedElsewhere } from '../toolDescriptors.ts';
 import { commitNodeFields, interactionAddress, requireInteraction, requireScene, sceneAddress } from './nodes.ts';
 
 const clip = (meaning: string) => CinematicClipSchema.optional().describe(meaning);
+const clipLikeEnter = (meaning: string) =>
+  describedElsewhere(CinematicClipSchema, `${meaning}；字段同 enter`).optional();
 
 export const updateFx = defineStudioApi({
   id: 'interaction.updateFx',
@@ -19,11 +22,11 @@ export const updateFx = defineStudioApi({
     inheritThemeFx: z.boolean().optional().describe('是否跟随全局主题的效果；省略则保持不变'),
     fx: z.object({
       enter: clip('入场一次性效果，常用 fade、dipBlack、shake、flash'),
-      idle: clip('等待玩家期间的持续效果，常用 blurScrim、vignette、grain、heartbeat'),
-      listening: clip('系统处理玩家输入期间的过渡效果'),
-      urgency: clip('倒计时末段的持续效果，常用 heartbeat、vignette'),
-      hit: clip('选项确认时的一次性效果，常用 flash、shake'),
-      exit: clip('离场的一次性转场'),
+      idle: clipLikeEnter('等待玩家期间的持续效果，常用 blurScrim、vignette、grain、heartbeat'),
+      listening: clipLikeEnter('系统处理玩家输入期间的过渡效果'),
+      urgency: clipLikeEnter('倒计时末段的持续效果，常用 heartbeat、vignette'),
+      hit: clipLikeEnter('选项确认时的一次性效果，常用 flash、shake'),
+      exit: clipLikeEnter('离场的一次性转场'),
     }),
   }),
   execute: async ({ fx, inheritThemeFx, ...address }, context) => {
@@ -41,7 +44,7 @@ export const updateSceneFx = defineStudioApi({
   writeClass: 'workspace',
   title: '配置场景成片镜头效果',
   description: '设置场景节点入场与离场的转场效果，例如黑场、淡入淡出或强烈震动。',
-  parameters: sceneAddress.extend({ fx: z.object({ enter: clip('入场效果'), exit: clip('离场效果') }) }),
+  parameters: sceneAddress.extend({ fx: z.object({ enter: clip('入场效果'), exit: clipLikeEnter('离场效果') }) }),
   execute: async ({ fx, ...address }, context) => {
     const scene = requireScene(context.getSnapshot(), address);
     const description = `配置场景成片镜头效果: ${scene.id}`;

@@ -43,7 +43,11 @@ test('a layer is mounted, set up key by key, and unmounted', async () => {
   expect(work()).toBe(before);
 
   await call('interaction.configureVoiceIntent', { interactionId: 'ask', enabled: true, freezeMode: 'none' });
-  await call('interaction.setLayerConfig', { ...layer, config: { align: 'left' } });
+  expect(
+    await call('interaction.setLayerConfig', { ...layer, config: { align: 'left', colour: 'red' } }),
+  ).toMatchObject({
+    ignoredParameters: ['config.colour'],
+  });
   expect(await call('interaction.mountLayer', layer)).toMatchObject({ kind: 'official', viewId: 'input' });
   expect(await layers()).toMatchObject([{ ...layer, enabled: true, config: { freezeMode: 'none', align: 'left' } }]);
   expect(await refusal('interaction.setLayerConfig', { ...layer, config: { align: 'up' } })).toContain(

@@ -15,6 +15,7 @@ import {
 } from '#studio/player-extensibility/mounts/runtimeExtensionService.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { defineStudioApi, StudioApiError } from '#studio/state/operations/studioApi.ts';
+import { ignoredSettings } from '../givenFields.ts';
 import { withCheckedMedia } from '../parameters.ts';
 import { interactionAddress, requireInteraction } from './nodes.ts';
 
@@ -133,7 +134,8 @@ export const setLayerConfig = defineStudioApi({
   parameters: layerAddress.extend({ config: z.record(z.string(), z.unknown()).describe('要合并进绑定 config 的字段') }),
   execute: async ({ extensionId, nodeId, config }, context) => {
     patchInteractionLayerConfig(extensionId, nodeId, withCheckedMedia(config), context);
-    return committed(extensionId, context);
+    const [binding] = findLayerBindings(findManaged(context.getSnapshot(), extensionId), nodeId);
+    return { ...committed(extensionId, context), ...ignoredSettings({ config }, { config: binding?.config }) };
   },
 });
 

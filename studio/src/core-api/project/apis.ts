@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { PloqLoadingScreenSchema, PloqLongPressSpeedSchema } from '#schema';
 import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
 import { startItem } from '../parameters.ts';
+import { describedElsewhere } from '../toolDescriptors.ts';
 import { type HealthIssue, validateProjectHealth } from './health.ts';
 import { getMeta, getPloqExportSummary, getStarMapConfig, updateMeta, updateStarMapConfig } from './project.ts';
 
@@ -33,10 +34,16 @@ export const projectApis: StudioApiDefinition[] = [
       longPressSpeed: PloqLongPressSpeedSchema.optional().describe(
         '长按倍速：enabled 默认 true；rate 取 1.25、1.5 或 2，默认 1.5，其他值回退为默认。播放时在画面任意处按住 0.5 秒加速，松开恢复',
       ),
-      loadingScreen: PloqLoadingScreenSchema.pick({ stage: true })
+      loadingScreen: z
+        .object({
+          stage: describedElsewhere(
+            PloqLoadingScreenSchema.shape.stage,
+            '完整的舞台，字段见 themes_setDefaultEndingStage 的 stage；现有的用 stage_getStageData 读取（targetType 传 loading）',
+          ),
+        })
         .optional()
         .describe(
-          '开始与加载画面，只含一份完整的 stage。素材用普通的图片、视频贴片表达；主题只在模板首次创建作品时复制；不支持切换模式或移除该配置',
+          '整体替换开始与加载画面。只改其中的贴片请用 stage_updateEntity 等舞台工具。素材用普通的图片、视频贴片表达；主题只在模板首次创建作品时复制；不支持切换模式或移除该配置',
         ),
     }),
     execute: async (params, context) => updateMeta(params, context),

@@ -21,19 +21,22 @@ export const targetSchema = z.object({
 });
 export type Target = z.output<typeof targetSchema>;
 
-type Change<Stage, Result> = (stage: Stage, draft: PloqSnapshot) => Result;
+type Change<Result> = (stage: UniversalStageData, draft: PloqSnapshot) => Result;
 
-/** One undo step, in which `change` alters the copy of the stage in place. Without a stage it gets none. */
-export function editStageIfAny<Result>(
+/**
+ * One undo step, in which `change` alters the copy of the stage in place. A screen that followed a default gets a stage of
+ * its own in the same edit, as does an interaction without one, and not at all when that fails.
+ */
+export function editOrCreateStage<Result>(
   target: Target,
   context: StudioExecutionContext,
   description: string,
-  change: Change<UniversalStageData | undefined, Result>,
+  change: Change<Result>,
 ): Result {
   let result!: Result;
   context.commitSnapshotPatch(
     (draft) => {
-      result = change(resolveTargetStage(draft, target), draft);
+      result = change(resolveTargetStage(draft, target, true)!, draft);
     },
     { description },
   );
@@ -44,24 +47,11 @@ export function editStage<Result>(
   target: Target,
   context: StudioExecutionContext,
   description: string,
-  change: Change<UniversalStageData, Result>,
+  change: Change<Result>,
 ): Result {
-  return editStageIfAny(target, context, description, (stage, draft) => {
-    if (!stage) throw new StudioApiError('STAGE_NOT_FOUND', '节点未配置交互舞台');
-    return change(stage, draft);
-  });
-}
-
-/** A missing stage comes into being in the same edit, and not at all when that fails. */
-export function editOrCreateStage<Result>(
-  target: Target,
-  context: StudioExecutionContext,
-  description: string,
-  change: Change<UniversalStageData, Result>,
-): Result {
-  return editStageIfAny(target, context, description, (stage, draft) =>
-    change(stage ?? resolveTargetStage(draft, target, true)!, draft),
-  );
+  const stage = resolveTargetStage(context.getSnapshot(), target);
+  if (!stage) throw new StudioApiError('STAGE_NOT_FOUND', '节点未配置交互舞台');
+  return editOrCreateStage(target, context, description, change);
 }
 
 export function requireEntity(stage: UniversalStageData, entityId: string, advice = ''): StageEntity {

@@ -7,8 +7,10 @@ import {
   nextStageEntityZIndex,
   normalizeVisual,
   type PloqSnapshot,
+  type PloqTheme,
   type StageEntity,
   StageEntitySchema,
+  type StageEntityType,
   StagePolygonConfigSchema,
   type StageVisualConfig,
   type UniversalStageData,
@@ -17,13 +19,13 @@ import { translate } from '#studio/i18n/language.tsx';
 import { copyRecord } from '#studio/state/edits/records.ts';
 import { assertMediaReference } from '#studio/state/files/projectPaths.ts';
 import { defineStudioApi } from '#studio/state/operations/studioApi.ts';
+import { createDefaultStageEntity } from '#studio/state/stages/newStickers.ts';
 import { deleteStageEntity, type StickerPatch } from '#studio/state/stages/stickers.ts';
 import { givenFields } from '../givenFields.ts';
 import { freeId, timeId, warningsOf, withCheckedMedia } from '../parameters.ts';
 import {
   editOrCreateStage,
   editStage,
-  editStageIfAny,
   invalidArgument,
   patchedEntity,
   replaceEntity,
@@ -34,6 +36,7 @@ import {
 import { entityPatchSchema, newEntitySchema, type VisualPatch } from './entitySchemas.ts';
 import { missingTargets, normalizeStageReceiver } from './receivers.ts';
 import { describeEntity } from './stageData.ts';
+import { resolveTargetStage } from './targets.ts';
 import { fixedSizeCaptureWarning, patchStageEntityTransform } from './transforms.ts';
 
 const entityId = z.string().describe('贴片 ID，见 stage_getStageData 的 entities[].id');
@@ -45,7 +48,7 @@ export const addEntity = defineStudioApi({
   writeClass: 'workspace',
   title: '添加舞台贴片实体',
   description:
-    '在交互、结局或开始画面的舞台上添加贴片。不传 visual 的按钮跟随主题并以 name 为文字；传了 visual 的按钮只在创建时复制一次主题。视频贴片始终静音，可自由摆放、缩放、旋转、分层并绑定画布，不驱动剧情时钟。图片与视频可使用同类媒体的变量 URL。',
+    '在交互、结局或开始画面的舞台上添加贴片。不传 visual 的按钮跟随主题并以 name 为文字；传了 visual 的按钮只在创建时复制一次主题。给出 x、y、w 或 h 的按钮自由摆放，否则由主题排进选项区。视频贴片始终静音，可自由摆放、缩放、旋转、分层并绑定画布，不驱动剧情时钟。图片与视频可使用同类媒体的变量 URL。',
   parameters: targetSchema.extend({ entity: newEntitySchema }),
   execute: async ({ entity: wanted, ...target }, context) => {
     const given = withCheckedMedia(wanted);
@@ -62,7 +65,11 @@ export const addEntity = defineStudioApi({
         const entity = buildEntity({ ...given, receivers }, draft, stage, target);
         stage.entities = [...stage.entities, entity];
         const missing = missingTargets(entity, draft, stage, target);
-        const warnings = [...fixedSizeCaptureWarning(given.transform, entity), ...notes, ...missing];
+        const ignored =
+          entity.layoutMode === 'layout' && isPlaced(given)
+            ? ['layoutMode=layout 的按钮由主题排版，给出的位置与尺寸不起作用；要自己摆放请用 layoutMode=free']
+            : [];
+        const warnings = [...fixedSizeCaptureWarning(given.transform, entity), ...ignored, ...notes, ...missing];
         return { entityId: entity.id, entity: copyRecord(entity), ...warningsOf(warnings) };
       },
     );
@@ -70,8 +77,10 @@ export const addEntity = defineStudioApi({
   toModel: ({ entity, ...result }) => ({ ...result, entity: describeEntity(entity) }),
 });
 
+type NewEntity = z.output<typeof newEntitySchema>;
+
 function buildEntity(
-  given: z.output<typeof newEntitySchema>,
+  given: NewEntity,
   { main: { themes } }: PloqSnapshot,
   stage: UniversalStageData,
   target: Target,
@@ -82,8 +91,8 @@ function buildEntity(
   if (look.backgroundColor) look.backgroundType ??= 'color';
   const isButton = type === 'button';
   const followsTheme = isButton && Object.keys(look).length === 0;
-  const size = followsTheme ? buttonSizeFromThemes(themes) : { w: 0.2, h: 0.1 };
-  const baseLook = isButton ? buttonVisualFromThemes(themes) : {};
+  const size = followsTheme ? themeSizeFor(given.transform, themes) : { w: 0.2, h: 0.1 };
+  const baseLook = isButton ? buttonVisualFromThemes(themes) : plateOf(type, look);
   const isOnDevice = isButton || (type === 'video' && target.targetType === 'loading');
   const entity = StageEntitySchema.parse({
     anchorMode: isOnDevice ? 'device' : 'reference',
@@ -91,13 +100,32 @@ function buildEntity(
     timelineTrackId: null,
     ...(type === 'video' && { video: {} }),
     ...givenFields({ ...given, layoutMode: undefined }),
-    ...(isButton && { styleInherit: followsTheme, layoutMode: given.layoutMode ?? 'layout' }),
+    ...(isButton && {
+      styleInherit: followsTheme,
+      layoutMode: given.layoutMode ?? (isPlaced(given) ? 'free' : 'layout'),
+    }),
     id: given.id || freeId(timeId(`ent_${type}`), stage.entities),
     name,
     transform: { ...size, ...givenFields(given.transform) },
     visual: normalizeVisual(followsTheme ? { text: name } : { ...baseLook, ...look }),
   });
   return { ...entity, transform: patchStageEntityTransform(stage, entity, entity.transform) };
+}
+
+/** The theme places its buttons itself, so one that is given a place or a size leaves its layout, as when it is moved later. */
+const isPlaced = ({ transform: { x, y, w, h } = {} }: NewEntity): boolean =>
+  [x, y, w, h].some((value) => value !== undefined);
+
+/** The theme's size in pixels would win over the share that was asked for. */
+function themeSizeFor(given: NewEntity['transform'], themes: PloqTheme[]) {
+  const size = buttonSizeFromThemes(themes);
+  return given?.w === undefined && given?.h === undefined ? size : { w: size.w, h: size.h };
+}
+
+/** What lies behind a picture is as clear as behind one that was placed by hand. */
+function plateOf(type: StageEntityType, { backgroundType }: Partial<StageVisualConfig>): Partial<StageVisualConfig> {
+  if (backgroundType === 'color' || backgroundType === 'gradient') return {};
+  return { backgroundColor: createDefaultStageEntity(type, 0).visual.backgroundColor };
 }
 
 function withoutAliases({ color, mediaAssetPath, ...visual }: VisualPatch = {}): Partial<StageVisualConfig> {
@@ -167,16 +195,16 @@ export const removeEntity = defineStudioApi({
   title: '删除舞台贴片',
   description: '从节点的舞台上删除指定贴片；删除画布时，依附于它的贴片改为依附背景画面。',
   parameters: targetSchema.extend({ entityId }),
-  execute: async ({ entityId: id, ...target }, context) =>
-    editStageIfAny(target, context, `删除舞台贴片: ${id}`, (stage) => {
-      const isThere = stage?.entities.some((entity) => entity.id === id);
-      if (stage) stage.entities = deleteStageEntity(stage, id).entities;
-      return {
-        success: true,
-        removedEntityId: id,
-        ...warningsOf(isThere ? [] : [`未找到贴片实体 ${id}，未做任何修改`]),
-      };
-    }),
+  execute: async ({ entityId: id, ...target }, context) => {
+    const stage = resolveTargetStage(context.getSnapshot(), target);
+    if (!stage?.entities.some((entity) => entity.id === id)) {
+      return { success: true, removedEntityId: id, ...warningsOf([`未找到贴片实体 ${id}，未做任何修改`]) };
+    }
+    return editStage(target, context, `删除舞台贴片: ${id}`, (draft) => {
+      draft.entities = deleteStageEntity(draft, id).entities;
+      return { success: true, removedEntityId: id };
+    });
+  },
 });
 
 export const setPolygonConfig = defineStudioApi({

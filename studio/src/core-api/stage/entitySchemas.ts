@@ -5,13 +5,17 @@ import {
   isStageSystemMediaBindingAllowed,
   StageDraggableConfigSchema,
   StageEntitySchema,
+  StageLocalVariableSchema,
+  StageOutputSchema,
   StagePolygonConfigSchema,
   StageTransformSchema,
   StageVideoConfigSchema,
   StageVisualConfigSchema,
   type SystemMediaKind,
+  UniversalStageDataSchema,
 } from '#schema';
 import { patchOf } from '../parameters.ts';
+import { describedElsewhere } from '../toolDescriptors.ts';
 import { stageReceiverInputSchema } from './receivers.ts';
 
 const mediaVariableSchema = (kind: SystemMediaKind) =>
@@ -74,7 +78,10 @@ const sharedFields = z.object({
   visibilityCondition: stored.visibilityCondition,
   timeWindow: stored.timeWindow.describe('出现的时间段（秒）；to=-1 直到结束'),
   emitters: stored.emitters.describe('把手势变成信号；整表替换'),
-  receivers: z.array(stageReceiverInputSchema).optional().describe('监听器；整表替换'),
+  receivers: z
+    .array(describedElsewhere(stageReceiverInputSchema, '字段见 stage_configureReceiver 的 receiver'))
+    .optional()
+    .describe('监听器；整表替换'),
   transform: transformPatchSchema
     .optional()
     .describe('修改 layout 按钮的 x/y/w/h 会使它变为 free 并重算坐标：首次改几何后先回读，再写最终值'),
@@ -92,10 +99,27 @@ export const newEntitySchema = sharedFields.extend({
   triggerBinding: stored.triggerBinding.describe('点击后直接触发的舞台输出（mode=output 加 outputId）或系统动作'),
 });
 
-export const entityPatchSchema = sharedFields.extend({
-  draggable: patchOf(StageDraggableConfigSchema).optional().describe('顶层字段合并，嵌套记录整体替换'),
-  polygonConfig: patchOf(StagePolygonConfigSchema)
-    .extend({ glowEffect: patchOf(FlowGlowConfigSchema).optional() })
-    .optional()
-    .describe('与现有配置合并；glowEffect 只传 effectType 即切换效果，enabled=false 关闭'),
+export const entityPatchSchema = describedElsewhere(
+  sharedFields.extend({
+    draggable: patchOf(StageDraggableConfigSchema).optional(),
+    polygonConfig: patchOf(StagePolygonConfigSchema)
+      .extend({ glowEffect: patchOf(FlowGlowConfigSchema).optional() })
+      .optional(),
+  }),
+  '要改的字段，写法同 stage_addEntity 的 entity（不含 id、type、triggerBinding）。transform、visual、video、polygonConfig 与现有的值合并；draggable 只合并顶层字段；emitters、receivers 等其余字段整体替换。polygonConfig.glowEffect 只传 effectType 即切换效果，enabled=false 关闭',
+);
+
+/** A stage as it is stored, for the operations that replace it whole. */
+export const wholeStageSchema = UniversalStageDataSchema.extend({
+  localVariables: z.array(describedElsewhere(StageLocalVariableSchema, '字段见 stage_addLocalVariable')).default([]),
+  entities: z
+    .array(
+      describedElsewhere(StageEntitySchema, '其余字段见 stage_addEntity 的 entity；读到的其他字段原样传回', [
+        'id',
+        'styleInherit',
+        'animated',
+      ]),
+    )
+    .default([]),
+  outputs: z.array(describedElsewhere(StageOutputSchema, '条件与效果见 stage_addOutput', ['id', 'name'])).default([]),
 });

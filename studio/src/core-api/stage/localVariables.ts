@@ -6,7 +6,7 @@ import { deleteStageVariable, updateStageVariable } from '#studio/state/stages/o
 import { givenFields } from '../givenFields.ts';
 import { freeId, timeId } from '../parameters.ts';
 import { normalizeVariableValue, validateTypedVariableValue, variableTypeSchema } from '../variables/references.ts';
-import { editOrCreateStage, editStageIfAny, invalidArgument, targetSchema } from './editStage.ts';
+import { editOrCreateStage, invalidArgument, targetSchema } from './editStage.ts';
 import { conditionsOf } from './receivers.ts';
 
 const existingName = z.string().trim().describe('变量名，见 stage_getStageData 的 localVariables[].name');
@@ -59,9 +59,9 @@ export const updateLocalVariable = defineStudioApi({
     description: z.string().optional(),
   }),
   execute: async ({ name, defaultValue, description, ...target }, context) =>
-    editStageIfAny(target, context, `修改舞台局部变量: ${name}`, (stage) => {
-      const variable = stage?.localVariables.find((other) => other.name === name);
-      if (!stage || !variable) throw notFound(name, '（stage.getStageData 返回 localVariables[].name）');
+    editOrCreateStage(target, context, `修改舞台局部变量: ${name}`, (stage) => {
+      const variable = stage.localVariables.find((other) => other.name === name);
+      if (!variable) throw notFound(name, '（stage.getStageData 返回 localVariables[].name）');
       if (defaultValue !== undefined) normalizeVariableValue(variable.type, defaultValue);
       const patch = givenFields({ defaultValue, description });
       Object.assign(stage, updateStageVariable(stage, name, patch));
@@ -79,8 +79,8 @@ export const removeLocalVariable = defineStudioApi({
     '删除局部变量，并移除本舞台上引用它的监听器（整条）以及输出的条件与效果。用于作者改用别的计数方案后清理残留。需要确认。',
   parameters: targetSchema.extend({ name: existingName }),
   execute: async ({ name, ...target }, context) =>
-    editStageIfAny(target, context, `删除舞台局部变量: ${name}`, (stage) => {
-      if (!stage?.localVariables.some((variable) => variable.name === name)) throw notFound(name);
+    editOrCreateStage(target, context, `删除舞台局部变量: ${name}`, (stage) => {
+      if (!stage.localVariables.some((variable) => variable.name === name)) throw notFound(name);
       Object.assign(stage, deleteStageVariable(stage, name));
       return { success: true, deletedName: name, ...removeReferences(stage, name) };
     }),

@@ -7,7 +7,8 @@ import { defineStudioApi, StudioApiError } from '#studio/state/operations/studio
 import { updateStageOutput } from '#studio/state/stages/outputs.ts';
 import { freeId, timeId } from '../parameters.ts';
 import { assertVariableReference } from '../variables/references.ts';
-import { editOrCreateStage, editStageIfAny, interactionOf, invalidArgument, targetSchema } from './editStage.ts';
+import { editOrCreateStage, editStage, interactionOf, invalidArgument, targetSchema } from './editStage.ts';
+import { resolveTargetStage } from './targets.ts';
 
 export const addOutput = defineStudioApi({
   id: 'stage.addOutput',
@@ -52,14 +53,16 @@ export const removeOutput = defineStudioApi({
   title: '删除舞台输出桩',
   description: '删除舞台输出，并断开使用它的贴片动作以及章节内、跨章节的蓝图连线。需要确认。',
   parameters: targetSchema.extend({ outputId: z.string().describe('要删除的输出 ID') }),
-  execute: async ({ outputId, ...target }, context) =>
-    editStageIfAny(target, context, `删除舞台输出桩: ${outputId}`, (stage, draft) => {
-      if (!stage?.outputs.some(({ id }) => id === outputId)) {
-        return { success: true, warnings: [`未找到舞台输出 ${outputId}，未做任何修改`] };
-      }
+  execute: async ({ outputId, ...target }, context) => {
+    const outputs = resolveTargetStage(context.getSnapshot(), target)?.outputs;
+    if (!outputs?.some(({ id }) => id === outputId)) {
+      return { success: true, warnings: [`未找到舞台输出 ${outputId}，未做任何修改`] };
+    }
+    return editStage(target, context, `删除舞台输出桩: ${outputId}`, (stage, draft) => {
       if (interactionOf(draft, target))
         Object.assign(draft, removeInteractionStageOutput(draft, target.nodeId, outputId));
       else Object.assign(stage, withoutStageOutput(stage, outputId));
       return { success: true };
-    }),
+    });
+  },
 });

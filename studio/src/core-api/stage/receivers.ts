@@ -2,11 +2,17 @@
 import { z } from 'zod';
 import {
   expandPressFeedback,
+  FlowGlowConfigSchema,
   getSystemVariable,
   type PloqSnapshot,
+  STAGE_ANIMATION_PRESETS,
+  StageExitAnimationPresetSchema,
   type StageEntity,
+  StageMotionLeafSpecSchema,
+  StageMotionSpecSchema,
   StageMultiConditionSchema,
   type StageReceiverActionItem,
+  StageReceiverActionItemSchema,
   StageSignalEmitterSchema,
   type StageSignalReceiver,
   StageSignalReceiverSchema,
@@ -19,6 +25,7 @@ import { randomDigits } from '#studio/state/edits/ids.ts';
 import { copyRecord } from '#studio/state/edits/records.ts';
 import { defineStudioApi } from '#studio/state/operations/studioApi.ts';
 import { freeId, patchOf, timeId, warningsOf, withCheckedMedia } from '../parameters.ts';
+import { describedElsewhere } from '../toolDescriptors.ts';
 import { editStage, interactionOf, invalidArgument, requireEntity, type Target, targetSchema } from './editStage.ts';
 import { describeReceiver } from './stageData.ts';
 
@@ -32,9 +39,35 @@ const conditionInputSchema = patchOf(StageVariableConditionSchema)
   .describe('与常量比较必须传 compareValue（value 不是它的别名）；compareType=variable 时必须传 compareVariable');
 
 export const stageReceiverInputSchema = patchOf(StageSignalReceiverSchema).extend({
-  variableCondition: conditionInputSchema.optional(),
+  variableCondition: describedElsewhere(
+    conditionInputSchema,
+    '只有一个条件时的旧写法，字段同 variableConditions.conditions 的一项',
+  ).optional(),
   variableConditions: patchOf(StageMultiConditionSchema)
     .extend({ conditions: z.array(conditionInputSchema).optional() })
+    .optional(),
+  motionSpec: StageMotionSpecSchema.extend({
+    steps: z
+      .array(
+        StageMotionSpecSchema.shape.steps
+          .unwrap()
+          .element.extend({ spec: describedElsewhere(StageMotionLeafSpecSchema, '一个动作，字段同 motionSpec') }),
+      )
+      .optional(),
+  })
+    .optional()
+    .describe('play_motion 的动作：tween 补间、spring 弹簧，timeline 按 steps 编排'),
+  targetGlowEffect: describedElsewhere(
+    FlowGlowConfigSchema,
+    '字段见 stage_addEntity 的 polygonConfig.glowEffect',
+  ).optional(),
+  actions: z
+    .array(
+      describedElsewhere(
+        StageReceiverActionItemSchema,
+        '一个动作：actionType、delaySec 与该动作的参数，写法同监听器自己的这些字段',
+      ),
+    )
     .optional(),
 });
 
@@ -48,6 +81,7 @@ export function normalizeStageReceiver(
 ): StageSignalReceiver {
   const receiver = StageSignalReceiverSchema.parse(input);
   noteIgnoredFields(receiver, notes);
+  noteUnknownPresets(receiver, notes);
   const variables = variablesInReach(work, stage, target);
   const conditions = conditionsOf(receiver);
   const explicit = (name: string) => variables.makeExplicit(name, notes);
@@ -94,6 +128,21 @@ export const conditionsOf = ({ variableCondition, variableConditions }: StageSig
   ...(variableCondition ? [variableCondition] : []),
   ...(variableConditions?.conditions ?? []),
 ];
+
+/** Players show "squash" for a name that they don't know. */
+function noteUnknownPresets(receiver: StageSignalReceiver, notes: string[]): void {
+  const known = new Set<string>([
+    ...STAGE_ANIMATION_PRESETS,
+    ...StageExitAnimationPresetSchema.options.map((name) => `exit_${name}`),
+  ]);
+  for (const { actionType, animationPreset } of receiver.actions.length > 0 ? receiver.actions : [receiver]) {
+    const isShown = actionType === 'play_animation' || (actionType === 'show_entity' && animationPreset !== 'none');
+    if (!isShown || !animationPreset || known.has(animationPreset)) continue;
+    notes.push(
+      `没有动画预设「${animationPreset}」，观众看到的是 squash；可用：${STAGE_ANIMATION_PRESETS.join('、')}，其他动作请用 play_motion`,
+    );
+  }
+}
 
 function noteIgnoredFields(receiver: StageSignalReceiver, notes: string[]): void {
   if (receiver.actions.length > 0 && receiver.actionType !== 'play_animation') {

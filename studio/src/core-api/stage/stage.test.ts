@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { leadToChapter } from '#core';
 import {
   ingestPloqEntries,
   PloqVariableSchema,
@@ -56,6 +57,43 @@ test('a button of the loading screen takes nothing of the theme along when it ge
   await call('themes.updateInteractionTheme', { themeId: 'basic', layout: { optionTextColor: '#ff0000' } });
   expect(await lookOn({})).not.toEqual(plain);
   expect(await lookOn({ targetType: 'loading' })).toEqual(plain);
+});
+
+test('a button that is given a place or a size has it; behind a picture there is no plate', async () => {
+  const { onStage } = setUp();
+  const transform = { x: -0.3, y: -0.4, w: 0.3, h: 0.08 };
+  const { entity } = await onStage('addEntity', { entity: { name: '开门', transform } });
+  expect(entity).toMatchObject({ layoutMode: 'free', styleInherit: true, transform });
+  expect(entity.transform).not.toHaveProperty('fixedSize');
+  const laidOut = await onStage('addEntity', { entity: { layoutMode: 'layout', transform } });
+  expect(laidOut.warnings).toEqual([expect.stringContaining('不起作用')]);
+
+  const visualOf = async (parts: object) => (await onStage('addEntity', { entity: parts })).entity.visual;
+  expect(await visualOf({ type: 'image', visual: { mediaAssetPath: 'a.png' } })).toMatchObject({
+    backgroundType: 'image',
+    backgroundColor: 'transparent',
+  });
+  expect((await visualOf({ type: 'image', visual: { backgroundType: 'color' } })).backgroundColor).toMatch('#');
+});
+
+test('a page that follows a default is read as viewers see it, and its first change begins there', async () => {
+  const { call, refusal, work } = setUp();
+  const page = { nodeId: 'b', endingSlot: 'victory' };
+  for (const target of [page, { targetType: 'loading' }]) {
+    const read = async () => (await call<UniversalStageData>('stage.getStageData', target)).entities;
+    const before = work();
+    const shown = await read();
+    expect(shown.length).toBeGreaterThan(2);
+    await call('stage.removeEntity', { ...target, entityId: 'none' });
+    expect(await refusal('stage.updateEntity', { ...target, entityId: 'none', patch: {} })).toMatch('ENTITY_NOT_FOUND');
+    expect(work()).toBe(before);
+
+    await call('stage.addEntity', { ...target, entity: { id: 'medal', type: 'image' } });
+    await call('stage.updateEntity', { ...target, entityId: shown[0]!.id, patch: { name: '底' } });
+    await call('stage.removeEntity', { ...target, entityId: 'medal' });
+    expect(await read()).toEqual([{ ...shown[0]!, name: '底' }, ...shown.slice(1)]);
+  }
+  expect(leadToChapter(work().chapters[0]!.scenes[1]!.endingStage!.victory!, 1)).toBeDefined();
 });
 
 test('a new sticker of any kind reopens as it was made', async () => {
@@ -133,6 +171,7 @@ test.each([
     '未找到变量 __boot_progress',
   ],
   [...receiving({ actions: [{ actionType: 'trigger_output', targetOutputId: 'maybe' }] }), '未找到舞台输出'],
+  [...receiving({ motionSpec: { channels: { size: { to: 2 } } } }), '"scaleX"'],
   [...mutating('local:trust'), '未找到变量 local:trust'],
   [...mutating('__countdown_total'), '只读'],
 ] as [string, object, string][])('%s %j is refused and changes nothing', async (name, parameters, reason) => {
@@ -170,6 +209,14 @@ test('a name that is local and global is made local; deleting the variable takes
     cleanedConditions: 1,
   });
   expect(stage().entities[0]!.receivers).toHaveLength(1);
+});
+
+test('an animation that players don’t know is told of', async () => {
+  const { onStage } = setUp();
+  const warningsFor = async (receiver: object) => (await onStage(...receiving(receiver))).warnings;
+  expect(await warningsFor({ animationPreset: 'bounce_in' })).toEqual([expect.stringMatching(/bounce_in.*wobble/)]);
+  expect(await warningsFor({ actions: [{ animationPreset: 'flip' }] })).toBeUndefined();
+  expect(await warningsFor({ actionType: 'show_entity', animationPreset: 'none' })).toBeUndefined();
 });
 
 test('a press feel that is set twice leaves one set of emitters and one release', async () => {

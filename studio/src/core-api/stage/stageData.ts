@@ -12,7 +12,7 @@ import {
 import { defineStudioApi } from '#studio/state/operations/studioApi.ts';
 import { withoutDefaults } from '../withoutDefaults.ts';
 import { targetSchema } from './editStage.ts';
-import { resolvedLoadingStage, resolveTargetStage } from './targets.ts';
+import { resolveTargetStage } from './targets.ts';
 
 export const getStageData = defineStudioApi({
   id: 'stage.getStageData',
@@ -20,7 +20,7 @@ export const getStageData = defineStudioApi({
   access: 'query',
   title: '获取节点交互舞台数据',
   description:
-    '读取交互节点、场景结局结算卡或开始画面的舞台数据。贴片上等于默认值的字段不列出；要看含默认值的完整贴片，传 entityIds。舞台较大时先读 view=summary（局部变量、输出与贴片索引），再按 entityIds 分批读取。场景没有播放期舞台，必须显式传 endingSlot。',
+    '读取交互节点、场景结局结算卡或开始画面的舞台数据。贴片上等于默认值的字段不列出；要看含默认值的完整贴片，传 entityIds。舞台较大时先读 view=summary（局部变量、输出与贴片索引），再按 entityIds 分批读取。场景没有播放期舞台，必须显式传 endingSlot；还没改过的结局页与开始画面返回观众看到的默认画面，首次修改从它开始。',
   parameters: targetSchema.extend({
     view: z
       .enum(['full', 'summary', 'receivers'])
@@ -31,11 +31,7 @@ export const getStageData = defineStudioApi({
     entityIds: z.array(z.string()).optional().describe('只返回这些贴片，其余字段照常；非空时优先于 view'),
   }),
   execute: async ({ view, entityIds = [], ...target }, context) => {
-    const work = context.getSnapshot();
-    const stage =
-      target.targetType === 'loading'
-        ? resolvedLoadingStage(work)
-        : (resolveTargetStage(work, target) ?? EMPTY_UNIVERSAL_STAGE);
+    const stage = resolveTargetStage(context.getSnapshot(), target) ?? EMPTY_UNIVERSAL_STAGE;
     if (entityIds.length > 0) return { ...stage, entities: stage.entities.filter(({ id }) => entityIds.includes(id)) };
     if (view === 'summary') return projectSummaryView(stage);
     return view === 'receivers' ? projectReceiversView(stage) : stage;

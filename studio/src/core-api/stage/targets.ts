@@ -1,7 +1,11 @@
 /** Which of a work's many stages a call means. */
 import { type EndingType, type PloqSnapshot, type UniversalStageData, UniversalStageDataSchema } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
+import { copyRecord } from '#studio/state/edits/records.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+import { resolveEditorEndingStage } from '#studio/state/stages/endings.ts';
 import { getLoadingScreen } from '#studio/state/stages/loadingScreen.ts';
+import { nodeNotFound } from '../graph/chapterAccess.ts';
 
 export interface StageTarget {
   /** Names the loading screen. The other fields are then ignored. */
@@ -13,20 +17,21 @@ export interface StageTarget {
   endingSlot?: EndingType;
 }
 
-/** The loading screen's stage, for reading only: a default that stands in for a missing one is not stored. */
-export const resolvedLoadingStage = (snapshot: PloqSnapshot): UniversalStageData => getLoadingScreen(snapshot).stage;
-
 const emptyStage = () => UniversalStageDataSchema.parse({ canvasMode: 'letterbox', bgNaturalRatio: 0 });
 
-/** `autoCreate` changes the snapshot in place: set it only on the copy inside a patch. */
+/**
+ * The stage as viewers see it: the loading screen and the endings follow a default until they have one of their own, which
+ * begins as that default. `autoCreate` stores it, and changes the snapshot in place: set it only on the copy inside a patch.
+ */
 export function resolveTargetStage(
   snapshot: PloqSnapshot,
-  { targetType, chapterIndex = 0, nodeId, endingSlot }: StageTarget,
+  { targetType, chapterIndex = 0, nodeId = '', endingSlot }: StageTarget,
   autoCreate = false,
 ): UniversalStageData | undefined {
   if (targetType === 'loading') {
-    if (autoCreate) snapshot.main.loadingScreen = getLoadingScreen(snapshot);
-    return snapshot.main.loadingScreen?.stage;
+    const loadingScreen = getLoadingScreen(snapshot);
+    if (autoCreate) snapshot.main.loadingScreen = loadingScreen;
+    return loadingScreen.stage;
   }
   const chapter = snapshot.chapters[chapterIndex];
   if (!chapter) throw new StudioApiError('CHAPTER_NOT_FOUND', `未找到序号为 ${chapterIndex} 的章节`);
@@ -36,7 +41,8 @@ export function resolveTargetStage(
 
   const scene = chapter.scenes.find(({ id }) => id === nodeId);
   if (!scene) {
-    throw new StudioApiError('NODE_NOT_FOUND', `未在第 ${chapterIndex + 1} 章找到 ID 为 ${nodeId} 的场景或交互节点`);
+    const complaint = `未在第 ${chapterIndex + 1} 章找到 ID 为 ${nodeId} 的场景或交互节点`;
+    throw nodeNotFound(snapshot, nodeId, complaint);
   }
   if (!endingSlot) {
     throw new StudioApiError(
@@ -45,6 +51,7 @@ export function resolveTargetStage(
         '注意：结算卡只在播放终结于该场景时渲染，正常播放经过的场景看不到其贴片；播放期可见的线索/文字请放在交互节点舞台',
     );
   }
-  if (autoCreate) (scene.endingStage ??= {})[endingSlot] ??= emptyStage();
-  return scene.endingStage?.[endingSlot];
+  const target = { targetType: 'ending', targetId: scene.id, endingVariant: endingSlot, chapterIndex } as const;
+  const shown = resolveEditorEndingStage(snapshot, target, (key) => translate(key, key));
+  return autoCreate ? ((scene.endingStage ??= {})[endingSlot] ??= copyRecord(shown)) : shown;
 }

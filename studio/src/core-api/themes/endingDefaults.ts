@@ -1,9 +1,10 @@
 /** The stages that ending scenes show unless they have their own. */
 import { z } from 'zod';
-import { EndingTypeSchema, UniversalStageDataSchema } from '#schema';
+import { EndingTypeSchema } from '#schema';
 import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
 import { applyDefaultEndingStage, setDefaultEndingStage } from '#studio/state/stages/endings.ts';
 import { withCheckedMedia } from '../parameters.ts';
+import { wholeStageSchema } from '../stage/entitySchemas.ts';
 
 export const endingDefaultsApis: StudioApiDefinition[] = [
   defineStudioApi({
@@ -16,7 +17,7 @@ export const endingDefaultsApis: StudioApiDefinition[] = [
       '整体替换当前结局主题中指定类型的默认舞台（布局与行为），不改变场景自己的舞台。现有的 endingStage 用 themes_getTheme 读取。',
     parameters: z.strictObject({
       variant: EndingTypeSchema,
-      stage: UniversalStageDataSchema.describe('完整的默认结局舞台，含贴片、局部变量、输出与行为'),
+      stage: wholeStageSchema.describe('完整的默认结局舞台，含贴片、局部变量、输出与行为'),
     }),
     execute: async ({ variant, stage }, context) => {
       context.edit((work) => setDefaultEndingStage(work, variant, withCheckedMedia(stage)), {

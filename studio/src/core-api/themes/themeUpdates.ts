@@ -13,6 +13,7 @@ import { defineStudioApi } from '#studio/state/operations/studioApi.ts';
 import { copyVariantOf } from '#studio/state/stages/endings.ts';
 import { givenFields } from '../givenFields.ts';
 import { withCheckedMedia } from '../parameters.ts';
+import { describedElsewhere } from '../toolDescriptors.ts';
 import { findTargetTheme, readThemes, storeThemes, themeId, validTheme } from './themeList.ts';
 
 const name = z.string().trim().optional().describe('显示名称');
@@ -119,7 +120,7 @@ export const updateEndingTheme = defineStudioApi({
     themeId: z.string().describe("主题 ID，通常是 'basic-ending'"),
     name,
     failure: presentation.optional().describe('坏结局'),
-    completion: presentation.optional().describe('好结局'),
+    completion: describedElsewhere(presentation, '好结局；字段同 failure').optional(),
     config: z
       .object({ failure: freeFields, completion: freeFields })
       .optional()

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { VariableValueSchema } from '#schema';
 import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
 import { startItem } from '../parameters.ts';
+import { describedElsewhere } from '../toolDescriptors.ts';
 import * as variables from './variables.ts';
 
 const QUERY = { category: 'variables', access: 'query' } as const;
@@ -19,9 +20,8 @@ const changeToast = z
     durationMs: z.number().describe('停留时长（毫秒），500~8000'),
     textTemplate: z.string().describe('文案模板，支持 {name} 与 {delta} 占位符；留空则自动生成'),
   })
-  .partial()
-  .optional()
-  .describe('变动提示浮出配置（玩家活动时数值/道具变动的侧边浮出提醒）');
+  .partial();
+const toastAsThere = describedElsewhere(changeToast, '变动提示，字段见 variables_createVariable').optional();
 const description = z.string().optional().describe('用途说明');
 const iconAssetId = z.string().optional().describe('配图或图标在工程内的相对路径');
 const itemId = z.string().describe('道具 ID，形如 prop-xxx');
@@ -58,7 +58,7 @@ export const variablesApis: StudioApiDefinition[] = [
       description,
       min: z.number().optional().describe('下限；省略表示不设限'),
       max: z.number().optional().describe('上限；省略表示不设限。不要给密码、编号类变量套用 0~100 的量程'),
-      changeToast,
+      changeToast: changeToast.optional().describe('变动提示：数值变动时从侧边浮出的提醒'),
     }),
     execute: async (params, context) => variables.createVariable(params, context),
   }),
@@ -76,7 +76,7 @@ export const variablesApis: StudioApiDefinition[] = [
       min: z.number().nullable().optional().describe('下限；null 清除'),
       max: z.number().nullable().optional().describe('上限；null 清除'),
       iconAssetId,
-      changeToast,
+      changeToast: toastAsThere,
     }),
     execute: async (params, context) => variables.updateVariable(params, context),
   }),
@@ -101,7 +101,8 @@ export const variablesApis: StudioApiDefinition[] = [
     ...QUERY,
     id: 'variables.findUsages',
     title: '反查变量引用位置',
-    description: '查看哪些交互节点的分支（舞台出口）在条件或效果里用到了该变量。',
+    description:
+      '查看哪些分支（舞台出口）在条件或效果里用到该变量，哪些贴片显示、判断或修改它。结局页的用处带 endingSlot，此时 interactionId 是场景 ID。',
     parameters: z.object({ key: z.string().describe('变量键名或道具 ID'), startItem }),
     execute: async ({ key, startItem: first }, context) => variables.findUsages(key, context).slice(first),
   }),
@@ -116,7 +117,7 @@ export const variablesApis: StudioApiDefinition[] = [
       defaultValue: VariableValueSchema.default(false).describe(HELD_AT_START),
       iconAssetId,
       isPersistent: z.boolean().default(true).describe(PERSISTS),
-      changeToast,
+      changeToast: toastAsThere,
     }),
     execute: async (params, context) => variables.createItem(params, context),
   }),
@@ -132,7 +133,7 @@ export const variablesApis: StudioApiDefinition[] = [
       defaultValue: VariableValueSchema.optional().describe(HELD_AT_START),
       iconAssetId,
       isPersistent: z.boolean().optional().describe(PERSISTS),
-      changeToast,
+      changeToast: toastAsThere,
     }),
     execute: async (params, context) => variables.updateItem(params, context),
   }),
