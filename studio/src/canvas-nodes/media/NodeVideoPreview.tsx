@@ -1,6 +1,8 @@
 import { type ReactNode, useEffect, useState } from 'react';
+import { logicalAssetPath } from '#schema';
 import { IconFont } from '#studio/components/icons/IconFont.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 import { useIsMissing, useLoadFailure } from '#studio/state/files/missingFiles.ts';
 import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
 import { useNodeVideoThumbnail } from '#studio/state/media/firstFrames.ts';
@@ -67,10 +69,15 @@ function PlayableVideo({ videoSrc, previewAssetId, posterUrl, onError }: Playabl
   const playback = useHoverPlayback(videoSrc, nodeHoverPlay);
   const { isHovered, isArmed, isPlaying } = playback;
   const isSettled = useIsSettled();
+  const projectRoot = useProjectRoot();
   const isWanted = isSettled && !posterUrl && (firstFrame === 'mount' || (firstFrame === 'hover' && isHovered));
-  const still = useNodeVideoThumbnail(videoSrc, useProjectRoot(), isWanted, onError);
+  const still = useNodeVideoThumbnail(videoSrc, projectRoot, isWanted, onError);
   const poster = posterUrl || still;
   const isUndecodable = useIsUndecodable(videoSrc, isSettled && Boolean(poster), Boolean(still));
+  const convert = () => {
+    const targetNodes = [{ isDir: false, relativePath: logicalAssetPath(previewAssetId ?? '') }];
+    dialogRegistry.open('builtin.dialog.transcodeMedia', { projectRoot, targetNodes });
+  };
   const enlarge = () => {
     playback.pause();
     openAssetPreview({ assetId: previewAssetId, url: videoSrc });
@@ -92,9 +99,13 @@ function PlayableVideo({ videoSrc, previewAssetId, posterUrl, onError }: Playabl
         />
       )}
       {isUndecodable && (
-        <span className="sn-undecodable">
+        <button
+          className="sn-undecodable nodrag"
+          title={t('canvas.card.undecodable_hint', '点击转码；导出作品时会自动转换')}
+          onClick={convert}
+        >
           {t('canvas.card.undecodable', '本机无法解码画面，转码为 H.264 后即可播放')}
-        </span>
+        </button>
       )}
       {isHovered && !isUndecodable && <PreviewControls playback={playback} onEnlarge={enlarge} />}
       {!isPlaying && !isUndecodable && (

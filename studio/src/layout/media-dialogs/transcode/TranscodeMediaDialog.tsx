@@ -20,15 +20,16 @@ import { BatchChoices } from './BatchChoices.tsx';
 import type { BatchChoice } from './batchItems.ts';
 import { BatchProgress } from './BatchProgress.tsx';
 import { BatchRun } from './BatchRun.ts';
+import { RelinkButton } from './RelinkButton.tsx';
 
 interface TranscodeMediaDialogProps {
   projectRoot: string;
-  targetNodes: readonly FsTreeNode[];
+  targetNodes: readonly Pick<FsTreeNode, 'isDir' | 'relativePath'>[];
   onRefreshProject?: () => unknown;
   onCancel: () => void;
 }
 
-/** Makes copies of media that are fit for the web. The story keeps pointing at the originals. */
+/** Makes copies of media that are fit for the web. The story keeps pointing at the originals until the author relinks it. */
 export function TranscodeMediaDialog({
   projectRoot,
   targetNodes,
@@ -70,6 +71,9 @@ export function TranscodeMediaDialog({
           <FolderOpen />
           {t('webExport.reveal', '打开所在文件夹')}
         </StudioButton>
+        {choice.outputMode === 'sibling_copy' && state.response && (
+          <RelinkButton projectRoot={projectRoot} results={state.response.results} />
+        )}
         <StudioButton autoFocus onClick={onCancel}>
           {t('common.finish', '完成')}
         </StudioButton>
