@@ -2,9 +2,10 @@ import { watch } from 'vue';
 import type { PlayerExtensionEvent, RuntimeInteractionResultValues, StoryDataSource } from 'vts-runtime-sdk';
 import type { VariableValue } from '#schema';
 import type { PlaySession, SessionEvent } from '../../play/playSession.ts';
-import { describeStory, wayOf, withProgress } from '../../story/dataSource.ts';
+import { wayOf, withProgress } from '../../story/dataSource.ts';
 import { toRecord } from '../../story/progress.ts';
 import type { DeclaredVariables } from '../../story/variables.ts';
+import { describeSeenStory } from '../seenStory.ts';
 import { describeInteraction, describeValues, describeVariables, memo, nameNode, type Values } from './moment.ts';
 import { type Moment, News, type PlaybackRequest, type Player, Refusal } from './player.ts';
 
@@ -128,7 +129,7 @@ export class LivePlayer implements Player {
     () => [this.moment()],
     (): StoryDataSource => {
       const { runner, work } = this.host;
-      const story = withProgress(describeStory(work.snapshot, runner.graph), wayOf(runner));
+      const story = withProgress(describeSeenStory(work, runner.graph), wayOf(runner));
       const state = runner.view ? TIMELINE_STATES[runner.view.kind] : 'idle';
       const timeline = { ...story.timeline, state, videoRelativeTime: this.videoTime, elapsed: runner.time } as const;
       return { ...story, timeline, variables: describeVariables(this.#values) };
