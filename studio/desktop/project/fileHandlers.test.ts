@@ -303,18 +303,24 @@ describe('files of a project', () => {
   });
 
   test('imports of one name at once keep both files, and a window cancels only its own', async () => {
-    const { at, ask, from, runtime } = await studioOn({ [`work/${META}`]: '{}', 'x/a': 'x', 'y/a': 'y', b: 'b' });
+    const { at, ask, from, runtime } = await studioOn({
+      [`work/${META}`]: '{}',
+      'x/a': 'x',
+      'y/a': 'y',
+      'b/1': '1',
+      'b/2': '2',
+    });
     const other = new FakeWindow();
     from.on('sent', () => void runtime.call(other, 'project:cancel-import'));
     await Promise.all([
       ask('import-paths', [at('x/a'), at('b')], at('work/in')),
       ask('import-paths', [at('y/a')], at('work/in')),
     ]);
-    expect(Object.values(await filesIn(at('work/in'))).toSorted()).toEqual(['b', 'x', 'y']);
+    expect(Object.values(await filesIn(at('work/in'))).toSorted()).toEqual(['1', '2', 'x', 'y']);
     // The page is told of both as one: the end of the first would hide the other.
     const told = from.sent.flatMap(([, progress]) => (progress ? [progress as ImportProgress] : []));
     expect(told.filter(({ phase }) => phase !== 'copying')).toMatchObject([
-      { phase: 'done', importedCount: 3, total: 3 },
+      { phase: 'done', importedCount: 4, total: 4 },
     ]);
     expect(told.at(-1)?.phase).toBe('done');
   });

@@ -76,8 +76,13 @@ export class FileOperations {
         all.begun++;
         report();
         try {
-          paths.push(await copyInto(targetDir, source));
-          all.importedCount++;
+          const path = await copyInto(targetDir, source);
+          paths.push(path);
+          // A folder counts as the files in it.
+          const count = await countFiles(path);
+          all.importedCount += count;
+          all.begun += count - 1;
+          all.total += count - 1;
         } catch (error) {
           noteFailure(source, error);
         }
@@ -187,6 +192,12 @@ function findPlace(folder: string, source: string, isFolder: boolean, numbered?:
   // A film called "...and then.mp4" would count as hidden.
   const name = sanitizeItemName(basename(source), '-').replace(/^\.+\s*(?=.+\.)/, '');
   return findFreePath(folder, name, isFolder, numbered, STRUCTURE_ENTRIES.has(name.toLowerCase()));
+}
+
+async function countFiles(path: string): Promise<number> {
+  if (!(await stat(path)).isDirectory()) return 1;
+  const entries = await readdir(path, { recursive: true, withFileTypes: true });
+  return Math.max(1, entries.filter((entry) => !entry.isDirectory()).length);
 }
 
 async function copyInto(targetDir: string, source: string, numbered?: (n: number) => string): Promise<string> {

@@ -138,9 +138,12 @@ export function isPathInsideRoot(root: string, candidate: string): boolean {
 
 const inChineseOrder = new Intl.Collator('zh-CN', { numeric: true });
 
-/** Hidden entries are left out, and so are the named ones of the top folder. A missing folder is an empty one. */
-export async function readDirTree(rootPath: string, leftOut?: string[]): Promise<TreeNode> {
-  const root = await readNode(rootPath, '', [], { leftOut });
+/** What a package manager has installed is thousands of files, and none of the author's. */
+const INSTALLED = ['node_modules'];
+
+/** Hidden entries and installed packages are left out, and so are the named entries of the top folder. A missing folder is an empty one. */
+export async function readDirTree(rootPath: string, leftOut: string[] = []): Promise<TreeNode> {
+  const root = await readNode(rootPath, '', [], { leftOut: [...leftOut, ...INSTALLED] });
   return root ?? { name: basename(rootPath), path: rootPath, relativePath: '', isDir: true, children: [] };
 }
 
@@ -189,7 +192,10 @@ async function readNode(
       const child = join(path, entry.name);
       if (entry.name.startsWith('.') || UNFINISHED_WRITE.test(entry.name) || leftOut?.includes(entry.name)) return null;
       if (within && entry.isSymbolicLink() && !(await staysInProject(within, child))) return null;
-      return readNode(child, relativePath ? `${relativePath}/${entry.name}` : entry.name, [...above, real], { within });
+      return readNode(child, relativePath ? `${relativePath}/${entry.name}` : entry.name, [...above, real], {
+        within,
+        ...(leftOut && { leftOut: INSTALLED }),
+      });
     }),
   );
   const present = children.filter((child) => child !== null);

@@ -103,7 +103,10 @@ const StickerRow = memo(function StickerRow({ entity, isSelected, isDragged, lin
   const name = givenStickerName(entity) || t('stage.inspector.untitled_sticker', '未命名贴片');
   const row = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    if (isSelected) row.current?.scrollIntoView({ block: 'nearest' });
+    if (!isSelected) return;
+    row.current?.scrollIntoView({ block: 'nearest' });
+    // A card that is taller than the list may be in sight with its middle alone.
+    row.current?.querySelector('.uc-header')?.scrollIntoView({ block: 'nearest' });
   }, [isSelected]);
   return (
     <div

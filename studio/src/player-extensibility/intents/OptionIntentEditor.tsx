@@ -91,7 +91,7 @@ interface OptionHintsProps {
 }
 
 function OptionHints({ option: { id, text, type }, hints, onEdit }: OptionHintsProps) {
-  const { t } = useLanguage();
+  const { t, lang } = useLanguage();
   const keywordsLabel = t('inspector.intent.keywords', '关键词');
   const sentencesLabel = t('inspector.intent.sentences', '示例说法');
   const [isOpen, setIsOpen] = useState(false);
@@ -126,7 +126,7 @@ function OptionHints({ option: { id, text, type }, hints, onEdit }: OptionHintsP
         <div className="intent-option-body">
           <PropertyRow label={keywordsLabel}>
             <DebouncedTextField
-              value={keywords.join('，')}
+              value={keywords.join(lang === 'zh' ? '，' : ', ')}
               onCommit={(typed) => onEdit({ keywords: parseList(typed) })}
               debounceMs={Infinity}
               placeholder={t('inspector.intent.keywords_example', '绕，背后，偷偷')}

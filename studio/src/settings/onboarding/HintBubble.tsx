@@ -69,8 +69,10 @@ function usePlaceBesideAnchor(bubble: RefObject<HTMLElement | null>, { anchor, p
       if (anchor) pointAt(findAnchor(anchor));
       if (element.hidden || (anchor && !target)) return;
       const view = { width: innerWidth, height: innerHeight };
-      const { left, top } = target
-        ? placeBubble(visibleBox(target), element.getBoundingClientRect(), view, placement)
+      // What is said of a card's part must not cover the card.
+      const whole = target?.closest('.react-flow__node') ?? target;
+      const { left, top } = whole
+        ? placeBubble(visibleBox(whole), element.getBoundingClientRect(), view, placement)
         : { left: innerWidth / 2 - 140, top: 80 };
       const zIndex = target?.closest('[role="dialog"]') ? topDialogZIndex() + 1 : BUBBLE_LEVEL;
       Object.assign(element.style, { left: `${Math.round(left)}px`, top: `${Math.round(top)}px`, zIndex });

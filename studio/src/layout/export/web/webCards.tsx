@@ -97,7 +97,7 @@ export function WebExportOverview({ snapshot, choices, splash, onChange, onEdit 
         </Fact>
       </Card>
       <ToDetails
-        hint={t(`runtimeExport.${use}Notice`)}
+        hint={snapshot.runtimeExtensions?.length ? t(`runtimeExport.${use}Notice`) : ''}
         label={t('webExport.editConfig', '调整详细参数')}
         onClick={onEdit}
       />
@@ -154,6 +154,8 @@ export function WebsiteResult({ result, target }: { result: BuildDistResult; tar
   const { t } = useLanguage();
   const text = (key: string, values?: TextValues) => t(`webExport.${key}`, '', values);
   const fallbacks = result.hardwareFallbacks.length;
+  // There are no launchers for Linux.
+  const runsHere = !/Linux/.test(navigator.userAgent);
   const programs = [...(isMac() ? ['start-web.sh (Mac)'] : []), 'start-web.bat (Win)'];
   return (
     <Card>
@@ -173,7 +175,7 @@ export function WebsiteResult({ result, target }: { result: BuildDistResult; tar
               'runtimeExport.platformDone',
               '平台上传包已生成：普通扩展代码已排除，依赖它们的剧情可能无法游玩；请在目标平台验证。',
             )
-          : `${text('use_local', { programs: programs.join(text('use_or')) })}\n${text('use_online')}`}
+          : `${text(runsHere ? 'use_local' : 'use_elsewhere', { programs: programs.join(text('use_or')) })}\n${text('use_online')}`}
       </Fact>
     </Card>
   );

@@ -62,7 +62,11 @@ export const StickerBlock = memo(function StickerBlock({ entityId, length, onMen
 
   const { tag, role } = stickerTags(t)[sticker.type];
   const title = sticker.name || tag;
-  const duration = isNeverSeen ? t('stage.timeline.never_seen', '不会出现') : formatTime(isFrozen ? 0 : shownLength);
+  const duration = isNeverSeen
+    ? t('stage.timeline.never_seen', '不会出现')
+    : isFrozen
+      ? t('stage.timeline.always', '全程')
+      : formatTime(shownLength);
   const hint = isNeverSeen
     ? t('stage.timeline.behind_loop', '· 开始时间在循环结束之后，游戏里不会出现：拖动它，或点「全程」')
     : isFrozen
