@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { createQueues } from '../bridge/queue.ts';
 import type { CodeCheckpoint, CodeRestore } from '../bridge/records.ts';
 import { findOnSearchPath } from '../pipeline/installation.ts';
+import { readEntries } from '../project/folderEntries.ts';
 import { ownFolder } from '../project/ownPlaces.ts';
 import { newOriginalsFolder, SYSTEM_DIR } from '../project/projectMeta.ts';
 import { UNFINISHED_WRITE } from '../project/wholeFiles.ts';
@@ -164,7 +165,7 @@ async function stageSources(projectRoot: string, git: Git): Promise<string[]> {
 
 async function listSources(projectRoot: string, folder: string): Promise<string[]> {
   const paths: string[] = [];
-  for (const entry of await readdir(join(projectRoot, folder), { withFileTypes: true })) {
+  for (const entry of await readEntries(join(projectRoot, folder))) {
     if (isNoSource(entry.name) || UNTRACKED_FOLDERS.includes(entry.name)) continue;
     const path = `${folder}/${entry.name}`;
     if (entry.isDirectory()) paths.push(...(await listSources(projectRoot, path)));

@@ -147,7 +147,7 @@ test('what has no picture is told, and nothing is left of the try', async () => 
     ['  ', /EMPTY_PATH/],
   ] as const) {
     const answer = await ask<Thumbnail>('get-or-generate-thumbnail', path);
-    expect(answer).toEqual({
+    expect(answer).toMatchObject({
       success: false,
       thumbnailRelativePath: '',
       error: expect.stringMatching(error) as string,

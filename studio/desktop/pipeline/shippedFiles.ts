@@ -1,11 +1,12 @@
 // `build/dist` also holds what earlier exports left there. This is what of it goes out, and how it is copied and named.
 import { constants } from 'node:fs';
-import { copyFile, mkdir, readdir, realpath, stat } from 'node:fs/promises';
+import { copyFile, mkdir, realpath, stat } from 'node:fs/promises';
 import { dirname, join, relative, sep } from 'node:path';
 import { sanitizeItemName } from '../bridge/itemNames.ts';
-import { isPathInsideRoot, readJsonRecord } from '../project/projectFs.ts';
+import { readEntries } from '../project/folderEntries.ts';
+import { isPathInsideRoot, nullWhenMissing, readJsonRecord } from '../project/projectFs.ts';
 import { SYSTEM_DIR } from '../project/projectMeta.ts';
-import { errorCode, forAll } from '../project/strictWrite.ts';
+import { forAll } from '../project/strictWrite.ts';
 import { checkAbort } from './packagingJobs.ts';
 
 export const COMMON_FILES = [
@@ -25,11 +26,7 @@ const COPIES_AT_ONCE = 2;
 
 /** Paths with "/", sorted. Links are left out, and a missing folder has no files. */
 export async function collectFiles(folder: string): Promise<string[]> {
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch((error: unknown) => {
-    if (errorCode(error) === 'ENOENT') return [];
-    throw error;
-  });
-  const files = entries.filter((entry) => entry.isFile());
+  const files = ((await readEntries(folder, true).catch(nullWhenMissing)) ?? []).filter((entry) => entry.isFile());
   return files.map(({ parentPath, name }) => relative(folder, join(parentPath, name)).replaceAll(sep, '/')).toSorted();
 }
 

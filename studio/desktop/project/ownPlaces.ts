@@ -1,7 +1,8 @@
 // The hidden folder of a work and its `build` are the studio's own. A work from elsewhere may hold links there, which would
 // lead what the studio reads, keeps and clears away to private files, or to where the code of the work can read it.
-import { lstat, readdir } from 'node:fs/promises';
+import { lstat } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
+import { readEntries } from './folderEntries.ts';
 import { pathExists } from './projectFs.ts';
 import { nullWhenAbsent } from './storyFiles.ts';
 
@@ -18,8 +19,7 @@ export async function ownPlace(projectRoot: string, place: string): Promise<stri
 /** For a folder in which many files are read and written: there is no link in it either, as a rule at any depth. */
 export async function ownFolder(projectRoot: string, place: string, recursive = true): Promise<string> {
   const folder = await ownPlace(projectRoot, place);
-  const entries = await readdir(folder, { recursive, withFileTypes: true }).catch(nullWhenAbsent);
-  // Windows lists files that are still in a cloud as links.
+  const entries = await readEntries(folder, recursive).catch(nullWhenAbsent);
   const odd = entries?.filter((entry) => !entry.isFile() && !entry.isDirectory()) ?? [];
   for (const entry of odd) await isPresent(join(entry.parentPath, entry.name));
   return folder;

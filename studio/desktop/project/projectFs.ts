@@ -4,6 +4,7 @@ import fs from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve, sep } from 'node:path';
 import { sanitizeItemName } from '../bridge/itemNames.ts';
 import type { TreeNode } from '../bridge/records.ts';
+import { readEntries } from './folderEntries.ts';
 import { errorCode, makeFolder, moveFileAtomicStrict, writeFileFlushed } from './strictWrite.ts';
 import { UNFINISHED_WRITE } from './wholeFiles.ts';
 import { isRecord } from '../unknownValues.ts';
@@ -186,7 +187,7 @@ async function readNode(
 
   const real = await fs.realpath(path).catch(() => path);
   if (above.some((folder) => isPathInsideRoot(real, folder))) return null;
-  const entries = await fs.readdir(path, { withFileTypes: true }).catch(() => []);
+  const entries = await readEntries(path).catch(() => []);
   const children = await Promise.all(
     entries.map(async (entry) => {
       const child = join(path, entry.name);

@@ -1,8 +1,8 @@
 // Story files as they lie in a folder: the live project, a staging or a copy.
-import type { Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
 import { join } from 'node:path';
 import { isPloqSnapshotRelPath, normalizePloqRelPath } from '#schema/ploq/storyPaths.ts';
+import { type FolderEntry, readEntries } from './folderEntries.ts';
 import { errorCode, writeFileAtomicStrict } from './strictWrite.ts';
 import { isRecord } from '../unknownValues.ts';
 
@@ -28,8 +28,7 @@ export async function listStoryFiles(folder: string): Promise<string[]> {
 }
 
 /** Null for a folder that isn't there. */
-export const entriesIn = (folder: string): Promise<Dirent[] | null> =>
-  fs.readdir(folder, { withFileTypes: true }).catch(nullWhenAbsent);
+export const entriesIn = (folder: string): Promise<FolderEntry[] | null> => readEntries(folder).catch(nullWhenAbsent);
 
 export async function copyStoryFile(from: string, to: string, path: string): Promise<void> {
   const content = await readOwnFile(join(from, path));
@@ -43,7 +42,7 @@ export async function readOwnFile(path: string): Promise<Buffer | null> {
 }
 
 /** A work from elsewhere may hold links, which would lead reading and writing outside. */
-export function refuseLink(entry: Dirent): void {
+export function refuseLink(entry: FolderEntry): void {
   if (!entry.isSymbolicLink()) return;
   throw new SnapshotJournalError(`作品的故事文件不能是链接: ${join(entry.parentPath, entry.name)}`);
 }

@@ -3,6 +3,7 @@
 import { lstatSync, renameSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import { join } from 'node:path';
+import { readEntries } from './folderEntries.ts';
 import { errorCode, forAll, withRetries } from './strictWrite.ts';
 
 /** The name of a write that is under way, or that a kill cut short. */
@@ -43,7 +44,7 @@ async function dropRemains(folder: string): Promise<void> {
 
 async function flush(path: string): Promise<void> {
   if (!(await fs.stat(path)).isDirectory()) return flushFile(path);
-  const entries = await fs.readdir(path, { recursive: true, withFileTypes: true });
+  const entries = await readEntries(path, true);
   await forAll(
     entries.filter((entry) => entry.isFile()),
     (entry) => flushFile(join(entry.parentPath, entry.name)),

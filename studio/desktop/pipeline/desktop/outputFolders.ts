@@ -1,6 +1,7 @@
 // "build/desktop" holds one application's folder, the newest, and the installers.
-import { readdir, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { readEntries } from '../../project/folderEntries.ts';
 import { copyNumber, pathExists } from '../../project/projectFs.ts';
 import { renameWithRetries } from '../../project/strictWrite.ts';
 import { dirSize } from '../shippedFiles.ts';
@@ -34,7 +35,7 @@ export async function publishOutputDir(staging: string, final: string): Promise<
 /** Deletes only what packagings have made: what they left unfinished, and applications with the host's mark. */
 export async function cleanupOutputDirs(root: string, kept: string) {
   const result = { removed: 0, failed: 0, freedBytes: 0 };
-  for (const entry of await readdir(root, { withFileTypes: true })) {
+  for (const entry of await readEntries(root)) {
     const folder = join(root, entry.name);
     if (!entry.isDirectory() || folder.normalize() === kept.normalize()) continue;
     if (!UNFINISHED.test(entry.name) && !(await pathExists(join(folder, HOST_MANIFEST)))) continue;

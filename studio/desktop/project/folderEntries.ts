@@ -1,0 +1,20 @@
+import type { Dirent } from 'node:fs';
+import fs from 'node:fs/promises';
+import { join } from 'node:path';
+
+export type FolderEntry = Pick<Dirent, 'name' | 'parentPath' | 'isFile' | 'isDirectory' | 'isSymbolicLink'>;
+
+/** Windows lists all that OneDrive keeps as links, also what is on this disk: only a look at the entry itself tells. */
+export async function readEntries(folder: string, recursive = false): Promise<FolderEntry[]> {
+  const listed = await fs.readdir(folder, { withFileTypes: true });
+  const entries = await Promise.all(
+    listed.map(async (entry) => {
+      if (!entry.isSymbolicLink()) return entry;
+      const state = await fs.lstat(join(folder, entry.name)).catch(() => entry);
+      return Object.assign(state, { name: entry.name, parentPath: folder });
+    }),
+  );
+  if (!recursive) return entries;
+  const inner = entries.filter((entry) => entry.isDirectory()).map(({ name }) => readEntries(join(folder, name), true));
+  return [...entries, ...(await Promise.all(inner)).flat()];
+}
