@@ -46,7 +46,8 @@ export class StudioApp {
   launch({ args = [], env = {} }: StartOptions = {}): ChildProcess {
     const main = spawn(process.execPath, [MAIN, ...args], {
       cwd: this.folder,
-      env: { ...process.env, VANTORO_TEST_RUN: this.folder, ...env },
+      // With as many threads as npm start gives it.
+      env: { ...process.env, UV_THREADPOOL_SIZE: '32', VANTORO_TEST_RUN: this.folder, ...env },
     });
     for (const stream of [main.stdout, main.stderr]) stream.on('data', (part) => (this.output += String(part)));
     return main;
