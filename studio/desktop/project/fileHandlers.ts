@@ -60,10 +60,7 @@ function registerFolderHandlers({ runtime: { channels }, project, served }: Need
     return { path, meta: await meta.readProjectMeta(path) };
   });
 
-  channels.handle('project:read-meta', async (_, projectRoot) => {
-    await assertFolderAnswers(projectRoot);
-    return meta.readProjectMeta(projectRoot);
-  });
+  channels.handle('project:read-meta', (_, projectRoot) => meta.readProjectMeta(projectRoot));
   channels.handle('project:write-meta', async (_, projectRoot, projectMeta) =>
     meta.writeProjectMeta(await guard.assertWritableProjectPath(projectRoot, '工程配置'), projectMeta),
   );

@@ -29,14 +29,17 @@ test('a work on a share that hangs is asked for once, stays listed, and holds up
   expect(await recent.getRecentProjects()).toMatchObject(listed.toReversed());
   await recent.trashProject(at('local'));
   await expect(recent.hardDeleteTrashedProject(at('local'))).resolves.toBeUndefined();
+  await recent.trashProject(at('share'));
+  expect(await recent.restoreTrashedProject(at('share'))).toMatchObject({ title: 'share' });
   expect(questions).toEqual([at('share')]);
 });
 
 test.runIf(process.platform === 'linux')('folders on one drive share the wait for its answer', async () => {
   const second = vi.fn<() => Promise<string>>(async () => 'here');
   let answer: (text: string) => void;
-  const first = askFolder('/proc/one', () => new Promise<string>((resolve) => (answer = resolve)), 50);
-  expect(await Promise.all([first, askFolder('/proc/two', second)])).toEqual([undefined, undefined]);
+  const first = () => new Promise<string>((resolve) => (answer = resolve));
+  expect(await askFolder('/proc/one', first, 50)).toBeUndefined();
+  expect(await askFolder('/proc/two', second)).toBeUndefined();
   expect(second).not.toHaveBeenCalled();
   answer!('late');
   await expect.poll(() => askFolder('/proc/two', second)).toBe('here');

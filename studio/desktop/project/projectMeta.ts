@@ -2,6 +2,7 @@ import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { LocalState, ProjectMeta } from '../bridge/records.ts';
 import type { LogDiskOp } from './diskOpLog.ts';
+import { assertFolderAnswers } from './folderAnswers.ts';
 import { ownPlace } from './ownPlaces.ts';
 import { findFreePath, pathExists, readJsonRecord, sanitizeFolderName, writeJson } from './projectFs.ts';
 import { createQueues } from '../bridge/queue.ts';
@@ -36,7 +37,9 @@ export class ProjectMetaFiles {
   constructor(private readonly log: LogDiskOp) {}
 
   /** A file that a power cut has damaged still marks the project, whose story has its title too. */
-  readProjectMeta(projectRoot: string): Promise<ProjectMeta | null> {
+  async readProjectMeta(projectRoot: string): Promise<ProjectMeta | null> {
+    // An opening begins here.
+    await assertFolderAnswers(projectRoot);
     return this.#inOrder(projectRoot, async () => {
       await this.migrateLegacySystemFiles(projectRoot);
       const file = join(projectRoot, SYSTEM_DIR, PROJECT_META_FILE);
