@@ -114,11 +114,11 @@ export const wholeStageSchema = UniversalStageDataSchema.extend({
   localVariables: z.array(describedElsewhere(StageLocalVariableSchema, '字段见 stage_addLocalVariable')).default([]),
   entities: z
     .array(
-      describedElsewhere(StageEntitySchema, '其余字段见 stage_addEntity 的 entity；读到的其他字段原样传回', [
-        'id',
-        'styleInherit',
-        'animated',
-      ]),
+      describedElsewhere(
+        StageEntitySchema,
+        '其余字段见 stage_addEntity 的 entity（visual 没有 color 与 mediaAssetPath 两个别名）；读到的其他字段原样传回',
+        ['id', 'styleInherit', 'animated'],
+      ),
     )
     .default([]),
   outputs: z.array(describedElsewhere(StageOutputSchema, '条件与效果见 stage_addOutput', ['id', 'name'])).default([]),

@@ -65,7 +65,7 @@ export const stageReceiverInputSchema = patchOf(StageSignalReceiverSchema).exten
     .array(
       describedElsewhere(
         StageReceiverActionItemSchema,
-        '一个动作：actionType、delaySec 与该动作的参数，写法同监听器自己的这些字段',
+        '一个动作：actionType、delaySec 与该动作的参数，写法同监听器自己的这些字段；连续流的参数（motionMapping、takeoverEndBehavior、stream*、scrubTimeRange）只有监听器自己有',
       ),
     )
     .optional(),
