@@ -10,15 +10,15 @@ export const StickerFilm = defineComponent({
   props: ['drawing'],
   setup(props: { drawing: Drawing }) {
     const element = props.drawing.attrs?.['muted'] ? document.createElement('video') : takeFilmElement();
-    let address: unknown;
+    let before: Record<string, unknown> = {};
     watchEffect(() => {
-      const { className = '', style, attrs = {} } = props.drawing;
-      const { src, poster = '', ...manner } = attrs;
-      Object.assign(element, { className, poster, ...manner });
+      const { className, style, attrs } = props.drawing;
+      const now = { className, ...attrs };
+      // Only what is new: the same address once more would load the film anew, and a film that got no tap must stay silent.
+      for (const [name, value = ''] of Object.entries(now))
+        if (value !== before[name]) Object.assign(element, { [name]: value });
+      before = now;
       Object.assign(element.style, style);
-      // The same address once more would load the film anew.
-      if (src !== address) Object.assign(element, { src });
-      address = src;
     });
     const hold = (place: unknown) => element.parentNode !== place && (place as HTMLElement | null)?.append(element);
     return () => h('div', { style: { display: 'contents' }, ref: hold });
