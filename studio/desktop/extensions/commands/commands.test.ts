@@ -48,17 +48,24 @@ test.runIf(hasGit)('git runs no program that the settings of a borrowed folder n
   const root = await folderWith({ '.gitattributes': '* filter=a=b\n', 'a.txt': 'one', 'sub/b.txt': '' });
   const git = (...args: string[]) => execa('git', args, { cwd: root });
   await git('init');
+  await git('init', 'inner');
+  await git('-C', 'inner', 'commit', '--allow-empty', '--author=a<a>', '-m', 'x');
   await git('add', '.');
+  await git('-C', 'inner', 'config', 'core.fsmonitor', 'echo inner >> ../ran; false');
   await putFiles(root, { 'a.txt': 'two', ran: '', '.git/hooks/pre-commit': '#!/bin/sh\necho hook >> ran' });
   await chmod(join(root, '.git/hooks/pre-commit'), 0o755);
   await git('config', 'core.fsmonitor', 'echo monitor >> ran; false');
   await git('config', 'filter.a=b.clean', 'echo filter >> ran; cat');
+  await git('config', 'protocol.ext.allow', 'always');
+  await git('config', 'remote.other.url', 'ext::sh -c echo% remote% >>% ran');
   const run = (line: string) => runSandboxedCommand(root, { argv: line.split(' ') });
-  for (const line of ['git status', 'git -C sub diff', 'git add .', 'git commit --author=a<a> -m x']) await run(line);
+  const commits = ['git add .', 'git commit --author=a<a> -m x'];
+  for (const line of ['git status', 'git -C sub diff', 'git ls-remote other', ...commits]) await run(line);
   expect((await run('git status --short')).stdout).toBe('');
   expect((await filesIn(root)).ran).toBe('');
   await git('status');
-  expect((await filesIn(root)).ran).toContain('monitor');
+  await execa('git', ['ls-remote', 'other'], { cwd: root, reject: false });
+  expect((await filesIn(root)).ran).toMatch(/monitor[^]*inner[^]*remote/);
 });
 
 test.each(['its limit', 'a stop'])('an endless command ends at %s, with its children', async (end) => {
