@@ -102,7 +102,9 @@ function settle(sticker: Obstacle, other: Obstacle, axis: 'x' | 'y', room: Stage
   if (sticker.isHeld) return;
   Object.assign(sticker, movedInto(room, sticker));
   // Where one that stays leaves no room on this side, there may be some on the other.
-  if (other.isHeld && overlapOf(sticker, other, axis) > 1) sticker[axis] = 2 * other[axis] - sticker[axis];
+  if (!other.isHeld || overlapOf(sticker, other, axis) <= 1) return;
+  sticker[axis] = 2 * other[axis] - sticker[axis];
+  Object.assign(sticker, movedInto(room, sticker));
 }
 
 /** Those that have come to lie over each other. */

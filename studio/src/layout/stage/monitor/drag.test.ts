@@ -14,7 +14,8 @@ import {
 const boxes = resolveStageLayoutBoxes(1000, 2000, 2);
 
 function dragged(transform: object, mode: DragMode, dx: number, dy: number, fields: object = {}) {
-  const sticker = StageEntitySchema.parse({ id: 'a', transform: { w: 0.2, h: 0.2, ...transform }, ...fields });
+  const stored = StageEntitySchema.parse({ id: 'a', transform: { w: 0.2, h: 0.2, ...transform }, ...fields });
+  const sticker = { ...stored, ...fields };
   const step = computeStageMonitorDrag(
     captureStageMonitorDrag(sticker, resolveEntityTargetBox(sticker, boxes), mode, boxes),
     dx,
@@ -33,6 +34,11 @@ test.each<[string, Parameters<typeof dragged>, object]>([
   ['does not snap as a bar', [{ x: 0.125 }, 'move', -117.1875, 0, { type: 'progress' }], { x: 0.0078125 }],
   ['keeps its other edge at the least size', [{}, 'e', -900, 0], { w: 0.04, x: -0.08 }],
   ['keeps the opposite corner', [{}, 'nw', -100, -50], { x: -0.05, y: -0.05, w: 0.3, h: 0.3 }],
+  [
+    'keeps its other edge where it is drawn larger',
+    [{}, 'e', 100, 0, { grown: { width: 2, height: 2 } }],
+    { x: 0.05, w: 0.25 },
+  ],
   [
     'stops growing where its centre would leave the box',
     [{ x: 0.4 }, 'e', 700, 0, { anchorMode: 'device' }],

@@ -5,6 +5,7 @@ import {
   clampCenter,
   computeStageEntityGeometry,
   fixedSizeOf,
+  type PresentedEntity,
   renormalizeTransformBox,
   resolveStickerInferredAnchor,
   roundTo,
@@ -27,6 +28,8 @@ export interface StageMonitorDrag {
   /** The drawn size, as shares of the box. */
   initialW: number;
   initialH: number;
+  /** How much larger it is drawn than it is stored. */
+  grown: { width: number; height: number };
   /** Given when the sticker may change between the picture and the device. */
   anchorBoxes: StageAnchorBoxes | undefined;
 }
@@ -48,12 +51,12 @@ const canInferAnchor = ({ type, referenceRatio, anchorMode }: StageEntity): bool
 
 /** Records how a drag begins. `sticker` must be the drawn one, since the theme places and sizes buttons. */
 export function captureStageMonitorDrag(
-  sticker: StageEntity,
+  sticker: PresentedEntity,
   targetBox: StageBox,
   mode: DragMode,
   anchorBoxes?: StageAnchorBoxes,
 ): StageMonitorDrag {
-  const { transform, anchorMode } = sticker;
+  const { transform, anchorMode, grown = { width: 1, height: 1 } } = sticker;
   const drawn = fixedSizeOf(transform) && computeStageEntityGeometry(sticker, targetBox);
   return {
     mode,
@@ -61,8 +64,9 @@ export function captureStageMonitorDrag(
     targetBox,
     anchorMode,
     initialTransform: transform,
-    initialW: drawn ? drawn.pixelW / targetBox.width : transform.w,
-    initialH: drawn ? drawn.pixelH / targetBox.height : transform.h,
+    initialW: (drawn ? drawn.pixelW / targetBox.width : transform.w) * grown.width,
+    initialH: (drawn ? drawn.pixelH / targetBox.height : transform.h) * grown.height,
+    grown,
     anchorBoxes: canInferAnchor(sticker) ? anchorBoxes : undefined,
   };
 }
@@ -145,13 +149,14 @@ export function computeStageMonitorDrag(
   const stored = (share: number) => (isProgress || isFixed ? share : roundTo(share, 4));
 
   const place = ({ centre, size }: Span) => {
-    const inside = mode === 'move' || isFixed ? clampCenter(centre, size) : centre;
+    const inside = mode === 'move' || isFixed ? clampCenter(centre, size) : clamp(centre, -0.5, 0.5);
     const snaps = mode === 'move' && !isProgress && Math.abs(inside) < SNAP_REACH;
     return { at: snaps ? 0 : stored(inside), snaps };
   };
   const [x, y] = [place(across), place(down)];
-  const [w, h] = mode === 'move' ? [start.w, start.h] : [stored(across.size), stored(down.size)];
-  const fixedSize = { width: across.size * box.width, height: down.size * box.height };
+  const size = { w: across.size / drag.grown.width, h: down.size / drag.grown.height };
+  const [w, h] = mode === 'move' ? [start.w, start.h] : [stored(size.w), stored(size.h)];
+  const fixedSize = { width: size.w * box.width, height: size.h * box.height };
   return {
     anchorMode,
     transform: {
