@@ -21,5 +21,11 @@ test('an extension is compiled again only when something that its compile has re
   expect(await run()).toBe('second red');
   await run('v2');
   expect(compile).toHaveBeenCalledTimes(4);
+
+  const store = await caches.open('compiled-extensions');
+  for (const damaged of ['{"inputs": [["ind', '{"inputs": 1}']) {
+    for (const kept of await store.keys()) await store.put(kept, new Response(damaged));
+    expect(await run()).toBe('second red');
+  }
   await caches.delete('compiled-extensions');
 });

@@ -20,10 +20,8 @@ export async function compileUnlessKept<Result>(
   const store = await globalThis.caches?.open(STORE).catch(() => undefined);
   if (!store) return compile(read);
   const address = `/${STORE}/${await jsonDigest(identity)}`;
-  const kept = (await (await store.match(address))?.json()) as Kept<Result> | undefined;
-  const isSame = async ([path, digest]: Kept<Result>['inputs'][number]) =>
-    (await jsonDigest(await read(path))) === digest;
-  if (kept && (await Promise.all(kept.inputs.map(isSame))).every(Boolean)) return kept.result;
+  const kept = await findKept<Result>(store, address, read).catch(() => undefined);
+  if (kept) return kept.result;
 
   const inputs = new Map<string, string>();
   const result = await compile(async (path) => {
@@ -34,6 +32,14 @@ export async function compileUnlessKept<Result>(
   // On a full disk the next opening compiles again.
   await keep(store, address, { inputs: [...inputs], result }).catch(() => undefined);
   return result;
+}
+
+/** Nothing when an input is different now. Fails on a damaged entry, which the next compile replaces. */
+async function findKept<Result>(store: Cache, address: string, read: SourceReader): Promise<Kept<Result> | undefined> {
+  const kept = (await (await store.match(address))?.json()) as Kept<Result> | undefined;
+  const isSame = async ([path, digest]: Kept<Result>['inputs'][number]) =>
+    (await jsonDigest(await read(path))) === digest;
+  return kept && (await Promise.all(kept.inputs.map(isSame))).every(Boolean) ? kept : undefined;
 }
 
 async function keep(store: Cache, address: string, kept: Kept<unknown>): Promise<void> {
