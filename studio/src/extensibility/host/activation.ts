@@ -3,6 +3,7 @@ import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { createQueues } from '#studio/platform/queue.ts';
 import { unregisterAllFor } from '../registries/ownership.ts';
+import { whileNoted } from './hangs.ts';
 import { buildExtensionHostApi, publishExtensionGlobals } from './hostApi.ts';
 import { extensionDisplayName, reportExtensionFailure, setExtensionActivationOk } from './status.ts';
 
@@ -61,7 +62,7 @@ export function activateExtension(id: string, sourceText: string): Promise<void>
   return inExtensionOrder(id, async () => {
     await publishExtensionGlobals();
     const host: object = await buildExtensionHostApi(id, () => runningHostByExtension.get(id) === host);
-    if (isCurrent()) await withinPatience(run(host).catch(fail));
+    if (isCurrent()) await whileNoted(id, () => withinPatience(run(host).catch(fail)));
   }).catch(fail);
 }
 

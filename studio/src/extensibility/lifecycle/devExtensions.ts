@@ -4,6 +4,7 @@ import { type ExtensionManifest, getProjectBridge, MANIFEST_FILE } from '#studio
 import { parseJson } from '#studio/platform/parseJson.ts';
 import { hasRuntimeManifest, isRuntimeDependencyDir } from '#studio/state/files/assetFiles.ts';
 import { isInstalledVersion } from '#studio/state/files/extensionSources.ts';
+import { hasHung } from '../host/hangs.ts';
 import { hasDevExtensionConsent } from '../workspace/consent.ts';
 import { extensionsDevRoot, readDevExtensionsState } from '../workspace/devState.ts';
 import { getRuntimeExtensionWorkspaceContext } from '../workspace/registry.ts';
@@ -97,7 +98,7 @@ export async function listDevExtensions(
       const record = records.find((other) => other.id === id);
       items.push({ folderPath, manifest, order, ...(await stateInWork(projectRoot, folderPath, record, flags[id])) });
     } else {
-      const enabled = flags[id] !== false && hasDevExtensionConsent(folder, id);
+      const enabled = flags[id] !== false && hasDevExtensionConsent(folder, id) && !hasHung(id);
       items.push({ folderPath, manifest, order, enabled, isFollowed: enabled });
     }
   }

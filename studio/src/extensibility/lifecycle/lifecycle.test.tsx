@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { clearLogs, getRecentLogs } from '#studio/diagnostics/consoleLog.ts';
 import { commandRegistry, panelRegistry } from '#studio/registries/registries.ts';
 import { MANIFEST_FILE } from '#studio/platform/desktopBridge.ts';
@@ -11,6 +11,7 @@ import {
   registerRuntimeExtensionWorkspace,
   type RuntimeArtifactSink,
 } from '../workspace/registry.ts';
+import { HAS_HUNG } from '../host/hangs.ts';
 import { AWAITING_YES, getExtensionActivationError } from '../host/status.ts';
 import { awaitsYes, whileToolWrites } from '../workspace/consent.ts';
 import { createDevExtension, listDevExtensions } from './devExtensions.ts';
@@ -71,7 +72,7 @@ function receiveEditorExtension(body = `host.commandRegistry.register({ id: 'ext
   files[`${FOLDER}/index.ts`] = `export function activate(host) { ${body} }`;
 }
 
-test('a received editor extension is off until the author reloads it, and goes with its folder', async () => {
+test('a received editor extension is off until the author reloads it, and goes with its folder’s name', async () => {
   receiveEditorExtension();
   files[`${ROOT}/extensions-dev/0/manifest.json`] = '{"id": "ext.dev.b",}';
   await lifecycle.activateDevExtensions(ROOT);
@@ -90,12 +91,36 @@ test('a received editor extension is off until the author reloads it, and goes w
   files[`${FOLDER}/index.ts`] = 'export {';
   await lifecycle.reloadAllEnabledDevExtensions(ROOT);
   expect(commandRegistry.has('ext.dev.a.go')).toBe(true);
-  delete files[`${FOLDER}/manifest.json`];
+  for (const name of ['manifest.json', 'index.ts']) {
+    files[`${ROOT}/extensions-dev/renamed/${name}`] = files[`${FOLDER}/${name}`]!;
+    delete files[`${FOLDER}/${name}`];
+  }
   await lifecycle.reloadAllEnabledDevExtensions(ROOT);
   expect(commandRegistry.has('ext.dev.a.go')).toBe(false);
+  delete files[`${ROOT}/extensions-dev/renamed/manifest.json`];
 
   receiveEditorExtension('throw new Error("坏了")');
   await expect(lifecycle.reloadDevExtension(item!)).rejects.toThrow('坏了');
+});
+
+test('an editor extension in whose start a page ended stays off, and says why, until the author reloads it', async () => {
+  // The note lies there a moment longer than the start takes.
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  receiveEditorExtension();
+  const [item] = await listDevExtensions(ROOT);
+  await lifecycle.reloadDevExtension(item!);
+  const isOn = async () => (await listDevExtensions(ROOT))[0]!.enabled;
+  expect(await isOn()).toBe(true);
+
+  lifecycle.retireDevExtensions(ROOT);
+  const nextPage = vi.spyOn(Performance.prototype, 'timeOrigin', 'get').mockReturnValue(Date.now() + 1);
+  await lifecycle.activateDevExtensions(ROOT);
+  expect([await isOn(), commandRegistry.has('ext.dev.a.go')]).toEqual([false, false]);
+  expect(getExtensionActivationError('ext.dev.a')).toBe(HAS_HUNG);
+  nextPage.mockRestore();
+  await lifecycle.reloadDevExtension(item!);
+  expect([await isOn(), commandRegistry.has('ext.dev.a.go')]).toEqual([true, true]);
 });
 
 test('what a tool writes waits for the next yes, wherever it goes; what the author writes runs at once', async () => {

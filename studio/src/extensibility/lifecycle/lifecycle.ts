@@ -7,6 +7,7 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { hasRuntimeManifest } from '#studio/state/files/assetFiles.ts';
 import type * as compilerModule from '../compile/index.ts';
 import { activateExtension, deactivateExtension, reloadExtension, whileUntouched } from '../host/activation.ts';
+import { forgetHang, HAS_HUNG, hasHung } from '../host/hangs.ts';
 import {
   AWAITING_YES,
   extensionDisplayName,
@@ -15,7 +16,7 @@ import {
   reportExtensionFailure,
   setExtensionActivationError,
 } from '../host/status.ts';
-import { awaitsYes, grantDevExtensionConsent, inCompileOrder } from '../workspace/consent.ts';
+import { awaitsYes, grantDevExtensionConsent, inCompileOrder, inCompileOrderForAuthor } from '../workspace/consent.ts';
 import { forgetProjectDevExtensions, knownDevExtensionIdsByProject } from '../workspace/devState.ts';
 import { getRuntimeExtensionWorkspaceContext } from '../workspace/registry.ts';
 import { type DevExtension, hasSourcesOf, listDevExtensions } from './devExtensions.ts';
@@ -34,9 +35,10 @@ export async function listInstalledExtensions(): Promise<InstalledExtension[]> {
   const records = getRuntimeExtensionWorkspaceContext()?.getSnapshot().runtimeExtensions ?? [];
   const isPlayed = (id: string) =>
     records.some((record) => record.id === id && record.enabled && record.source.channel === 'installed');
-  return items.map((item) =>
-    hasRuntimeManifest(item.manifest) ? { ...item, enabled: isPlayed(item.manifest.id) } : item,
-  );
+  return items.map((item) => {
+    const { id } = item.manifest;
+    return { ...item, enabled: hasRuntimeManifest(item.manifest) ? isPlayed(id) : item.enabled && !hasHung(id) };
+  });
 }
 
 /** An extension that was switched off while it was being bundled stays off. */
@@ -48,6 +50,7 @@ async function runEditorExtension(id: string, bundle: (compilers: Compilers) => 
 
 /** For a reload that somebody waits for: it rejects whatever step failed, also the extension's own `activate`. */
 async function reportingFailure(id: string, reload: () => Promise<void>): Promise<void> {
+  forgetHang(id);
   await reload().catch((error: unknown) => setExtensionActivationError(id, error));
   const failure = getExtensionActivationError(id);
   if (failure !== undefined) throw new Error(failure);
@@ -69,8 +72,10 @@ function runInstalledEditorExtension(id: string, main: string, run: Run): Promis
 export async function activateInstalledExtensions(only?: readonly string[]): Promise<void> {
   if (only?.length === 0) return;
   for (const { manifest, enabled } of await listInstalledExtensions()) {
-    if (!enabled || hasRuntimeManifest(manifest) || only?.includes(manifest.id) === false) continue;
+    if (hasRuntimeManifest(manifest) || only?.includes(manifest.id) === false) continue;
     rememberExtensionName(manifest.id, manifest.name);
+    if (hasHung(manifest.id)) tellNotRun(manifest.id, HAS_HUNG);
+    if (!enabled) continue;
     await runInstalledEditorExtension(manifest.id, manifest.main, activateExtension).catch((error: unknown) =>
       reportExtensionFailure(manifest.id, 'building', error),
     );
@@ -156,22 +161,27 @@ export function trackDevExtension(projectRoot: string, { id, name }: DevExtensio
 
 async function loadDevExtension(projectRoot: string, item: DevExtension, run: Run): Promise<void> {
   trackDevExtension(projectRoot, item.manifest);
-  if (await awaitsYes(projectRoot, item.folderPath)) return tellWaiting(item.manifest.id);
+  if (await awaitsYes(projectRoot, item.folderPath)) return tellNotRun(item.manifest.id, AWAITING_YES);
   if (hasRuntimeManifest(item.manifest)) return loadRuntimeDev(item);
   return runEditorExtension(item.manifest.id, (compilers) => compilers.bundleDevExtension(item), run);
 }
 
 /** Tells it once, however many files a tool goes on to write. */
-function tellWaiting(id: string): void {
-  if (getExtensionActivationError(id) === AWAITING_YES) return;
-  setExtensionActivationError(id, AWAITING_YES);
-  const values = { name: extensionDisplayName(id), reason: errorText(AWAITING_YES) };
+function tellNotRun(id: string, reason: string): void {
+  if (getExtensionActivationError(id) === reason) return;
+  setExtensionActivationError(id, reason);
+  const values = { name: extensionDisplayName(id), reason: errorText(reason) };
   pushLog('info', translate('extensions.log.waiting', '[扩展] {name}：{reason}', values));
 }
 
 /** Loads one extension when its turn comes, unless the project has been closed by then. */
-const loadInTurn = (projectRoot: string, item: DevExtension, run: Run) =>
-  inCompileOrder(projectRoot, async () => {
+const loadInTurn = (
+  projectRoot: string,
+  item: DevExtension,
+  run: Run,
+  inTurn: typeof inCompileOrderForAuthor = inCompileOrder,
+) =>
+  inTurn(projectRoot, async () => {
     if (getRuntimeExtensionWorkspaceContext()?.projectRoot === projectRoot)
       await loadDevExtension(projectRoot, item, run);
   });
@@ -182,7 +192,7 @@ export const reloadDevExtension = (item: DevExtension): Promise<void> =>
     const projectRoot = getRuntimeExtensionWorkspaceContext()?.projectRoot;
     if (!projectRoot) throw new Error('请先打开作品');
     await grantDevExtensionConsent(projectRoot, item.folderPath, item.manifest);
-    await loadInTurn(projectRoot, item, reloadExtension);
+    await loadInTurn(projectRoot, item, reloadExtension, inCompileOrderForAuthor);
   });
 
 /** A package that was installed to try it has the id of its extension under development: the one that is still on takes over. */
@@ -230,14 +240,18 @@ function loadEnabledDevExtensions(projectRoot: string, run: Run, isCurrent: Stil
   return inCompileOrder(projectRoot, async () => {
     const items = await listDevExtensions(projectRoot, tellUnreadable);
     if (!isCurrent()) return;
-    reconcileVanishedDevExtensions(projectRoot, new Set(items.map(({ manifest }) => manifest.id))).forEach(
-      tellIfPlayed,
-    );
+    // An editor extension that is off now has lost its yes, as with a new name of its folder.
+    const staying = items.filter((item) => item.isFollowed || hasRuntimeManifest(item.manifest));
+    const gone = reconcileVanishedDevExtensions(projectRoot, new Set(staying.map(({ manifest }) => manifest.id)));
+    gone.forEach(tellIfPlayed);
+    // Those that are installed too run in that version from now on.
+    await activateInstalledExtensions(gone);
     for (const item of items) {
       if (!isCurrent()) return;
       const { id, name } = item.manifest;
       rememberExtensionName(id, name);
-      if (run === activateExtension && !item.enabled && !hasRuntimeManifest(item.manifest)) {
+      if (!hasRuntimeManifest(item.manifest) && hasHung(id)) tellNotRun(id, HAS_HUNG);
+      else if (run === activateExtension && !item.enabled && !hasRuntimeManifest(item.manifest)) {
         pushLog(
           'info',
           translate(
@@ -255,7 +269,7 @@ function loadEnabledDevExtensions(projectRoot: string, run: Run, isCurrent: Stil
   });
 }
 
-/** Answers the ids whose folders are gone. */
+/** Ends those that have run from here and are not among the current ones. Answers their ids. */
 function reconcileVanishedDevExtensions(projectRoot: string, currentIds: ReadonlySet<string>): string[] {
   // Only those that have run from here: a folder that is off may bear the id of an installed extension.
   const known = knownDevExtensionIdsByProject.get(projectRoot) ?? new Set();

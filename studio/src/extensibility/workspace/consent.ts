@@ -9,6 +9,8 @@
  * What a tool writes, for the assistant or an outside client, waits for the author's next yes, in a runtime extension
  * too. What the author writes by hand runs at once.
  */
+import { notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
 import type { TreeNode } from '#studio/platform/desktopBridge.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { readStoredText, storeText } from '#studio/platform/storedText.ts';
@@ -58,6 +60,20 @@ interface SourceTrust {
  * one that overlaps with a tool's write could run what nobody has agreed to.
  */
 export const inCompileOrder = createQueues();
+
+const SILENT_WAIT_MS = 1500;
+
+/** The same for what the author has clicked, who learns why nothing happens: a tool's command may take minutes. */
+export function inCompileOrderForAuthor<Result>(projectRoot: string, run: () => Promise<Result>): Promise<Result> {
+  const text = '扩展文件正被 AI 助手、外部工具或另一次编译使用，等它完成后就会继续';
+  const tell = () =>
+    notify('info', translate('left_sidebar.extensions.waits_for_tool', text), { id: 'extension-turn' });
+  const timer = setTimeout(tell, SILENT_WAIT_MS);
+  return inCompileOrder(projectRoot, () => {
+    clearTimeout(timer);
+    return run();
+  });
+}
 
 const TRUST_PREFIX = 'halvenor:ext_dev_versions:';
 const trustKey = (projectRoot: string) => TRUST_PREFIX + withSlashes(projectRoot);

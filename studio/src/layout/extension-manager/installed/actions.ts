@@ -12,7 +12,7 @@ import {
   reloadInstalledExtension,
   stopExtension,
 } from '#studio/extensibility/lifecycle/lifecycle.ts';
-import { inCompileOrder } from '#studio/extensibility/workspace/consent.ts';
+import { inCompileOrderForAuthor } from '#studio/extensibility/workspace/consent.ts';
 import { setDevExtensionEnabled } from '#studio/extensibility/workspace/devState.ts';
 import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import { getExtensionsBridge, getProjectBridge, type InstalledExtension } from '#studio/platform/desktopBridge.ts';
@@ -91,7 +91,7 @@ export async function uninstallExtension({ manifest }: InstalledExtension) {
 export async function deleteDevExtension(projectRoot: string, { manifest, folderPath }: DevExtension) {
   const { work } = openDocument;
   // A compile that is under way would put it into the work again.
-  await inCompileOrder(projectRoot, async () => {
+  await inCompileOrderForAuthor(projectRoot, async () => {
     await getProjectBridge().deletePath(folderPath, projectRoot);
     const isInCopy = (await listDevExtensions(projectRoot)).some((other) => other.manifest.id === manifest.id);
     const record = findRecord(work, manifest.id);

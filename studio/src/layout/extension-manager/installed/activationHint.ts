@@ -1,3 +1,4 @@
+import { HAS_HUNG } from '#studio/extensibility/host/hangs.ts';
 import { AWAITING_YES } from '#studio/extensibility/host/status.ts';
 import { translate } from '#studio/i18n/language.tsx';
 
@@ -19,6 +20,8 @@ const HINTS: readonly [words: string[], key: string, hint: string][] = [
     '扩展源码在编译期间发生了变化：请再次刷新该扩展重试。',
   ],
   [[AWAITING_YES], 'waiting', '请让助手编译扩展并确认，或在扩展详情里点「刷新（热更新）」。'],
+  [[HAS_HUNG], 'hung', '请先修好它的代码（例如没有尽头的循环），或换用新版本，再勾选「启用」。'],
+  [['源码目录必须唯一'], 'copied', '请把多出来的那个文件夹移出 extensions-dev，或给它的清单换一个 id。'],
   [['完整目录枚举', '无法归档的二进制文件'], 'odd_files', '扩展目录里有无法归档的文件：请整理扩展目录后重新编译。'],
 ];
 

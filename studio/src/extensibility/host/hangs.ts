@@ -1,0 +1,36 @@
+/**
+ * An endless loop in an editor extension stops the whole page, and with it whatever could end the loop. So a note lies in the
+ * browser's storage while the extension starts. One that an earlier page has left behind keeps the extension off until the
+ * author's next click on it.
+ */
+import { readStoredText, storeText } from '#studio/platform/storedText.ts';
+
+/** Stands in place of an error while the extension stays off. */
+export const HAS_HUNG = '上次启动它时，Studio 停止了响应或中途退出，所以它没有再运行';
+
+/** What `activate` has registered is drawn after it, and may hang too. */
+const FIRST_DRAWING_MS = 1000;
+
+const keyOf = (id: string) => `halvenor:ext_starting:${id}`;
+
+const startsUnderWay = new Map<string, number>();
+
+export const hasHung = (id: string): boolean => Number(readStoredText(keyOf(id)) || Infinity) < performance.timeOrigin;
+
+export const forgetHang = (id: string): void => storeText(keyOf(id), '');
+
+export async function whileNoted(id: string, start: () => Promise<void>): Promise<void> {
+  const count = (by: number) => {
+    startsUnderWay.set(id, (startsUnderWay.get(id) ?? 0) + by);
+    storeText(keyOf(id), startsUnderWay.get(id) ? String(Date.now()) : '');
+  };
+  count(1);
+  try {
+    await start();
+  } finally {
+    setTimeout(count, FIRST_DRAWING_MS, -1);
+  }
+}
+
+// A page that can still say goodbye does not hang.
+globalThis.addEventListener?.('pagehide', () => [...startsUnderWay.keys()].forEach(forgetHang));
