@@ -107,8 +107,9 @@ export async function findDevExtensionDirectory({ fs }: ReadContext, extensionId
     if ((await readManifestId(fs, directory)) === extensionId) found.push(directory);
   }
   const [directory] = found;
-  if (!directory || found.length > 1)
-    throw new Error(`运行扩展源码目录必须唯一：${extensionId}，找到 ${found.length} 个`);
+  if (!directory) throw new Error(`运行扩展源码目录必须唯一：${extensionId}，找到 0 个`);
+  if (found.length > 1)
+    throw new Error(`运行扩展源码目录必须唯一：${extensionId}，找到 ${found.length} 个：${found.join('、')}`);
   // The work's record takes no other name, and its schema would refuse it in words that no author understands.
   if (!SOURCE_FOLDER.test(directory))
     throw new Error(`请给扩展的文件夹改名，只用英文字母、数字、点、短横线和下划线：${directory}`);

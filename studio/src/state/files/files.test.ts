@@ -164,7 +164,9 @@ test("an extension's media join the pool once, follow a new name, and let source
   expect([sources.directory, Object.keys(sources.files)]).toEqual([PIANO, ['main.ts', 'manifest.json']]);
 
   files.set('extensions-dev/copy/manifest.json', encode('{"id":"ext.rain.piano"}'));
-  await expect(findDevExtensionDirectory(context, 'ext.rain.piano')).rejects.toThrow('找到 2 个');
+  await expect(findDevExtensionDirectory(context, 'ext.rain.piano')).rejects.toThrow(
+    '找到 2 个：extensions-dev/piano、extensions-dev/copy',
+  );
   files.set('extensions-dev/雨 声/manifest.json', encode('{"id":"ext.rain.sound"}'));
   await expect(findDevExtensionDirectory(context, 'ext.rain.sound')).rejects.toThrow('文件夹改名');
 });

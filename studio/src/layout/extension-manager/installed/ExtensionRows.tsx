@@ -22,6 +22,7 @@ interface ExtensionRowProps {
   isLast?: boolean;
   isBusy: boolean;
   badge?: ReactNode;
+  name?: string;
   /** The buttons at the end. */
   children: ReactNode;
   /** Absent where the order has no effect. */
@@ -30,10 +31,10 @@ interface ExtensionRowProps {
   onSwitch: (enabled: boolean) => void;
 }
 
-export function ExtensionRow({ item, isFirst, isLast, isBusy, badge, children, ...on }: ExtensionRowProps) {
+export function ExtensionRow({ item, isFirst, isLast, isBusy, badge, children, ...props }: ExtensionRowProps) {
   const { t } = useLanguage();
   const { id, publisher = '', version = '' } = item.manifest;
-  const name = runtimeExtensionLabel(item.manifest);
+  const { name = runtimeExtensionLabel(item.manifest), ...on } = props;
   const isCompiling = useIsExtensionCompiling(id);
   return (
     <li className="extension-row" aria-label={name}>

@@ -2,8 +2,9 @@ import { Folder, FolderPlus, Trash2, Upload } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { notify } from '#studio/components/notice.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
-import { createDevExtension } from '#studio/extensibility/lifecycle/devExtensions.ts';
+import { createDevExtension, type DevExtension } from '#studio/extensibility/lifecycle/devExtensions.ts';
 import { listInstalledExtensions, reloadInstalledExtension } from '#studio/extensibility/lifecycle/lifecycle.ts';
+import { folderName } from '#studio/extensibility/workspace/consent.ts';
 import { runtimeExtensionLabel, setDevExtensionOrder } from '#studio/extensibility/workspace/devState.ts';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { getExtensionsBridge, getProjectBridge, type InstalledExtension } from '#studio/platform/desktopBridge.ts';
@@ -99,8 +100,13 @@ export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstal
     ask(item, question, () => uninstallExtension(item));
   };
 
-  const askToDelete = (item: ListedExtension, detail: string, run: () => unknown) => {
-    const name = runtimeExtensionLabel(item.manifest);
+  /** A copied folder has the same id, and mostly the same name. */
+  const nameOf = ({ manifest, folderPath }: DevExtension) => {
+    const isCopied = devItems.filter((other) => other.manifest.id === manifest.id).length > 1;
+    return runtimeExtensionLabel(manifest) + (isCopied ? ` · ${folderName(folderPath)}` : '');
+  };
+
+  const askToDelete = (item: ListedExtension, name: string, detail: string, run: () => unknown) => {
     const title = t('left_sidebar.extensions.delete_title', '删除扩展');
     ask(
       item,
@@ -139,6 +145,7 @@ export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstal
             <ExtensionRow
               key={item.folderPath}
               {...rowOf(devItems, index, (id, order) => setDevExtensionOrder(projectRoot, id, order))}
+              name={nameOf(item)}
               badge={<span className="studio-badge is-accent">{t('left_sidebar.extensions.dev_badge', '开发版')}</span>}
               onSwitch={(enabled) => void act([item], () => switchDevExtension(projectRoot, item, enabled, t))}
               onOpen={() => {
@@ -155,7 +162,9 @@ export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstal
               </IconButton>
               <DeleteButton
                 isBusy={busyIds.includes(item.manifest.id)}
-                onClick={() => askToDelete(item, deleteFolderDetail, () => deleteDevExtension(projectRoot, item))}
+                onClick={() =>
+                  askToDelete(item, nameOf(item), deleteFolderDetail, () => deleteDevExtension(projectRoot, item))
+                }
               />
             </ExtensionRow>
           ))}
@@ -175,7 +184,9 @@ export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstal
             >
               <DeleteButton
                 isBusy={isBusy}
-                onClick={() => askToDelete(item, removeDetail, () => removeFromWork(work, manifest))}
+                onClick={() =>
+                  askToDelete(item, runtimeExtensionLabel(manifest), removeDetail, () => removeFromWork(work, manifest))
+                }
               />
             </ExtensionRow>
           );
