@@ -3,6 +3,7 @@ import { ChevronDown, ChevronRight, Puzzle } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { deriveExtensionSlotTags, type PloqSnapshot, runtimeExtensionDisplayName } from '#schema';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { useExtensionActivationErrors } from '#studio/extensibility/host/status.ts';
 import { joined, useLanguage } from '#studio/i18n/language.tsx';
 import { slotTagLabel } from '#studio/player-extensibility/mounts/slots.ts';
 import type { BuildTarget } from '#studio/state/export/extensionRelease.ts';
@@ -16,15 +17,26 @@ export function ExtensionLoadingNote({ snapshot, target }: { snapshot: PloqSnaps
     const ids = inspectRuntimeExtensionTarget(snapshot, target).map(({ extensionId }) => extensionId);
     return (snapshot.runtimeExtensions ?? []).filter(({ id }) => ids.includes(id));
   }, [snapshot, target]);
+  const failures = useExtensionActivationErrors();
   if (used.length === 0) return null;
 
   const isExcluded = target === 'platform-web';
+  const outdated = isExcluded ? [] : used.filter(({ id }) => failures[id] !== undefined);
   const summary = { count: used.length, names: joined(used.map(runtimeExtensionDisplayName)) };
   return (
     <section className="packaging-card">
       <div className={clsx('packaging-hint', !isExcluded && 'is-warn')}>
         <Puzzle />
-        <p>{t(`runtimeExport.${isExcluded ? 'excludedExtensions' : 'containsExtensions'}`, '', summary)}</p>
+        <p>
+          {t(`runtimeExport.${isExcluded ? 'excludedExtensions' : 'containsExtensions'}`, '', summary)}
+          {outdated.length > 0 && (
+            <strong className="block">
+              {t('runtimeExport.outdated', '{names} 现在的源码还没有编译成功，导出的是上一次成功的版本', {
+                names: joined(outdated.map(runtimeExtensionDisplayName)),
+              })}
+            </strong>
+          )}
+        </p>
         <StudioButton variant="ghost" size="compact" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
           {isOpen ? t('runtimeExport.hideDetails', '收起详情') : t('runtimeExport.viewDetails', '查看详情')}
           {isOpen ? <ChevronDown /> : <ChevronRight />}
