@@ -2,6 +2,7 @@ import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import type { PloqChapter } from '#schema';
+import { foldAgentPanel } from '../e2e/hand.ts';
 import type { BenchRow } from './row.ts';
 import { startThreadClock } from './scriptTime.ts';
 import { openWork, storyOf, withStoredWorks } from './storedWork.ts';
@@ -85,7 +86,13 @@ async function deleteNode(page: Page, title: string, folder: string) {
   return { deletion: deleted - start, save: saved - deleted };
 }
 
+/** The stage editor brings libraries along that stay loaded, and listen to the whole window. */
 async function memoryAfterClosing(page: Page, title: string, folder: string): Promise<number> {
+  const leave = await openWork(page, title);
+  await foldAgentPanel(page);
+  await page.locator('[data-id=chapter-0-choice-0] .sn-title').dblclick();
+  await page.locator('.timeline-grid').click();
+  await leave();
   await deleteNode(page, title, folder);
   await page.waitForTimeout(1000);
   const devtools = await page.context().newCDPSession(page);

@@ -7,6 +7,7 @@ import {
   parseCache,
   type SFCDescriptor,
   type SFCTemplateBlock,
+  type SFCTemplateCompileOptions,
 } from '@vue/compiler-sfc';
 import { errorText } from '#studio/platform/errorText.ts';
 import { scopeId } from './modulePaths.ts';
@@ -124,12 +125,19 @@ function compileRender(descriptor: SFCDescriptor, id: string, script: ReturnType
       sourceMap: false,
       // Hoisting evaluates expressions that look constant, here in the studio's page: those of a received work too.
       hoistStatic: false,
-      nodeTransforms: [(node, { root }) => (node === root ? makeFileNamesRelative(root.children) : undefined)],
+      nodeTransforms: [transformFileNames],
     },
   });
   assertNoErrors(filename, errors, loc.start.line);
   return code.replace(/^export function render\(/m, 'function __render(');
 }
+
+type NodeTransform = NonNullable<NonNullable<SFCTemplateCompileOptions['compilerOptions']>['nodeTransforms']>[number];
+
+/** The compiler keeps the options of its last run. A function made in there would keep the work that the run was for. */
+const transformFileNames: NodeTransform = (node, { root }) => {
+  if (node === root) makeFileNamesRelative(root.children);
+};
 
 /** The compiler imports only what begins with a dot; to an author "a.png" is the file beside the component too. */
 function makeFileNamesRelative(nodes: NonNullable<SFCTemplateBlock['ast']>['children']): void {

@@ -105,14 +105,14 @@ async function registerArchivedMedia({ assets, source }: PloqRuntimeExtension, c
 }
 
 function commitRecord(compiled: PloqRuntimeExtension, context: StudioExecutionContext): CarriedOver {
-  const { id, assets, source } = compiled;
+  const { id, source } = compiled;
   const work = context.getSnapshot();
   const earlier = findRecord(work, id);
   const carried = carryOver(compiled, earlier, work);
   // Every opening compiles again, which must not change the work.
   if (shareUnchanged(earlier, carried.record) === earlier) return carried;
 
-  const media = Object.values(assets).flatMap((assetId) => findAssetInAnyTree(work.resources, assetId) ?? []);
+  const media = findMedia(compiled, work);
   const operationId = `runtime:${id}`;
   const meta = { description: `保存运行扩展 ${id}`, operationId };
   const isPackage = (record: PloqRuntimeExtension) => record.source.channel === 'installed';
@@ -126,6 +126,10 @@ function commitRecord(compiled: PloqRuntimeExtension, context: StudioExecutionCo
   } else context.edit((latest) => withRecord(latest, compiled, media), meta);
   return carried;
 }
+
+/** Apart from `follow`, which lasts as long as the work and would else keep the whole story as it was. */
+const findMedia = ({ assets }: PloqRuntimeExtension, { resources }: PloqSnapshot) =>
+  Object.values(assets).flatMap((assetId) => findAssetInAnyTree(resources, assetId) ?? []);
 
 const findRecord = ({ runtimeExtensions }: PloqSnapshot, id: string) =>
   runtimeExtensions?.find((record) => record.id === id);

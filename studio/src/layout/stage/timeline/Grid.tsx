@@ -13,6 +13,7 @@ import {
   useRef,
 } from 'react';
 import { clamp } from '#core';
+import { openDocument } from '#studio/state/document/openWork.ts';
 import type { StageTransportController } from '../session/transport.ts';
 import { followPlayhead } from './cursor.ts';
 import { formatRulerTime, type TimelineBlock, type TimelineRow, TRIGGER_ROW_HEIGHT } from './model.ts';
@@ -55,6 +56,24 @@ function holdInside(grid: HTMLElement): void {
   for (const type of ['pointerup', 'pointercancel'])
     window.addEventListener(type, () => pressed.abort(), { capture: true, signal: pressed.signal });
 }
+
+/**
+ * Once loaded, the library notes presses anywhere in the window, and with each the whole work that was drawn there. It keeps the
+ * first one for good and the last one until the next. So both are made here, on the document itself, where nothing is drawn: right
+ * before the author's first press, and when a work is closed.
+ */
+function pressNothing(): void {
+  for (const pointerType of ['mouse', 'touch', 'pen'])
+    for (const type of ['pointerdown', 'pointerup']) document.dispatchEvent(new PointerEvent(type, { pointerType }));
+}
+
+window.addEventListener('pointerdown', pressNothing, { capture: true, once: true });
+let pressedWork = openDocument.work;
+openDocument.subscribe(() => {
+  if (openDocument.work === pressedWork) return;
+  pressedWork = openDocument.work;
+  pressNothing();
+});
 
 const NO_EFFECTS = {};
 const ROWS = '.timeline-editor-edit-area .ReactVirtualized__Grid';
