@@ -185,6 +185,50 @@ test('a film is heard alone and as loud as its author set it, goes on after a br
   }
 });
 
+test('a film that is left in the middle is silent under the next, and a choice lasts longer than its own film', async ({
+  page,
+}) => {
+  const rain = buildScene('rain', {
+    isEntry: true,
+    videoAssetId: 'rain.mp4',
+    totalDuration: 40,
+    handles: [{ id: 'out', timestamp: 3, label: '' }],
+  });
+  const port = buildScene('port', {
+    videoAssetId: 'port.mp4',
+    totalDuration: 4,
+    handles: [{ id: 'end', timestamp: 4, label: '' }],
+  });
+  const late = { ...button('wait', '等待', 0), timeWindow: { from: 4, to: -1 } };
+  const knock = buildInteraction('knock', {
+    videoAssetId: 'knock.mp4',
+    timeoutSeconds: 60,
+    stage: { entities: [late], outputs: [output('wait')] },
+  });
+  const connections = [buildConnection('rain', 'out', 'port'), buildConnection('port', 'end', 'knock')];
+  const work = new ExportedFolder(
+    { chapters: [buildChapter({ scenes: [rain, port], interactions: [knock], connections })] },
+    {
+      'rain.mp4': { colour: 'red', seconds: 40, tone: 300 },
+      'port.mp4': { colour: 'blue', seconds: 4, tone: 400 },
+      'knock.mp4': { colour: 'green', seconds: 2, tone: 500 },
+    },
+  );
+  try {
+    await page.goto(await work.serve());
+    await page.locator('.stage-entity', { hasText: '开始' }).click();
+    const lengthsPlaying = () =>
+      page.evaluate(() =>
+        [...document.querySelectorAll('video')].flatMap(({ paused, duration }) => (paused ? [] : Math.round(duration))),
+      );
+    await expect.poll(lengthsPlaying).toContain(4);
+    await expect.poll(lengthsPlaying).toEqual([4]);
+    await expect(page.locator('.stage-entity', { hasText: '等待' })).toBeVisible();
+  } finally {
+    work.end();
+  }
+});
+
 test('after a film that does not arrive viewers go back to their choice, and what failed to load opens once it can', async ({
   page,
   context,

@@ -31,9 +31,15 @@ const makeStage = (more: Raw = {}) =>
         dataBinding: { sourceType: 'local_var', variableName: 'count', prefixText: '次数 ' },
         emitters: [
           { event: 'click', signalName: 'clicked', mutation: { variableName: 'local:count' } },
+          { event: 'click', signalName: 'paid', mutation: { variableName: 'gold' } },
           { event: 'double_click', signalName: 'show' },
           { event: 'hold', signalName: 'hide' },
         ],
+      },
+      {
+        id: 'purse',
+        ...place(0.3, 0),
+        dataBinding: { sourceType: 'global_var', variableName: 'gold', prefixText: '金币 ' },
       },
       {
         id: 'surprise',
@@ -56,7 +62,7 @@ const makeStage = (more: Raw = {}) =>
 
 const payload = (more: Partial<StagePreviewPayload> = {}): StagePreviewPayload => ({
   stage: makeStage(),
-  globalVariables: {},
+  globalVariables: { gold: 0 },
   resources: folder.snapshot.resources!,
   systemTexts: {},
   readOnlyGlobalVariables: [],
@@ -159,6 +165,7 @@ test('entities answer to the hand, and an edited stage keeps its variables', asy
   await trial.say({ type: 'UPDATE_STAGE_PREVIEW', payload: payload({ stage }) });
   await expect(counter.locator('.stage-entity-button-inner')).toHaveCSS('background-color', 'rgb(255, 0, 0)');
   await expect(counter).toHaveText('次数 2');
+  await expect(trial.entity('purse')).toHaveText('金币 2');
   await trial.say({ type: 'UPDATE_STAGE_PREVIEW', payload: payload({ stage, resetKey: 1 }) });
   await expect(counter).toHaveText('次数 0');
 });

@@ -157,6 +157,17 @@ test('an edit goes on where the story is; a work without changes is only acknowl
   expect(page.session()).not.toBe(session);
 });
 
+test('a film follows the volume that the author gives it while it plays', async () => {
+  const page = openPage();
+  await page.say(init(makeWork()));
+  await page.say({ type: 'PLAY' });
+  const work = makeWork();
+  const [chapter] = work.chapters;
+  const scenes = chapter!.scenes.map((scene) => ({ ...scene, videoVolume: 30 }));
+  await page.say(init({ ...work, chapters: [{ ...chapter!, scenes }] }));
+  expect([page.screen().shown.length, page.screen().volume]).toEqual([1, 0.3]);
+});
+
 test('what an edit has left alone is put back from the work that the page holds; without that it asks for the whole', async () => {
   const page = openPage();
   const work = normalizePloqSnapshot(makeWork('测试', [], [buildChapter({ scenes: [film('c')] })]));

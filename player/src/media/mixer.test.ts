@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { BackgroundMusicSchema, PloqZoneMusicSchema } from '#schema';
 import { Mixer } from './mixer.ts';
 import { takeSoundElement } from './startedElements.ts';
@@ -31,6 +31,8 @@ function openMixer() {
   vi.stubGlobal('Audio', FakeAudio);
   const mixer = new Mixer((id) => `./${id}`, vi.fn());
   mixer.setRunning(true);
+  // Its elements serve the next test.
+  onTestFinished(() => mixer.clear());
   const heard = () =>
     FakeAudio.all.filter(({ isPlaying }) => isPlaying).map(({ src, volume }) => `${src} ${volume.toFixed(2)}`);
   return { mixer, heard };
@@ -38,6 +40,7 @@ function openMixer() {
 
 test('music plays on within its zone and gives way where the next one begins', () => {
   const { mixer, heard } = openMixer();
+  const { length } = FakeAudio.all;
   mixer.enterZone(zone('sea', { fadeInSec: 2 }));
   mixer.frame(1);
   expect(heard()).toEqual(['./sea 0.40']);
@@ -51,13 +54,18 @@ test('music plays on within its zone and gives way where the next one begins', (
   mixer.enterZone(zone('town', { fadeInSec: 0 }));
   expect(heard()).toEqual(['./town 0.80']);
   mixer.enterZone(undefined);
-  expect([heard(), FakeAudio.all.length]).toEqual([[], 1]);
+  expect(heard()).toEqual([]);
+  expect(FakeAudio.all.length - length).toBeLessThan(2);
 });
 
-test('all music stands still with the story', () => {
+test('all music stands still with the story, and goes on from choice to choice', () => {
   const { mixer, heard } = openMixer();
   mixer.enterZone(zone('sea', { fadeInSec: 0 }));
-  mixer.setNodeMusic(BackgroundMusicSchema.parse({ audioAssetId: 'clock', volume: 50 }));
+  const clock = BackgroundMusicSchema.parse({ audioAssetId: 'clock', volume: 50 });
+  mixer.setNodeMusic(clock);
+  const begun = vi.spyOn(FakeAudio.prototype, 'play');
+  mixer.setNodeMusic(clock);
+  expect(begun).not.toHaveBeenCalled();
   mixer.playOnce('click');
   mixer.setRunning(false);
   expect(heard()).toEqual([]);

@@ -11,6 +11,7 @@ export class FakeScreen implements Screen {
   rate = 1;
   length = 10;
   ratio = 16 / 9;
+  volume = 1;
   isRunning = false;
   readonly events: ScreenEvents;
   constructor(events: ScreenEvents) {
@@ -31,7 +32,9 @@ export class FakeScreen implements Screen {
   adjust({ rate }: { rate: number }) {
     this.rate = rate;
   }
-  setVolume = ignore;
+  setVolume(volume: number) {
+    this.volume = volume;
+  }
   frame = ignore;
   playEffect = ignore;
   holdEffect = ignore;

@@ -140,6 +140,12 @@ test('a victory unlocks the next chapter, which a defeat begins anew; on tour th
     expect(anotherDay()).toEqual(place);
   }
 
+  // The author has exchanged the chapters while the first was played: it is the last one now.
+  runner.start('one');
+  expect(runner.update({ ...twoChapters, chapters: twoChapters.chapters.toReversed() })).toBe(true);
+  runner.mediaEnded();
+  expect(runner.view).toMatchObject({ kind: 'ending', nextChapterIndex: undefined });
+
   const tour = play(twoChapters, { autoTour: true });
   tour.runner.start();
   tour.runner.mediaEnded();

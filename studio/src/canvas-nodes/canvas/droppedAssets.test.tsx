@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
+import { createMinimalPloqSnapshot } from '#schema';
 import { Notices } from '#studio/components/notice.tsx';
 import type { ChapterEditor } from '#studio/state/edits/chapterEditor.ts';
 import { dropOnCanvas } from './droppedAssets.ts';
@@ -21,7 +22,8 @@ test('each file that arrived becomes a scene, and the others are named', async (
   vi.stubGlobal('vantoroDesktop', { apiRequest: () => undefined, project });
   const addNode = vi.fn<ChapterEditor['addNode']>(() => 'made');
   const editor = { addNode } as unknown as ChapterEditor;
-  const canvas = createLiveCanvas(() => ({ projectRoot: '/work', editor }) as CanvasProps);
+  const snapshot = createMinimalPloqSnapshot();
+  const canvas = createLiveCanvas(() => ({ projectRoot: '/work', editor, snapshot }) as CanvasProps);
   const screen = await render(<Notices />);
 
   const files = ['rain.png', 'lost.png', 'port.jpg', 'notes.txt'].map((name) => new File([''], name));
@@ -39,6 +41,9 @@ test('each file that arrived becomes a scene, and the others are named', async (
       { coverAssetId: 'port.jpg', videoAssetName: 'port.jpg' },
     ],
   ]);
+  // The author may have gone to another chapter while the files were copied.
+  const { unitId } = snapshot.chapters[0]!;
+  expect(addNode.mock.calls.map(([{ chapterUnitId }]) => chapterUnitId)).toEqual([unitId, unitId]);
   await expect.element(screen.getByText('已导入 2 个素材并生成场景节点')).toBeVisible();
   await expect.element(screen.getByText('导入素材失败: lost.png')).toBeVisible();
 });

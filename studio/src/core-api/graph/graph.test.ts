@@ -153,6 +153,8 @@ test('a branch is built in one step from loosely named fields', async () => {
     { ...at(1080, 110), endingType: 'victory' },
     at(1440),
   ]);
+  await call('graph.batchCreateStoryBranch', { scenes: [{ label: '序幕', isEntry: true }] });
+  expect(work().chapters[0]!.scenes.flatMap(({ label, isEntry }) => (isEntry ? label : []))).toEqual(['序幕']);
 });
 
 test.each([

@@ -9,7 +9,7 @@ import { openDocument } from '#studio/state/document/openWork.ts';
 import { createDefaultStageEntity } from '#studio/state/stages/newStickers.ts';
 import { showStage } from '#studio/state/view/navigation.ts';
 import { setView } from '#studio/state/view/viewState.ts';
-import { sizeInShape } from './kinds/media/pictureShape.ts';
+import { sizeForPicture, sizeInShape } from './kinds/media/pictureShape.ts';
 import { StageInspectorPane } from './StageInspectorPane.tsx';
 
 const WAVES = `data:application/json,${JSON.stringify({ fr: 25, ip: 0, op: 100 })}#waves.json`;
@@ -167,10 +167,17 @@ test('cards are dragged to another layer, and their menu spares a locked sticker
   expect(selected().name).toBe('甲 副本');
 });
 
-test('a new sticker takes the shape of its picture: as large as before, and never larger than the screen', () => {
+test('a new sticker takes the shape of its picture: as large as before, and never larger than the screen', async () => {
   const sizeFor = (ratio: number) => sizeInShape({ w: 0.25, h: 0.25 }, { width: 390, height: 844 }, ratio);
   expect([sizeFor(2), sizeFor(100)]).toEqual([
     { w: 0.5201, h: 0.1202 },
     { w: 1, h: 0.0046 },
   ]);
+
+  await inspect({ type: 'image' });
+  const picture = document.createElement('canvas');
+  Object.assign(picture, { width: 200, height: 50 });
+  const size = (await sizeForPicture(createDefaultStageEntity('image', 0), picture.toDataURL()))!;
+  const { contentBox } = getStageSession().layoutBoxes;
+  expect((size.w * contentBox.width) / (size.h * contentBox.height)).toBeCloseTo(4, 1);
 });

@@ -19,6 +19,7 @@ const page = {
 let works = new BrowserWorks(work, page);
 
 beforeEach(() => {
+  vi.clearAllMocks();
   vi.useFakeTimers({ now: 1_000_000 });
   vi.spyOn(console, 'warn').mockReturnValue();
   userId = `user-${++users}`;
@@ -113,6 +114,7 @@ test('a tab never writes over what another one has made of the same work', async
   new BrowserWorks(other, page).signIn(userId);
   // Both store the work once more, which is no edit.
   await settle(2000);
+  expect(page.setSaveStatus.mock.lastCall?.[0]).toBe('saved');
   edit({ markdown: 'mine' });
   await settle(2000);
   expect([await stored(), page.setSaveStatus.mock.lastCall?.[0]]).toEqual([{ rain: 'mine' }, 'saved']);

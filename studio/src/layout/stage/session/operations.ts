@@ -1,6 +1,6 @@
 /** What views do to the stickers, outputs and variables of one stage. Each works on the latest stage, never on the drawn one. */
-import { removeInteractionStageOutput, resolveEntityTargetBox, withoutStageOutput } from '#core';
-import type { StageAnchorMode, StageEntity, StageEntityType, StageLocalVariable, StageOutput } from '#schema';
+import { resolveEntityTargetBox } from '#core';
+import type { StageAnchorMode, StageEntity, StageEntityType, StageLocalVariable } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import type { WorkChange } from '#studio/state/document/openWork.ts';
 import { cloneStageEntity, createDefaultStageEntity } from '#studio/state/stages/newStickers.ts';
@@ -8,7 +8,6 @@ import {
   addStageVariable,
   createDefaultStageOutput,
   deleteStageVariable,
-  updateStageOutput,
   updateStageVariable,
   withBoundOutput,
 } from '#studio/state/stages/outputs.ts';
@@ -89,14 +88,6 @@ export function createStageOperations({
     createAndBindOutput: (stickerId: string, name: string) => {
       refuseOnLoadingScreen();
       update((stage) => withBoundOutput(stage, stickerId, name));
-    },
-    updateOutput: (id: string, patch: Partial<StageOutput>) => update((stage) => updateStageOutput(stage, id, patch)),
-    /** An interaction's output takes its connections along. */
-    deleteOutput: (id: string) => {
-      if (target?.targetType === 'interaction')
-        onUpdateSnapshot((work) => removeInteractionStageOutput(work, target.targetId, id));
-      else
-        update((stage) => (stage.outputs.some((output) => output.id === id) ? withoutStageOutput(stage, id) : stage));
     },
 
     addLocalVariable: (name: string, type?: StageLocalVariable['type'], value?: StageLocalVariable['defaultValue']) =>
