@@ -18,6 +18,9 @@ interface Page {
 
 type Messages = readonly { role: string }[];
 
+const distanceToEnd = ({ scrollHeight, scrollTop, clientHeight }: HTMLElement) =>
+  scrollHeight - scrollTop - clientHeight;
+
 export class ChatScroller {
   readonly #page = createSignalStore<Page | null>(null);
   readonly subscribe = this.#page.subscribe;
@@ -70,6 +73,7 @@ export class ChatScroller {
       if (anchor.element.isConnected) this.#list.scrollTop += anchor.element.offsetTop - anchor.offset;
     }
     this.#keepAtBottom();
+    if (this.#list && !isSuspended) this.#noteDistance(this.#list);
     this.#loadEarlierAtTop();
   }
 
@@ -87,12 +91,13 @@ export class ChatScroller {
     const list = this.#list;
     if (!list || this.#isSuspended) return;
     this.#scrolledAt = performance.now();
-    const distance = list.scrollHeight - list.scrollTop - list.clientHeight;
-    // Only a move upwards ends the following: content that grew since the last move must not.
-    if (list.scrollTop < this.#lastTop && distance > 1) this.#follows = false;
-    else if (distance <= NEAR_BOTTOM_PX) this.#follows = true;
+    const distance = distanceToEnd(list);
+    const moved = list.scrollTop - this.#lastTop;
+    // Only a move upwards ends the following, and only one downwards begins it near the end: what has grown there must do neither.
+    if (moved < 0 && distance > 1) this.#follows = false;
+    else if (distance <= (moved === 0 ? 1 : NEAR_BOTTOM_PX)) this.#follows = true;
     this.#lastTop = list.scrollTop;
-    this.isAwayFromLatest.set(!this.#follows && distance > NEAR_BOTTOM_PX);
+    this.#noteDistance(list);
 
     const questions = [...list.querySelectorAll<HTMLElement>('.agent-msg.is-user:not(.agent-msg-preparing)')];
     const top = questions.findLast(({ offsetTop }) => offsetTop - list.scrollTop <= 25) ?? questions[0];
@@ -121,6 +126,10 @@ export class ChatScroller {
     this.#follows = false;
     void this.#nextFrame().then(this.scrolled);
   };
+
+  #noteDistance(list: HTMLElement): void {
+    this.isAwayFromLatest.set(!this.#follows && distanceToEnd(list) > NEAR_BOTTOM_PX);
+  }
 
   #keepAtBottom(): void {
     if (!this.#list || !this.#follows || this.#isSuspended) return;
