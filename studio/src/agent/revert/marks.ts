@@ -74,13 +74,23 @@ export const markReverted = (messages: readonly AgentUiMessage[], takenBack: Tak
 const withFolders = (message: AgentUiMessage, codeFolders: string[]): AgentUiMessage => ({
   ...message,
   codeFolders,
-  isReverted: codeFolders.length === 0 && !changedWork(message),
+  isReverted: codeFolders.length === 0 && !storyHolds(message),
 });
 
-const withoutSteps = (message: AgentUiMessage, ids: readonly string[]): AgentUiMessage => ({
-  ...message,
-  toolCalls: message.toolCalls?.map((step) => (ids.includes(step.toolCallId) ? { ...step, reverted: true } : step)),
-});
+function withoutSteps(message: AgentUiMessage, ids: readonly string[]): AgentUiMessage {
+  const toolCalls = message.toolCalls?.map((step) =>
+    ids.includes(step.toolCallId) ? { ...step, reverted: true } : step,
+  );
+  const left = { ...message, toolCalls };
+  const codeHolds = Boolean(message.codeCheckpoint) && message.codeFolders?.length !== 0;
+  return storyHolds(left) || codeHolds ? left : { ...left, isReverted: true };
+}
+
+/** Whether the task has changed the story, and not each of its steps that did was taken back. */
+function storyHolds(message: AgentUiMessage): boolean {
+  const steps = message.toolCalls?.filter(({ hasCheckpoint }) => hasCheckpoint) ?? [];
+  return changedWork(message) && (steps.length === 0 || steps.some(({ reverted }) => !reverted));
+}
 
 export interface SourceRestore {
   checkpoint: string;

@@ -240,11 +240,13 @@ test('with the sources of an extension goes what other conversations have writte
   expect(JSON.stringify(requests('chat').at(-1)!.messages)).toMatch(/已被用户撤销.*用户撤销了部分/);
 });
 
-test('with a step go the tasks that came after it', async () => {
-  await ask('加甲', { calls: [add('甲')] }, {});
-  const step = answer().toolCalls![0]!.toolCallId;
+test('with a step go the tasks that came after it, and its own once no other step holds', async () => {
+  await ask('加甲和丙', { calls: [add('甲')] }, { calls: [add('丙')] }, {});
+  const [first, second] = answer().toolCalls!.map(({ toolCallId }) => toolCallId);
   await ask('加乙', { calls: [add('乙')] }, {});
-  expect([await agent.revertStep(1, step), scenes(), answer().isReverted]).toEqual([true, [], true]);
+  const marks = () => [1, 3].map((index) => agentSessionStore.getActiveSession().messages[index]!.isReverted);
+  expect([await agent.revertStep(1, second!), scenes(), marks()]).toEqual([true, ['甲'], [undefined, true]]);
+  expect([await agent.revertStep(1, first!), scenes(), marks()]).toEqual([true, [], [true, true]]);
 });
 
 test('a revert without its checkpoint says so and marks nothing', async () => {
