@@ -91,10 +91,12 @@ test.each([
 test('the author is asked about things by their names', () => {
   const stage = { outputs: [{ id: 'lit', name: '点燃' }] };
   const work = story({ interactions: [choice('q', [], { label: '灯前', stage })] });
+  Object.assign(work.chapters[0]!, { label: '序章', title: '玄武门' });
   const asked = (name: string, args: Record<string, unknown>) =>
     summarizeConfirmArgs(name, args, namesOfWork(work, args));
   expect(asked('stage_removeOutput', { nodeId: 'q', outputId: 'lit' })).toBe('灯前 · 点燃');
-  expect(asked('graph_deleteNodes', { chapterIndex: 0, nodeIds: ['q', 'gone'] })).toBe('第 1 章 · 灯前, gone');
+  expect(asked('graph_deleteNodes', { chapterIndex: 0, nodeIds: ['q', 'gone'] })).toBe('序章 · 玄武门 · 灯前, gone');
+  expect(asked('graph_deleteChapter', { chapterIndex: 0 })).toBe('序章 · 玄武门');
   expect(asked('graph_updateChapter', { chapterIndex: 1, title: '灯' })).toBe('第 2 章 · title=灯');
 });
 

@@ -174,7 +174,7 @@ export function summarizeConfirmArgs(name: string, args: Fields, nameOf: NameOf 
     case 'graph_deleteNodes': {
       const ids = listOf(args.nodeIds).map((id) => nameOf(id) ?? id);
       return (
-        (chapterText(args.chapterIndex) || argText('this_chapter')) +
+        (chapterText(args.chapterIndex, nameOf) || argText('this_chapter')) +
         when(ids.length, ` · ${ids.slice(0, SHOWN_NODES).join(', ')}`) +
         when(ids.length > SHOWN_NODES, argText('nodes_more', { count: ids.length }))
       );
@@ -208,16 +208,17 @@ export function summarizeConfirmArgs(name: string, args: Fields, nameOf: NameOf 
   }
 }
 
-const chapterText = (index: unknown) => (typeof index === 'number' ? argText('chapter', { number: index + 1 }) : '');
+const chapterText = (index: unknown, nameOf: NameOf) =>
+  typeof index === 'number' ? (nameOf(index) ?? argText('chapter', { number: index + 1 })) : '';
 
 const fallbackArgSummary = (args: Fields, nameOf: NameOf) =>
   Object.entries(args)
     .filter(([key]) => !HIDDEN_ARG_KEYS.includes(key))
     .flatMap(([key, value]) => {
-      if (key === 'chapterIndex') return chapterText(value) || [];
+      if (key === 'chapterIndex') return chapterText(value, nameOf) || [];
       const ids = /Ids?$|^(?:id|key)$/.test(key) ? [value].flat().map(said) : [];
       const names = ids.map((id) => nameOf(id) ?? id).join(', ');
-      const isNamed = ids.some(nameOf);
+      const isNamed = ids.some((id) => nameOf(id));
       const text = clipOptional(isNamed ? names : said(value) || listOf(value).join(', '), MAX_VALUE_LEN);
       return text ? [isNamed ? text : `${key}=${text}`] : [];
     })

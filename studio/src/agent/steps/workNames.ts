@@ -1,15 +1,18 @@
 import type { PloqSnapshot } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
+import { chapterHeading } from '#studio/layout/chapters/chapterTexts.ts';
 import { isScene, readExits } from '#studio/state/edits/connections.ts';
 
-/** Gives the name of a thing by its id; nothing for one without a name. */
-export type NameOf = (id: string) => string | undefined;
+/** Gives the name of a thing by its id, and that of a chapter by its index; nothing for one without a name. */
+export type NameOf = (id: string | number) => string | undefined;
 
 /** How the author knows what a call names by ids. Exits and stickers are those of the node that the call is about. */
 export function namesOfWork({ chapters, variables, main }: PloqSnapshot, about: Record<string, unknown>): NameOf {
   const nodes = chapters.flatMap(({ scenes, interactions }) => [...scenes, ...interactions]);
   const node = nodes.find(({ id }) => id === (about.nodeId ?? about.interactionId));
   const parts = node && !isScene(node) ? [...readExits(node), ...(node.stage?.entities ?? [])] : [];
-  const names = new Map([
+  const names = new Map<string | number, string | undefined>([
+    ...chapters.map((chapter, index) => [index, chapterHeading(chapter, index, translate)] as const),
     ...variables.importantInfo.map(({ name, displayName }) => [name, displayName] as const),
     ...[...variables.props, ...main.themes, ...parts].map(({ id, name }) => [id, name] as const),
     ...nodes.map(({ id, label }) => [id, label] as const),
