@@ -10,10 +10,21 @@ const PATH_PREFIX_RE = new RegExp(`@(?:${FILE_PATH_KINDS.join('|')})/`, 'g');
 
 const MARK = String.raw`[\s,，。.!！?？;；:：@]`;
 
-/** The path after such a prefix. It may hold blanks, and ends at the first ending that a mark or a blank follows. */
-const FILE_MENTION_BODY_RE = new RegExp(String.raw`^[^\n@]+?\.(?:${FILE_EXT_GROUP})(?=$|${MARK})`, 'i');
+const ENDING = String.raw`\.(?:${FILE_EXT_GROUP})`;
 
-/** The dots in a file's name at whose endings its mention would end too early. */
+/** What follows an ending or an "@" inside a name, as in "poster.jpg.png" and "icon@2x.png". */
+const REST_OF_NAME = String.raw`[^\s,，。!！?？;；:：@/]*${ENDING}(?=$|${MARK})`;
+
+/** Where the mention of a file ends. */
+export const MENTION_END = String.raw`(?=$|${MARK})(?!${REST_OF_NAME})`;
+
+/** The path after such a prefix. It may hold blanks, and ends at the first ending after which the name doesn't go on. */
+const FILE_MENTION_BODY_RE = new RegExp(
+  String.raw`^(?:[^\n@]|(?<!\s)@(?=${REST_OF_NAME}))+?${ENDING}${MENTION_END}`,
+  'i',
+);
+
+/** The dots in a file's name at whose endings its mention could end too early. */
 export const INNER_ENDING = new RegExp(String.raw`\.(?=(?:${FILE_EXT_GROUP})${MARK})`, 'gi');
 
 const GENERIC_MENTION_RE = /@[\w\u4e00-\u9fa5/.:()（）[\]【】#+?？!！%-]+/g;
