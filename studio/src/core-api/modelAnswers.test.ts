@@ -81,6 +81,15 @@ test('the longest part of an answer is cut, and what stands behind it stays', ()
   expect(JSON.stringify(partly).length).toBeLessThanOrEqual(ROOM);
   expect(partly).toMatchObject({ truncated: expect.stringContaining(`未列出 sticker-${partly.stickers.length}、`) });
   expect(withinRoom({ text: '雨'.repeat(9000), end: 1 }, ROOM)).toMatchObject({ end: 1 });
+  const values = (count: number, value: unknown) =>
+    Object.fromEntries(Array.from({ length: count }, (_, place) => [`value-${place}`, value]));
+  for (const variables of [values(200, '雨'.repeat(150)), values(600, 1), values(60, { name: '雨'.repeat(250) })]) {
+    const state = withinRoom({ variables, scene: '灯室' }, ROOM) as { variables: object };
+    expect(JSON.stringify(state).length).toBeLessThanOrEqual(ROOM);
+    expect(JSON.stringify(state).length).toBeGreaterThan(ROOM * 0.7);
+    const shown = Object.keys(state.variables).length;
+    expect(state).toMatchObject({ scene: '灯室', truncated: expect.stringContaining(`variables 的前 ${shown} 项`) });
+  }
   const lists = withinRoom({ first: logs, second: logs }, ROOM) as Record<string, object[]>;
   expect(lists.first!.length / lists.second!.length).toBeCloseTo(1, 0);
   expect(JSON.stringify(endingOf(`${'"雨"\n'.repeat(9000)}failed`, 500))).toMatch(

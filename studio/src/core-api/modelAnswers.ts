@@ -68,26 +68,29 @@ type Report = (cut: Cut) => void;
 function shortened(value: unknown, excess: number, path: string[], report: Report): unknown {
   if (typeof value === 'string') return shortenedText(value, excess, path.join('.'), report);
   if (typeof value !== 'object' || value === null) return value;
-  const lengths = Object.entries(value).map(([name, member]) => ({ name, length: lengthOf(member) }));
-  const [heaviest, next] = lengths.toSorted((a, b) => b.length - a.length);
+  const isArray = Array.isArray(value);
+  const members = Object.entries(value).map(([name, member]) => {
+    return { name, member, length: lengthOf(member) + (isArray ? 0 : name.length + 3) };
+  });
+  const [heaviest, next] = members.toSorted((a, b) => b.length - a.length);
   if (!heaviest) return value;
   const { name, length } = heaviest;
-  if (Array.isArray(value)) {
-    if (value.length === 1 || length > excess * 2) {
-      return value.with(Number(name), shortened(value[Number(name)], excess, [...path, name], report));
-    }
-    let count = value.length;
-    for (let freed = 0; count > 1 && freed < excess; count--) freed += lengths[count - 1]!.length + 1;
-    const leftOut = value
-      .slice(count)
-      .flatMap((item) => (isPlainObject(item) && typeof item.id === 'string' ? [item.id] : []));
-    report({ path: path.join('.'), unit: '项', shown: count, total: value.length, leftOut });
-    return value.slice(0, count);
+  // A record of many members of which none stands out, such as the values of all variables, is a list under names.
+  const isList = isArray ? value.length > 1 && length <= excess * 2 : length * MAX_CUTS < lengthOf(value);
+  if (isList) {
+    let count = members.length;
+    for (let freed = 0; count > 1 && freed < excess; count--) freed += members[count - 1]!.length + 1;
+    const leftOut = members.slice(count).flatMap(({ name: key, member }) => {
+      if (!isArray) return [key];
+      return isPlainObject(member) && typeof member.id === 'string' ? [member.id] : [];
+    });
+    report({ path: path.join('.'), unit: '项', shown: count, total: members.length, leftOut });
+    return isArray ? value.slice(0, count) : Object.fromEntries(Object.entries(value).slice(0, count));
   }
+  if (isArray) return value.with(Number(name), shortened(heaviest.member, excess, [...path, name], report));
   // Two long lists share the loss, or one of them would lose nearly all.
   const share = excess < NOTICE_CHARS ? excess : Math.min(excess, Math.max(excess / 2, length - (next?.length ?? 0)));
-  const member = (value as Record<string, unknown>)[name];
-  return { ...value, [name]: shortened(member, share, [...path, name], report) };
+  return { ...value, [name]: shortened(heaviest.member, share, [...path, name], report) };
 }
 
 function shortenedText(text: string, excess: number, path: string, report: Report): string {
