@@ -218,7 +218,7 @@ const fallbackArgSummary = (args: Fields, nameOf: NameOf) =>
       if (key === 'chapterIndex') return chapterText(value, nameOf) || [];
       const ids = /Ids?$|^(?:id|key)$/.test(key) ? [value].flat().map(said) : [];
       const names = ids.map((id) => nameOf(id) ?? id).join(', ');
-      const isNamed = ids.some((id) => nameOf(id));
+      const isNamed = ids.some(nameOf);
       const text = clipOptional(isNamed ? names : said(value) || listOf(value).join(', '), MAX_VALUE_LEN);
       return text ? [isNamed ? text : `${key}=${text}`] : [];
     })

@@ -3,6 +3,11 @@ import { openDocument } from '#studio/state/document/openWork.ts';
 import { importFilesIntoProject } from '../../attachments/importAttachments.ts';
 import { appendToDraft } from './draft.ts';
 
+/** A copied table comes with a picture of itself, which lies in no folder. Copied files come with their names as text. */
+const isTextWithPicture = (copied: DataTransfer) =>
+  copied.getData('text/plain').trim() !== '' &&
+  ![...copied.files].some((file) => globalThis.vantoroDesktop?.project.getPathForFile(file));
+
 /** Files that are picked, pasted or dropped. Without a project folder none is taken. */
 export function useAgentComposerAttach(projectRoot: string | null) {
   const [attachError, setError] = useState<string>();
@@ -32,7 +37,9 @@ export function useAgentComposerAttach(projectRoot: string | null) {
     attachError,
     attaching,
     isDragOver,
-    onPaste: (event: ClipboardEvent) => take(event, event.clipboardData),
+    onPaste: (event: ClipboardEvent) => {
+      if (!isTextWithPicture(event.clipboardData)) take(event, event.clipboardData);
+    },
     dropTarget: {
       onDragOver(event: DragEvent) {
         if (!projectRoot || !event.dataTransfer.types.includes('Files')) return;
