@@ -7,6 +7,7 @@ import { CLOUD_DRAFT_MARKER } from '../bridge/templateRecords.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
 import type { LogDiskOp } from './diskOpLog.ts';
 import { remapDownloadIndexForMove } from './downloadIndex.ts';
+import { readEntries } from './folderEntries.ts';
 import { copyNumber, findFreePath, isPathInsideRoot, pathExists } from './projectFs.ts';
 import { makeFolder, renameWithRetries, withRetries } from './strictWrite.ts';
 import { moveToFreeName, UNFINISHED_WRITE, writeWhole } from './wholeFiles.ts';
@@ -196,7 +197,7 @@ function findPlace(folder: string, source: string, isFolder: boolean, numbered?:
 
 async function countFiles(path: string): Promise<number> {
   if (!(await stat(path)).isDirectory()) return 1;
-  const entries = await readdir(path, { recursive: true, withFileTypes: true });
+  const entries = await readEntries(path, true);
   return Math.max(1, entries.filter((entry) => !entry.isDirectory()).length);
 }
 
