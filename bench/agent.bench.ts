@@ -7,7 +7,7 @@ import { DEFAULT_LIMITS, runAgentLoop } from '#studio/agent/loop/runAgentLoop.ts
 import { generateAgentTools } from '#studio/agent/loop/studioTools.ts';
 import { readSseStream } from '#studio/agent/models/eventStream.ts';
 import { wireTools } from '#studio/agent/models/request.ts';
-import { packCheckpoints } from '#studio/agent/revert/checkpoints.ts';
+import { packStates } from '#studio/agent/revert/packing.ts';
 import { STUDIO_BLUEPRINT_SKILL as skill } from '#studio/agent/skills/skills.ts';
 import { updateNode } from '#studio/core-api/graph/editing.ts';
 import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
@@ -88,15 +88,16 @@ export const rows: BenchRow[] = [
   },
   {
     name: 'the checkpoints of 50 edits of one of 50 chapters, against the work',
-    limit: 1.5,
+    limit: 0.1,
     run: () =>
       withFiftyChapters(async (context) => {
-        const checkpoints = { anchor: context.getSnapshot(), steps: new Map() };
+        const anchor = context.getSnapshot();
+        const steps = new Map<string, typeof anchor>();
         for (let count = 0; count < 50; count++) {
-          checkpoints.steps.set(`call_${count}`, context.getSnapshot());
+          steps.set(`call_${count}`, context.getSnapshot());
           updateNode(renaming(count), context);
         }
-        return packCheckpoints('task', checkpoints).length / JSON.stringify(checkpoints.anchor).length;
+        return JSON.stringify(packStates(anchor, steps)).length / JSON.stringify(anchor).length;
       }),
   },
 ];

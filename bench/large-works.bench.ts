@@ -2,7 +2,9 @@ import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import type { PloqChapter } from '#schema';
+import { connectOwnModel } from '../e2e/agent-panel.ts';
 import { foldAgentPanel } from '../e2e/hand.ts';
+import { type DevBackend, startDevBackend } from '../tools/dev-backend/server.ts';
 import type { BenchRow } from './row.ts';
 import { startThreadClock } from './scriptTime.ts';
 import { openWork, storyOf, withStoredWorks } from './storedWork.ts';
@@ -26,6 +28,14 @@ export const rows: BenchRow[] = [
     name: 'page memory after closing a work of 60 chapters, against one of 15',
     limit: LIMIT,
     run: () => compare(memoryAfterClosing),
+  },
+  {
+    name: 'a task of the assistant in a work of 60 chapters, against one of 15',
+    limit: LIMIT,
+    async run() {
+      const backend = await startDevBackend();
+      return compare((page, title) => addScenes(page, title, backend)).finally(() => backend.close());
+    },
   },
 ];
 
@@ -100,4 +110,24 @@ async function memoryAfterClosing(page: Page, title: string, folder: string): Pr
   const { usedSize } = await devtools.send('Runtime.getHeapUsage');
   await devtools.detach();
   return usedSize;
+}
+
+/** Milliseconds of the page's thread for the second of two tasks: the first has to keep texts for those that follow. */
+async function addScenes(page: Page, title: string, backend: DevBackend): Promise<number> {
+  const leave = await openWork(page, title);
+  if (backend.calls.length === 0) await connectOwnModel(page, backend);
+  const field = page.locator('.agent-composer textarea');
+  const clock = await startThreadClock(page, 'TaskDuration');
+  const times: number[] = [];
+  for (let task = 0; task < 2; task++) {
+    backend.scriptAgent([{ calls: [{ name: 'graph_createScene', arguments: { label: '灯塔' } }] }, { text: '好' }]);
+    const start = await clock.read();
+    await field.fill('加一场');
+    await field.press('Enter');
+    await page.waitForTimeout(8000);
+    times.push((await clock.read()) - start);
+  }
+  await clock.stop();
+  await leave();
+  return times[1]!;
 }

@@ -4,7 +4,7 @@ import { getLruEntry } from '#studio/platform/lru.ts';
 import { visibleUserText } from '../attachments/visibleText.ts';
 import { cutText } from '../context/tokens.ts';
 import { newAgentId } from '../ids.ts';
-import { checkpointFile } from './agentFiles.ts';
+import { forgetCheckpoints } from '../revert/checkpoints.ts';
 import type { AgentSession, AgentSessionMeta, AgentUiMessage } from './records.ts';
 import { agentSessionRuntime, runningTasks } from './runState.ts';
 import { ConversationStorage } from './storage.ts';
@@ -240,9 +240,8 @@ export class WorkConversations {
     void deleteTranscript(this.root, sessionId);
     const loaded = this.#contents.get(sessionId);
     void Promise.resolve(loaded ?? this.#storage.readMessages(sessionId)).then((messages) => {
-      for (const { taskId, hasModifications } of messages) {
-        if (taskId && hasModifications) void checkpointFile(this.root, taskId)?.remove();
-      }
+      const taskIds = messages.flatMap(({ taskId, hasModifications }) => (taskId && hasModifications ? taskId : []));
+      return forgetCheckpoints(this.root, taskIds);
     });
   }
 

@@ -82,6 +82,3 @@ export function agentFilesWritten(): Promise<unknown> {
   writeRefused();
   return turns.idle();
 }
-
-export const checkpointFile = (projectRoot: string | null, taskId: string): AgentFile | null =>
-  agentFile(projectRoot, `agent-checkpoints/${safeFileName(taskId)}.json`);

@@ -3,6 +3,7 @@ import { agentBridgeDispatcher } from '#studio/core-api/agent-bridge/dispatcher.
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { lastWrites } from '#studio/state/saving/lastWrites.ts';
+import { checkpointsWritten } from '../revert/checkpoints.ts';
 import { agentFilesWritten, cleanRoot } from './agentFiles.ts';
 import type { AgentUiMessage } from './records.ts';
 import { agentSessionRuntime, runningTasks } from './runState.ts';
@@ -51,7 +52,7 @@ openDocument.subscribe(() => {
 
 lastWrites.add(async () => {
   stopAllTasks();
-  await Promise.all([current.flush(), transcriptsWritten()]);
+  await Promise.all([current.flush(), transcriptsWritten(), checkpointsWritten()]);
   await agentFilesWritten();
 });
 

@@ -43,7 +43,13 @@ vi.stubGlobal('vantoroDesktop', {
   apiRequest: true,
   project: {
     readTextFileIfExists: async (path: string) => disk.get(path) ?? null,
-    readDirTreeIfExists: async () => null,
+    readDirTreeIfExists: async (path: string) => {
+      const names = [...disk.keys()]
+        .filter((file) => file.startsWith(`${path}/`))
+        .map((file) => file.slice(path.length + 1));
+      return { isDir: true, children: names.map((name) => ({ name, isDir: false })) };
+    },
+    pathExists: async (path: string) => disk.has(path),
     readMeta: async () => null,
     createCodeCheckpoint: async () => ({ commit: null, error: 'git_not_found' }),
     restoreCodeCheckpoint: async () => ({ ok: true }),

@@ -37,7 +37,7 @@ const toIndentedJson = (value: unknown, indent: string): string =>
   JSON.stringify(value, null, 2).replaceAll('\n', `\n${indent}`);
 
 /** The platform works out the digest beside the page. */
-async function checksumAside(text: string): Promise<string> {
+export async function checksumAside(text: string): Promise<string> {
   const parts = (await inPieces(encode(text)))!;
   const digest = await crypto.subtle.digest('SHA-256', await new Blob(parts).arrayBuffer());
   const digits = Array.from(new Uint8Array(digest), (byte) => byte.toString(16).padStart(2, '0'));
