@@ -24,7 +24,7 @@ const COMPILE_DEBOUNCE_MS = 300;
 export interface DocumentView {
   work: OpenWork;
   snapshot: PloqSnapshot | null;
-  /** The work as players read it; null after a failed compile. */
+  /** For players that don't know the format of works; ours read the snapshot. Null after a failed compile. */
   vtsResult: VtsPackage | null;
   transpileError: string;
 }
@@ -34,7 +34,10 @@ export interface DocumentRef {
   readonly current: PloqSnapshot | null;
 }
 
-/** Gives the work as it should be from now on; the same snapshot, or null, when there is nothing to do. */
+/**
+ * Gives the work as it should be from now on; the same snapshot, or null, when there is nothing to do. What changes, and all that
+ * holds it, is a new object: a change in place is neither saved nor undone, and no player hears of it.
+ */
 export type WorkChange = (latest: PloqSnapshot) => PloqSnapshot | null;
 
 /**
