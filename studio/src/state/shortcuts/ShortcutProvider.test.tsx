@@ -7,6 +7,7 @@ import { acquireDetachedWindow, closeAllDetachedWindows } from '#studio/componen
 import { ConfirmDialog } from '#studio/components/dialog/ConfirmDialog.tsx';
 import { DialogProvider } from '#studio/components/dialog/dialogs.tsx';
 import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
+import { ToggleSwitch } from '#studio/components/inputs/ToggleSwitch.tsx';
 import { WindowDocumentContext } from '#studio/components/windowDocument.ts';
 import {
   type ShortcutContextValue,
@@ -48,6 +49,7 @@ function Actions({ run, isReadOnly = false }: { run: (id: string) => void; isRea
     <>
       <input aria-label="名称" />
       <input aria-label="音量" type="range" />
+      <ToggleSwitch label="起点" checked onChange={() => undefined} />
     </>
   );
 }
@@ -87,11 +89,13 @@ test('keys reach their action, never behind a dialog, in a field or without a wo
   expect(run).not.toHaveBeenCalled();
 });
 
-test('a slider that was clicked keeps its arrows and what would remove the node, and no key selects the texts of the interface', async () => {
+test('a slider that was clicked keeps its arrows, each field what would remove the node, and no key selects the texts of the interface', async () => {
   const run = vi.fn<(id: string) => void>();
   const { getByLabelText } = await render(<Page run={run} />);
   await getByLabelText('音量').click();
   await userEvent.keyboard('{ArrowDown}{Delete}{Control>}zad{/Control}');
+  await getByLabelText('起点').click();
+  await userEvent.keyboard('{Delete}');
   expect(run.mock.calls.flat()).toEqual(['undo']);
   expect(getSelection()!.toString()).toBe('');
 });

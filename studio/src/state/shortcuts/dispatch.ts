@@ -60,13 +60,14 @@ export const isKeyOfOthers = (event: KeyboardEvent): boolean =>
 /**
  * Keys belong to the view that has the focus: Delete in a panel beside the canvas, or in another window, doesn't mean the selected
  * nodes or sticker. What a panel shows of the canvas itself, such as its chapters, leaves them the keys. A key that removes or
- * duplicates doesn't mean them after a click on a slider or a checkbox either.
+ * duplicates doesn't mean them after a click on a slider, a switch or a list of choices either.
  */
 export function isAwayFromSelected({ target }: KeyboardEvent, changesSelected = false): boolean {
   const { ownerDocument = document, closest } = target as Partial<Element>;
   const owner = closest?.call(target, '[data-own-keys], [data-canvas-keys]');
   const isOfPanel = Boolean(owner?.hasAttribute('data-own-keys')) || ownerDocument !== document;
-  return isOfPanel || (changesSelected && isField(target));
+  const isOfField = isField(target) || Boolean(closest?.call(target, '.studio-input, [role="switch"]'));
+  return isOfPanel || (changesSelected && isOfField);
 }
 
 /** What these take of the keys. They hold no text and have no undo of their own, so the others stay shortcuts. */
