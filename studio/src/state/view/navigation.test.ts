@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
+import { deleteChapterFromSnapshot } from '../edits/chapters.ts';
 import { editHistory } from '../history/editHistory.ts';
 import { openDocument } from '../document/openWork.ts';
 import { openTestWork } from '../saving/testWork.ts';
@@ -94,6 +95,11 @@ test('an undone step shows the chapter that it changed', () => {
   expect(getView().focusNodeId).toBe('s3');
   navigation.followChange(() => editHistory.undo());
   expect(getView().selectedChapterIndex).toBe(1);
+
+  openDocument.work.edit((latest) => deleteChapterFromSnapshot(latest, 0));
+  navigation.showChapter(0);
+  navigation.followChange(() => editHistory.undo());
+  expect(getView().selectedChapterIndex).toBe(0);
 });
 
 test('the shown chapter stays where an undone step changes no other, and a file that was renamed is no such change', () => {

@@ -134,7 +134,9 @@ export function followChange(change: () => void): void {
   change();
   const chapters = openDocument.current?.chapters ?? [];
   const changes = chapters.filter((chapter) => !before.includes(chapter));
-  const changed = changes.some(({ unitId }) => unitId === shown) ? undefined : changes[0];
+  // Deleting a chapter renames all others, which change back together with its return.
+  const returned = changes.find(({ unitId }) => before.every((chapter) => chapter.unitId !== unitId));
+  const changed = returned ?? (changes.some(({ unitId }) => unitId === shown) ? undefined : changes[0]);
   const target = chapters.findIndex(({ unitId }) => unitId === (changed?.unitId ?? shown));
   if (target >= 0) selectChapter(target);
   if (!changed) return;
