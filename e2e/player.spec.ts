@@ -87,6 +87,11 @@ test('an exported work plays from a plain file server to both of its endings', a
     expect(await still.evaluate((film) => (film as HTMLVideoElement).currentTime)).toBeGreaterThan(0.9);
     await page.unroute('**/*.mp4', askForWhole);
     await expect(onStage('开门')).toBeHidden();
+    // On an upright screen the question has its full width below the player's buttons, as in the studio's monitor.
+    const { width, height } = page.viewportSize()!;
+    await page.setViewportSize({ width: 390, height: 844 });
+    await expect.poll(() => page.getByText('门锁着。').boundingBox()).toMatchObject({ y: 40 });
+    await page.setViewportSize({ width, height });
     await onStage('找钥匙').click();
     // Screen readers press by a click that no pointer comes before.
     await page.getByRole('button', { name: '探索进度' }).dispatchEvent('click', { detail: 1 });
@@ -318,20 +323,29 @@ test('viewers get on by themselves on a broken line, on a silent one, and once t
 
 test('the entrance of the start screen waits until the logo makes way for it', async ({ page }) => {
   const loadingScreen = createDefaultLoadingScreen();
-  const title = { id: 'title', type: 'text', defaultVisibility: 'hidden' };
-  const receivers = [{ listenSourceType: 'stage_enter', actionType: 'show_entity' }];
-  Object.assign(loadingScreen.stage, { entities: [...loadingScreen.stage.entities, { ...title, receivers }] });
+  const isReady = { variableName: '__boot_show_start', compareValue: true };
+  const titles = [
+    { listenSourceType: 'stage_enter' },
+    { listenSourceType: 'variable', variableCondition: isReady },
+  ].map((cause, index) => ({
+    id: `title-${index}`,
+    type: 'text',
+    defaultVisibility: 'hidden',
+    receivers: [{ ...cause, actionType: 'show_entity' }],
+  }));
+  Object.assign(loadingScreen.stage, { entities: [...loadingScreen.stage.entities, ...titles] });
   const chapters = [buildChapter({ scenes: [buildScene('start', { isEntry: true })] })];
   const work = new ExportedFolder({ main: { loadingScreen }, chapters }, {});
   work.write('boot-splash.json', { mode: 'default', durationSeconds: 3, customImage: null });
   try {
     await page.goto(await work.serve());
     const isCovered = await page.waitForFunction(() => {
-      if (!document.querySelector('[data-stage-entity="title"]')) return null;
+      if (!document.querySelector('[data-stage-entity^="title"]')) return null;
       const logo = document.getElementById('vantoro-boot-splash');
       return { answer: logo !== null && logo.getAnimations().length === 0 };
     });
     expect(await isCovered.jsonValue()).toEqual({ answer: false });
+    await expect(page.locator('[data-stage-entity^="title"]')).toHaveCount(2);
   } finally {
     work.end();
   }
