@@ -71,6 +71,7 @@ export class ChatScroller {
     if (anchor && this.#list && page.mounted === page.visible) {
       this.#anchor = null;
       if (anchor.element.isConnected) this.#list.scrollTop += anchor.element.offsetTop - anchor.offset;
+      this.#lastTop = this.#list.scrollTop;
     }
     this.#keepAtBottom();
     if (this.#list && !isSuspended) this.#noteDistance(this.#list);
