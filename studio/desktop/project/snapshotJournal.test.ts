@@ -280,25 +280,23 @@ test('a save that a crash cut short is finished at the next opening, and what ca
   expect(await filesIn(root)).toMatchObject({ 'variables.json': '{"staged":1}', 'chapters/2.json': '{"staged":1}' });
 });
 
-test('what a crash has left of a save is not installed into another work', async () => {
-  const story = (bundleId: string, text: string) => ({
+test('neither what a crash has left of a save nor the last good copy gets into another work', async () => {
+  const story = (bundleId: string, text: string): Story => ({
     ...version(1),
     'main.json': JSON.stringify({ ...JSON.parse(version(1)['main.json']!), meta: { bundleId } }),
     'chapters/2.json': text,
   });
-  const root = await folderWith(story('lighthouse', 'old'));
-  await recoverSnapshot(root);
+  const root = await folderWith({});
+  await commitSnapshot(root, story('lighthouse', 'old'));
   vi.spyOn(fs, 'rename').mockRejectedValueOnce(new Error('killed'));
   const next = story('lighthouse', 'new');
   await expect(commitSnapshot(root, next)).rejects.toThrow('killed');
 
   // Version control brings another branch, and leaves the hidden folder as it is.
-  const other = story('training', 'theirs');
+  const { 'variables.json': _, ...other } = story('training', 'theirs');
+  await rm(join(root, 'variables.json'));
   await putFiles(root, other);
   await recoverSnapshot(root);
   expect(await filesIn(root)).toEqual(other);
-  const [originals] = await readdir(join(root, '.HV/originals'));
-  expect(await filesIn(join(root, '.HV/originals', originals!))).toMatchObject({
-    'incoming/chapters/2.json': 'new',
-  });
+  expect(Object.values(await filesIn(join(root, '.HV/originals')))).toEqual(expect.arrayContaining(['old', 'new']));
 });

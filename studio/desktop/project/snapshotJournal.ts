@@ -177,6 +177,7 @@ async function openSnapshot(projectRoot: string): Promise<OpenedSnapshot> {
 async function recoverSnapshotUnqueued(projectRoot: string): Promise<SnapshotRecovery> {
   const [folders] = await Promise.all([findJournalFolders(projectRoot), listStoryFiles(projectRoot)]);
   await settleLastGoodDirs(projectRoot);
+  await moveAsideOfAnotherWork(projectRoot, journalPaths(projectRoot).lastGood);
   const wasInterrupted = folders.has(INCOMING_DIR) || folders.has(INCOMING_NEXT_DIR);
   if (wasInterrupted) {
     await settleIncoming(projectRoot);
@@ -367,16 +368,17 @@ async function settleIncoming(projectRoot: string): Promise<void> {
 }
 
 /**
- * An interrupted save may be of another work: version control changes the story and leaves the hidden folder as it is, and two
- * folders may be exchanged while one is saved.
+ * An interrupted save and the last good copy may be of another work: version control changes the story and leaves the hidden
+ * folder as it is, and two folders may be exchanged while one is saved.
  */
-async function moveAsideOfAnotherWork(projectRoot: string, staging: string): Promise<void> {
-  const workIds = parseRecord(await readOwnFile(join(staging, MANIFEST_FILE)))?.workIds;
+async function moveAsideOfAnotherWork(projectRoot: string, folder: string): Promise<void> {
+  const manifest = parseRecord(await readOwnFile(join(folder, MANIFEST_FILE)));
+  const workIds = manifest?.workIds ?? [workIdIn(await readMain(folder))].filter(Boolean);
   const live = workIdIn(await readMain(projectRoot));
   if (!live || !Array.isArray(workIds) || workIds.length === 0 || workIds.includes(live)) return;
   const originals = join(projectRoot, newOriginalsFolder());
   await makeFolder(originals);
-  await renameWithRetries(staging, join(originals, basename(staging)));
+  await renameWithRetries(folder, join(originals, basename(folder)));
 }
 
 const discardIncoming = (projectRoot: string) => dropMarkedFolder(journalPaths(projectRoot).incoming, READY_FILE);
