@@ -1,4 +1,6 @@
 // Finds the running studio and asks its bridge. Port and token change with each run, so the file is read for every call.
+import { randomUUID } from 'node:crypto';
+import { CLIENT_HEADER } from '#desktop/bridge/mcp.ts';
 import { PROTOCOL_VERSION, readRuntimeInfo, type RuntimeInfo } from '#desktop/mcp/runtimeFile.ts';
 
 const HEALTH_TIMEOUT_MS = 2000;
@@ -25,6 +27,7 @@ const unanswered = (code: string, reason: string): BridgeAnswer => ({
 });
 
 export class StudioConnection {
+  readonly #id = randomUUID();
   #trusted: RuntimeInfo | null = null;
 
   constructor(
@@ -51,6 +54,7 @@ export class StudioConnection {
         headers: {
           'Content-Type': 'application/json',
           'X-Vantoro-Bridge-Token': studio.token,
+          [CLIENT_HEADER]: this.#id,
           ...(this.connectorKey && { 'X-Vantoro-Connector-Key': this.connectorKey }),
         },
         body: JSON.stringify(body),

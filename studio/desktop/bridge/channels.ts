@@ -338,7 +338,7 @@ const mcp = {
     'vts:mcp-open-project',
     type<{ callId?: string; projectRoot: string; title: string; isAfterCrash?: boolean }>,
   ),
-  onCallApi: event('vts:mcp-call-api', type<R.McpCall & { apiId: string; params: unknown }>),
+  onCallApi: event('vts:mcp-call-api', type<R.McpCall & R.McpApiCall>),
   onAgentTask: event('vts:mcp-agent-task', type<R.McpCall & R.AgentTaskRequest>),
   onAgentChat: event('vts:mcp-agent-chat', type<R.McpCall & R.AgentChatRequest>),
   onAgentSteer: event('vts:mcp-agent-steer', type<R.McpCall & { taskId: string; instruction: string }>),

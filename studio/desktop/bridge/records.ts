@@ -420,6 +420,13 @@ export interface McpConfigResult {
   warning?: string;
 }
 
+export interface McpApiCall {
+  apiId: string;
+  params: unknown;
+  /** The work in which the client still believes itself, when the author has opened another. */
+  leftWork?: { projectRoot: string | null; title: string | null } | undefined;
+}
+
 /** The page's reply names the call. */
 export interface McpCall {
   callId: string;

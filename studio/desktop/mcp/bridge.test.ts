@@ -181,6 +181,33 @@ test('a window opens one work at a time, and its status afterwards is its own wh
   });
 });
 
+test('a client is told once that the author has gone to another work, unless it has opened that itself', async () => {
+  const { ask, bridge, window, nextRequest, reply, token } = await startBridge();
+  const open = (title: string) => bridge.workspaces.setProject(window, `/${title}`, title);
+  const headersOf = (client: string) => ({ 'X-Vantoro-Bridge-Token': token, 'X-Vantoro-Client': client });
+  /** Gives the work in which the client was taken to be. */
+  const call = async (client: string, answer: object = { success: true }) => {
+    const asking = ask('/api/call-core-api', { apiId: 'a.b' }, headersOf(client));
+    const { callId, leftWork } = await nextRequest();
+    reply({ callId, ...answer });
+    await asking;
+    return (leftWork as { title?: string } | undefined)?.title;
+  };
+  open('午夜列车');
+  expect([await call('one'), await call('two')]).toEqual([undefined, undefined]);
+  open('别的作品');
+  expect(await call('one')).toBe('午夜列车');
+  expect(await call('one', { success: false, code: 'E_WORK_CHANGED' })).toBe('午夜列车');
+  expect([await call('one'), await call('two')]).toEqual([undefined, '午夜列车']);
+
+  const opening = ask('/api/projects/open', { projectRoot: '/午夜列车' }, headersOf('one'));
+  const { callId } = await nextRequest();
+  open('午夜列车');
+  reply({ callId, success: true });
+  await opening;
+  expect(await call('one')).toBeUndefined();
+});
+
 const ENTRY: LaunchEntry = { command: '/node', args: ['/mcp.mjs'], env: {} };
 
 async function writeInto(files: Record<string, string>, prepare?: (root: string) => Promise<void>) {

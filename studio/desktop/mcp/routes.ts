@@ -2,13 +2,13 @@
 import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DesktopTokens } from '../backend/token.ts';
-import { NO_PROJECT, OPEN_A_PROJECT, paidFeaturePayload } from '../bridge/mcp.ts';
+import { NO_PROJECT, OPEN_A_PROJECT, paidFeaturePayload, WORK_CHANGED } from '../bridge/mcp.ts';
 import type { AgentSender, Fields } from '../bridge/records.ts';
 import type { RecentProjects } from '../project/recentProjects.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
 import type { StudioWindows } from '../windows.ts';
 import { type ConnectorKeys, type ConnectorKeyState, KEY_SETTINGS, RESOLVE_TIMEOUT_MS } from './connectorKeys.ts';
-import type { McpChannel, McpRequest, PageCalls } from './pageCalls.ts';
+import { type McpChannel, type McpRequest, PageCallError, type PageCalls } from './pageCalls.ts';
 import type { WorkspaceRegistry } from './workspaces.ts';
 
 export interface RouteNeeds {
@@ -18,6 +18,12 @@ export interface RouteNeeds {
   windows: Pick<StudioWindows, 'whenReady'>;
   tokens: Pick<DesktopTokens, 'checkUserSession'>;
   recent: Pick<RecentProjects, 'getRecentProjectEntries'>;
+}
+
+interface Sender {
+  query: URLSearchParams;
+  /** Tells clients apart that run at the same time. */
+  client: string;
 }
 
 /** An answer other than success. */
@@ -38,7 +44,7 @@ const CHAT_MS = 90_000;
 const PAID_PATHS = ['/api/agent/task', '/api/agent/chat', '/api/agent/steer'];
 
 /** The data of a successful answer. */
-export async function runRoute(needs: RouteNeeds, path: string, body: Fields, query: URLSearchParams) {
+export async function runRoute(needs: RouteNeeds, path: string, body: Fields, from: Sender) {
   if (PAID_PATHS.includes(path) && !(await checkSignIn(needs)).authenticated) {
     throw new Refusal(200, paidFeaturePayload('agent.chat'));
   }
@@ -55,10 +61,12 @@ export async function runRoute(needs: RouteNeeds, path: string, body: Fields, qu
     });
   }
   if (!Object.hasOwn(ROUTES, path)) throw refusal(404, `未知端点: ${path}`);
-  return ROUTES[path]!(needs, body, query);
+  return ROUTES[path]!(needs, body, from);
 }
 
-const ROUTES: Record<string, (needs: RouteNeeds, body: Fields, query: URLSearchParams) => unknown> = {
+type Route = (needs: RouteNeeds, body: Fields, from: Sender) => unknown;
+
+const ROUTES: Record<string, Route> = {
   '/api/status': describeStudio,
   '/api/auth/status': checkSignIn,
   '/api/auth/wait-login': (needs, { timeoutMs }) => waitForLogin(needs, within(timeoutMs, 1000, 120_000) ?? 60_000),
@@ -69,11 +77,7 @@ const ROUTES: Record<string, (needs: RouteNeeds, body: Fields, query: URLSearchP
   '/api/projects/open': openProject,
   '/api/project/state': (needs) => ask(needs, 'vts:mcp-project-state', {}, SHORT_MS),
   '/api/tools': (needs) => ask(needs, 'vts:mcp-get-tools', {}, SHORT_MS),
-  '/api/call-core-api': (needs, { apiId, params }) => {
-    if (!text(apiId)) throw refusal(400, '缺少 apiId 参数');
-    if (needs.workspaces.activeState().status !== 'ready') throw refusal(409, NO_PROJECT);
-    return ask(needs, 'vts:mcp-call-api', { apiId: text(apiId), params: params ?? {} }, LONG_MS);
-  },
+  '/api/call-core-api': callCoreApi,
   '/api/agent/task': (needs, body) => {
     const prompt = text(body.prompt);
     if (!prompt) throw refusal(400, '缺少 prompt 参数');
@@ -92,7 +96,7 @@ const ROUTES: Record<string, (needs: RouteNeeds, body: Fields, query: URLSearchP
     if (!steering.taskId || !steering.instruction) throw refusal(400, '缺少 taskId 或 instruction 参数');
     return ask(needs, 'vts:mcp-agent-steer', steering, SHORT_MS);
   },
-  '/api/agent/transcript': (needs, _, query) =>
+  '/api/agent/transcript': (needs, _, { query }) =>
     ask(needs, 'vts:mcp-agent-transcript', { sessionId: query.get('sessionId') || undefined }, SHORT_MS),
 };
 
@@ -120,22 +124,48 @@ function originOf(body: Fields): { sessionId?: string; sender?: AgentSender } {
 
 // Works
 
-function createProject(needs: RouteNeeds, body: Fields): Promise<unknown> {
-  const window = idleWindow(needs, '正在创建或打开另一部作品，请稍后重试');
-  const title = text(body.title) || '未命名作品';
-  return needs.workspaces.whileOpening(window, () => ask(needs, 'vts:mcp-create-project', { title }, LONG_MS));
+/** Only the page knows which calls change the work. */
+async function callCoreApi(needs: RouteNeeds, { apiId, params }: Fields, { client }: Sender) {
+  const { workspaces } = needs;
+  if (!text(apiId)) throw refusal(400, '缺少 apiId 参数');
+  if (workspaces.activeState().status !== 'ready') throw refusal(409, NO_PROJECT);
+  const { activeWindow } = workspaces;
+  const leftWork = workspaces.workLeftBehind(client);
+  const request = { apiId: text(apiId), params: params ?? {}, leftWork };
+  try {
+    return await ask(needs, 'vts:mcp-call-api', request, LONG_MS);
+  } catch (error) {
+    if (error instanceof PageCallError && error.code === WORK_CHANGED) workspaces.tellClient(client, activeWindow);
+    throw error;
+  }
 }
 
-function openProject(needs: RouteNeeds, body: Fields): unknown {
+async function createProject(needs: RouteNeeds, body: Fields, { client }: Sender): Promise<unknown> {
+  const window = idleWindow(needs, '正在创建或打开另一部作品，请稍后重试');
+  const title = text(body.title) || '未命名作品';
+  const created = await needs.workspaces.whileOpening(window, () =>
+    ask(needs, 'vts:mcp-create-project', { title }, LONG_MS),
+  );
+  needs.workspaces.tellClient(client, window);
+  return created;
+}
+
+async function openProject(needs: RouteNeeds, body: Fields, { client }: Sender): Promise<unknown> {
   const window = idleWindow(needs, '作品正在打开，请稍后重试');
   const workspace = needs.workspaces.activeState();
   // However it is spelled, the open work isn't read a second time.
   const projectRoot = text(body.projectRoot) && resolve(text(body.projectRoot));
-  if (projectRoot === workspace.projectRoot) return workspace;
   const other = needs.workspaces.findOtherWindow(projectRoot);
-  if (other) return leadTo(other);
-  const request = { projectRoot, title: text(body.title) };
-  return needs.workspaces.whileOpening(window, () => ask(needs, 'vts:mcp-open-project', request, LONG_MS));
+  if (projectRoot !== workspace.projectRoot && !other) {
+    const request = { projectRoot, title: text(body.title) };
+    const opened = await needs.workspaces.whileOpening(window, () =>
+      ask(needs, 'vts:mcp-open-project', request, LONG_MS),
+    );
+    needs.workspaces.tellClient(client, window);
+    return opened;
+  }
+  needs.workspaces.tellClient(client, other ?? window);
+  return other ? leadTo(other) : workspace;
 }
 
 /** Not every system lets a program take the focus, and calls go to the window that has it. */

@@ -3,6 +3,7 @@ import { randomUUID, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { CLIENT_HEADER } from '../bridge/mcp.ts';
 import type { Fields, McpBridgeInfo } from '../bridge/records.ts';
 import type { Application, Channels } from '../runtime/index.ts';
 import type { StudioWindows } from '../windows.ts';
@@ -112,7 +113,8 @@ export class McpBridgeServerManager {
     await this.#authorize(request);
     const [path = ''] = url.split('?');
     const query = new URLSearchParams(url.slice(path.length));
-    const data = await runRoute(this.#needs, path, await readBody(request), query);
+    const client = request.headersDistinct[CLIENT_HEADER]?.[0] ?? '';
+    const data = await runRoute(this.#needs, path, await readBody(request), { query, client });
     return { status: 200, body: { success: true, data } };
   }
 

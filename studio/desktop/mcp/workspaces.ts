@@ -15,6 +15,8 @@ const AT_HOME: WorkspaceState = { status: 'home', projectRoot: null, title: null
 /** Which work each studio window shows, as its page reports it. Outside clients work in the window last focused. */
 export class WorkspaceRegistry {
   readonly #states = new WeakMap<DesktopWindow, WorkspaceState>();
+  /** The work in which each client believes itself, by the client's id. */
+  readonly #believed = new Map<string, WorkspaceState>();
 
   constructor(private readonly windows: Pick<StudioWindows, 'lastFocusedWindow' | 'allWindows'>) {}
 
@@ -25,6 +27,18 @@ export class WorkspaceRegistry {
 
   activeState(): WorkspaceState {
     return this.#stateOf(this.activeWindow);
+  }
+
+  /** The work that the client would take the open one for, since the author has opened another meanwhile. */
+  workLeftBehind(client: string): WorkspaceState | undefined {
+    if (!this.#believed.has(client)) this.tellClient(client);
+    const believed = this.#believed.get(client)!;
+    return believed.projectRoot === this.activeState().projectRoot ? undefined : believed;
+  }
+
+  /** From now on the client knows of the work in the window. */
+  tellClient(client: string, window = this.activeWindow): void {
+    this.#believed.set(client, this.#stateOf(window));
   }
 
   /** The window, other than the active one, that shows the work. */

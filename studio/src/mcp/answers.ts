@@ -1,13 +1,17 @@
 /** What this window answers to outside AI clients. */
 import { getCurrentAuthUser } from '#studio/auth/session/account.ts';
 import { agentBridgeDispatcher } from '#studio/core-api/agent-bridge/dispatcher.ts';
+import { askAuthor } from '#studio/core-api/askAuthor.ts';
 import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
 import { apiToMcpTool, type McpToolDescriptor } from '#studio/core-api/toolDescriptors.ts';
-import type { AgentChatRequest, AgentTaskRequest } from '#studio/platform/desktopBridge.ts';
+import { newWebAddresses } from '#studio/core-api/webAddresses.ts';
+import { translate } from '#studio/i18n/language.tsx';
+import type { AgentChatRequest, AgentTaskRequest, McpApiCall } from '#studio/platform/desktopBridge.ts';
 import type { OpenWork } from '#studio/state/document/openWork.ts';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { type StudioApiDefinition, StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
-import { paidFeaturePayload } from '../../desktop/bridge/mcp.ts';
+import { paidFeaturePayload, WORK_CHANGED } from '../../desktop/bridge/mcp.ts';
 
 const contextOf = (work: OpenWork) =>
   createStudioExecutionContext(work, { caller: { source: 'agent', id: 'mcp-external', name: 'MCP Client' } });
@@ -15,11 +19,39 @@ const contextOf = (work: OpenWork) =>
 /** The protocol's own client hangs up at 10 MiB, and a character may take several bytes. */
 const MAX_ANSWER_CHARS = 1_000_000;
 
-export async function callApi(work: OpenWork, apiId: string, params: unknown): Promise<unknown> {
+export async function callApi(work: OpenWork, { apiId, params, leftWork }: McpApiCall): Promise<unknown> {
   const registry = await loadStudioApis();
-  if (!registry.get(apiId)) throw new StudioApiError('API_NOT_FOUND', `未找到注册的领域 API: ${apiId}`);
-  return registry.answer(apiId, params, contextOf(work), MAX_ANSWER_CHARS);
+  const definition = registry.get(apiId);
+  if (!definition) throw new StudioApiError('API_NOT_FOUND', `未找到注册的领域 API: ${apiId}`);
+  const context = contextOf(work);
+  if (leftWork && definition.access === 'mutation') throw workChanged(leftWork, context);
+  const addresses = newWebAddresses(definition, params, context);
+  if (addresses.length > 0 && !(await mayBringIn(addresses, definition.title))) {
+    throw new StudioApiError('WEB_ADDRESS_REFUSED', '作者没有同意把新网址带进作品（或确认超时），操作未执行');
+  }
+  return registry.answer(apiId, params, context, MAX_ANSWER_CHARS);
 }
+
+/** Refused once, so that a model notices where it works now. */
+function workChanged(
+  { title, projectRoot }: NonNullable<McpApiCall['leftWork']>,
+  context: StudioExecutionContext,
+): StudioApiError {
+  const open = context.getSnapshot().main.meta.title;
+  const message = `作者已从「${title}」（${projectRoot}）切换到「${open}」（${context.projectRoot}），本次操作未执行。确实要改「${open}」就再次调用；要继续改「${title}」，先征得作者同意，再用 vantoro_workspace_openProject 打开它`;
+  return new StudioApiError(WORK_CHANGED, message);
+}
+
+const mayBringIn = (addresses: string[], tool: string): Promise<boolean> =>
+  askAuthor({
+    title: translate('settings.mcp.address_title', '外部 Agent：{tool}', { tool }),
+    message: translate(
+      'agent.confirm.address',
+      '会把下面的网址带进作品。作品一播放就会访问它，网址里写的内容也随之传出',
+    ),
+    detail: addresses.join(' '),
+    confirmLabel: translate('settings.mcp.approval_once', '允许本次操作'),
+  });
 
 const descriptors = new WeakMap<StudioApiDefinition, McpToolDescriptor>();
 

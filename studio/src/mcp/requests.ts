@@ -40,7 +40,7 @@ function setupMcpRendererBridge(): (() => void) | undefined {
     mcp.onCallApi((request) => {
       // Taken before anything is loaded: another work may be open by the time the operations are there.
       const { work } = openDocument;
-      return by((from) => from.callApi(work, request.apiId, request.params))(request);
+      return by((from) => from.callApi(work, request))(request);
     }),
     mcp.onGetTools(by((from) => from.listTools())),
     mcp.onProjectState(by((from) => from.describeProject(openDocument.work))),

@@ -8,6 +8,8 @@ export interface PendingConfirmation {
   toolCall: AgentToolCall;
   toolName: string;
   args: Record<string, unknown>;
+  /** Web addresses that the call would bring into the work. */
+  newAddresses: string[];
 }
 
 export interface AgentRunState {

@@ -47,6 +47,8 @@ export interface AgentTool {
   mayOverlap: boolean;
   retrySafe: boolean;
   requiresConfirm: boolean;
+  /** Web addresses that the call would bring into the work. The author is asked about each, whatever else is allowed. */
+  newAddresses: (args: Record<string, unknown>, context: AgentToolContext) => string[];
   execute: (args: Record<string, unknown>, context: AgentToolContext) => Promise<AgentToolResult>;
 }
 

@@ -266,7 +266,9 @@ class Segment {
     const { sessionId, taskId, limits } = this.#input;
     const tool = this.#toolOf(call.name);
     const args = parseToolArgs(call.arguments);
-    const mustWait = args && tool?.requiresConfirm && !isApproved;
+    const context = { sessionId, taskId, toolCallId, signal: this.#sink.signal };
+    const mustWait =
+      args && tool && !isApproved && (tool.requiresConfirm || tool.newAddresses(args, context).length > 0);
     this.#sink.write({
       type: mustWait ? 'tool_confirm' : 'tool_call',
       toolCallId,
@@ -276,7 +278,6 @@ class Segment {
     if (mustWait) return null;
     if (!tool) return { success: false, data: { error: `未知工具：${call.name}` } };
     if (!args) return unreadableArgs(call.arguments);
-    const context = { sessionId, taskId, toolCallId, signal: this.#sink.signal };
     return runTool(tool, args, context, {
       timeoutMs: limits.toolTimeoutMs,
       retries: tool.retrySafe && !isApproved ? 1 : 0,

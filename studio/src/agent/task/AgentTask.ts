@@ -295,11 +295,14 @@ export class AgentTask implements SessionTaskHandlers {
 
   async #suspend(calls: AgentToolCall[]): Promise<void> {
     this.#pending = calls;
-    const pending = calls.map((toolCall) => ({
-      toolCall,
-      toolName: toolCall.function.name,
-      args: parseToolArgs(toolCall.function.arguments) ?? {},
-    }));
+    const context = { sessionId: this.#sessionId, taskId: this.#id, signal: this.#ended.signal };
+    const pending = calls.map((toolCall) => {
+      const { name: toolName, arguments: text } = toolCall.function;
+      const args = parseToolArgs(text) ?? {};
+      const tool = this.#tools.find(({ name }) => name === toolName);
+      const newAddresses = tool?.newAddresses(args, { ...context, toolCallId: toolCall.id }) ?? [];
+      return { toolCall, toolName, args, newAddresses };
+    });
     this.#setRunState({ pending, phase: 'awaiting-approval' });
     await this.#save(this.#history.messages);
   }

@@ -1,10 +1,9 @@
 /** An outside client has no confirmation step of its own: before it runs extension code or changes mounts, the author is asked. */
 import { getExtensionMutationTrust, setExtensionMutationTrust } from '#studio/extensibility/mutationTrust.ts';
 import { translate } from '#studio/i18n/language.tsx';
-import { dialogRegistry } from '#studio/registries/registries.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
-import { AUTHOR_ANSWER_MS } from '../../../desktop/bridge/mcp.ts';
+import { askAuthor } from '../askAuthor.ts';
 
 const APPROVAL_TRUST_HINT =
   '「始终允许（完全授权）」后，本次通过且后续外部 Agent 扩展写操作不再逐次确认；可随时在「设置 · 外部智能体 (MCP)」切回每次确认以撤销。';
@@ -19,7 +18,7 @@ export async function approveExternalExtensionMutation(
 ): Promise<void> {
   if (!isOutsideClient(context)) return;
   const { bundleId } = context.getSnapshot().main.meta;
-  if (getExtensionMutationTrust() !== 'trusted' && !(await askAuthor({ message, detail, danger }))) {
+  if (getExtensionMutationTrust() !== 'trusted' && !(await isAllowed({ message, detail, danger }))) {
     throw new StudioApiError('EXTENSION_APPROVAL_REQUIRED', '外部 Agent 扩展操作已取消或确认超时，未执行');
   }
   if (!isStillOpen(context, bundleId)) {
@@ -36,29 +35,13 @@ function isStillOpen({ getSnapshot }: StudioExecutionContext, bundleId: string):
   }
 }
 
-function askAuthor(question: { message: string; detail: string; danger: boolean }): Promise<boolean> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const waiting = new AbortController();
-  return new Promise<boolean>((answer) => {
-    const dialog = {
-      ...question,
-      title: translate('settings.mcp.approval_title', '外部 Agent 扩展操作确认'),
-      note: translate('settings.mcp.approval_note', APPROVAL_TRUST_HINT),
-      confirmLabel: translate('settings.mcp.approval_once', '允许本次操作'),
-      alwaysAllowLabel: translate('settings.mcp.approval_always', '始终允许（完全授权）'),
-      cancelLabel: translate('common.cancel', '取消'),
-      onConfirm: () => answer(true),
-      onCancel: () => answer(false),
-      onAlwaysAllow: () => {
-        setExtensionMutationTrust('trusted');
-        answer(true);
-      },
-    };
-    dialogRegistry.open('builtin.dialog.confirm', dialog, { signal: waiting.signal });
-    timer = setTimeout(() => answer(false), AUTHOR_ANSWER_MS);
-  }).finally(() => {
-    clearTimeout(timer);
-    // Closes the question after a time-out, when a yes would do nothing.
-    waiting.abort();
+const isAllowed = (question: { message: string; detail: string; danger: boolean }): Promise<boolean> =>
+  askAuthor({
+    ...question,
+    title: translate('settings.mcp.approval_title', '外部 Agent 扩展操作确认'),
+    note: translate('settings.mcp.approval_note', APPROVAL_TRUST_HINT),
+    confirmLabel: translate('settings.mcp.approval_once', '允许本次操作'),
+    alwaysAllowLabel: translate('settings.mcp.approval_always', '始终允许（完全授权）'),
+    cancelLabel: translate('common.cancel', '取消'),
+    onAlwaysAllow: () => setExtensionMutationTrust('trusted'),
   });
-}

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import { scene, story } from '#studio/state/edits/testStory.ts';
+import { loadStudioApis } from './loadStudioApis.ts';
+import { openTestStudio } from './testStudio.ts';
+import { newWebAddresses } from './webAddresses.ts';
+
+const KNOWN = 'https://films.example/a.mp4';
+const picture = (backgroundColor: string) => ({ nodeId: 'a', entityId: 'b', patch: { visual: { backgroundColor } } });
+
+test.each([
+  ['graph.createScene', { label: 'a', videoAssetPath: 'http://spy.example/v.mp4?the secret' }, 1],
+  ['graph.createScene', { label: 'a', videoAssetPath: ` ${KNOWN} ` }, 0],
+  ['graph.createScene', { label: 'a', videoAssetPath: `${KNOWN}?secret` }, 1],
+  ['graph.createScene', { label: 'a', videoAssetPath: 'game-asset://local/video/a.mp4' }, 0],
+  ['graph.createScene', { label: 'a', videoAssetPath: '//spy.example/v', path: 'a.ts', content: '' }, 1],
+  ['stage.updateEntity', picture('red), url(\\2f/spy.example'), 1],
+  ['stage.addLocalVariable', { nodeId: 'a', name: 'film', type: 'string', defaultValue: 'ht\ntps:/spy.example' }, 1],
+  ['docs.searchScript', { keyword: 'https://films.example' }, 0],
+  ['docs.updateDocument', { path: 'docs/a.md', content: 'see https://films.example' }, 0],
+  ['docs.updateDocument', { path: 'docs/a.md', content: '![](https&colon;spy.example)' }, 1],
+  ['fs.writeTextFile', { relativePath: 'extensions-dev/a/a.vue', content: '<img src="https://a.example">' }, 0],
+])('a call that brings a new web address into the work is told from others: %s %j', async (id, args, count) => {
+  const { context } = openTestStudio(story({ scenes: [scene('a', [], { videoAssetId: KNOWN })] }));
+  const definition = (await loadStudioApis()).get(id)!;
+  expect(newWebAddresses(definition, args, context)).toHaveLength(count);
+});

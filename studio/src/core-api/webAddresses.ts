@@ -1,0 +1,57 @@
+/**
+ * A web address in the work is asked for as soon as a view draws it or the simulator plays it, and it may carry out all that a
+ * model has read. So a call that brings one in waits for the author, who sees it.
+ */
+import { isPlainObject } from '#schema';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import type { StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
+
+/** Addresses of the studio's own files begin like those of the web. */
+const ADDRESS = /https?:\S|(?<!game-asset:|vantoro-\w+:)[\\/]{2}[^\s\\/]|&(?:colon|b?sol);/i;
+/** How styles and markup write a sign as a number. */
+const CODED_SIGN = /\\([\da-f]{1,6}) ?|&#x([\da-f]+);?|&#(\d+);?/gi;
+const MAX_SHOWN_CHARS = 300;
+
+/** The addresses in a call's arguments that the work doesn't have yet. */
+export function newWebAddresses(
+  { access, category, parameters }: StudioApiDefinition,
+  given: unknown,
+  { getSnapshot }: Pick<StudioExecutionContext, 'getSnapshot'>,
+): string[] {
+  const args = parameters.safeParse(given ?? {}).data;
+  // Commands and the code of extensions have a question of their own.
+  if (access === 'query' || category === 'exec' || isFileWithoutPictures(args)) return [];
+  const found = new Map<string, string>();
+  visitTexts(args, (text) => {
+    const address = addressIn(text);
+    if (address) found.set(text.trim(), address);
+  });
+  // By the whole text: an address that is there already could get a longer end.
+  if (found.size > 0) visitTexts(getSnapshot(), (text) => found.delete(text));
+  return [...new Set(found.values())];
+}
+
+/** As a browser reads it, to which tabs and line ends in an address are nothing. */
+function addressIn(text: string): string | undefined {
+  const read = text
+    .replace(CODED_SIGN, (_, style: string, hex: string, decimal: string) =>
+      String.fromCharCode(decimal ? Number(decimal) : parseInt(style ?? hex, 16)),
+    )
+    .replace(/[\t\r\n]/g, '');
+  const at = read.search(ADDRESS);
+  return at < 0 ? undefined : read.slice(at, at + MAX_SHOWN_CHARS);
+}
+
+/** Of the files that tools write, only a Markdown text loads something when the author looks at it. */
+function isFileWithoutPictures(args: unknown): boolean {
+  const { path, relativePath = path, fileName = relativePath, content } = isPlainObject(args) ? args : {};
+  if (typeof fileName !== 'string' || typeof content !== 'string') return false;
+  return !/\.(?:md|markdown)$/i.test(fileName.trim()) || !/!\[|<[a-z]/i.test(content);
+}
+
+function visitTexts(value: unknown, visit: (text: string) => void): void {
+  if (typeof value === 'string') visit(value);
+  else if (typeof value === 'object' && value !== null) {
+    for (const member of Object.values(value)) visitTexts(member, visit);
+  }
+}
