@@ -75,7 +75,7 @@ function hasItsMedia(): boolean {
 }
 
 async function showForCapture(stage: AddressedStage, signal: AbortSignal | undefined): Promise<void> {
-  if (!isShown(stage)) openStageEditor(stage);
+  if (!isShown(stage)) openStageEditor({ ...stage, isForPicture: true });
   const isReady = () => {
     // Asked on every pass, since an editor that is still loading doesn't hear the event.
     dispatchStageCapturePrepare();

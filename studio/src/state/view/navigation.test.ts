@@ -21,7 +21,12 @@ beforeEach(() => {
   toggleFocusMode();
 });
 
-test('the stage of another chapter changes the chapter only when its editor is left', () => {
+test('the stage of another chapter changes the chapter only when its editor is left, and never for a picture', () => {
+  navigation.showStage({ targetType: 'ending', targetId: 's3', isForPicture: true });
+  navigation.handleViewportTabChange('stage');
+  navigation.handleViewportTabChange('play');
+  expect(getView()).toMatchObject({ stageContext: null, selectedChapterIndex: 0 });
+
   navigation.showStage({ targetType: 'ending', targetId: 's3', targetLabel: '逃出' });
   expect(getView()).toMatchObject({
     forceViewportTab: 'stage',

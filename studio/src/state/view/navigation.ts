@@ -28,6 +28,7 @@ export interface StageEditorRequest {
   targetId: string;
   targetLabel?: string;
   endingVariant?: EndingType;
+  isForPicture?: boolean;
   /** The stage output to bring into view. */
   focusOutputId?: string;
 }
@@ -53,7 +54,7 @@ export function handleExitStage(tab: ViewportTab = 'blueprint', isRequested = tr
     ...(isRequested && { forceViewportTab: tab }),
   });
   // The chapter may have moved or gone since the stage was opened.
-  const chapterIndex = work && stageContext ? findTargetChapter(work, stageContext) : -1;
+  const chapterIndex = work && stageContext && !stageContext.isForPicture ? findTargetChapter(work, stageContext) : -1;
   if (chapterIndex >= 0) selectChapter(chapterIndex);
 }
 
@@ -89,8 +90,9 @@ let focusRequests = 0;
 /** The chapter of the target is selected when the editor is left, not before. */
 export function showStage(request: StageEditorRequest): void {
   const target = toStageTarget(request, openDocument.current, getView().selectedChapterIndex);
-  const stageContext = target.focusOutputId ? { ...target, focusRequestId: ++focusRequests } : target;
-  setView({ stageContext, forceViewportTab: 'stage' });
+  const focusRequestId = target.focusOutputId ? ++focusRequests : undefined;
+  const { isForPicture } = request;
+  setView({ stageContext: { ...target, focusRequestId, isForPicture }, forceViewportTab: 'stage' });
 }
 
 export function revealLocation(location: StudioLocation): void {

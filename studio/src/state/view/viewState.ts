@@ -14,6 +14,8 @@ export interface StageTarget extends StageEditingContext {
   targetLabel: string;
   chapterTitle: string;
   endingVariant?: EndingType | undefined;
+  /** A tool has opened it to take its picture. The author stays in the chapter that was selected. */
+  isForPicture?: boolean | undefined;
   /** Presets are files of their own, with one stage or one for each ending. */
   presetFilePath?: string | undefined;
   presetKind?: 'interaction' | 'ending' | undefined;
