@@ -34,7 +34,12 @@ test('only what nothing names is an orphan', async () => {
     { path: 'old.wav' },
   ]);
   expect(await call('assets.findOrphanAssets')).toEqual([{ path: 'old.wav', ext: '.wav' }]);
-  expect(await call('assets.findReferencedAssets')).toMatchObject([{ path: 'video/a.mp4', usedBy: [{ nodeId: 'a' }] }]);
+  expect(await call('assets.findReferencedAssets')).toMatchObject([
+    { path: 'video/a.mp4', usedBy: [{ nodeId: 'a', field: 'videoAssetId' }] },
+    { path: 'pooled', usedBy: [{ nodeId: 'a' }] },
+    { path: 'standby.mp4', usedBy: [{ nodeId: 'q' }] },
+    { path: 'music.mp3', usedBy: [{ nodeId: 'q', field: 'audioAssetId' }] },
+  ]);
 });
 
 function withBackend(answer: () => Promise<Response>) {

@@ -14,6 +14,7 @@ import {
   remapAssetReferences,
   remapDetachedReferences,
   visitStageMediaVariableAssets,
+  walkAssetIdFields,
 } from '#studio/state/export/assetReferences.ts';
 import { loadPackagingConfig } from '#studio/state/export/packagingConfig.ts';
 import { suffixOf } from '#studio/state/files/assetFiles.ts';
@@ -111,6 +112,15 @@ export function findReferencedAssets(snapshot: PloqSnapshot): { path: string; us
   for (const { unitId, title, label, coverImageAssetId, scenes, at } of chapters) {
     record(coverImageAssetId, at(unitId, title || label), 'coverImageAssetId');
     for (const scene of scenes) record(scene.videoAssetId, at(scene.id, scene.label || scene.number), 'videoAssetId');
+  }
+  // Music, sounds and whatever else a node names.
+  const listed = new Set(found.map(({ path, use }) => `${use.nodeId} ${path}`));
+  for (const { scenes, interactions, at } of chapters) {
+    for (const node of [...scenes, ...interactions]) {
+      walkAssetIdFields(node, (path, field = '') => {
+        if (!listed.has(`${node.id} ${path}`)) record(path, at(node.id, node.label), field);
+      });
+    }
   }
   return Array.from(
     groupBy(found, ({ path }) => path),

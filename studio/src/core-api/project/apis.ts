@@ -53,9 +53,9 @@ export const projectApis: StudioApiDefinition[] = [
     id: 'project.validateProjectHealth',
     title: '工程健康体检',
     description:
-      '诊断全工程的连线错误、不可达的孤儿节点与未关联视频的场景，并检查开始画面在待开始、待授权与错误状态下的点击入口和进度绑定。error 会阻止正式导出，但从不阻止自动保存。返回结构化的问题列表（severity、message、chapterIndex、nodeId），可据此逐条修复。',
+      '诊断全工程的连线错误、缺失的素材文件、不可达的孤儿节点与未关联视频的场景，并检查开始画面在待开始、待授权与错误状态下的点击入口和进度绑定。error 会阻止正式导出，但从不阻止自动保存。返回结构化的问题列表（severity、message、chapterIndex、nodeId），可据此逐条修复。',
     parameters: z.object({ startItem }),
-    execute: async (_, context) => validateProjectHealth(context.getSnapshot()),
+    execute: (_, context) => validateProjectHealth(context),
     toModel: ({ passed, issues }, { startItem: first }) => ({ passed, issues: errorsFirst(issues).slice(first) }),
   }),
   defineStudioApi({
@@ -91,7 +91,7 @@ export const projectApis: StudioApiDefinition[] = [
     id: 'project.getPloqExportSummary',
     title: '获取工程导出就绪体检报告',
     description: '评估工程是否满足打包导出 .ploq 的全部条件，汇总章节、场景、连线、变量与健康问题。',
-    execute: async (_, context) => getPloqExportSummary(context.getSnapshot()),
+    execute: (_, context) => getPloqExportSummary(context),
     toModel: ({ issues, ...summary }) => ({ ...summary, issues: errorsFirst(issues) }),
   }),
 ];

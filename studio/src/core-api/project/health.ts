@@ -2,6 +2,7 @@
 import {
   EndingTypeSchema,
   getSystemVariable,
+  logicalAssetPath,
   type PloqChapter,
   type PloqConnection,
   type PloqSnapshot,
@@ -10,7 +11,12 @@ import {
   type UniversalStageData,
 } from '#schema';
 import type { StoryNode } from '#studio/state/edits/connections.ts';
+import { collectLocalAssetReferences } from '#studio/state/export/assetReferences.ts';
+import { withoutUnreachable } from '#studio/state/export/buildPayload.ts';
 import { validateLoadingScreenHealth } from '#studio/state/export/loadingScreen.ts';
+import { findMissingFiles } from '#studio/state/files/missingFiles.ts';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import { findReferencedAssets } from '../assets/assets.ts';
 import { connectionsOf } from '../graph/topology.ts';
 import { variablesNamedIn } from '../variables/references.ts';
 import { describeBreach } from '../variables/variables.ts';
@@ -23,7 +29,11 @@ export interface HealthIssue {
   nodeId?: string;
 }
 
-export function validateProjectHealth(snapshot: PloqSnapshot): { passed: boolean; issues: HealthIssue[] } {
+export async function validateProjectHealth({
+  getSnapshot,
+  projectRoot,
+}: StudioExecutionContext): Promise<{ passed: boolean; issues: HealthIssue[] }> {
+  const snapshot = getSnapshot();
   const { chapters, main, variables } = snapshot;
   const issues: HealthIssue[] = [
     ...validateLoadingScreenHealth(snapshot),
@@ -36,11 +46,28 @@ export function validateProjectHealth(snapshot: PloqSnapshot): { passed: boolean
     ...looseEnds(main.globalConnections, chapters),
     ...variables.importantInfo.flatMap((variable) => [...checkBounds(variable)]),
     ...checkReferences(snapshot),
+    ...(await checkFiles(snapshot, projectRoot)),
   ];
   return { passed: issues.every(({ severity }) => severity !== 'error'), issues };
 }
 
 const warn = (nodeId: string, message: string): HealthIssue => ({ severity: 'warn', message, nodeId });
+
+/** Each of these files would make an export fail. */
+async function checkFiles(snapshot: PloqSnapshot, projectRoot: string): Promise<HealthIssue[]> {
+  const missing = await findMissingFiles(projectRoot, collectLocalAssetReferences(withoutUnreachable(snapshot)));
+  const assets = missing.length > 0 ? findReferencedAssets(snapshot) : [];
+  return missing.map((file) => {
+    const { usedBy = [] } = assets.find(({ path }) => logicalAssetPath(path) === file) ?? {};
+    const place = usedBy.find(({ chapterIndex }) => chapterIndex >= 0);
+    const users = usedBy.length > 0 ? `（用于 ${usedBy.map(({ nodeName }) => nodeName).join('、')}）` : '';
+    return {
+      severity: 'error',
+      message: `素材文件不在工程里，导出会失败: ${file}${users}`,
+      ...(place && { chapterIndex: place.chapterIndex, nodeId: place.nodeId }),
+    };
+  });
+}
 
 function* looseEnds(connections: readonly PloqConnection[], chapters: readonly PloqChapter[]): Generator<HealthIssue> {
   const ids = new Set(chapters.flatMap(({ scenes, interactions }) => [...scenes, ...interactions].map(({ id }) => id)));

@@ -81,9 +81,10 @@ export function updateStarMapConfig(params: StarMapUpdate, context: StudioExecut
   return { success: true, changedFields: Object.keys(given) };
 }
 
-export function getPloqExportSummary(snapshot: PloqSnapshot) {
+export async function getPloqExportSummary(context: StudioExecutionContext) {
+  const snapshot = context.getSnapshot();
   const { chapters, main, variables } = snapshot;
-  const { passed, issues } = validateProjectHealth(snapshot);
+  const { passed, issues } = await validateProjectHealth(context);
   const total = (list: keyof Pick<PloqChapter, 'scenes' | 'interactions' | 'connections'>) =>
     chapters.reduce((sum, chapter) => sum + chapter[list].length, 0);
   const errorsCount = issues.filter(({ severity }) => severity === 'error').length;

@@ -20,13 +20,13 @@ import { visitExtensionSettingAssets } from './extensionSettings.ts';
 import { isFullAddress, stageMediaBindings } from './mediaBindings.ts';
 
 /** Answers with what is to stand there instead, or nothing. */
-export type ReferenceVisitor = (reference: string) => string | null | undefined | void;
+export type ReferenceVisitor = (reference: string, field?: string) => string | null | undefined | void;
 
 /** Visits the asset fields of a record and of everything in it. */
 export function walkAssetIdFields<T>(value: T, visit: ReferenceVisitor): T {
   return mapMembers(value, (member, name) => {
     const isReference = typeof member === 'string' && ASSET_REFERENCE.test(name) && member.trim() !== '';
-    return isReference ? (visit(member.trim()) ?? member) : walkAssetIdFields(member, visit);
+    return isReference ? (visit(member.trim(), name) ?? member) : walkAssetIdFields(member, visit);
   });
 }
 

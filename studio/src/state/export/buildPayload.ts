@@ -33,6 +33,10 @@ export interface BuildWork {
   entryDirs: string[];
 }
 
+/** Extensions that draw the whole story keep what viewers never come to. */
+export const withoutUnreachable = (work: PloqSnapshot): PloqSnapshot =>
+  runtimeExtensionsNeedFullStoryGraph(work) ? work : retainReachableGraph(work);
+
 export async function prepareBuildWork(
   snapshot: PloqSnapshot,
   target: BuildTarget,
@@ -42,7 +46,7 @@ export async function prepareBuildWork(
   const released = release
     ? await release.prepareStandaloneRuntimeExtensions(snapshot, { dependencyReader })
     : { ...snapshot, runtimeExtensions: [] };
-  const pruned = runtimeExtensionsNeedFullStoryGraph(released) ? released : retainReachableGraph(released);
+  const pruned = withoutUnreachable(released);
 
   const isPlatform = target === 'platform-web';
   const excluded = isPlatform ? excludedExtensions(pruned) : [];

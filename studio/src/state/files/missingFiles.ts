@@ -15,11 +15,15 @@ const folderChanges = createSignalStore(0);
 const isThere = async (path: string): Promise<boolean> =>
   (await globalThis.vantoroDesktop?.project.pathExists(path).catch(() => false)) ?? true;
 
+export async function findMissingFiles(projectRoot: string, paths: readonly string[]): Promise<string[]> {
+  const found = await Promise.all(paths.map((path) => isThere(`${projectRoot}/${path}`)));
+  return paths.filter((_, index) => !found[index]);
+}
+
 /** How many files of the project these references name that aren't there. Whole addresses lead elsewhere. */
 export async function countMissingFiles(projectRoot: string, references: Iterable<string>): Promise<number> {
   const files = new Set([...references].map(logicalAssetPath).filter((path) => !isFullAddress(path)));
-  const found = await Promise.all([...files].map((path) => isThere(`${projectRoot}/${path}`)));
-  return found.filter((there) => !there).length;
+  return (await findMissingFiles(projectRoot, [...files])).length;
 }
 
 /** Notes a file that is missing. One that is there but can't be shown is not waited for. */
