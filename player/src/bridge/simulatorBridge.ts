@@ -248,6 +248,8 @@ export class SimulatorBridge {
       paused: runner.isPaused,
       ending: view?.kind === 'ending' ? view.outcome : null,
       options: runner.options,
+      buttons: session.stageOnScreen?.buttons ?? [],
+      entered: runner.execution?.executionRevision ?? 0,
       variables,
     };
   }

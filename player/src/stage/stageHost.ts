@@ -37,6 +37,8 @@ export interface StageLayerProps {
  */
 export interface MountedStage extends StageView {
   readonly engine: StageRuntimeEngine;
+  /** What can be seen and pressed at this moment. */
+  readonly buttons: { id: string; text: string; enabled: boolean }[];
   /** A whole click on an entity, as if the player had made it. */
   click(entityId: string): ClickRefusal;
 }

@@ -1,7 +1,20 @@
 /** One run of a stage: its engine, what moves its entities, and what it shows. */
 import type { InjectionKey, Ref } from 'vue';
-import { type ClickRefusal, StageRuntimeEngine, type StagePlayModeChange, type StageTakeoverEvent } from '#core';
-import type { StageEmitterEvent, StageEntity, StageMotionSpec, UniversalStageData, VariableValue } from '#schema';
+import {
+  type ClickRefusal,
+  isStageButton,
+  StageRuntimeEngine,
+  type StagePlayModeChange,
+  type StageTakeoverEvent,
+} from '#core';
+import {
+  givenStickerName,
+  type StageEmitterEvent,
+  type StageEntity,
+  type StageMotionSpec,
+  type UniversalStageData,
+  type VariableValue,
+} from '#schema';
 import { type DragField, restingHand } from './drag.ts';
 import { FrameLoop } from '#core/drawing/index.ts';
 import { type EntityDrag, Gestures } from './gestures.ts';
@@ -95,6 +108,17 @@ export class StageRun implements MountedStage {
 
   hasCountdownEndReceiver(): boolean {
     return this.engine.hasCountdownEndReceiver();
+  }
+
+  get buttons(): MountedStage['buttons'] {
+    if (!this.engine.isRunning || this.#isFrozen) return [];
+    const { entities } = this.#options.input().stage;
+    return entities
+      .filter((entity) => isStageButton(entity) && this.engine.isEntityVisible(entity))
+      .map((entity) => {
+        const text = this.#picture.viewOf(entity.id)?.text || givenStickerName(entity);
+        return { id: entity.id, text, enabled: !this.engine.isEntityDisabled(entity) };
+      });
   }
 
   click(entityId: string): ClickRefusal {

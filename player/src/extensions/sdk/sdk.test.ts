@@ -116,7 +116,14 @@ async function reachGame(session: PlaySession) {
   const run = session.scenery.stage!;
   const engine = new StageRuntimeEngine({ ...run.host, stage: run.state.stage });
   const locals = () => Object.entries(engine.getAllVariables()).filter(([name]) => name.startsWith('local:'));
-  run.mount({ engine, locals, isExitOffered: () => undefined, hasCountdownEndReceiver: () => false, click: () => '' });
+  run.mount({
+    engine,
+    locals,
+    isExitOffered: () => undefined,
+    hasCountdownEndReceiver: () => false,
+    buttons: [],
+    click: () => '',
+  });
   return mount(session, 'game');
 }
 

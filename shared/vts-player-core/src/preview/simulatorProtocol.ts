@@ -92,6 +92,10 @@ export interface PlayerRuntimeState {
   paused: boolean;
   ending: 'completion' | 'failure' | null;
   options: { id: string; text: string; enabled: boolean }[];
+  /** The stickers that can be pressed, on the page between two chapters as well. */
+  buttons: { id: string; text: string; enabled: boolean }[];
+  /** Rises whenever the story comes to a node, also to the same one again. */
+  entered: number;
   variables: Record<string, VariableValue>;
 }
 

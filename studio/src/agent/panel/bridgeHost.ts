@@ -1,10 +1,12 @@
 /** Runs the requests of outside clients as ordinary turns, and answers with how their task ended. */
+import { getCurrentAuthUser } from '#studio/auth/session/account.ts';
 import type { AgentBridgeHost, AgentTaskResult } from '#studio/core-api/agent-bridge/dispatcher.ts';
 import type { AgentTaskRequest } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { agentSessionRuntime } from '../conversations/runState.ts';
 import { agentSessionStore } from '../conversations/store.ts';
 import type { WorkConversations } from '../conversations/WorkConversations.ts';
+import { isLocalLlmSource } from '../models/localConfig.ts';
 import type { AgentSessionActions } from '../task/controls.ts';
 
 const TASK_TIMEOUT_S = 120;
@@ -74,6 +76,7 @@ export function createBridgeHost({ send, steer, switchSession }: Actions): Agent
       return { sessionId, status, reply: output };
     },
     steer: (_taskId, instruction) => steer(instruction),
-    report: ({ text, ...to }) => send(text, to),
+    // Without a model the report stands alone, and no failure follows it.
+    report: async ({ text, ...to }) => (isLocalLlmSource() || getCurrentAuthUser() !== null) && send(text, to),
   };
 }

@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot } from '#schema';
+import { Account } from '#studio/auth/session/account.ts';
 import { agentBridgeDispatcher } from '#studio/core-api/agent-bridge/dispatcher.ts';
 import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
@@ -380,18 +381,22 @@ test('the report of a long job reaches the conversation that asked, wherever the
   const context = { projectRoot: root(), caller: { source: 'agent', id: asking } } as StudioExecutionContext;
   const report = (text: string) => agentBridgeDispatcher.report(text, 'AI 分层任务', context);
 
+  // Signed out and without an own model, nobody could answer.
+  await report('排队中');
+  expect([textsOf(asking), requests('chat').length]).toEqual([['分层', '已提交', '排队中'], 1]);
+  new Account().setUser({ userId: 'dev-user', username: '', nickname: '', credits: 0 });
   const shown = agent.createSession();
   backend.scriptAgent([{ text: '铺好了' }]);
   await report('第一张好了');
   expect([agentSessionStore.getActiveSessionId(), messages()]).toEqual([shown, []]);
-  expect(textsOf(asking)).toEqual(['分层', '已提交', '第一张好了', '铺好了']);
+  expect(textsOf(asking)).toEqual(['分层', '已提交', '排队中', '第一张好了', '铺好了']);
 
   const work = openDocument.current;
   openDocument.open(createMinimalPloqSnapshot(), '/works/next');
   await Promise.all([report('第二张好了'), report('第三张好了')]);
   expect([messages(), requests('chat').length]).toEqual([[], 2]);
   openDocument.open(work, root());
-  await expect.poll(() => textsOf(asking).slice(4)).toEqual(['第二张好了', '第三张好了']);
+  await expect.poll(() => textsOf(asking).slice(5)).toEqual(['第二张好了', '第三张好了']);
   await expect.poll(() => disk.has(`${root()}/.HV/agent-reports.json`)).toBe(false);
   agent.switchSession(asking);
   await ask('铺吧', { text: '好' });

@@ -27,6 +27,10 @@ const CONTROL = {
 } as const;
 const QUERY = { category: 'simulator', access: 'query' } as const;
 
+const stateOf = async (player: StoryBridgeDriver) => (await player.getRuntimeState()).state ?? {};
+
+const RUNNING = ['loading', 'playing', 'waiting_interaction', 'pending_transition'];
+
 /** A command for the player. Most get no answer, so their result only repeats what was asked. */
 function command<Parameters extends z.ZodObject>(
   id: `simulator.${string}`,
@@ -78,9 +82,9 @@ export const simulatorApis: StudioApiDefinition[] = [
     ...QUERY,
     title: '读取试玩运行态',
     description:
-      '读取播放器当前的运行快照：章节、场景与交互节点、播放进度、是否暂停、结局状态以及全部运行期变量。调试时先读它，弄清播放到了哪里、变量是多少。',
+      '读取播放器当前的运行快照：章节、场景与交互节点、播放进度、是否暂停、结局状态以及全部运行期变量；options 是当前互动的分支，buttons 是画面上能按的贴片（章节之间的页面也有）。调试时先读它，弄清播放到了哪里、变量是多少。',
     parameters: NONE,
-    execute: async (_, { signal }) => (await (await ensureSimulatorReady(signal)).bridge.getRuntimeState()).state ?? {},
+    execute: async (_, { signal }) => stateOf((await ensureSimulatorReady(signal)).bridge),
   }),
   defineStudioApi({
     id: 'simulator.getEventLog',
@@ -99,9 +103,12 @@ export const simulatorApis: StudioApiDefinition[] = [
   command(
     'simulator.play',
     { title: '试玩起播', description: '开始或继续播放；试玩视口未打开时会自动打开。', parameters: NONE },
-    (player) => {
+    async (player) => {
       player.play();
-      return { playing: true };
+      const { playbackState = '', paused, buttons } = await stateOf(player);
+      if (!paused && RUNNING.includes(playbackState)) return { playing: true, playbackState };
+      const hint = '故事停在这里，没有继续播放；用 simulator_clickStageEntity 按 buttons 中的贴片继续';
+      return { playing: false, playbackState, buttons, hint };
     },
   ),
   command(
@@ -150,14 +157,17 @@ export const simulatorApis: StudioApiDefinition[] = [
     'simulator.selectOption',
     {
       title: '试玩选择分支',
-      description: '在当前交互节点选择一个分支。是否生效请用 simulator_getState 核对。',
+      description: '在当前交互节点选择一个分支；没有生效时返回 selected=false 与此刻可选的分支。',
       parameters: z.object({
         optionId: z.string().describe('选项或舞台输出的 ID，见 graph_getChapter 或 stage_getStageData'),
       }),
     },
-    (player, { optionId }) => {
+    async (player, { optionId }) => {
+      const before = await stateOf(player);
       player.selectOption(optionId);
-      return { optionId };
+      const { entered, playbackState, sceneId, interactionId, options, buttons } = await stateOf(player);
+      const selected = entered !== before.entered || playbackState !== before.playbackState;
+      return { optionId, selected, sceneId, interactionId, ...(!selected && { options, buttons }) };
     },
   ),
   command(
@@ -166,7 +176,9 @@ export const simulatorApis: StudioApiDefinition[] = [
       title: '试玩点击舞台贴片',
       description:
         '对当前画面上已渲染的舞台贴片发出一次真实点击，路径与玩家点击相同（手势、信号、监听器、变量或出口）。效果请用 simulator_getState 与 simulator_getEventLog 核对；贴片隐藏或不在当前节点时返回 clicked=false。',
-      parameters: z.object({ entityId: z.string().describe('见 stage_getStageData 的 entities[].id') }),
+      parameters: z.object({
+        entityId: z.string().describe('见 simulator_getState 的 buttons，或 stage_getStageData 的 entities[].id'),
+      }),
     },
     async (player, { entityId }) => {
       const { clicked, reason } = await player.clickStageEntity(entityId);
