@@ -108,6 +108,7 @@ test('an outside client builds a work beside the author, plays it, looks at it, 
   await expect(page.getByText('已写入当前作品的 MCP 配置')).toBeHidden();
   await expectRedButton(client, 'stage_captureScreenshot', { nodeId });
 
+  await client.call('graph_createChapter', { title: '第二夜' });
   // On a busy machine the player takes longer than a call waits.
   const answers = (tool: string, parameters: Record<string, unknown>, answer: Record<string, unknown>) =>
     expect(async () => expect(await client.call(`simulator_${tool}`, parameters)).toMatchObject(answer)).toPass();
@@ -117,6 +118,13 @@ test('an outside client builds a work beside the author, plays it, looks at it, 
   await expectRedButton(client, 'simulator_captureScreenshot');
   await client.call('simulator_selectOption', { optionId: outputId });
   await expect.poll(async () => JSON.stringify(await client.call('simulator_getEventLog'))).toContain(behindTheDoor);
+  expect(await client.call('simulator_selectOption', { optionId: 'invented' })).toMatchObject({ selected: false });
+
+  await client.call('simulator_seek', { seconds: 99 });
+  await answers('play', {}, { playing: false, buttons: [{ text: '进入下一章' }] });
+  const { buttons } = await client.call<{ buttons: { id: string }[] }>('simulator_getState');
+  await client.call('simulator_clickStageEntity', { entityId: buttons[0]!.id });
+  await answers('getState', {}, { chapterIndex: 1 });
 
   studio.main.kill('SIGTERM');
   await once(studio.main, 'exit');

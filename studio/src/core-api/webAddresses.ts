@@ -18,9 +18,10 @@ export function newWebAddresses(
   given: unknown,
   { getSnapshot }: Pick<StudioExecutionContext, 'getSnapshot'>,
 ): string[] {
-  const args = parameters.safeParse(given ?? {}).data;
   // Commands and the code of extensions have a question of their own.
-  if (access === 'query' || category === 'exec' || isFileWithoutPictures(args)) return [];
+  if (access === 'query' || category === 'exec') return [];
+  const args = parameters.safeParse(given ?? {}).data;
+  if (isFileWithoutPictures(args)) return [];
   const found = new Map<string, string>();
   visitTexts(args, (text) => {
     const address = addressIn(text);

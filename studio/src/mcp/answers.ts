@@ -51,6 +51,8 @@ const mayBringIn = (addresses: string[], tool: string): Promise<boolean> =>
     ),
     detail: addresses.join(' '),
     confirmLabel: translate('settings.mcp.approval_once', '允许本次操作'),
+    // It comes unasked: a key meant for something else must not say yes.
+    danger: true,
   });
 
 const descriptors = new WeakMap<StudioApiDefinition, McpToolDescriptor>();

@@ -32,7 +32,7 @@ export function AgentConfirmBar({ items, allowRememberForSession, onResolve }: A
             <small>{describeConfirmImpact(toolName)}</small>
             {newAddresses.length > 0 && (
               <>
-                <small className="text-warn">
+                <small>
                   {t('agent.confirm.address', '会把下面的网址带进作品。作品一播放就会访问它，网址里写的内容也随之传出')}
                 </small>
                 {newAddresses.map((address) => (
