@@ -78,6 +78,15 @@ export function agentFile(projectRoot: string | null, name: string): AgentFile |
   };
 }
 
+/** The names in a folder of the agent's, also of files that a full disk has kept out. */
+export async function listAgentFiles(projectRoot: string, folder: string): Promise<string[]> {
+  const path = `${agentFile(projectRoot, folder)!.path}/`;
+  const tree = await getProjectBridge().readDirTreeIfExists(path.slice(0, -1));
+  const listed = tree?.isDir ? tree.children.map(({ name }) => name) : [];
+  const refused = [...unwritten.keys()].filter((each) => each.startsWith(path)).map((each) => each.slice(path.length));
+  return [...new Set([...listed, ...refused])];
+}
+
 export function agentFilesWritten(): Promise<unknown> {
   writeRefused();
   return turns.idle();

@@ -4,8 +4,10 @@ import { choice, scene, story } from '#studio/state/edits/testStory.ts';
 import { forgetCheckpoints, loadCheckpoint, openCheckpoints, persistStepCheckpoints } from './checkpoints.ts';
 
 const files = new Map<string, string>();
+let isFull = false;
 beforeEach(() => {
   files.clear();
+  isFull = false;
   const project = {
     readTextFileIfExists: async (path: string) => files.get(path) ?? null,
     readDirTreeIfExists: async (folder: string) => {
@@ -13,7 +15,11 @@ beforeEach(() => {
       return { isDir: true, children: inside.map((path) => ({ name: path.slice(folder.length + 1) })) };
     },
     pathExists: async (path: string) => files.has(path),
-    writeTextFile: async (path: string, text: string) => void files.set(path, text),
+    readMeta: async () => null,
+    writeTextFile: async (path: string, text: string) => {
+      if (isFull) throw new Error('ENOSPC');
+      files.set(path, text);
+    },
     deletePath: async (path: string) => void files.delete(path),
   };
   vi.stubGlobal('vantoroDesktop', { apiRequest: true, project });
@@ -54,6 +60,15 @@ test('what the checkpoints of several tasks have in common is kept once, and goe
   expect([await loadCheckpoint('work', 'one'), await loadCheckpoint('work', 'two')]).toEqual([null, third]);
   await forgetCheckpoints('work', ['two']);
   expect(files.size).toBe(0);
+});
+
+test('deleting an old conversation to make room on a full disk leaves the newest task its way back', async () => {
+  const work = story({ scenes: [scene('甲')] });
+  await keep('old', work, { a: work });
+  isFull = true;
+  await keep('new', work, { a: work });
+  await forgetCheckpoints('work', ['old']);
+  expect(await loadCheckpoint('work', 'new')).toEqual(work);
 });
 
 const [before, after] = [['甲'], ['甲', '乙']].map((scenes) => ({ markdown: '', chapters: [{ title: '一', scenes }] }));

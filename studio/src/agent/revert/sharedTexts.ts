@@ -7,7 +7,7 @@ import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { checksumAside, prepareChapterTexts } from '#studio/state/bundle/chapterText.ts';
 import { chapterExportCache, type ExportEntry } from '#studio/state/bundle/storyFiles.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
-import { type AgentFile, agentFile, safeFileName } from '../conversations/agentFiles.ts';
+import { type AgentFile, agentFile, listAgentFiles, safeFileName } from '../conversations/agentFiles.ts';
 
 /** The checksums of the chapters, and of the other parts by their names. */
 export interface NamedParts {
@@ -15,13 +15,14 @@ export interface NamedParts {
   sections: Record<string, string>;
 }
 
-const TEXTS = 'agent-checkpoints/texts';
-const NAMES = 'agent-checkpoints/names';
+/** The texts by their checksums, and beside them for each task the list of those that it names. */
+const FOLDER = 'agent-checkpoints/texts';
+const NAMES = 'named-by-';
 /** The first task in a large work has many to write, and more at a time would hold up the page. */
 const WRITES_AT_ONCE = 6;
 
-const fileIn = (root: string, folder: string, name: string): AgentFile => agentFile(root, `${folder}/${name}.json`)!;
-const namesOf = (root: string, taskId: string) => fileIn(root, NAMES, safeFileName(taskId));
+const fileIn = (root: string, name: string): AgentFile => agentFile(root, `${FOLDER}/${name}.json`)!;
+const namesOf = (root: string, taskId: string) => fileIn(root, NAMES + safeFileName(taskId));
 
 export async function keepTexts(root: string, taskId: string, work: PloqSnapshot): Promise<NamedParts> {
   const { chapters: list, ...rest } = work;
@@ -39,7 +40,7 @@ export async function keepTexts(root: string, taskId: string, work: PloqSnapshot
   const writeNext = async (): Promise<void> => {
     const entry = waiting.pop();
     if (!entry) return;
-    const file = fileIn(root, TEXTS, entry.checksum);
+    const file = fileIn(root, entry.checksum);
     if (!(await getProjectBridge().pathExists(file.path))) await file.write(entry.json);
     await writeNext();
   };
@@ -56,7 +57,7 @@ export async function readParts(root: string, { chapters, sections }: NamedParts
     openDocument.current?.chapters.map((chapter) => [chapterExportCache.get(chapter)?.checksum, chapter]),
   );
   const read = async (checksum: string): Promise<unknown> =>
-    present.get(checksum) ?? JSON.parse((await fileIn(root, TEXTS, checksum).read()) ?? '');
+    present.get(checksum) ?? JSON.parse((await fileIn(root, checksum).read()) ?? '');
   const work: Record<string, unknown> = { chapters: [] };
   for (const [name, checksum] of Object.entries(sections)) work[name] = await read(checksum);
   for (const checksum of chapters) (work.chapters as unknown[]).push(await read(checksum));
@@ -65,17 +66,13 @@ export async function readParts(root: string, { chapters, sections }: NamedParts
 
 /** Takes away what only these tasks have named. */
 export async function dropTexts(root: string, taskIds: readonly string[]): Promise<void> {
-  const texts = await namesIn(root, TEXTS);
   for (const taskId of taskIds) await namesOf(root, taskId).remove();
+  // One look for both: where the lists alone could not be seen, every text would seem to be named by nobody.
+  const names = (await listAgentFiles(root, FOLDER)).map((name) => name.replace(/\.json$/, ''));
   const named = new Set<string>();
-  for (const task of await namesIn(root, NAMES)) {
-    const checksums = JSON.parse((await fileIn(root, NAMES, task).read()) ?? '[]') as string[];
-    for (const checksum of checksums) named.add(checksum);
+  for (const name of names.filter((each) => each.startsWith(NAMES))) {
+    const checksums = JSON.parse((await fileIn(root, name).read()) ?? '') as string[];
+    for (const checksum of [name, ...checksums]) named.add(checksum);
   }
-  for (const checksum of texts) if (!named.has(checksum)) await fileIn(root, TEXTS, checksum).remove();
-}
-
-async function namesIn(root: string, folder: string): Promise<string[]> {
-  const tree = await getProjectBridge().readDirTreeIfExists(agentFile(root, folder)!.path);
-  return tree?.isDir ? tree.children.map(({ name }) => name.replace(/\.json$/, '')) : [];
+  for (const name of names) if (!named.has(name)) await fileIn(root, name).remove();
 }
