@@ -612,7 +612,10 @@ declare module 'vts-runtime-sdk' {
     readonly finish?: RuntimeInteractionFinish;
     /** Replacements of the star chart and the chapter list, popups, modals and drawers. */
     readonly dataSource?: StoryDataSource;
-    /** The address of a key of the manifest's `assets` or of an asset id of the work; empty when there is none. */
+    /**
+     * The address of a key of the manifest's `assets`, or of an asset that the sdk names or the author has chosen in the
+     * settings; empty for any other.
+     */
     readonly resolveAsset: (reference: string) => string;
     /** "hudItem" views: drawn as the button, or as the content of its popup. */
     readonly mode?: 'button' | 'popup';
