@@ -21,8 +21,10 @@ export const forgetHang = (id: string): void => storeText(keyOf(id), '');
 
 export async function whileNoted(id: string, start: () => Promise<void>): Promise<void> {
   const count = (by: number) => {
-    startsUnderWay.set(id, (startsUnderWay.get(id) ?? 0) + by);
-    storeText(keyOf(id), startsUnderWay.get(id) ? String(Date.now()) : '');
+    const left = (startsUnderWay.get(id) ?? 0) + by;
+    if (left > 0) startsUnderWay.set(id, left);
+    else startsUnderWay.delete(id);
+    storeText(keyOf(id), left > 0 ? String(Date.now()) : '');
   };
   count(1);
   try {
