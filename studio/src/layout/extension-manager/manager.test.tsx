@@ -166,19 +166,28 @@ test('the row of a runtime extension is on while the work plays it, and shows wh
   await isOn('a').toBeChecked();
 });
 
-test('deleting a folder takes its extension out of the work, unless another folder is a copy of it', async () => {
+test('deleting a folder takes its extension out of the work, unless another folder is a copy of it, which its row tells', async () => {
   const manifest = { id: 'ext.me.a', runtime: {} };
   const folders = ['work/extensions-dev/a', 'work/extensions-dev/a-old'];
   const files = Object.fromEntries(folders.map((folder) => [`${folder}/manifest.json`, JSON.stringify(manifest)]));
   const disk = folderInMemory(files);
   const commitSnapshot = vi.fn(async () => undefined);
   const readLocalState = async () => ({});
-  const project = { ...disk, readDirTreeIfExists: disk.readTree, readLocalState, commitSnapshot };
+  const onDevExtensionsDirChanged = () => () => {};
+  const project = {
+    ...disk,
+    readDirTreeIfExists: disk.readTree,
+    readLocalState,
+    commitSnapshot,
+    onDevExtensionsDirChanged,
+  };
   vi.stubGlobal('vantoroDesktop', { extensions: store, project });
   openDocument.open(
     { ...createMinimalPloqSnapshot(), runtimeExtensions: [createTestExtension('ext.me.a', [])] },
     'work',
   );
+  await show('已安装');
+  for (const name of ['a', 'a-old']) await expect.element(row(`ext.me.a · ${name}`)).toBeVisible();
   const left: number[] = [];
   for (const folderPath of folders.toReversed()) {
     await deleteDevExtension('work', { folderPath, manifest });
