@@ -140,6 +140,9 @@ describe('where a page may write', () => {
       ['commit-snapshot', at('EP1'), work('lighthouse')],
     ] as const;
     for (const [verb, ...args] of writes) await expect(ask(verb, ...args)).rejects.toThrow('现在是另一部作品');
+    await ask('unwatch-dir');
+    await expect(ask('write-text-file', at('EP1/.HV/late.json'), '[]')).rejects.toThrow('现在是另一部作品');
+    await ask('watch-dir', at('EP1'));
     expect(await readFile(at('EP1/main.json'), 'utf8')).toBe(work('training')['main.json']);
     expect(await readdir(at('EP1/.HV'))).toEqual(['project.json']);
 

@@ -58,19 +58,22 @@ export class WriteGuard {
    * the next save would put the story without its media. Nor one that was closed and deleted, for the sake of a late note.
    */
   private async assertProjectsExist(path: string): Promise<void> {
-    const [noted, note] = path.split(`${sep}${SYSTEM_DIR}${sep}`, 2);
-    for (const root of [...this.openProjectsAround(path), ...(note ? [noted!] : [])]) {
+    for (const root of this.projectsWrittenTo(path)) {
       await untilFolderAnswers(root);
       if (!(await pathExists(root))) throw new Error(`作品文件夹不存在或无法访问: ${root}`);
     }
   }
 
   private async assertSameWorks(path: string): Promise<void> {
-    for (const root of this.openProjectsAround(path)) await assertSameWork(resolve(root));
+    for (const root of this.projectsWrittenTo(path)) await assertSameWork(resolve(root));
   }
 
-  private readonly openProjectsAround = (path: string) =>
-    this.roots.watched().filter((root) => isPathInsideRoot(root, path));
+  /** Those that are open, and one that was closed before its last note was written. */
+  private projectsWrittenTo(path: string): string[] {
+    const [noted, note] = path.split(`${sep}${SYSTEM_DIR}${sep}`, 2);
+    const open = this.roots.watched().filter((root) => isPathInsideRoot(root, path));
+    return note ? [...open, noted!] : open;
+  }
 
   async assertWritableProjectPaths(candidates: unknown[], label: string): Promise<string[]> {
     const paths: string[] = [];

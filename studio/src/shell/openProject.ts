@@ -149,8 +149,11 @@ export async function switchTo(read: () => Promise<OpenedProject | null>, folder
   const outcome = await saveOrGiveUp();
   if (outcome === 'stay') return;
   const { projectRoot } = openDocument.work;
-  // Edits of the old state would be saved over the new one, which counts as known here once it is read.
-  if (folder && projectRoot && normalizeRootKey(folder) === normalizeRootKey(projectRoot)) replaceWork(null);
+  // Edits and notes of the old state would be saved over the new one, which counts as known here once it is read.
+  if (folder && projectRoot && normalizeRootKey(folder) === normalizeRootKey(projectRoot)) {
+    replaceWork(null);
+    await finishLastWrites();
+  }
   const next = await read();
   if (!next) return;
   // The author may have gone on editing meanwhile.

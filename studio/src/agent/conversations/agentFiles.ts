@@ -1,18 +1,33 @@
 /** The agent's files in a project's system folder. Work on one file takes its turn, so a read sees every write asked before it. */
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { createQueues } from '#studio/platform/queue.ts';
+import { openDocument } from '#studio/state/document/openWork.ts';
 import { followSaveStatus, getSaveStatus } from '#studio/state/saving/saveStatus.ts';
 
 const turns = createQueues();
 
-/** Texts by their paths that a full disk has kept out, or that are just being written. They stay when their work is closed. */
-const unwritten = new Map<string, { text: string; since: number }>();
+/**
+ * Texts by their paths that a full disk has kept out, or that are just being written. They stay when their work is closed, and are
+ * for it alone: another one may come to lie in its place.
+ */
+const unwritten = new Map<string, { text: string; workId: string | undefined }>();
 followSaveStatus(() => {
   if (getSaveStatus().status === 'saved') writeRefused();
 });
 
 export const cleanRoot = (root: string | null): string | null =>
   root?.replaceAll('\\', '/').replace(/\/+$/, '') || null;
+
+/** The ids of the works that were last open here, by their folders. */
+const openedWorks = new Map<string, string>();
+const noteOpenWork = () => {
+  const { projectRoot, current } = openDocument.work;
+  if (projectRoot && current) openedWorks.set(cleanRoot(projectRoot)!, current.main.meta.bundleId);
+};
+noteOpenWork();
+openDocument.subscribe(noteOpenWork);
+
+const folderOf = (path: string): string => path.slice(0, path.lastIndexOf('/.HV/'));
 
 export const safeFileName = (id: string): string => id.replace(/[^\w-]/g, '_');
 
@@ -26,8 +41,8 @@ export interface AgentFile {
   moveAside: () => Promise<void>;
 }
 
-async function writeText(path: string, text: string, since = Date.now()): Promise<void> {
-  unwritten.set(path, { text, since });
+async function writeText(path: string, text: string, workId: string | undefined): Promise<void> {
+  unwritten.set(path, { text, workId });
   await getProjectBridge().writeTextFile(path, text);
   unwritten.delete(path);
 }
@@ -36,24 +51,19 @@ async function change(path: string, work: () => Promise<unknown>): Promise<void>
   await turns(path, work).catch((error: unknown) => console.warn(`[agent] 无法更新 ${path}:`, error));
 }
 
-/** Undefined too where a new work has taken the place of a deleted one. */
-async function refusedText(path: string): Promise<{ text: string; since: number } | undefined> {
+function refusedText(path: string): string | undefined {
   const refused = unwritten.get(path);
-  if (!refused) return undefined;
-  const folder = path.slice(0, path.lastIndexOf('/.HV/'));
-  const meta = await getProjectBridge()
-    .readMeta(folder)
-    .catch(() => null);
-  if ((meta?.importedAt ?? 0) <= refused.since) return refused;
-  unwritten.delete(path);
-  return undefined;
+  return refused?.workId === openedWorks.get(folderOf(path)) ? refused?.text : undefined;
 }
 
+/** A work that was closed meanwhile may be gone, and must not come to life again as a folder with a conversation. */
 function writeRefused(): void {
-  for (const path of unwritten.keys()) {
+  const openFolder = cleanRoot(openDocument.work.projectRoot);
+  for (const [path, { workId }] of unwritten) {
+    if (folderOf(path) !== openFolder) continue;
     void change(path, async () => {
-      const refused = await refusedText(path);
-      if (refused) await writeText(path, refused.text, refused.since);
+      const text = refusedText(path);
+      if (text !== undefined) await writeText(path, text, workId);
     });
   }
 }
@@ -71,8 +81,11 @@ export function agentFile(projectRoot: string | null, name: string): AgentFile |
     });
   return {
     path,
-    read: () => turns(path, async () => (await refusedText(path))?.text ?? bridge.readTextFileIfExists(path)),
-    write: (text) => change(path, () => writeText(path, text)),
+    read: () => turns(path, async () => refusedText(path) ?? bridge.readTextFileIfExists(path)),
+    write: (text) => {
+      const workId = openedWorks.get(root);
+      return change(path, () => writeText(path, text, workId));
+    },
     remove: () => replace(() => bridge.deletePath(path)),
     moveAside: () => replace(() => bridge.renamePath(path, `${name.split('/').at(-1)}.unreadable-${Date.now()}`)),
   };

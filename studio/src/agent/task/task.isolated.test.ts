@@ -51,7 +51,6 @@ vi.stubGlobal('vantoroDesktop', {
       return { isDir: true, children: names.map((name) => ({ name, isDir: false })) };
     },
     pathExists: async (path: string) => disk.has(path),
-    readMeta: async () => null,
     createCodeCheckpoint: async () => ({ commit: null, error: 'git_not_found' }),
     restoreCodeCheckpoint: async () => ({ ok: true }),
     readSourceVersions: async () => ({}),
@@ -443,6 +442,14 @@ test('what a full disk has refused of a conversation is there at the next openin
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const write = vi.spyOn(vantoroDesktop!.project, 'writeTextFile').mockRejectedValue(new Error('磁盘空间不足'));
   await ask('在吗', { text: '在。' });
+  await finishLastWrites();
+  const work = openDocument.current;
+  openDocument.close();
+  openDocument.open(createMinimalPloqSnapshot({ bundleId: 'another' }), root());
+  const another = agentSessionStore.ofOpenWork();
+  expect(await another.readSessionMessages(another.getActiveSessionId())).toEqual([]);
+  openDocument.close();
+  openDocument.open(work, root());
   await reopen();
   expect(answer().text).toBe('在。');
   write.mockRestore();

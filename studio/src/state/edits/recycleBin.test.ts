@@ -1,5 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { createMinimalPloqSnapshot } from '#schema';
+import { openDocument } from '../document/openWork.ts';
 import { setSaveStatus } from '../saving/saveStatus.ts';
+import { openTestWork } from '../saving/testWork.ts';
 import type { DeletedNodesRecord } from './nodes.ts';
 import {
   appendRecycleBinEntry,
@@ -31,10 +34,17 @@ const record = (chapterUnitId: string): DeletedNodesRecord => ({
 
 const idsIn = async (unitId: string) => (await readRecycleBin('/work', unitId)).map(({ id }) => id);
 
-test('deletions that come fast share a write; what a full disk refuses goes in once there is room for a save', async () => {
+test('deletions that come fast share a write; what a full disk refuses goes in once there is room for a save of that work', async () => {
+  const work = createMinimalPloqSnapshot({ bundleId: 'rain' });
+  openTestWork(work, '/work');
   change.mockRejectedValueOnce(new Error('ENOSPC'));
   const failing = ['a', 'b'].map((id) => appendRecycleBinEntry('/work', record('one'), id));
   for (const result of await Promise.allSettled(failing)) expect(result.status).toBe('rejected');
+  // Another work may lie in the same place meanwhile.
+  openDocument.open(createMinimalPloqSnapshot({ bundleId: 'snow' }), '/work');
+  setSaveStatus('saved');
+  expect(await idsIn('one')).toEqual([]);
+  openDocument.open(work, '/work');
   setSaveStatus('saved');
   setSaveStatus('idle');
   expect(await idsIn('one')).toEqual(['b', 'a']);

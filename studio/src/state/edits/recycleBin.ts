@@ -2,6 +2,7 @@
 import type { RecycleBinChange } from '#studio/platform/desktopBridge.ts';
 import { parseJson } from '#studio/platform/parseJson.ts';
 import { createQueues } from '#studio/platform/queue.ts';
+import { openDocument } from '../document/openWork.ts';
 import { followInFile } from '../files/followInFile.ts';
 import type { PathChange } from '../files/renamedPaths.ts';
 import { lastWrites } from '../saving/lastWrites.ts';
@@ -32,10 +33,13 @@ const waiting = new Map<string, { changes: RecycleBinChange[]; written: Promise<
 /** Deletions that a full disk has kept out: once the story can be saved without their nodes, they must go in too. */
 const refused = new Map<string, RecycleBinChange[]>();
 followSaveStatus(() => {
-  if (getSaveStatus().status !== 'saved') return;
-  for (const projectRoot of refused.keys())
-    change(projectRoot).catch((error: unknown) => console.warn('[recycleBin] 回收池写入失败', error));
+  const { projectRoot } = openDocument.work;
+  if (getSaveStatus().status !== 'saved' || !projectRoot || !refused.has(keyOfOpenWork(projectRoot))) return;
+  change(projectRoot).catch((error: unknown) => console.warn('[recycleBin] 回收池写入失败', error));
 });
+
+/** Another work may take the place of one that can't be saved. */
+const keyOfOpenWork = (projectRoot: string): string => `${openDocument.current?.main.meta.bundleId} ${projectRoot}`;
 
 /** Fails when the file is there but can't be read. */
 export function readAllRecycleBinEntries(projectRoot: string): Promise<RecycleBinEntry[]> {
@@ -80,15 +84,16 @@ function change(projectRoot: string, ...next: RecycleBinChange[]): Promise<void>
     shared.changes.push(...next);
     return shared.written;
   }
-  const changes = [...(refused.get(projectRoot) ?? []), ...next];
-  refused.delete(projectRoot);
+  const key = keyOfOpenWork(projectRoot);
+  const changes = [...(refused.get(key) ?? []), ...next];
+  refused.delete(key);
   const written = inOrder(projectRoot, async () => {
     waiting.delete(projectRoot);
     try {
       await files()?.changeRecycleBin(projectRoot, changes);
     } catch (error) {
       const deletions = changes.filter(({ added }) => added);
-      refused.set(projectRoot, [...deletions, ...(refused.get(projectRoot) ?? [])]);
+      refused.set(key, [...deletions, ...(refused.get(key) ?? [])]);
       throw error;
     }
   });
