@@ -1,6 +1,7 @@
 /** Replaces a long history by the author's latest words and a summary that a model writes. */
 import { ESTIMATED_IMAGE_TOKENS } from '#studio/core-api/imageCodec.ts';
 import { translate } from '#studio/i18n/language.tsx';
+import { errorText } from '#studio/platform/errorText.ts';
 import { COMPACT_SUMMARY_PREFIX } from '../conversations/transcripts.ts';
 import type { AgentChatMessage, LlmAdapter, TokenTotals } from '../loop/messages.ts';
 import { answerOpenCalls, TRUNCATION_MARK } from './history.ts';
@@ -61,13 +62,20 @@ export interface CompactResult {
   usage: TokenTotals;
 }
 
+/** Endpoints have windows of their own, of which they tell only when they refuse. */
+export const saysTooLong = (error: unknown): boolean =>
+  /context.{0,20}(length|window|size)|(prompt|input|request).{0,20}too (long|large)|maximum.{0,30}tokens|上下文.{0,20}(超|过长)/i.test(
+    errorText(error),
+  );
+
 /** Rejects only when the task is stopped. */
 export async function compactHistory(request: CompactRequest): Promise<CompactResult> {
   const { messages, light, fallback, fragments = {}, signal } = request;
   const tokensBefore = estimateChatMessagesTokens(messages);
   const known = { tokensBefore, usedFallback: !light };
-  const prompt = buildSummarizationPrompt(messages, request.compactRequestTokenLimit);
+  let limit = request.compactRequestTokenLimit;
   for (let attempt = 0; attempt < SUMMARY_ATTEMPTS; attempt++) {
+    const prompt = buildSummarizationPrompt(messages, limit);
     try {
       const { summary, usage } = await streamSummary(light ?? fallback, prompt, signal);
       const compacted = buildCompactedHistory(messages, summary, fragments);
@@ -75,6 +83,7 @@ export async function compactHistory(request: CompactRequest): Promise<CompactRe
     } catch (error) {
       if (signal.aborted) throw error;
       console.warn('[agent] 摘要调用失败:', error);
+      if (saysTooLong(error)) limit = estimateChatMessagesTokens(prompt) / 2;
     }
   }
   return { ...known, messages, tokensAfter: tokensBefore, failed: true, usage: { prompt: 0, completion: 0 } };

@@ -36,6 +36,8 @@ export class ContextManager {
   #messages: readonly AgentChatMessage[];
   /** The tokens that the model counted in its last call; 0 when it did not say. */
   lastUsageTotal = 0;
+  /** Every request carries the tools' descriptions too. */
+  toolTokens = 0;
 
   constructor(messages: readonly AgentChatMessage[]) {
     this.#messages = messages;
@@ -46,7 +48,7 @@ export class ContextManager {
   }
 
   get activeTokens(): number {
-    return Math.max(estimateChatMessagesTokens(this.#messages), this.lastUsageTotal);
+    return Math.max(estimateChatMessagesTokens(this.#messages) + this.toolTokens, this.lastUsageTotal);
   }
 
   /** Long tool outputs are cut, so that one result can't fill the context. */

@@ -1,10 +1,12 @@
 /** How full the model's context is before anything is sent, by the estimates that the loop uses too. */
 import { ESTIMATED_IMAGE_TOKENS, isVisionImagePath } from '#studio/core-api/imageCodec.ts';
-import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
+import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { parseAttachRefs } from '../attachments/mentions.ts';
 import type { AgentUiMessage } from '../conversations/records.ts';
 import { fallbackTranscriptFromUi } from '../conversations/transcripts.ts';
 import type { AgentChatMessage } from '../loop/messages.ts';
+import { CHAT_TOOLS, generateAgentTools } from '../loop/studioTools.ts';
+import { estimateToolTokens } from '../models/request.ts';
 import { systemPromptForMode } from '../skills/skills.ts';
 import { compactTokenLimitForWindow, contextWindowOf, estimateChatMessagesTokens, estimateTokens } from './tokens.ts';
 
@@ -19,12 +21,18 @@ export type AgentContextUsage = ReturnType<typeof computeContextUsage>;
 
 export const formatTokensK = (count: number): string => (count >= 1000 ? `${(count / 1000).toFixed(1)}K` : `${count}`);
 
-export async function estimateToolDefinitionTokens(agentMode: string): Promise<number> {
-  return (await loadStudioApis())
-    .getAllDefinitions()
-    .filter(({ category, access }) => agentMode !== 'chat' || (category === 'help' && access === 'query'))
-    .reduce((sum, { id, title, description }) => sum + estimateTokens(`${id} ${title} ${description}`), 0);
+/** By the assistant's mode, once they are measured: the tools load late. */
+export const toolTokens = createSignalStore<Readonly<Record<string, number>>>({});
+
+export async function measureTools(agentMode: string): Promise<void> {
+  if (toolTokens.get()[agentMode] !== undefined) return;
+  const tools = await generateAgentTools(createUnusedContext, agentMode === 'chat' ? CHAT_TOOLS : {});
+  toolTokens.set((known) => ({ ...known, [agentMode]: estimateToolTokens(tools) }));
 }
+
+const createUnusedContext = () => {
+  throw new Error('这些工具只用于测量');
+};
 
 export function measureHistory(
   transcript: readonly AgentChatMessage[],
@@ -44,14 +52,21 @@ export function measureHistory(
   };
 }
 
-export function computeContextUsage(history: HistoryUsage, contextSize: string, extraTokens: number) {
+/** The tools take their share of the window, so the line for all else lies below it by their size. */
+export function computeContextUsage(
+  history: HistoryUsage,
+  contextSize: string,
+  extraTokens: number,
+  toolDefinitionTokens = 0,
+) {
   const windowTokens = contextWindowOf(contextSize);
-  const compactLine = compactTokenLimitForWindow(windowTokens);
+  const compactLine = compactTokenLimitForWindow(windowTokens) - toolDefinitionTokens;
   const usedTokens = history.historyTokens + extraTokens;
   const percent = Math.min(100, Math.max(0.5, Math.round((usedTokens / compactLine) * 1000) / 10));
   return {
     ...history,
     extraTokens,
+    toolDefinitionTokens,
     windowTokens,
     compactLine,
     usedTokens,

@@ -3,7 +3,7 @@ import { isPlainObject } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { parseJson } from '#studio/platform/parseJson.ts';
-import { compactFailedMessage, type CompactFragments, compactHistory } from '../context/compaction.ts';
+import { compactFailedMessage, type CompactFragments, compactHistory, saysTooLong } from '../context/compaction.ts';
 import { answerOpenCalls, type ContextManager } from '../context/history.ts';
 import { compactTokenLimitForWindow, cutText, DEFAULT_CONTEXT_WINDOW_TOKENS } from '../context/tokens.ts';
 import { randomLetters } from '../ids.ts';
@@ -82,6 +82,7 @@ class Segment {
   #totalTokens = 0;
   #windowNumber = 1;
   #justCompacted = false;
+  #wasTooLong = false;
   #prompt: AgentChatMessage | undefined;
   readonly #deps: AgentLoopDeps;
   readonly #input: AgentLoopInput;
@@ -170,14 +171,17 @@ class Segment {
 
   async #compactIfDue(fragments?: CompactFragments): Promise<AgentLoopResult | null> {
     const window = this.#input.limits.contextWindowTokens;
-    if (this.#history.activeTokens < compactTokenLimitForWindow(window)) return null;
+    return this.#history.activeTokens < compactTokenLimitForWindow(window) ? null : this.#compact(window, fragments);
+  }
+
+  async #compact(compactRequestTokenLimit: number, fragments?: CompactFragments): Promise<AgentLoopResult | null> {
     const { messages, usage, ...report } = await compactHistory({
       messages: this.#history.messages,
       light: this.#deps.light,
       fallback: this.#deps.llm,
       fragments,
       signal: this.#sink.signal,
-      compactRequestTokenLimit: window,
+      compactRequestTokenLimit,
     });
     this.#sink.write({ type: 'context_compacted', ...report, reason: 'auto', windowNumber: this.#windowNumber++ });
     if (report.failed) return ending('forceFinalize', compactFailedMessage());
@@ -188,6 +192,18 @@ class Segment {
     return null;
   }
 
+  /** After a refusal. The author's latest words, which no model has seen yet, stay whole behind the summary. */
+  async #compactWhatIsRead(): Promise<AgentLoopResult | null> {
+    const { messages, activeTokens } = this.#history;
+    const unread = messages.slice(messages.findLastIndex(({ role }) => role !== 'user') + 1);
+    this.#history.replaceAll(messages.slice(0, messages.length - unread.length));
+    try {
+      return await this.#compact(activeTokens, unread.length > 0 ? undefined : this.#input.compactFragments);
+    } finally {
+      this.#history.recordItems(...unread);
+    }
+  }
+
   /** Null when tools ran and the model is to be asked again. */
   async #runIteration(): Promise<AgentLoopResult | null> {
     let reply: Reply;
@@ -195,9 +211,15 @@ class Segment {
       reply = await this.#sample();
     } catch (error) {
       if (this.#sink.signal.aborted) return ending('disconnect');
+      const isFirstQuestion = this.#history.messages.every(({ role }) => role !== 'assistant');
+      if (saysTooLong(error) && !this.#wasTooLong && !isFirstQuestion) {
+        this.#wasTooLong = true;
+        return this.#compactWhatIsRead();
+      }
       const reason = errorText(error);
       return ending('abort', translate('agent.task.model_failed', '模型调用失败：{reason}', { reason }));
     }
+    this.#wasTooLong = false;
     const isCutOff = reply.finishReason === 'length' && reply.toolCalls.length > 0;
     const { content, thinking, toolCalls: asked } = reply.toolCalls.length > 0 ? reply : salvage(reply);
     const message: AgentChatMessage = { role: 'assistant', content, ...(thinking.trim() && { thinking }) };

@@ -54,10 +54,16 @@ function convertStudioApiToAgentTool(
   };
 }
 
-export async function generateAgentTools(
-  contextFor: ContextFor,
-  options: { allowedCategories?: StudioApiCategory[]; readonlyOnly?: boolean; approval?: ApprovalPolicy },
-): Promise<AgentTool[]> {
+interface ToolChoice {
+  allowedCategories?: StudioApiCategory[];
+  readonlyOnly?: boolean;
+  approval?: ApprovalPolicy;
+}
+
+/** An assistant that only advises reads the help. */
+export const CHAT_TOOLS: ToolChoice = { allowedCategories: ['help'], readonlyOnly: true };
+
+export async function generateAgentTools(contextFor: ContextFor, options: ToolChoice): Promise<AgentTool[]> {
   const definitions = (await loadStudioApis()).getAllDefinitions();
   if (definitions.length === 0) throw new Error('领域 API 尚未注册，无法生成智能体工具');
   return definitions

@@ -1,4 +1,5 @@
 /** What the hosted and the local model have in common. */
+import { estimateTokens } from '../context/tokens.ts';
 import type { AgentTokenUsage, ContextSize, ThinkingEffort } from '../conversations/records.ts';
 import type { AgentTool } from '../loop/messages.ts';
 
@@ -21,6 +22,10 @@ export interface LlmOptions {
   imageHost?: { projectRoot: string };
   textOnly?: boolean;
 }
+
+/** Of the tools as they are sent: their parameters are most of it. */
+export const estimateToolTokens = (tools: readonly AgentTool[]): number =>
+  estimateTokens(JSON.stringify(wireTools(tools)));
 
 export const wireTools = (tools: readonly AgentTool[]) =>
   tools.map(({ name, description, parameters }) => ({ type: 'function', function: { name, description, parameters } }));

@@ -26,10 +26,11 @@ import type { AgentLoopEvent, CompactionReport } from '../loop/events.ts';
 import { InputQueue } from '../loop/InputQueue.ts';
 import { type AgentTool, type AgentToolCall, toolMessage } from '../loop/messages.ts';
 import { type AgentLoopInput, type AgentLoopResult, DEFAULT_LIMITS, runAgentLoop } from '../loop/runAgentLoop.ts';
-import { generateAgentTools } from '../loop/studioTools.ts';
+import { CHAT_TOOLS, generateAgentTools } from '../loop/studioTools.ts';
 import { parseToolArgs } from '../loop/toolCalls.ts';
 import { chooseAdapters } from '../models/adapters.ts';
 import { isLocalLlmSource, localLlmConfigRead } from '../models/localConfig.ts';
+import { estimateToolTokens } from '../models/request.ts';
 import { settleAgentTask, UsageLedger } from '../models/settlement.ts';
 import { openCheckpoints, persistStepCheckpoints } from '../revert/checkpoints.ts';
 import { TaskTransaction } from '../revert/TaskTransaction.ts';
@@ -158,15 +159,14 @@ export class AgentTask implements SessionTaskHandlers {
       buildPrompt(this.#text, this.#contextFor('', this.#ended.signal), isChat),
       generateAgentTools(
         ({ toolCallId, signal }) => this.#contextFor(toolCallId, signal),
-        isChat
-          ? { allowedCategories: ['help'], readonlyOnly: true }
-          : { approval: permissionProfileForMode('agent', approvalsReviewer).approval },
+        isChat ? CHAT_TOOLS : { approval: permissionProfileForMode('agent', approvalsReviewer).approval },
       ),
       loadHistory(this.#conversations.root, this.#sessionId, earlier),
       localLlmConfigRead,
     ]);
     this.#tools = applySessionApprovals(tools, allowed);
     this.#fragments = prompt.fragments;
+    this.#history.toolTokens = estimateToolTokens(tools);
     this.#history.replaceAll([{ role: 'system', content: skillForMode(agentMode).systemPrompt }, ...history]);
     return prompt.content;
   }

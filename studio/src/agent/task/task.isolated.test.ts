@@ -308,6 +308,8 @@ const times = <T>(length: number, make: (index: number) => T) => Array.from({ le
 const reading = { calls: [call('graph_getChapter')] };
 const overflowing = { ...reading, usage: { promptTokens: 190_000, completionTokens: 1 } };
 
+const tooLong = { status: 400, text: "This model's maximum context length is 128000 tokens." };
+
 test.each([
   ['a stream that is cut off', [{ text: '我先', cutOff: true, calls: [add('甲')] }], 'error', '模型调用失败'],
   ['a refusal', [{ status: 500 }], 'error', '模型服务出错'],
@@ -321,6 +323,8 @@ test.each([
     '未能完成',
   ],
   ['a summary that fails', [overflowing, ...times(3, () => ({ status: 500 }))], 'error', '压缩失败'],
+  ['a smaller window than chosen', [reading, tooLong, { text: '摘要' }, { text: '好' }], 'success', '压缩上下文'],
+  ['a window too small for that', [reading, tooLong, { text: '摘要' }, tooLong], 'error', 'maximum context length'],
   ['a full context', [overflowing, { text: '摘要' }, { text: '好' }], 'success', '压缩上下文'],
   ['broken arguments', [{ calls: [call('graph_formatLayout', '{"chapterIndex":1,}')] }, {}], 'success', '操作未执行'],
   ['a name with a dot', [{ calls: [call('graph.getChapter')] }, {}], 'success', '已加载'],
@@ -401,6 +405,26 @@ test('the report of a long job reaches the conversation that asked, wherever the
   await ask('铺吧', { text: '好' });
   expect(JSON.stringify(requests('chat').at(-1))).toMatch(/第二张好了.*第三张好了/);
   leave();
+});
+
+test('a long question that an endpoint refuses is asked again whole, behind a summary of the talk', async () => {
+  await ask('讲个故事', { text: '很久以前' });
+  const script = '灯塔'.repeat(20_000);
+  await ask(script, tooLong, { text: '讲过故事' }, { text: '好' });
+  const sent = requests('chat')
+    .at(-1)!
+    .messages.map(({ content }) => content);
+  expect([sent.length, sent.at(-2), sent.at(-1)]).toEqual([
+    4,
+    expect.stringContaining('讲过故事'),
+    expect.stringContaining(script),
+  ]);
+});
+
+test('the tools count when a long talk is measured', async () => {
+  await ask('讲个故事', { text: '浪'.repeat(255_000) });
+  await ask('再讲一个', { text: '摘要' }, { text: '好' });
+  expect(answer()).toMatchObject({ text: '好', contextCompacted: true });
 });
 
 test('a compaction by hand shortens the next request; clearing leaves no file of the tasks', async () => {

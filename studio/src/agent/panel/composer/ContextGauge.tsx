@@ -4,12 +4,14 @@ import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
 import { ProgressBar } from '#studio/components/ProgressBar.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { useSignalStore } from '#studio/platform/signalStore.ts';
 import {
   type AgentContextUsage,
-  estimateToolDefinitionTokens,
   formatTokensK,
   type HistoryUsage,
   measureHistory,
+  measureTools,
+  toolTokens,
 } from '../../context/usage.ts';
 import { agentSessionStore } from '../../conversations/store.ts';
 import { loadTranscript } from '../../conversations/transcripts.ts';
@@ -37,6 +39,14 @@ export function useHistoryUsage(
   return usage;
 }
 
+/** The tools load with the first word or message, when they will be needed soon. */
+export function useToolTokens(agentMode: string, isInUse: boolean): number {
+  useEffect(() => {
+    if (isInUse) requestIdleCallback(() => void measureTools(agentMode));
+  }, [isInUse, agentMode]);
+  return useSignalStore(toolTokens)[agentMode] ?? 0;
+}
+
 interface ContextGaugeProps {
   usage: AgentContextUsage;
   agentMode: string;
@@ -55,7 +65,6 @@ export function ContextGauge({
   onCompact,
 }: ContextGaugeProps) {
   const { t } = useLanguage();
-  const [toolTokens, setToolTokens] = useState(0);
   const { percent, compactLine, systemTokens } = usage;
   const share = (tokens: number) => `${((tokens / compactLine) * 100).toFixed(1)}%`;
   return (
@@ -75,7 +84,7 @@ export function ContextGauge({
       sideOffset={8}
       ariaLabel={t('agent.gauge.title', '会话信息')}
       contentClassName="agent-popup"
-      onOpenChange={(open) => open && void estimateToolDefinitionTokens(agentMode).then(setToolTokens)}
+      onOpenChange={(open) => open && void measureTools(agentMode)}
     >
       {(close) => (
         <div className="agent-form">
@@ -100,7 +109,10 @@ export function ContextGauge({
           </small>
           <h4>{t('agent.gauge.system', '系统预设 (System)')}</h4>
           <Figure name={t('agent.gauge.prompt', '系统核心角色设定')} value={share(systemTokens)} />
-          <Figure name={t('agent.gauge.tools', '工具函数与技能声明（不计入压缩）')} value={share(toolTokens)} />
+          <Figure
+            name={t('agent.gauge.tools', '工具函数与技能声明（不计入压缩）')}
+            value={share(usage.toolDefinitionTokens)}
+          />
           <h4>{t('agent.gauge.context', '会话与蓝图上下文 (User Context)')}</h4>
           <Figure name={t('agent.gauge.history', '历史对话消息')} value={share(usage.historyTokens - systemTokens)} />
           <Figure name={t('agent.gauge.input', '当前输入')} value={share(usage.extraTokens)} />
