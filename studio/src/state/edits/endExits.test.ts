@@ -39,6 +39,9 @@ test('an update re-times only the exits that it does not give, and a new video l
   expect(handlesPatchFor(previous, { totalDuration: 10 }, false)).toEqual({});
   expect(handlesPatchFor(previous, {}, true)).toEqual({ handles: [exit('a', 4), exit('b', 10)] });
   expect(handlesPatchFor(previous, { totalDuration: 5 }, false)).toEqual({ handles: [exit('a', 4, 1), exit('b', 5)] });
+  // The end exit was earlier only for its loop.
+  const looped = { ...previous, handles: [exit('a', 7, 3), exit('h-default-s', 7, 3)] };
+  expect(handlesPatchFor(looped, {}, true)).toEqual({ handles: [exit('a', 7), exit('h-default-s', 10)] });
 });
 
 test('connections that name no exit of their scene share its one end exit', () => {

@@ -53,20 +53,28 @@ export function handlesPatchFor(
 ): { handles?: PloqHandle[] } {
   if (Array.isArray(update.handles) || !Array.isArray(previous.handles)) return {};
   const stored = previous.handles as PloqHandle[];
-  let handles = isVideoChanged ? withoutLoops(stored) : stored;
+  const id = String(previous.id);
+  const length = typeof previous.totalDuration === 'number' ? previous.totalDuration : undefined;
+  let handles = isVideoChanged ? stored.map((exit) => withoutLoop(id, exit, length)) : stored;
   const { totalDuration } = update;
-  if (
-    typeof totalDuration === 'number' &&
-    typeof previous.totalDuration === 'number' &&
-    totalDuration !== previous.totalDuration
-  ) {
-    handles = syncExitsToDuration(String(previous.id), handles, previous.totalDuration, totalDuration);
+  if (typeof totalDuration === 'number' && length !== undefined && totalDuration !== length) {
+    handles = syncExitsToDuration(id, handles, length, totalDuration);
   }
   return handles === stored ? {} : { handles };
 }
 
-export function withoutLoops(exits: readonly PloqHandle[]): PloqHandle[] {
-  return exits.map((exit) => ({ ...exit, loopDuration: 0 }));
+/**
+ * A loop up to the scene's end makes the end exit earlier by its length. Without the loop the exit stands at the end again, or the
+ * rest of the clip would never be seen.
+ */
+export function withoutLoop(sceneId: string, exit: PloqHandle, duration: number | undefined): PloqHandle {
+  const { id, timestamp, loopDuration } = exit;
+  const isLoopToEnd =
+    id === endExitId(sceneId) &&
+    duration !== undefined &&
+    loopDuration > 0 &&
+    Math.abs(timestamp + loopDuration - duration) <= TIME_EPSILON;
+  return { ...exit, timestamp: isLoopToEnd ? duration : timestamp, loopDuration: 0 };
 }
 
 export function ensureEndExit(

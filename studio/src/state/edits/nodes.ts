@@ -12,7 +12,7 @@ import {
 } from '#schema';
 import { fileNameOf } from '../files/assetKinds.ts';
 import { findStoryNode, isScene, resolveExitHandle, type StoryNode } from './connections.ts';
-import { attachEndExits, handlesPatchFor, withoutLoops } from './endExits.ts';
+import { attachEndExits, handlesPatchFor } from './endExits.ts';
 import { filterChanged, mapChanged, withFields, withoutField } from './records.ts';
 import { enforceSingleEntry, ensureFallbackEntry, withoutVictories } from './sceneRoles.ts';
 
@@ -113,9 +113,10 @@ export function buildDurationSyncHandlesPatch(
 ): { handles: PloqHandle[] } {
   const last = handles.reduce((latest, handle) => (handle.timestamp > latest.timestamp ? handle : latest));
   return {
-    handles: withoutLoops(handles).map((handle, index) => ({
+    handles: handles.map((handle) => ({
       ...handle,
-      timestamp: handles[index] === last ? duration : Math.min(handle.timestamp, duration),
+      timestamp: handle === last ? duration : Math.min(handle.timestamp, duration),
+      loopDuration: 0,
     })),
   };
 }

@@ -9,7 +9,7 @@ import {
 } from '#core';
 import type { PloqResources, PloqSnapshot, StageEntity } from '#schema';
 import { withLoopDuration, withTriggerTime } from '#studio/layout/inspector/scene/timelineHandles.ts';
-import { round2 } from '#studio/state/edits/endExits.ts';
+import { round2, withoutLoop } from '#studio/state/edits/endExits.ts';
 import { mapChanged, withFields } from '#studio/state/edits/records.ts';
 import { releaseVideo } from '#studio/state/media/decodeFirstFrame.ts';
 import { findTargetChapter, type StageAddress } from '#studio/state/stages/endings.ts';
@@ -105,9 +105,9 @@ export function patchUpstreamHandleInSnapshot(
           timestamp === undefined
             ? handle
             : withTriggerTime(handle, clampUpstreamAnchorTime(length, timestamp), length);
-        const looped =
-          loopDuration === undefined ? moved : withLoopDuration(moved, Math.min(loopDuration, length), length);
-        return withFields(handle, looped);
+        if (loopDuration === undefined) return withFields(handle, moved);
+        const unlooped = withoutLoop(sceneId, { ...handle, ...moved }, length);
+        return withFields(handle, withLoopDuration(unlooped, Math.min(loopDuration, length), length));
       });
       return withFields(scene, { handles });
     });

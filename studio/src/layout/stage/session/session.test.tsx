@@ -9,6 +9,7 @@ import {
   buildWork,
 } from '#schema/testing/work-builder.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
+import { createEndExit } from '#studio/state/edits/endExits.ts';
 import { pathFollowers } from '#studio/state/files/pathFollowers.ts';
 import { TEST_VIDEO } from '#studio/state/media/testVideo.ts';
 import { openTestWork } from '#studio/state/saving/testWork.ts';
@@ -137,6 +138,22 @@ test("the loop of the scene before stays inside that scene, and a focus request 
   expect([session().duration, session().transportController.getTime()]).toEqual([1, 1]);
   session().updateUpstreamHandle({ loopDuration: 4.236 });
   expect(session().bgContext.upstreamScene).toMatchObject({ timestamp: 5.76, loopDuration: 4.24 });
+});
+
+test('a loop at the end of a scene stays there in every length, so that its film is always seen whole', () => {
+  const scene = buildScene('s', { videoAssetId: 's.mp4', handles: [createEndExit('s', 10)] });
+  const chapter = buildChapter({
+    scenes: [scene],
+    interactions: [buildInteraction('ask')],
+    connections: [buildConnection('s', 'h-default-s', 'ask')],
+  });
+  openTestWork(ingestPloqEntries(buildWork({ chapters: [chapter] })), '/story');
+  showStage({ targetType: 'interaction', targetId: 'ask' });
+  const timesWithLoop = (loopDuration: number) => {
+    session().updateUpstreamHandle({ loopDuration });
+    return session().bgContext.upstreamScene?.timestamp;
+  };
+  expect([3, 1, 20, 2, 0].map(timesWithLoop)).toEqual([7, 9, 0, 8, 10]);
 });
 
 test('a preset is edited in its file, which keeps what else it holds and can be had back; one that is no object is refused', async () => {
