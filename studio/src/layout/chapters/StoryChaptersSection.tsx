@@ -10,7 +10,7 @@ import { setOutlineCommandHandlers } from '#studio/registries/handlers.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 import { ChapterList } from './ChapterList.tsx';
 import { ChapterPropertiesDialog } from './ChapterPropertiesDialog.tsx';
-import { currentChapterLine } from './chapterTexts.ts';
+import { chapterHeading, currentChapterLine } from './chapterTexts.ts';
 
 export interface StoryChaptersSectionProps {
   chapters: readonly PloqChapter[];
@@ -48,18 +48,20 @@ export function StoryChaptersSection(props: StoryChaptersSectionProps) {
     const index = latest.current.chapters.findIndex((chapter) => chapter.unitId === unitId);
     if (index >= 0) onDeleteChapter?.(index);
   };
-  const confirmDelete = ({ unitId }: PloqChapter) =>
+  const confirmDelete = (chapter: PloqChapter) =>
     void dialogRegistry.open('builtin.dialog.confirm', {
       title: t('topbar.confirm.delete_chapter.title', '删除章节'),
-      message: t('topbar.confirm.delete_chapter.message', '您确定要删除当前章节吗？'),
+      message: t('topbar.confirm.delete_chapter.message', '您确定要删除章节「{chapter}」吗？', {
+        chapter: chapterHeading(chapter, indexOf(chapter.unitId), t),
+      }),
       detail: t(
         'topbar.confirm.delete_chapter.detail',
-        '此操作不可撤销，该章节下的所有场景、交互分流以及连线都将被永久清理！',
+        '该章节下的所有场景、交互分流以及连线都将一起删除。在关闭作品之前可以撤销。',
       ),
       confirmLabel: t('topbar.confirm.delete_chapter.confirm', '确认删除'),
       cancelLabel: t('topbar.confirm.delete_chapter.cancel', '取消'),
       danger: true,
-      onConfirm: () => deleteChapter(unitId),
+      onConfirm: () => deleteChapter(chapter.unitId),
     });
   const canDelete = Boolean(onDeleteChapter) && chapters.length > 1;
   // Extensions delete a chapter by command, and the author is asked all the same.

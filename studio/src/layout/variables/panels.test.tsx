@@ -125,6 +125,7 @@ test('chapters are renamed, moved and deleted', async () => {
 
   await row(/序章/).click({ button: 'right' });
   await page.getByRole('menuitem', { name: '删除章节' }).click();
+  await expect.element(page.getByText('「第一章 序章」')).toBeVisible();
   // The assistant moves it while the question is open.
   assistant((old) => reorderChaptersInSnapshot(old, 0, 1));
   await button('确认删除').click();
