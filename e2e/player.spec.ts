@@ -287,6 +287,14 @@ test('viewers get on by themselves on a broken line, on a silent one, and once t
   const readFilm = () =>
     shown.evaluate((film: HTMLVideoElement) => ({ time: film.currentTime, length: Math.round(film.duration) }));
   const playsOn = async (from: number) => expect.poll(async () => (await readFilm()).time).toBeGreaterThan(from);
+  // As Firefox does at times.
+  await page.addInitScript(() => {
+    const time = Object.getOwnPropertyDescriptor(HTMLMediaElement.prototype, 'currentTime')!;
+    const set = function (this: HTMLMediaElement, at: number) {
+      if (this.readyState > 0) time.set!.call(this, at);
+    };
+    Object.defineProperty(HTMLMediaElement.prototype, 'currentTime', { ...time, set });
+  });
   try {
     await page.goto(await work.serve());
     await expect(start).toBeVisible();
@@ -311,6 +319,7 @@ test('viewers get on by themselves on a broken line, on a silent one, and once t
       film.dispatchEvent(new Event('waiting'));
     });
     await expect.poll(() => stalled!.evaluate((film) => film.className)).toBe('is-waiting');
+    expect((await readFilm()).time).toBeGreaterThan(time);
     await playsOn(time);
 
     await shown.evaluate((film: HTMLVideoElement) => (film.currentTime = 59));

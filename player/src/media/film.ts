@@ -106,6 +106,11 @@ export class Film {
         isThere = false;
         if (Math.abs(element.currentTime - at) > SAME_FRAME_SEC) element.currentTime = at;
         await untilPicture(element, at);
+        // Firefox may forget a moment that was set before it knew the film, as after a broken line.
+        if (element.currentTime === 0 && at > SAME_FRAME_SEC && this.canSeek) {
+          element.currentTime = at;
+          await untilPicture(element, at);
+        }
       },
       isInStudio ? 0 : OUTAGE_MS,
     );
