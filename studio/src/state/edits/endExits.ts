@@ -55,7 +55,7 @@ export function handlesPatchFor(
   const stored = previous.handles as PloqHandle[];
   const id = String(previous.id);
   const length = typeof previous.totalDuration === 'number' ? previous.totalDuration : undefined;
-  let handles = isVideoChanged ? stored.map((exit) => withoutLoop(id, exit, length)) : stored;
+  let handles = isVideoChanged ? stored.map((exit) => withoutLoop(exit, { id, handles: stored }, length)) : stored;
   const { totalDuration } = update;
   if (typeof totalDuration === 'number' && length !== undefined && totalDuration !== length) {
     handles = syncExitsToDuration(id, handles, length, totalDuration);
@@ -67,14 +67,17 @@ export function handlesPatchFor(
  * A loop up to the scene's end makes the end exit earlier by its length. Without the loop the exit stands at the end again, or the
  * rest of the clip would never be seen.
  */
-export function withoutLoop(sceneId: string, exit: PloqHandle, duration: number | undefined): PloqHandle {
-  const { id, timestamp, loopDuration } = exit;
+export function withoutLoop(
+  exit: PloqHandle,
+  { id, handles }: Pick<PloqScene, 'id' | 'handles'>,
+  duration: number | undefined,
+): PloqHandle {
   const isLoopToEnd =
-    id === endExitId(sceneId) &&
     duration !== undefined &&
-    loopDuration > 0 &&
-    Math.abs(timestamp + loopDuration - duration) <= TIME_EPSILON;
-  return { ...exit, timestamp: isLoopToEnd ? duration : timestamp, loopDuration: 0 };
+    exit.loopDuration > 0 &&
+    Math.abs(exit.timestamp + exit.loopDuration - duration) <= TIME_EPSILON &&
+    (findEndExit(id, handles, duration) ?? exit) === exit;
+  return { ...exit, timestamp: isLoopToEnd ? duration : exit.timestamp, loopDuration: 0 };
 }
 
 export function ensureEndExit(

@@ -106,7 +106,7 @@ export function patchUpstreamHandleInSnapshot(
             ? handle
             : withTriggerTime(handle, clampUpstreamAnchorTime(length, timestamp), length);
         if (loopDuration === undefined) return withFields(handle, moved);
-        const unlooped = withoutLoop(sceneId, { ...handle, ...moved }, length);
+        const unlooped = moved === handle ? withoutLoop(handle, scene, length) : moved;
         return withFields(handle, withLoopDuration(unlooped, Math.min(loopDuration, length), length));
       });
       return withFields(scene, { handles });

@@ -9,7 +9,6 @@ import {
   buildWork,
 } from '#schema/testing/work-builder.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
-import { createEndExit } from '#studio/state/edits/endExits.ts';
 import { pathFollowers } from '#studio/state/files/pathFollowers.ts';
 import { TEST_VIDEO } from '#studio/state/media/testVideo.ts';
 import { openTestWork } from '#studio/state/saving/testWork.ts';
@@ -141,11 +140,16 @@ test("the loop of the scene before stays inside that scene, and a focus request 
 });
 
 test('a loop at the end of a scene stays there in every length, so that its film is always seen whole', () => {
-  const scene = buildScene('s', { videoAssetId: 's.mp4', handles: [createEndExit('s', 10)] });
+  // That of a new work's opening scene has an id of its own.
+  const handles = [
+    { id: 'end', label: '', timestamp: 10 },
+    { id: 'mid', label: '', timestamp: 8, loopDuration: 2 },
+  ];
+  const scene = buildScene('s', { videoAssetId: 's.mp4', handles });
   const chapter = buildChapter({
     scenes: [scene],
     interactions: [buildInteraction('ask')],
-    connections: [buildConnection('s', 'h-default-s', 'ask')],
+    connections: [buildConnection('s', 'end', 'ask')],
   });
   openTestWork(ingestPloqEntries(buildWork({ chapters: [chapter] })), '/story');
   showStage({ targetType: 'interaction', targetId: 'ask' });
@@ -154,6 +158,9 @@ test('a loop at the end of a scene stays there in every length, so that its film
     return session().bgContext.upstreamScene?.timestamp;
   };
   expect([3, 1, 20, 2, 0].map(timesWithLoop)).toEqual([7, 9, 0, 8, 10]);
+  session().updateUpstreamHandle({ loopDuration: 3 });
+  session().updateUpstreamHandle({ timestamp: 9.95, loopDuration: 0 });
+  expect(session().bgContext.upstreamScene?.timestamp).toBe(9.95);
 });
 
 test('a preset is edited in its file, which keeps what else it holds and can be had back; one that is no object is refused', async () => {
