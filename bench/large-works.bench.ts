@@ -3,7 +3,6 @@ import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import type { PloqChapter } from '#schema';
 import { connectOwnModel } from '../e2e/agent-panel.ts';
-import { foldAgentPanel } from '../e2e/hand.ts';
 import { type DevBackend, startDevBackend } from '../tools/dev-backend/server.ts';
 import type { BenchRow } from './row.ts';
 import { startThreadClock } from './scriptTime.ts';
@@ -98,8 +97,9 @@ async function deleteNode(page: Page, title: string, folder: string) {
 
 /** The stage editor brings libraries along that stay loaded, and listen to the whole window. */
 async function memoryAfterClosing(page: Page, title: string, folder: string): Promise<number> {
+  // The first question lies beside the scene on which the canvas opens.
+  await page.setViewportSize({ width: 2200, height: 1000 });
   const leave = await openWork(page, title);
-  await foldAgentPanel(page);
   await page.locator('[data-id=chapter-0-choice-0] .sn-title').dblclick();
   await page.locator('.timeline-grid').click();
   await leave();
