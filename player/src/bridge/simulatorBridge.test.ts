@@ -124,7 +124,8 @@ test('a work is played by messages alone, from its arrival to its ending', async
   expect(await page.say({ type: 'PLAY' })).toEqual(['SCENE_CHANGE a', 'VARIABLES_CHANGE {"gold":0}']);
   const address = `vantoro-local://local/C:/${encodeURI('作品 ')}%231/a.mp4`;
   expect(page.screen().shown).toMatchObject([{ kind: 'film', address, from: 0 }]);
-  expect(await page.filmAt(10)).toEqual(['INTERACTION_CHANGE ask']);
+  await page.say({ type: 'SEEK', seconds: 99 });
+  expect(await page.filmAt(page.screen().time)).toEqual(['INTERACTION_CHANGE ask']);
   expect(await page.say({ type: 'SELECT_OPTION', optionId: 'go' })).toEqual([
     'INTERACTION_CHANGE ',
     'VARIABLES_CHANGE {"gold":2}',

@@ -260,8 +260,9 @@ export class PlaySession {
     this.#presentation.applyRunning();
   }
 
+  /** Past its next way out, a scene would come to an end that no viewer sees. */
   seek(seconds: number): void {
-    this.runner.seek(seconds);
+    this.runner.seek(Math.min(seconds, this.runner.course?.nextTurn?.at ?? Infinity));
   }
 
   /** The hand on the progress bar; undefined once it has let go. */
