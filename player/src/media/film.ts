@@ -107,7 +107,7 @@ export class Film {
         if (Math.abs(element.currentTime - at) > SAME_FRAME_SEC) element.currentTime = at;
         await untilPicture(element, at);
         // Firefox may forget a moment that was set before it knew the film, as after a broken line.
-        if (element.currentTime === 0 && at > SAME_FRAME_SEC && this.canSeek) {
+        if (this.#heldAt === at && at > SAME_FRAME_SEC && element.currentTime === 0 && this.canSeek) {
           element.currentTime = at;
           await untilPicture(element, at);
         }
