@@ -174,9 +174,15 @@ class Segment {
     return this.#history.activeTokens < compactTokenLimitForWindow(window) ? null : this.#compact(window, fragments);
   }
 
-  async #compact(compactRequestTokenLimit: number, fragments?: CompactFragments): Promise<AgentLoopResult | null> {
+  /** What is `unread` stays whole behind the summary. */
+  async #compact(
+    compactRequestTokenLimit: number,
+    fragments?: CompactFragments,
+    unread: readonly AgentChatMessage[] = [],
+  ): Promise<AgentLoopResult | null> {
+    const { messages: present } = this.#history;
     const { messages, usage, ...report } = await compactHistory({
-      messages: this.#history.messages,
+      messages: present.slice(0, present.length - unread.length),
       light: this.#deps.light,
       fallback: this.#deps.llm,
       fragments,
@@ -186,22 +192,17 @@ class Segment {
     this.#sink.write({ type: 'context_compacted', ...report, reason: 'auto', windowNumber: this.#windowNumber++ });
     if (report.failed) return ending('forceFinalize', compactFailedMessage());
     this.#totalTokens += usage.prompt + usage.completion;
-    this.#history.replaceAll(messages);
+    this.#history.replaceAll([...messages, ...unread]);
     this.#history.lastUsageTotal = 0;
     this.#justCompacted = true;
     return null;
   }
 
-  /** After a refusal. The author's latest words, which no model has seen yet, stay whole behind the summary. */
-  async #compactWhatIsRead(): Promise<AgentLoopResult | null> {
+  /** After a refusal. No model has seen the author's latest words yet. */
+  #compactWhatIsRead(): Promise<AgentLoopResult | null> {
     const { messages, activeTokens } = this.#history;
     const unread = messages.slice(messages.findLastIndex(({ role }) => role !== 'user') + 1);
-    this.#history.replaceAll(messages.slice(0, messages.length - unread.length));
-    try {
-      return await this.#compact(activeTokens, unread.length > 0 ? undefined : this.#input.compactFragments);
-    } finally {
-      this.#history.recordItems(...unread);
-    }
+    return this.#compact(activeTokens, unread.length > 0 ? undefined : this.#input.compactFragments, unread);
   }
 
   /** Null when tools ran and the model is to be asked again. */

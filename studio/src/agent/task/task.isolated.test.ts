@@ -421,6 +421,16 @@ test('a long question that an endpoint refuses is asked again whole, behind a su
   ]);
 });
 
+test('a question whose talk is being summed up when the author stops it is known to the next task', async () => {
+  await ask('讲个故事', { text: '很久以前' });
+  const stopped = ask('灯塔在哪里', tooLong, { pauseMs: 600_000 });
+  await expect.poll(() => state().phase === 'thinking' && backend.calls.length).toBeGreaterThan(3);
+  agent.stop();
+  await stopped;
+  await ask('刚才问了什么', { text: '好' });
+  expect(JSON.stringify(requests('chat').at(-1)!.messages)).toContain('灯塔在哪里');
+});
+
 test('the tools count when a long talk is measured', async () => {
   await ask('讲个故事', { text: '浪'.repeat(255_000) });
   await ask('再讲一个', { text: '摘要' }, { text: '好' });
