@@ -131,12 +131,13 @@ export const simulatorApis: StudioApiDefinition[] = [
     'simulator.seek',
     {
       title: '试玩进度跳转',
-      description: '把当前场景跳到指定秒位，用于验证时间轴打点与贴片的时间窗。',
+      description:
+        '把当前场景跳到指定秒位，用于验证时间轴打点与贴片的时间窗。最远到下一个有去向的打点或场景末尾；返回实际到达的秒位。',
       parameters: z.object({ seconds: z.number().min(0) }),
     },
-    (player, { seconds }) => {
+    async (player, { seconds }) => {
       player.seek(seconds);
-      return { seconds };
+      return { seconds: (await stateOf(player)).time };
     },
   ),
   defineStudioApi({
