@@ -40,10 +40,20 @@ function create(context) {
       });
     }
   };
+  /** Without a dictionary's text, English authors would read the Chinese beside the key. */
+  const checkKey = ([node]) => {
+    const key = stringIn(node);
+    // One without a dot belongs to a view that looks up its own section.
+    if (!key?.includes('.') || TEXTS.has(key)) return;
+    context.report({ node, message: `No dictionary in ${FOLDER} has the key "${key}".` });
+  };
   return {
     ArrayExpression: ({ elements }) => check(elements, false),
-    CallExpression: ({ callee, arguments: values }) =>
-      check(values, LOOKUPS.includes(callee.name ?? callee.property?.name)),
+    CallExpression({ callee, arguments: values }) {
+      const isLookup = LOOKUPS.includes(callee.name ?? callee.property?.name);
+      if (isLookup) checkKey(values);
+      check(values, isLookup);
+    },
   };
 }
 
