@@ -19,6 +19,7 @@ test('the sample is submitted, published and used; online it plays at once, and 
   const studio = new StudioApp();
   try {
     const drafts = join(studio.folder, 'drafts');
+    mkdirSync(drafts);
     cpSync(SAMPLE, join(studio.folder, 'work'), { recursive: true });
     shrinkFilms(join(studio.folder, 'work/assets/films'));
     renameFilm(join(studio.folder, 'work'), 'storm.mp4', '第1场#2 50%.mp4');
