@@ -81,6 +81,7 @@ test('a picture is edited, undone and saved as it was shown, and its layers outl
     await page.keyboard.press('Escape');
     await expect(page.getByText('有未保存的修改，确定要关闭吗？')).toBeVisible();
     await page.keyboard.press('Escape');
+    studio.choose(join(studio.folder, 'work'));
     await page.keyboard.press('Control+O');
     await button('取消').click();
     const bridge = await page.evaluate(() => vantoroDesktop!.mcp.getBridgeInfo());
