@@ -6,7 +6,7 @@ import { folderWith } from '../project/testFolder.ts';
 test.runIf(process.platform === 'linux')('a dialog that can’t open says so, and is no cancelled one', async () => {
   const programs = await folderWith();
   vi.stubEnv('PATH', programs);
-  // It keeps the environment in which it is loaded.
+  // It keeps the environment in which it is loaded, so that this file has modules of its own.
   const { choose } = await import('./chooser.ts');
   await expect(choose('folder', {})).rejects.toThrow('sudo apt install zenity');
 
