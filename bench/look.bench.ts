@@ -64,7 +64,7 @@ async function countRedrawnFields(page: Page): Promise<number> {
   await page.mouse.down();
   await page.mouse.move(x + width + 10, y + height / 2, { steps: 30 });
   await page.mouse.up();
-  await expect(page.locator('.layout-preview-option').first()).toHaveCSS('border-radius', '60px');
+  await expect(page.locator('.layout-preview .stage-entity-button').first()).toHaveCSS('border-radius', '60px');
   // Until the change has gone through the work and come back.
   await page.waitForTimeout(1000);
   return watch.evaluate(({ count }) => count());
