@@ -418,6 +418,17 @@ describe('files of a project', () => {
     expect(await filesIn(at('work'))).toEqual({ 'b.md': 'new', 'c.mp4': 'film' });
   });
 
+  test('no text takes the place of a folder, which Windows refuses as it refuses that of a file in use', async () => {
+    const { at, ask } = await studioOn({ [`work/${META}`]: '{}', 'work/extensions-dev/rain/index.ts': 'mine' });
+    const { rename } = fs;
+    vi.spyOn(fs, 'rename').mockImplementation(async (from, to) => {
+      if (to === at('work/extensions-dev/rain')) throw Object.assign(new Error('a folder'), { code: 'EPERM' });
+      await rename(from, to);
+    });
+    await expect(ask('write-text-file', at('work/extensions-dev/rain'), 'text')).rejects.toThrow('EISDIR');
+    expect(await readFile(at('work/extensions-dev/rain/index.ts'), 'utf8')).toBe('mine');
+  });
+
   test('on a full disk the old file stays', async () => {
     const { at, ask } = await studioOn({ [`work/${META}`]: '{}', 'work/a.txt': 'old' });
     vi.spyOn(fs, 'open').mockRejectedValue(new Error('no space left'));

@@ -100,6 +100,8 @@ async function replaceFile(from: string, targetPath: string): Promise<void> {
     await fs.rename(from, targetPath);
   } catch (refusal) {
     if (!RETRYABLE_FS_ERROR_CODES.has(errorCode(refusal) ?? '')) throw refusal;
+    // Windows refuses a folder's place with the same code.
+    if ((await fs.stat(targetPath).catch(() => null))?.isDirectory()) throw refusal;
     const aside = `${targetPath}.bak-${process.pid}-${Date.now()}`;
     await fs.rename(targetPath, aside).catch(() => {
       throw refusal;
