@@ -167,7 +167,7 @@ export class FileOperations {
 function progressOf({ running, begun, isCancelled, ...counts }: WindowImports): ImportProgress {
   const { total, importedCount, failures } = counts;
   const done = { ...counts, failures: [...failures], failedCount: failures.length, currentFile: '' };
-  const percent = Math.round(((importedCount + failures.length) / total) * 100);
+  const percent = Math.floor(((importedCount + failures.length) / total) * 100);
   const latest = [...running].at(-1);
   if (latest) return { ...done, phase: 'copying', current: begun, percent, currentFile: latest.currentFile };
   if (isCancelled) return { ...done, phase: 'cancelled', current: begun, percent };
