@@ -21,7 +21,16 @@ async function bundleOf(names: string[]) {
   const bytes = zipSync({ ...Object.fromEntries(texts), 'assets/film.mov': [FILM, { level: 0 }] });
   await writeFile(archive, bytes);
   const drafts = join(folder, 'drafts');
-  const create = (work = WORK) => importBundle(archive, work, drafts, new ProjectMetaFiles(() => {}));
+  const create = (work = WORK) =>
+    importBundle(
+      archive,
+      work,
+      drafts,
+      new ProjectMetaFiles(
+        () => {},
+        () => [],
+      ),
+    );
   return { archive, bytes, drafts, create };
 }
 

@@ -453,6 +453,11 @@ describe('a project on its own', () => {
       expect(await ask('create-folder', drafts, title, {})).toBe(join(drafts, name));
     }
     expect(await ask('create-folder', drafts, '长'.repeat(100), {})).toBe(join(drafts, '长'.repeat(80)));
+    // A window that shows a work whose folder was renamed would save it into the new one.
+    await ask('watch-dir', join(drafts, 'Con_'));
+    await fs.rename(join(drafts, 'Con_'), join(drafts, 'film'));
+    expect(await ask('create-folder', drafts, 'Con', {})).toBe(join(drafts, 'Con_-2'));
+    await ask('unwatch-dir');
     expect(await ask('read-meta', join(drafts, '未命名作品'))).toEqual({ title: '', schemaVersion: 1 });
     expect(await ask('read-meta', at('old'))).toEqual({ title: 'old' });
     expect(await readdir(at('old'))).toEqual(['.HV']);

@@ -192,7 +192,8 @@ const STRUCTURE_ENTRIES = new Set([...PLOQ_LIVE_ROOT_FILES, 'chapters', 'build',
 function findPlace(folder: string, source: string, isFolder: boolean, numbered?: (n: number) => string) {
   // A film called "...and then.mp4" would count as hidden.
   const name = sanitizeItemName(basename(source), '-').replace(/^\.+\s*(?=.+\.)/, '');
-  return findFreePath(folder, name, isFolder, numbered, STRUCTURE_ENTRIES.has(name.toLowerCase()));
+  const isStructure = (path: string) => STRUCTURE_ENTRIES.has(basename(path).toLowerCase());
+  return findFreePath(folder, name, isFolder, numbered, isStructure);
 }
 
 async function countFiles(path: string): Promise<number> {

@@ -112,13 +112,13 @@ export async function findFreePath(
   name: string,
   isFolder: boolean,
   numbered: (n: number) => string = hyphenNumber,
-  isTaken = false,
+  isTaken: (path: string) => boolean = () => false,
 ): Promise<string> {
   const ending = isFolder ? '' : extname(name);
   const stem = name.slice(0, name.length - ending.length);
-  for (let n = isTaken ? 2 : 1; ; n++) {
+  for (let n = 1; ; n++) {
     const path = join(folder, n === 1 ? name : stem + numbered(n) + ending);
-    if (!(await fs.lstat(path).catch(nullWhenMissing))) return path;
+    if (!isTaken(path) && !(await fs.lstat(path).catch(nullWhenMissing))) return path;
   }
 }
 

@@ -1,5 +1,5 @@
 import { mkdir, rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import type { LocalState, ProjectMeta } from '../bridge/records.ts';
 import type { LogDiskOp } from './diskOpLog.ts';
 import { assertFolderAnswers } from './folderAnswers.ts';
@@ -34,7 +34,10 @@ export class ProjectMetaFiles {
   /** Several features patch one file, each its own part. */
   readonly #inOrder = createQueues();
 
-  constructor(private readonly log: LogDiskOp) {}
+  constructor(
+    private readonly log: LogDiskOp,
+    private readonly openRoots: () => string[],
+  ) {}
 
   /** A file that a power cut has damaged still marks the project, whose story has its title too. */
   async readProjectMeta(projectRoot: string): Promise<ProjectMeta | null> {
@@ -95,6 +98,8 @@ export class ProjectMetaFiles {
     const refuse = (cause: NodeJS.ErrnoException) => {
       throw new Error(`无法在草稿保存位置新建作品（${cause.code}），请检查或更改该位置: ${parentDir}`, { cause });
     };
+    // A window may show a work whose folder was moved away, and would save it into one that takes its place.
+    const isOpen = (path: string) => this.openRoots().some((root) => resolve(root) === resolve(path));
     await makeFolder(parentDir).catch(refuse);
     return writeWhole(
       parentDir,
@@ -103,7 +108,7 @@ export class ProjectMetaFiles {
         await fill?.(unfinished);
         await this.writeProjectMeta(unfinished, { ...meta, schemaVersion: PROJECT_SCHEMA_VERSION });
       },
-      (whole) => moveToFreeName(whole, () => findFreePath(parentDir, folderNameFor(title), true)),
+      (whole) => moveToFreeName(whole, () => findFreePath(parentDir, folderNameFor(title), true, undefined, isOpen)),
     );
   }
 

@@ -14,9 +14,9 @@ export type ProjectServices = ReturnType<typeof createProjectServices>;
 export function createProjectServices({ app, system }: Pick<DesktopRuntime, 'app' | 'system'>) {
   const diskOps = new DiskOpLog(app.userDataFolder);
   const folders = new UserFolders(app, system);
-  const meta = new ProjectMetaFiles(diskOps.logDiskOp);
   const files = new FileOperations(diskOps.logDiskOp);
   const open = new OpenProjects((window) => files.isImporting(window));
+  const meta = new ProjectMetaFiles(diskOps.logDiskOp, () => open.watchedRoots);
   const recent = new RecentProjects({
     userDataFolder: app.userDataFolder,
     system,
