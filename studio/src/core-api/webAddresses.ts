@@ -7,9 +7,9 @@ import type { StudioExecutionContext } from '#studio/state/operations/executionC
 import type { StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
 
 /** Addresses of the studio's own files begin like those of the web. */
-const ADDRESS = /https?:\S|(?<!game-asset:|vantoro-\w+:)[\\/]{2}[^\s\\/]|&(?:colon|b?sol);/i;
-/** How styles and markup write a sign as a number. */
-const CODED_SIGN = /\\([\da-f]{1,6}) ?|&#x([\da-f]+);?|&#(\d+);?/gi;
+const ADDRESS = /https?:\S|(?<!game-asset:|vantoro-\w+:)[\\/]{2}[^\s\\/]|&(?:colon|b?sol);/gi;
+/** How styles and markup write a sign as a number or behind a backslash, and a tab or line end by its name. */
+const CODED_SIGN = /(?<!\\)\\(?:([\da-f]{1,6}) ?|(?![\\/]))|&#x([\da-f]+);?|&#(\d+);?|&(?:tab|newline);/gi;
 const MAX_SHOWN_CHARS = 300;
 
 /** The addresses in a call's arguments that the work doesn't have yet. */
@@ -22,25 +22,26 @@ export function newWebAddresses(
   if (access === 'query' || category === 'exec') return [];
   const args = parameters.safeParse(given ?? {}).data;
   if (isFileWithoutPictures(args)) return [];
-  const found = new Map<string, string>();
+  const found = new Map<string, string[]>();
   visitTexts(args, (text) => {
-    const address = addressIn(text);
-    if (address) found.set(text.trim(), address);
+    const addresses = addressesIn(text);
+    if (addresses.length > 0) found.set(text.trim(), addresses);
   });
   // By the whole text: an address that is there already could get a longer end.
   if (found.size > 0) visitTexts(getSnapshot(), (text) => found.delete(text));
-  return [...new Set(found.values())];
+  return [...new Set([...found.values()].flat())];
 }
 
-/** As a browser reads it, to which tabs and line ends in an address are nothing. */
-function addressIn(text: string): string | undefined {
+/** As a browser reads them, to which tabs and line ends in an address are nothing. Each goes on to the next one. */
+function addressesIn(text: string): string[] {
   const read = text
-    .replace(CODED_SIGN, (_, style: string, hex: string, decimal: string) =>
-      String.fromCharCode(decimal ? Number(decimal) : parseInt(style ?? hex, 16)),
-    )
+    .replace(CODED_SIGN, (_, style?: string, hex?: string, decimal?: string) => {
+      const code = decimal ? Number(decimal) : parseInt(style ?? hex ?? '', 16);
+      return code ? String.fromCharCode(code) : '';
+    })
     .replace(/[\t\r\n]/g, '');
-  const at = read.search(ADDRESS);
-  return at < 0 ? undefined : read.slice(at, at + MAX_SHOWN_CHARS);
+  const starts = Array.from(read.matchAll(ADDRESS), ({ index }) => index);
+  return starts.map((start, place) => read.slice(start, starts[place + 1]).slice(0, MAX_SHOWN_CHARS));
 }
 
 /** Of the files that tools write, only a Markdown text loads something when the author looks at it. */
