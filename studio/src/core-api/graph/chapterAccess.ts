@@ -45,6 +45,12 @@ export function requireNode(
   return node;
 }
 
+/** Where a connection is to lead: to no other chapter. */
+export function requireTarget({ chapter }: FoundChapter, nodeId: string, complaint: string): void {
+  if (findStoryNode(chapter, nodeId)) return;
+  throw new StudioApiError('NODE_NOT_FOUND', `${complaint}；连线只能通向同一章的节点`);
+}
+
 export const requireListedNode = (found: FoundChapter, nodeId: string): StoryNode =>
   requireNode(found, nodeId.trim(), `第 ${found.index} 章里未找到节点: ${nodeId.trim()}`);
 

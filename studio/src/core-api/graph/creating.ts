@@ -14,7 +14,7 @@ import {
   type InChapter,
   patchChapter,
   requireChapter,
-  requireNode,
+  requireTarget,
   requireText,
 } from './chapterAccess.ts';
 import {
@@ -151,7 +151,7 @@ export function createInteraction(params: InteractionRequest, context: StudioExe
     readExits(interaction).forEach(({ name, handleId }, position) => {
       const target = options[position]?.targetNodeId;
       if (!target) return;
-      requireNode(found, target, `分支「${name}」的目标节点 ${target} 不存在`);
+      requireTarget(found, target, `分支「${name}」的目标节点 ${target} 不存在`);
       upsertConnection(draft, { source: interaction.id, handleId, target });
     });
   });

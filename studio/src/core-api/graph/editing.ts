@@ -11,7 +11,14 @@ import { formatLayout } from '#studio/state/edits/placement.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { givenFields } from '../givenFields.ts';
-import { type InChapter, patchChapter, requireChapter, requireListedNode, requireNode } from './chapterAccess.ts';
+import {
+  type InChapter,
+  patchChapter,
+  requireChapter,
+  requireListedNode,
+  requireNode,
+  requireTarget,
+} from './chapterAccess.ts';
 import { assertDuration, notVictorious } from './nodeBuilders.ts';
 import { leavesThrough, normalizeOutgoingHandle, removeConnections, upsertConnection } from './slots.ts';
 
@@ -25,7 +32,7 @@ export function connectNodes(params: Ends & { replaceExisting?: boolean }, conte
   const { sourceNodeId: source, targetNodeId: target, replaceExisting } = params;
   const found = requireChapter(params.chapterIndex, context);
   requireNode(found, source, `起点节点 ${source} 不存在于第 ${found.index} 章`);
-  requireNode(found, target, `终点节点 ${target} 不存在于第 ${found.index} 章`);
+  requireTarget(found, target, `终点节点 ${target} 不存在于第 ${found.index} 章`);
   const handleId = normalizeOutgoingHandle(found.chapter, source, params.sourceHandleId);
   patchChapter(found, `连接节点 ${source} -> ${target}`, context, (draft) => {
     upsertConnection(draft, { source, handleId, target, replaceExisting });

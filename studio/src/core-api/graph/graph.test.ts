@@ -108,6 +108,8 @@ test('an answer says in which chapter and on which exit a node was made, and a r
     'interaction.getInteractionDetails': { interactionId: 'q' },
   }))
     expect(await refusal(id, parameters)).toMatch(/_NOT_FOUND .*chapterIndex: 1$/);
+  const across = { sourceNodeId: 'a', targetNodeId: 'q' };
+  expect(await refusal('graph.connectNodes', across)).toMatch(/_NOT_FOUND .*同一章的节点$/);
 });
 
 test('whoever adds what no viewer comes to is told so', async () => {

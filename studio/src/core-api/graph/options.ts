@@ -14,7 +14,7 @@ import { updateNodeDataInSnapshot } from '#studio/state/edits/nodes.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { givenFields } from '../givenFields.ts';
 import { assertVariableReference } from '../variables/references.ts';
-import { type InChapter, nodeNotFound, patchChapter, requireChapter, requireNode } from './chapterAccess.ts';
+import { type InChapter, nodeNotFound, patchChapter, requireChapter, requireTarget } from './chapterAccess.ts';
 import { newOptionId } from './nodeBuilders.ts';
 import { healedInteraction, themeLayoutOf } from './reading.ts';
 import { leavesThrough, removeConnections, upsertConnection } from './slots.ts';
@@ -43,7 +43,7 @@ export function updateInteractionOptions(
 
   const localNames = before.localVariables.map(({ name }) => name);
   for (const { text, targetNodeId, requiredConditions = [], variableEffects = [] } of params.options) {
-    if (targetNodeId) requireNode(found, targetNodeId, `选项「${text}」指定的目标节点 ${targetNodeId} 不存在`);
+    if (targetNodeId) requireTarget(found, targetNodeId, `选项「${text}」指定的目标节点 ${targetNodeId} 不存在`);
     for (const { variableName } of [...requiredConditions, ...variableEffects]) {
       assertVariableReference(variableName, snapshot, localNames);
     }
