@@ -10,7 +10,7 @@ test('a work is not ready for export while a file is missing that viewers would 
         scene('a', [10], { isEntry: true, videoAssetId: 'a.mp4' }),
         scene('loose', [10], { videoAssetId: 'old.mp4' }),
       ],
-      interactions: [choice('q', ['go'], { label: '门', bgm: { audioAssetId: 'nope.mp3' } })],
+      interactions: [choice('q', ['go'], { label: '门', videoAssetId: 'nope.mp4', bgm: { audioAssetId: 'nope.mp4' } })],
       connections: ['a at-10 q'],
     }),
   );
@@ -18,7 +18,7 @@ test('a work is not ready for export while a file is missing that viewers would 
   expect([readyForExport, errorsCount]).toEqual([false, 1]);
   expect(issues).toContainEqual({
     severity: 'error',
-    message: expect.stringMatching(/nope\.mp3（用于 门）/),
+    message: expect.stringMatching(/nope\.mp4（用于 门）/),
     chapterIndex: 0,
     nodeId: 'q',
   });

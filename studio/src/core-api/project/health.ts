@@ -60,7 +60,8 @@ async function checkFiles(snapshot: PloqSnapshot, projectRoot: string): Promise<
   return missing.map((file) => {
     const { usedBy = [] } = assets.find(({ path }) => logicalAssetPath(path) === file) ?? {};
     const place = usedBy.find(({ chapterIndex }) => chapterIndex >= 0);
-    const users = usedBy.length > 0 ? `（用于 ${usedBy.map(({ nodeName }) => nodeName).join('、')}）` : '';
+    const names = new Set(usedBy.map(({ nodeName }) => nodeName));
+    const users = names.size > 0 ? `（用于 ${[...names].join('、')}）` : '';
     return {
       severity: 'error',
       message: `素材文件不在工程里，导出会失败: ${file}${users}`,
@@ -113,7 +114,8 @@ function checkReferences({ chapters, variables }: PloqSnapshot): HealthIssue[] {
   ]);
   const users = new Map<string, Set<string>>();
 
-  function* checkExits({ id, label }: StoryNode, stage: UniversalStageData | undefined, localNames: string[] = []) {
+  function* checkStage({ id, label }: StoryNode, stage: UniversalStageData | undefined) {
+    const localNames = stage?.localVariables.map(({ name }) => name) ?? [];
     for (const { outputId, kind, written } of namedOnExits(stage)) {
       const { name } = stageVariableScope(written);
       if (shownNames.has(name)) users.set(name, (users.get(name) ?? new Set<string>()).add(id));
@@ -140,9 +142,9 @@ function checkReferences({ chapters, variables }: PloqSnapshot): HealthIssue[] {
 
   function* checkChapter({ interactions, scenes }: PloqChapter) {
     for (const node of interactions) {
-      const localNames = node.stage?.localVariables.map(({ name }) => name) ?? [];
-      yield* checkExits(node, node.stage, localNames);
-      for (const name of localNames.filter((local) => shownNames.has(local))) {
+      yield* checkStage(node, node.stage);
+      for (const { name } of node.stage?.localVariables ?? []) {
+        if (!shownNames.has(name)) continue;
         yield warn(
           node.id,
           `交互 [${node.label || node.id}] 局部变量「${name}」与全局变量/道具同名；舞台裸名会静默解析到局部，引用全局请显式写 global:${name}`,
@@ -150,7 +152,7 @@ function checkReferences({ chapters, variables }: PloqSnapshot): HealthIssue[] {
       }
     }
     for (const scene of scenes) {
-      for (const slot of EndingTypeSchema.options) yield* checkExits(scene, scene.endingStage?.[slot]);
+      for (const slot of EndingTypeSchema.options) yield* checkStage(scene, scene.endingStage?.[slot]);
     }
   }
 

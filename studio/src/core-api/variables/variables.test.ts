@@ -69,10 +69,22 @@ test('a sticker that uses a variable is found, also on an ending, and told of wh
   const [{ scenes, interactions }] = work().chapters as [PloqChapter];
   for (const stage of [interactions[0]!.stage, scenes[0]!.endingStage!.victory])
     expect(stage!.entities.at(-1)!.dataBinding.sourceType).toBe('none');
-  const { issues } = await call<{ issues: object[] }>('project.validateProjectHealth');
-  expect(issues).toContainEqual(
-    expect.objectContaining({ nodeId: 'end', message: expect.stringContaining('失效变量') }),
-  );
+
+  await call('stage.addLocalVariable', { ...places[1], name: 'count', type: 'number' });
+  await call('stage.addEntity', {
+    ...places[1],
+    entity: { emitters: [{ mutation: { variableName: 'local:count' } }] },
+  });
+  const { issues } = await call<{ issues: { message: string }[] }>('project.validateProjectHealth');
+  const dead = issues.flatMap(({ message }) => /\[(\w+)\].*失效变量「(.+?)」/.exec(message)?.slice(1).join(' ') ?? []);
+  expect(dead).toEqual(['q trust', 'end trust']);
+
+  const { item } = await call<{ item: { id: string } }>('variables.createItem', { name: '钥匙' });
+  const visibilityCondition = { variableName: item.id, compareValue: true };
+  await call('stage.addEntity', { nodeId: 'q', entity: { id: 'door', visibilityCondition } });
+  expect(await call('variables.deleteItem', { id: item.id })).toMatchObject({
+    warnings: [expect.stringContaining('entityId door')],
+  });
 });
 
 test('the health report knows connections between chapters, and names what is dead or hardly used', async () => {

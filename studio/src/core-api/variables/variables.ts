@@ -146,18 +146,19 @@ export function deleteVariable(params: { key: string }, context: StudioExecution
     throw new StudioApiError('VARIABLE_NOT_FOUND', `未找到键名为「${key}」的全局变量。${itemHint}${choice}`);
   }
   const displayName = stored.displayName || key;
-  const stickers = findUsages(key, context).filter(({ usageType }) => usageType === 'sticker');
+  const told = tellOfStickers(key, context);
   context.edit((work) => withoutVariable(work, key), { description: `删除全局变量: ${displayName}` });
-  return {
-    deletedKey: key,
-    displayName,
-    ...countCleaned(snapshot, context.getSnapshot()),
-    ...warningsOf(stickers.map(describeOrphan)),
-  };
+  return { deletedKey: key, displayName, ...countCleaned(snapshot, context.getSnapshot()), ...told };
+}
+
+/** What follows for stickers when the variable or item is deleted. */
+function tellOfStickers(key: string, context: StudioExecutionContext) {
+  const uses = findUsages(key, context).filter(({ usageType }) => usageType === 'sticker');
+  return warningsOf(uses.map(describeOrphan));
 }
 
 const describeOrphan = ({ chapterIndex, interactionId, endingSlot, entityId, entityName }: VariableUse): string =>
-  `贴片「${entityName}」用到了它：显示它的文字现在为空，按它判断的条件不再成立。请用 stage_updateEntity 改写或 stage_removeEntity 删除（chapterIndex ${chapterIndex}，nodeId ${interactionId}，${endingSlot ? `endingSlot ${endingSlot}，` : ''}entityId ${entityId}）`;
+  `贴片「${entityName}」用到了它：它的值不再显示，按它判断的条件不再成立。请用 stage_updateEntity 改写或 stage_removeEntity 删除（chapterIndex ${chapterIndex}，nodeId ${interactionId}，${endingSlot ? `endingSlot ${endingSlot}，` : ''}entityId ${entityId}）`;
 
 const KEYWORDS = new Set(['true', 'false', 'null', 'undefined', 'hasItem', 'getItemCount']);
 
@@ -217,8 +218,9 @@ export function updateItem(params: ItemFields & { id: string }, context: StudioE
 export function deleteItem(params: { id: string }, context: StudioExecutionContext) {
   const snapshot = context.getSnapshot();
   const { id, name } = requireItem(params.id, snapshot);
+  const told = tellOfStickers(id, context);
   context.edit((work) => withoutProp(work, id), { description: `删除道具/线索: ${name}` });
-  return { deletedId: id, name, ...countCleaned(snapshot, context.getSnapshot()) };
+  return { deletedId: id, name, ...countCleaned(snapshot, context.getSnapshot()), ...told };
 }
 
 // Uses on exits
