@@ -18,8 +18,9 @@ export const rows: BenchRow[] = [
       const studio = new StudioApp();
       try {
         mkdirSync(studio.userData);
-        const settings = { draftsDirectory: join(studio.folder, 'drafts') };
-        writeFileSync(join(studio.userData, 'app-settings.json'), JSON.stringify(settings));
+        const draftsDirectory = join(studio.folder, 'drafts');
+        mkdirSync(draftsDirectory);
+        writeFileSync(join(studio.userData, 'app-settings.json'), JSON.stringify({ draftsDirectory }));
         await studio.start({ env: { VTS_API_BASE: backend.url } });
         const peak = () =>
           Number(/VmHWM:\s*(\d+)/.exec(readFileSync(`/proc/${studio.main.pid}/status`, 'utf8'))![1]) / 1024;
