@@ -6,7 +6,7 @@ import { inAuthorsLanguage } from '../starters/english.ts';
 import { EXTENSION_SDK_TYPINGS_DTS, EXTENSION_SDK_TYPINGS_FILENAME } from '../typings/editorSdk.ts';
 import { RUNTIME_SDK_TYPINGS_DTS, RUNTIME_SDK_TYPINGS_FILENAME } from '../typings/runtimeSdk.ts';
 import { grantDevExtensionConsent } from '../workspace/consent.ts';
-import { devExtensionId, extensionsDevRoot, setDevExtensionEnabled } from '../workspace/devState.ts';
+import { devExtensionId, extensionsDevRoot } from '../workspace/devState.ts';
 import { type DevExtension, listDevExtensions } from './devExtensions.ts';
 
 export const EDITOR_ENTRY = 'index.tsx';
@@ -61,8 +61,6 @@ export async function createFromTemplate(
   };
   const folderPath = await bridge.createSubfolder(extensionsDevRoot(projectRoot), id);
   await grantDevExtensionConsent(projectRoot, folderPath, manifest);
-  // A deleted extension of the same id may have been switched off.
-  await setDevExtensionEnabled(projectRoot, id, true);
   const readme = buildWelcomeReadme(manifest);
   for (const [path, text] of firstFilesOf(template, manifest, readme)) {
     await bridge.writeTextFile(`${folderPath}/${path}`, text, projectRoot);

@@ -15,6 +15,7 @@ import type { TreeNode } from '#studio/platform/desktopBridge.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 import { hasRuntimeManifest } from '#studio/state/files/assetFiles.ts';
+import { setDevExtensionEnabled } from './devState.ts';
 
 const withSlashes = (path: string) => path.replace(/[\\/]+/g, '/');
 export const folderName = (folderPath: string) => withSlashes(folderPath).split('/').at(-1)!;
@@ -26,6 +27,7 @@ export async function grantDevExtensionConsent(
   manifest: { id: string },
 ): Promise<void> {
   await agreeToSources(projectRoot, folderPath);
+  await setDevExtensionEnabled(projectRoot, manifest.id, true);
   // A yes to a runtime extension, which only the player runs, is none to editor code that takes its place.
   if (hasRuntimeManifest(manifest)) return;
   const folder = await globalThis.vantoroDesktop?.project.readDirTreeIfExists(folderPath);
@@ -41,6 +43,10 @@ const yesTo = (folder: TreeNode | null | undefined) => `yes:${(folder?.isDir && 
 
 export const hasDevExtensionConsent = (folder: TreeNode, id: string): boolean =>
   readStoredText(keyOf(folder.path, id)) === yesTo(folder);
+
+/** Switches one folder off. A copy of it, which has the same id, stays as it is. */
+export const withdrawDevExtensionConsent = (folderPath: string, id: string): void =>
+  storeText(keyOf(folderPath, id), '');
 
 // What tools have written
 

@@ -3,7 +3,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
 import { page } from 'vitest/browser';
 import { createMinimalPloqSnapshot } from '#schema';
+import { listDevExtensions } from '#studio/extensibility/lifecycle/devExtensions.ts';
 import { registerRuntimeExtensionWorkspace } from '#studio/extensibility/workspace/registry.ts';
+import { translate } from '#studio/i18n/language.tsx';
 import type { InstalledExtension } from '#studio/platform/desktopBridge.ts';
 import { createTestExtension } from '#studio/player-extensibility/mounts/testExtension.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
@@ -12,7 +14,7 @@ import { folderInMemory } from '#studio/state/operations/testFolder.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
 import { displayManifest } from './builtinCards.ts';
 import { ExtensionsPane } from './ExtensionsPane.tsx';
-import { deleteDevExtension } from './installed/actions.ts';
+import { deleteDevExtension, switchDevExtension } from './installed/actions.ts';
 import { downloadMarketplacePackage, fetchMarketplacePackages } from './marketplace/marketplaceApi.ts';
 
 let installed: InstalledExtension[];
@@ -195,6 +197,40 @@ test('deleting a folder takes its extension out of the work, unless another fold
   }
   expect([left, files]).toEqual([[1, 0], {}]);
   expect(commitSnapshot).toHaveBeenCalledOnce();
+});
+
+test('of two copies of an editor extension each is switched by itself', async ({ onTestFinished }) => {
+  const names = ['a', 'a-old'];
+  const files = Object.fromEntries(
+    names.flatMap((name) => [
+      [`work/extensions-dev/${name}/manifest.json`, '{"id": "ext.me.a", "main": "main.js"}'],
+      [`work/extensions-dev/${name}/main.js`, `export const activate = () => void (document.title = '${name}')`],
+    ]),
+  );
+  const disk = folderInMemory(files);
+  // Older studios kept the switch of both in one place.
+  const local = { devExtensions: { enabled: { 'ext.me.a': false } } };
+  const project = {
+    ...disk,
+    readDirTreeIfExists: disk.readTree,
+    readLocalState: async () => local,
+    patchLocalState: async (_: string, patch: object) => void Object.assign(local, patch),
+  };
+  vi.stubGlobal('vantoroDesktop', { extensions: store, project });
+  openDocument.open(createMinimalPloqSnapshot(), 'work');
+  onTestFinished(
+    registerRuntimeExtensionWorkspace(() =>
+      createStudioExecutionContext(openDocument.work, { caller: { source: 'ui' } }),
+    ),
+  );
+  const click = async (row: number, enabled: boolean) => {
+    await switchDevExtension('work', (await listDevExtensions('work'))[row]!, enabled, translate);
+    const rows = await listDevExtensions('work');
+    return [document.title, ...rows.map((item) => item.enabled)];
+  };
+  expect(await click(0, true)).toEqual(['a', true, false]);
+  expect(await click(1, true)).toEqual(['a-old', true, true]);
+  expect(await click(1, false)).toEqual(['a', true, false]);
 });
 
 test('what the author typed for a submission stays until another extension is chosen', async () => {

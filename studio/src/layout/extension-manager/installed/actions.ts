@@ -12,8 +12,7 @@ import {
   reloadInstalledExtension,
   stopExtension,
 } from '#studio/extensibility/lifecycle/lifecycle.ts';
-import { inCompileOrderForAuthor } from '#studio/extensibility/workspace/consent.ts';
-import { setDevExtensionEnabled } from '#studio/extensibility/workspace/devState.ts';
+import { inCompileOrderForAuthor, withdrawDevExtensionConsent } from '#studio/extensibility/workspace/consent.ts';
 import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import { getExtensionsBridge, getProjectBridge, type InstalledExtension } from '#studio/platform/desktopBridge.ts';
 import * as RuntimeExtensionService from '#studio/player-extensibility/mounts/runtimeExtensionService.ts';
@@ -35,7 +34,8 @@ export const switchInstalledExtension = ({ manifest }: InstalledExtension, enabl
 
 export const switchDevExtension = (projectRoot: string, item: DevExtension, enabled: boolean, t: TranslateFn) =>
   switchExtension(item.manifest, enabled, t, {
-    keep: () => setDevExtensionEnabled(projectRoot, item.manifest.id, enabled),
+    // The click that loads it is also the yes that keeps it on.
+    keep: async () => enabled || withdrawDevExtensionConsent(item.folderPath, item.manifest.id),
     load: () => reloadDevExtension(item),
     isCarried: async (record) => !(await isInstalledVersion(record)),
     tellOff: (name) => translate('extensions.log.off_in_work', '[扩展] 已停用（工程内） {name}', { name }),
