@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
-import { deleteChapterFromSnapshot } from '../edits/chapters.ts';
+import { addChapterToSnapshot, deleteChapterFromSnapshot } from '../edits/chapters.ts';
 import { editHistory } from '../history/editHistory.ts';
 import { openDocument } from '../document/openWork.ts';
 import { openTestWork } from '../saving/testWork.ts';
@@ -105,6 +105,13 @@ test('an undone step shows the chapter that it changed', () => {
   navigation.showChapter(0);
   navigation.followChange(() => editHistory.undo());
   expect(getView().selectedChapterIndex).toBe(0);
+
+  // Deleted once more, it leaves the author at its place.
+  openDocument.work.edit(addChapterToSnapshot);
+  openDocument.work.edit((latest) => deleteChapterFromSnapshot(latest, 1));
+  navigation.followChange(() => editHistory.undo());
+  navigation.followChange(() => editHistory.redo());
+  expect(getView().selectedChapterIndex).toBe(1);
 });
 
 test('the shown chapter stays where an undone step changes no other, and a file that was renamed is no such change', () => {

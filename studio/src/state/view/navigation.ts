@@ -136,9 +136,10 @@ export function followChange(change: () => void): void {
   change();
   const chapters = openDocument.current?.chapters ?? [];
   const changes = chapters.filter((chapter) => !before.includes(chapter));
-  // Deleting a chapter renames all others, which change back together with its return.
+  // A chapter that goes or comes back renames the others, which are not what has changed then.
   const returned = changes.find(({ unitId }) => before.every((chapter) => chapter.unitId !== unitId));
-  const changed = returned ?? (changes.some(({ unitId }) => unitId === shown) ? undefined : changes[0]);
+  const isHere = chapters.length < before.length || changes.some(({ unitId }) => unitId === shown);
+  const changed = returned ?? (isHere ? undefined : changes[0]);
   const target = chapters.findIndex(({ unitId }) => unitId === (changed?.unitId ?? shown));
   if (target >= 0) selectChapter(target);
   if (!changed) return;
