@@ -19,6 +19,7 @@ import {
 } from '#studio/state/saving/projectFolder.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { followSaveStatus, getSaveStatus } from '#studio/state/saving/saveStatus.ts';
+import { getView, selectChapter } from '#studio/state/view/viewState.ts';
 import { AUTHOR_ANSWER_MS } from '../../desktop/bridge/mcp.ts';
 
 const TITLE_DELAY_MS = 400;
@@ -148,9 +149,11 @@ export async function switchTo(read: () => Promise<OpenedProject | null>, folder
   if (!(await mayLeave())) return;
   const outcome = await saveOrGiveUp();
   if (outcome === 'stay') return;
-  const { projectRoot } = openDocument.work;
+  const { projectRoot, current } = openDocument.work;
+  let shownChapter: string | undefined;
   // Edits and notes of the old state would be saved over the new one, which counts as known here once it is read.
   if (folder && projectRoot && normalizeRootKey(folder) === normalizeRootKey(projectRoot)) {
+    shownChapter = current?.chapters[getView().selectedChapterIndex]?.unitId;
     replaceWork(null);
     await finishLastWrites();
   }
@@ -159,6 +162,8 @@ export async function switchTo(read: () => Promise<OpenedProject | null>, folder
   // The author may have gone on editing meanwhile.
   if (outcome === 'saved' && (await saveOrGiveUp()) === 'stay') return;
   replaceWork(next);
+  const chapterIndex = next.snapshot.chapters.findIndex(({ unitId }) => unitId === shownChapter);
+  if (chapterIndex >= 0) selectChapter(chapterIndex);
 }
 
 export async function closeOpenWork(): Promise<void> {

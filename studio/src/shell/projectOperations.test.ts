@@ -4,9 +4,11 @@ import type { ConfirmDialogProps } from '#studio/components/dialog/ConfirmDialog
 import { dialogRegistry } from '#studio/registries/registries.ts';
 import { packPloqEntries } from '#studio/state/bundle/pack.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
+import { addChapterToSnapshot, reorderChaptersInSnapshot } from '#studio/state/edits/chapters.ts';
 import { openTestWork } from '#studio/state/saving/testWork.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { getSaveStatus } from '#studio/state/saving/saveStatus.ts';
+import { getView } from '#studio/state/view/viewState.ts';
 import { switchTo } from './openProject.ts';
 import { handleCloseProject, handleOpenProjectFolder, handleRenameProject } from './projectOperations.ts';
 
@@ -103,6 +105,13 @@ test('what is edited while the next work is read is saved too', async () => {
     return { projectRoot: SNOW, snapshot: createMinimalPloqSnapshot() };
   });
   expect(commitSnapshot.mock.lastCall).toMatchObject([RAIN, { 'interactive.md': '雨停了。' }, {}]);
+});
+
+test('the open work, opened again, shows the chapter in which the author was, wherever that is now', async () => {
+  openWork();
+  const moved = reorderChaptersInSnapshot(addChapterToSnapshot(openDocument.current!), 0, 1)!;
+  await switchTo(async () => ({ projectRoot: RAIN, snapshot: moved }), `${RAIN}/`);
+  expect(getView().selectedChapterIndex).toBe(1);
 });
 
 test.each([
