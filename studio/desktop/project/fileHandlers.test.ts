@@ -140,6 +140,8 @@ describe('where a page may write', () => {
       ['commit-snapshot', at('EP1'), work('lighthouse')],
     ] as const;
     for (const [verb, ...args] of writes) await expect(ask(verb, ...args)).rejects.toThrow('现在是另一部作品');
+    // Nor does the author read of a newer version of the open work.
+    await expect(ask('mark-outside-changes', at('EP1'))).rejects.toThrow('现在是另一部作品');
     await ask('unwatch-dir');
     await expect(ask('write-text-file', at('EP1/.HV/late.json'), '[]')).rejects.toThrow('现在是另一部作品');
     await ask('watch-dir', at('EP1'));

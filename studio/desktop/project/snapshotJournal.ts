@@ -98,10 +98,14 @@ export const commitSnapshot = (
 export const recoverSnapshot = (projectRoot: string): Promise<OpenedSnapshot> =>
   inProjectOrder(projectRoot, () => openSnapshot(projectRoot));
 
-/** A mark of what somebody else has made of the story since it was read or saved here; null when that is nothing. */
+/**
+ * A mark of what somebody else has made of the story since it was read or saved here; null when that is nothing. Fails where
+ * another work lies by now.
+ */
 export const markOutsideChanges = (projectRoot: string): Promise<string | null> =>
   inOrder(projectRoot, async () => {
     // First and alone: a drive that hangs should hold no more than one thread.
+    await assertSameWork(projectRoot);
     const main = await readMain(projectRoot);
     const foreign = main && (await findOutsideChanges(projectRoot, [MAIN_FILE, ...namedFiles(main)]));
     return foreign?.size ? [...foreign].join() : null;

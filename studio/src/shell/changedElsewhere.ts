@@ -16,14 +16,16 @@ export function useChangesElsewhere(desktopMode: boolean, projectRoot: string | 
     if (!desktopMode || !projectRoot) return undefined;
     let told: string | null = null;
     const look = async () => {
-      const found = await getProjectBridge().markOutsideChanges(projectRoot);
+      let problem = '';
+      const mark = getProjectBridge().markOutsideChanges(projectRoot);
+      const found = await mark.catch((error: unknown) => (problem = errorText(error)));
       if (found === told || openDocument.work.projectRoot !== projectRoot) return;
       told = found;
-      if (found) tellOfNewVersion(projectRoot);
+      if (problem) notify('warning', problem, { id: NOTICE, duration: Infinity });
+      else if (found) tellOfNewVersion(projectRoot);
       else dismissNotice(NOTICE);
     };
-    const lookNow = () =>
-      void look().catch((error: unknown) => console.warn('[project] 无法检查作品文件是否被改动:', error));
+    const lookNow = () => void look();
     window.addEventListener('focus', lookNow);
     const stopFollowing = followSaveStatus(() => {
       if (told && getSaveStatus().status === 'saved') lookNow();
