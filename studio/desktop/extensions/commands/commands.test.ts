@@ -1,4 +1,4 @@
-import { chmod, symlink } from 'node:fs/promises';
+import { chmod, rm, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { execa } from 'execa';
 import { expect, test, vi } from 'vitest';
@@ -58,14 +58,43 @@ test.runIf(hasGit)('git runs no program that the settings of a borrowed folder n
   await git('config', 'filter.a=b.clean', 'echo filter >> ran; cat');
   await git('config', 'protocol.ext.allow', 'always');
   await git('config', 'remote.other.url', 'ext::sh -c echo% remote% >>% ran');
+  await git('config', 'gpg.format', 'ssh');
+  await git('config', 'gpg.ssh.defaultKeyCommand', "sh -c 'echo key >> ran'");
   const run = (line: string) => runSandboxedCommand(root, { argv: line.split(' ') });
-  const commits = ['git add .', 'git commit --author=a<a> -m x'];
+  const commits = ['git commit -S --allow-empty -m x', 'git add .', 'git commit --author=a<a> -m x'];
   for (const line of ['git status', 'git -C sub diff', 'git ls-remote other', ...commits]) await run(line);
   expect((await run('git status --short')).stdout).toBe('');
   expect((await filesIn(root)).ran).toBe('');
   await git('status');
   await execa('git', ['ls-remote', 'other'], { cwd: root, reject: false });
   expect((await filesIn(root)).ran).toMatch(/monitor[^]*inner[^]*remote/);
+});
+
+test.runIf(hasGit)('git enters no submodule that only other commits have', async () => {
+  const root = await folderWith({
+    '.gitmodules': '[submodule "old"]\npath = old\nurl = x',
+    'old/.gitattributes': '* filter=a',
+    ran: '',
+  });
+  const git = (...args: string[]) => execa('git', args, { cwd: root });
+  for (const place of ['old', '.']) {
+    await git('init', place);
+    await git('-C', place, 'add', '.');
+    await git('-C', place, 'commit', '--author=a<a>', '-m', 'x');
+  }
+  await git('submodule', 'absorbgitdirs');
+  await git('-C', 'old', 'config', 'diff.external', `echo diff >> '${root}/ran'; :`);
+  await git('-C', 'old', 'config', 'filter.a.smudge', `echo smudge >> '${root}/ran'; cat`);
+  await git('rm', '--cached', 'old');
+  for (const setting of ['diff.submodule diff', 'submodule.recurse true', 'submodule.active .'])
+    await git('config', ...setting.split(' '));
+  await runSandboxedCommand(root, { argv: ['git', 'show'] });
+  await rm(join(root, 'old'), { recursive: true });
+  const restore = ['restore', '--source=HEAD', 'old'];
+  await runSandboxedCommand(root, { argv: ['git', ...restore] });
+  expect((await filesIn(root)).ran).toBe('');
+  await git(...restore);
+  expect((await filesIn(root)).ran).toContain('smudge');
 });
 
 test.each(['its limit', 'a stop'])('an endless command ends at %s, with its children', async (end) => {

@@ -6,7 +6,9 @@ import { gitPlaceOptions, SandboxCommandError } from '../../bridge/commandRules.
 import { findOnSearchPath } from '../../pipeline/installation.ts';
 
 const NAMES_PROGRAM =
-  /^(?:alias|pager)\.|\.(?:fsmonitor|editor|pager|askpass|sshcommand|gitproxy|clean|smudge|process|driver|textconv|external|difffilter|command|cmd|program|helper|uploadpack)$/i;
+  /^(?:alias|pager)\.|\.(?:fsmonitor|editor|pager|askpass|gitproxy|clean|smudge|process|driver|textconv|external|difffilter|program|helper|uploadpack)$|(?:command|cmd)$/i;
+/** The last two keep git out of submodules that only other commits have, and whose settings nobody has looked at. */
+const SAFE_SETTINGS = { 'core.hooksPath': '/dev/null', 'submodule.recurse': 'false', 'diff.submodule': 'short' };
 
 /** The variables with which git knows no program of the folder's. The user's own settings stay. */
 export async function disarmGit(args: string[], cwd: string, env: Record<string, string>) {
@@ -45,7 +47,7 @@ export async function disarmGit(args: string[], cwd: string, env: Record<string,
 }
 
 function variablesWithout(named: Iterable<string>): Record<string, string> {
-  const settings = [['core.hooksPath', '/dev/null'], ...[...named].map((key) => [key, ''])];
+  const settings = [...Object.entries(SAFE_SETTINGS), ...[...named].map((key) => [key, ''])];
   const variables = settings.flatMap(([key = '', value = ''], index) => [
     [`GIT_CONFIG_KEY_${index}`, key],
     [`GIT_CONFIG_VALUE_${index}`, value],
