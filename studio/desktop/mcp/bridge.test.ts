@@ -195,8 +195,11 @@ test('a client is told once that the author has gone to another work, unless it 
   };
   open('午夜列车');
   expect([await call('one'), await call('two')]).toEqual([undefined, undefined]);
+  await ask('/api/status', {}, headersOf('three'));
   open('别的作品');
-  expect(await call('one')).toBe('午夜列车');
+  expect([await call('one'), await call('three')]).toEqual(['午夜列车', '午夜列车']);
+  await ask('/api/status', {}, headersOf('three'));
+  expect(await call('three')).toBeUndefined();
   expect(await call('one', { success: false, code: 'E_WORK_CHANGED' })).toBe('午夜列车');
   expect([await call('one'), await call('two')]).toEqual([undefined, '午夜列车']);
 

@@ -75,7 +75,10 @@ const ROUTES: Record<string, Route> = {
   '/api/workspace/state': ({ workspaces }) => workspaces.activeState(),
   '/api/projects/create': createProject,
   '/api/projects/open': openProject,
-  '/api/project/state': (needs) => ask(needs, 'vts:mcp-project-state', {}, SHORT_MS),
+  '/api/project/state': (needs, _, { client }) => {
+    needs.workspaces.tellClient(client);
+    return ask(needs, 'vts:mcp-project-state', {}, SHORT_MS);
+  },
   '/api/tools': (needs) => ask(needs, 'vts:mcp-get-tools', {}, SHORT_MS),
   '/api/call-core-api': callCoreApi,
   '/api/agent/task': (needs, body) => {
@@ -208,9 +211,10 @@ async function openLogin({ workspaces, windows }: RouteNeeds) {
   return { opened: window !== null, requiresUserAction: window !== null };
 }
 
-async function describeStudio(needs: RouteNeeds) {
+async function describeStudio(needs: RouteNeeds, _: Fields, { client }: Sender) {
   const signIn = await checkSignIn(needs);
   const workspace = needs.workspaces.activeState();
+  needs.workspaces.tellClient(client);
   const isAtHome = workspace.status === 'home';
   return {
     connector: describeConnector(needs.keys.getConnectorKeyState()),

@@ -36,9 +36,10 @@ export class WorkspaceRegistry {
     return believed.projectRoot === this.activeState().projectRoot ? undefined : believed;
   }
 
-  /** From now on the client knows of the work in the window. */
+  /** From now on the client knows of the work in the window. Where there is none, it still believes in the last one. */
   tellClient(client: string, window = this.activeWindow): void {
-    this.#believed.set(client, this.#stateOf(window));
+    const state = this.#stateOf(window);
+    if (state.projectRoot) this.#believed.set(client, state);
   }
 
   /** The window, other than the active one, that shows the work. */
