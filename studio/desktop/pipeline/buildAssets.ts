@@ -19,7 +19,7 @@ import {
 } from './buildCache.ts';
 import { type BuildCancelToken, createBuildCancellation, TRANSCODE_CANCELLED } from './buildCancellation.ts';
 import { getFfmpegPath } from './ffmpegProgram.ts';
-import { digestSource } from './mediaArtifacts.ts';
+import { cacheFolderOf, digestSource } from './mediaArtifacts.ts';
 import { computeFileSha256, getNonEmptyMediaFileSize, rmWithRetry } from './mediaFiles.ts';
 import { type PackagingJobLease } from './packagingJobs.ts';
 import { asItIs, type PrepareBuildMedia } from './prepareBuildMedia.ts';
@@ -84,6 +84,8 @@ class AssetExport {
   async run(relativePaths: string[]): Promise<BuildAssetsResult> {
     const result = this.#result;
     if (this.cancelToken.isCancelled) return { ...result, cancelled: true };
+    // A link there is told of once, not with each file.
+    await cacheFolderOf(this.projectRoot);
     this.#distDir = await distFolder(this.projectRoot);
     this.#assetsDir = join(this.#distDir, 'assets');
     await mkdir(this.#assetsDir, { recursive: true });

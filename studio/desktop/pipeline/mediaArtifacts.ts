@@ -56,7 +56,8 @@ export async function getOrCreateMediaArtifact(
   return shareTask(path, cancelToken, () => createArtifact(path, ending, generate));
 }
 
-const cacheFolderOf = (projectRoot: string) => ownPlace(resolve(projectRoot), '.HV/cache/media-artifacts');
+export const cacheFolderOf = (projectRoot: string): Promise<string> =>
+  ownPlace(resolve(projectRoot), '.HV/cache/media-artifacts');
 
 /** The SHA-256 of a project's file, which is read only when it has changed. */
 export async function digestSource(projectRoot: string, path: string, cancelToken?: BuildCancelToken): Promise<string> {

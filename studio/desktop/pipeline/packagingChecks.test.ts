@@ -53,6 +53,7 @@ test.for([
   ['build', 'check-web-zip', 'Rain'],
   ['build/dist/assets', 'export-build-dist-assets', ['notes.png']],
   ['build/dist/static/deep/down', 'export-build-dist-assets', ['notes.png']],
+  ['.HV/cache/media-artifacts', 'export-build-dist-assets', ['notes.png']],
   ['build/desktop', 'prepare-desktop-app', { platform: 'win32' }],
   ['build/apk', 'prepare-android-apk', {}],
   ['.HV/certs', 'generate-certificate', 'Rain'],
