@@ -1,4 +1,4 @@
-import { appendFile, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import fs, { appendFile, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { execa } from 'execa';
 import { expect, test, vi } from 'vitest';
@@ -23,6 +23,9 @@ test.runIf(hasGit)(
 
     await rm(join(dice, 'gone.ts'));
     expect(await createCodeCheckpoint(root, 'task 2')).toMatchObject({ initialized: false });
+    // As on a network that fails for a moment.
+    vi.spyOn(fs, 'readdir').mockRejectedValueOnce(Object.assign(new Error('EIO'), { code: 'EIO' }));
+    await expect(createCodeCheckpoint(root, 'task 3')).rejects.toThrow('EIO');
     await mkdir(join(dice, 'node_modules'));
     for (const name of ['main.ts', '新.ts', 'face.png', 'node_modules/a.js']) await writeFile(join(dice, name), 'new');
     await putFiles(root, { 'extensions-dev/other/main.ts': 'by hand' });

@@ -8,6 +8,8 @@ import { findOnSearchPath } from '../pipeline/installation.ts';
 import { readEntries } from '../project/folderEntries.ts';
 import { ownFolder } from '../project/ownPlaces.ts';
 import { newOriginalsFolder, SYSTEM_DIR } from '../project/projectMeta.ts';
+import { nullWhenAbsent } from '../project/storyFiles.ts';
+import { errorCode } from '../project/strictWrite.ts';
 import { UNFINISHED_WRITE } from '../project/wholeFiles.ts';
 import type { WriteGuard } from '../project/writeGuard.ts';
 import type { DesktopRuntime } from '../runtime/index.ts';
@@ -136,10 +138,11 @@ function gitFor(projectRoot: string): Git | null {
 /** Removes everything but the history from the repository, which may come from a stranger. True when there was no history. */
 async function prepareRepository(projectRoot: string, git: Git): Promise<boolean> {
   const gitDir = gitDirOf(projectRoot);
-  // A history with a link in it counts as none.
-  const entries = await ownFolder(projectRoot, REPOSITORY)
+  // A history with a link in it counts as none, one that the disk refuses for a moment doesn't.
+  const found = await ownFolder(projectRoot, REPOSITORY)
     .then((folder) => readdir(folder))
-    .catch((): string[] => []);
+    .catch((error: unknown) => (errorCode(error) ? nullWhenAbsent(error) : null));
+  const entries = found ?? [];
   const history = ['HEAD', 'objects', 'refs', 'packed-refs'];
   const isNew = !history.slice(0, 3).every((name) => entries.includes(name));
 
