@@ -5,17 +5,22 @@ import type { Plugin } from 'vite';
  * Schema, reading values that contain themselves, and English messages beside those in which the format reports issues.
  */
 const UNUSED = /[\\/]zod[\\/]v4[\\/](core[\\/](json-schema-processors|to-json-schema|memoizer)|locales[\\/]en)\.js$/;
+const SCHEMAS = /[\\/]zod[\\/]v4[\\/]classic[\\/]schemas\.js$/;
+
+/** Methods that add one check, such as "email". The format calls only those that are named here. */
+const UNUSED_CHECKS =
+  /^ {4}(?!regex|min|max|refine|superRefine|overwrite)\w+\([^)]*\) \{\n +return this\.check\(.*\);\n {4}\},\n/gm;
 
 export const leanZod = (): Plugin => ({
   name: 'player-lean-zod',
   apply: 'build',
   transform: {
-    filter: { id: UNUSED },
-    handler: (code, id) =>
-      id.endsWith('en.js')
-        ? "export { default } from './zh-CN.js';"
-        : [...code.matchAll(/^export (?:const|function) (\w+)/gm)]
-            .map(([, name]) => `export const ${name} = () => undefined;`)
-            .join('\n'),
+    filter: { id: [UNUSED, SCHEMAS] },
+    handler(code, id) {
+      if (SCHEMAS.test(id)) return code.replace(UNUSED_CHECKS, '');
+      if (id.endsWith('en.js')) return "export { default } from './zh-CN.js';";
+      const names = [...code.matchAll(/^export (?:const|function) (\w+)/gm)].map(([, name]) => name);
+      return names.map((name) => `export const ${name} = () => undefined;`).join('\n');
+    },
   },
 });

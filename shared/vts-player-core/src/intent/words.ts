@@ -11,13 +11,10 @@ const WORD = /[\p{L}\p{N}][\p{L}\p{N}']*/gu;
 const NEGATION =
   /^(?:no|not|never|cannot|(?:do|does|did|ca|wo|would|should|could|is|are|was|were|have|has|had|must|need)n'?t)$/;
 /** They say little about what somebody means. */
-const LIGHT_WORDS = new Set(
-  (
-    'a an the this that to of in on at for with from and or i you he she it we they me him her us them my your his its ' +
-    'our their am is are was were be been do does did will would can could shall should have has had want need going ' +
-    'please just ever let'
-  ).split(' '),
-);
+const LIGHT_WORDS =
+  ' a an the this that to of in on at for with from and or i you he she it we they me him her us them my your his its ' +
+  'our their am is are was were be been do does did will would can could shall should have has had want need going ' +
+  'please just ever let ';
 
 /** "Don't" and its like are all "not", and "I'm" is "i". */
 const readWord = (word: string) => (NEGATION.test(word) ? 'not' : word.replace(/'.*/, ''));
@@ -30,7 +27,7 @@ const readClauses = (text: string): string[][] =>
     .map((clause) => (clause.match(WORD) ?? []).map(readWord));
 
 const readWords = (text: string) => readClauses(text).flat();
-const withoutLight = (words: readonly string[]) => words.filter((word) => !LIGHT_WORDS.has(word));
+const withoutLight = (words: readonly string[]) => words.filter((word) => !LIGHT_WORDS.includes(` ${word} `));
 
 export const saysNot = (text: string): boolean => readWords(text).includes('not');
 
