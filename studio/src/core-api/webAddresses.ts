@@ -3,13 +3,14 @@
  * model has read. So a call that brings one in waits for the author, who sees it.
  */
 import { isPlainObject } from '#schema';
+import { loadingValues } from '#studio/components/markdown/markdown.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import type { StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
 
 /** Addresses of the studio's own files begin like those of the web. */
-const ADDRESS = /https?:\S|(?<!game-asset:|vantoro-\w+:)[\\/]{2}[^\s\\/]|&(?:colon|b?sol);/gi;
-/** How styles and markup write a sign as a number or behind a backslash, and a tab or line end by its name. */
-const CODED_SIGN = /(?<!\\)\\(?:([\da-f]{1,6}) ?|(?![\\/]))|&#x([\da-f]+);?|&#(\d+);?|&(?:tab|newline);/gi;
+const ADDRESS = /https?:\S|(?<!game-asset:|vantoro-\w+:)[\\/]{2}[^\s\\/]/gi;
+/** Styles may write any sign as a number, or behind a backslash. */
+const CODED_SIGN = /(?<!\\)\\(?:([\da-f]{1,6}) ?|(?![\\/]))/gi;
 const MAX_SHOWN_CHARS = 300;
 
 /** The addresses in a call's arguments that the work doesn't have yet. */
@@ -20,10 +21,8 @@ export function newWebAddresses(
 ): string[] {
   // Commands and the code of extensions have a question of their own.
   if (access === 'query' || category === 'exec') return [];
-  const args = parameters.safeParse(given ?? {}).data;
-  if (isFileWithoutPictures(args)) return [];
   const found = new Map<string, string[]>();
-  visitTexts(args, (text) => {
+  visitTexts(loadedPart(parameters.safeParse(given ?? {}).data), (text) => {
     const addresses = addressesIn(text);
     if (addresses.length > 0) found.set(text.trim(), addresses);
   });
@@ -35,20 +34,17 @@ export function newWebAddresses(
 /** As a browser reads them, to which tabs and line ends in an address are nothing. Each goes on to the next one. */
 function addressesIn(text: string): string[] {
   const read = text
-    .replace(CODED_SIGN, (_, style?: string, hex?: string, decimal?: string) => {
-      const code = decimal ? Number(decimal) : parseInt(style ?? hex ?? '', 16);
-      return code ? String.fromCharCode(code) : '';
-    })
+    .replace(CODED_SIGN, (_, code?: string) => (code ? String.fromCharCode(parseInt(code, 16)) : ''))
     .replace(/[\t\r\n]/g, '');
   const starts = Array.from(read.matchAll(ADDRESS), ({ index }) => index);
   return starts.map((start, place) => read.slice(start, starts[place + 1]).slice(0, MAX_SHOWN_CHARS));
 }
 
 /** Of the files that tools write, only a Markdown text loads something when the author looks at it. */
-function isFileWithoutPictures(args: unknown): boolean {
+function loadedPart(args: unknown): unknown {
   const { path, relativePath = path, fileName = relativePath, content } = isPlainObject(args) ? args : {};
-  if (typeof fileName !== 'string' || typeof content !== 'string') return false;
-  return !/\.(?:md|markdown)$/i.test(fileName.trim()) || !/!\[|<[a-z]/i.test(content);
+  if (typeof fileName !== 'string' || typeof content !== 'string') return args;
+  return /\.(?:md|markdown)$/i.test(fileName.trim()) ? loadingValues(content) : [];
 }
 
 function visitTexts(value: unknown, visit: (text: string) => void): void {

@@ -17,9 +17,8 @@ test.each([
   ['stage.updateEntity', picture('red), url(htt\\ps\\:/spy.example'), 1],
   ['stage.addLocalVariable', { nodeId: 'a', name: 'film', type: 'string', defaultValue: 'ht\ntps:/spy.example' }, 1],
   ['docs.searchScript', { keyword: 'https://films.example' }, 0],
-  ['docs.updateDocument', { path: 'docs/a.md', content: 'see https://films.example' }, 0],
-  ['docs.updateDocument', { path: 'docs/a.md', content: '![](https&colon;spy.example)' }, 1],
-  ['docs.updateDocument', { path: 'docs/a.md', content: `${KNOWN} ![](h&Tab;ttps:/spy.example)` }, 2],
+  ['docs.updateDocument', { path: 'docs/a.md', content: '<b>see</b> https://a.example ![](rain.png)' }, 0],
+  ['docs.updateDocument', { path: 'docs/a.md', content: `${KNOWN} ![](h&Tab;ttps:/b.example) ![](//c.example)` }, 2],
   ['fs.writeTextFile', { relativePath: 'extensions-dev/a/a.vue', content: '<img src="https://a.example">' }, 0],
 ])('a call that brings a new web address into the work is told from others: %s %j', async (id, args, count) => {
   const { context } = openTestStudio(story({ scenes: [scene('a', [], { videoAssetId: KNOWN })] }));
