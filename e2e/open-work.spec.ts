@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
+import { readFileSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from '@playwright/test';
@@ -28,6 +28,10 @@ test('what was typed last is there again, however soon the work is closed or the
 
   await page.getByRole('button', { name: '雨夜' }).first().click();
   await typeTitle(page, '雨夜再临');
+  // A long film is being read for its card.
+  writeFileSync(join(project, 'film.mp4'), 'film');
+  truncateSync(join(project, 'film.mp4'), 2 ** 34);
+  await page.evaluate((root) => void vantoroDesktop!.project.getOrGenerateThumbnail(root, 'film.mp4'), project);
   const ended = once(studio.main, 'exit');
   // Ctrl+C comes from the terminal, and from `npm start` as well.
   studio.main.kill('SIGINT');

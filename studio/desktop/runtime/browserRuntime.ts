@@ -1,7 +1,7 @@
 // The runtime on an installed browser: see index.ts for what each member promises.
 import { spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { BrowserWindows } from './browserWindows.ts';
@@ -74,7 +74,7 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
     // Node waits for every file access that is under way, which on a network that hangs may be for ever.
     const isAccessingFiles = () => process.getActiveResourcesInfo().some((name) => name.startsWith('FSReq'));
     for (const end = Date.now() + LAST_FILES_MS; isAccessingFiles() && Date.now() < end;) await sleep(50);
-    if (isAccessingFiles()) process.once('exit', () => process.kill(process.pid, 'SIGKILL'));
+    if (isAccessingFiles()) process.once('exit', endWhenHung);
     process.exit();
   };
 
@@ -148,6 +148,14 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
     system,
     secrets: systemSecrets(NAME),
   };
+}
+
+/** Another process has to see to it. Its input ends with this one, as it does at once when a file was only long. */
+function endWhenHung(): void {
+  const kill = `setTimeout(() => process.kill(process.ppid, 'SIGKILL'), ${LAST_FILES_MS})`;
+  const script = `process.stdin.on('end', process.exit).resume(); ${kill}`;
+  const cwd = dirname(process.execPath);
+  spawn(process.execPath, ['-e', script], { cwd, stdio: ['pipe', 'ignore', 'ignore'], windowsHide: true });
 }
 
 /** The browser's own menu stays on macOS; the keys of our items are caught in the pages. */
