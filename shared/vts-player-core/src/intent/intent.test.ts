@@ -41,6 +41,10 @@ test.each([
   ['I say where we are', 'call', 0.616],
   ['He’s not breathing so call an ambulance', 'call', 0.95],
   ['Then I take the left tunnel', 'left', 0.44],
+  ['Let’s ask Dr. Miller', 'call', 0.95],
+  ['J’appelle l’ambulance', 'call', 0.95],
+  ['I ask O’Connor', null, 0],
+  ['I save her', 'her', 0.49],
   ['call the canteen', null, 0],
   ['I see where he is', null, 0],
   ['dance', null, 0],
@@ -50,7 +54,7 @@ test.each([
   ['I dont need 112', null, 0],
 ])('in English whole words count: "%s" is %s', (text, optionId, confidence) => {
   const call = {
-    keywords: ['112', '911', 'ambulance', 'emergency'],
+    keywords: ['112', '911', 'ambulance', 'emergency', 'Dr. Miller', 'O’Brien'],
     utterances: ['I call the emergency services and say where we are'],
   };
   const found = matchIntentLocally({
@@ -59,6 +63,7 @@ test.each([
       { id: 'call', text: 'Emergency number' },
       { id: 'other', text: 'Somebody else' },
       { id: 'left', text: 'Left' },
+      { id: 'her', text: 'Her' },
     ],
     hints: { call },
   });

@@ -14,17 +14,17 @@ const NEGATION =
 const LIGHT_WORDS =
   ' a an the this that to of in on at for with from and or i you he she it we they me him her us them my your his its ' +
   'our their am is are was were be been do does did will would can could shall should have has had want need going ' +
-  'please just ever let ';
+  'please just ever let s m re ve ll d ';
 
-/** "Don't" and its like are all "not", and "I'm" is "i". */
-const readWord = (word: string) => (NEGATION.test(word) ? 'not' : word.replace(/'.*/, ''));
+/** "Don't" and its like are all "not". Else an apostrophe stands between two words: "I'm", "l'ambulance". */
+const readWord = (word: string) => (NEGATION.test(word) ? 'not' : word.split("'").filter(Boolean));
 
 const readClauses = (text: string): string[][] =>
   text
     .toLowerCase()
     .replaceAll('’', "'")
     .split(CLAUSE_ENDS)
-    .map((clause) => (clause.match(WORD) ?? []).map(readWord));
+    .map((clause) => (clause.match(WORD) ?? []).flatMap(readWord));
 
 const readWords = (text: string) => readClauses(text).flat();
 const withoutLight = (words: readonly string[]) => words.filter((word) => !LIGHT_WORDS.includes(` ${word} `));
@@ -37,8 +37,11 @@ const NEGATION_REACH = 2;
 /** Undefined: the sentence hasn't got the keyword. */
 export function findWords(text: string, keyword: string): { isNegated: boolean } | undefined {
   const wanted = readWords(keyword);
-  for (const clause of readClauses(text)) {
-    const at = clause.findIndex((_, start) => wanted.every((word, index) => clause[start + index] === word));
+  const clauses = readClauses(text);
+  for (const [index, clause] of clauses.entries()) {
+    // Names may have a dot inside: "Dr. Miller".
+    const rest = clauses.slice(index).flat();
+    const at = clause.findIndex((_, start) => wanted.every((word, place) => rest[start + place] === word));
     if (at < 0) continue;
     const before = withoutLight(clause.slice(0, at)).slice(-NEGATION_REACH);
     return { isNegated: !wanted.includes('not') && before.includes('not') };
@@ -46,9 +49,9 @@ export function findWords(text: string, keyword: string): { isNegated: boolean }
   return undefined;
 }
 
-/** The words by which a text is compared. One of light words alone keeps them. */
-export function weighWords(text: string): string[] {
-  const words = readWords(text);
-  const heavy = withoutLight(words);
-  return heavy.length > 0 ? heavy : words;
+/** The words by which two texts are compared. Where light ones are all that is meant, they count: "her" or "him". */
+export function weighWords(said: string, meant: string): [said: string[], meant: string[]] {
+  const [all, wanted] = [readWords(said), readWords(meant)];
+  const heavy = withoutLight(wanted);
+  return heavy.length > 0 ? [withoutLight(all), heavy] : [all, wanted];
 }
