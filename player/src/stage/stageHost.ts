@@ -1,5 +1,12 @@
 /** What the player and a stage layer know of each other. */
-import type { ClickRefusal, StageRuntimeEngine, StageRuntimeEngineOptions, StageSystemTexts } from '#core';
+import type { InjectionKey, Ref } from 'vue';
+import type {
+  ClickRefusal,
+  ControlsRoom,
+  StageRuntimeEngine,
+  StageRuntimeEngineOptions,
+  StageSystemTexts,
+} from '#core';
 import type { InteractionLayout, PloqResources, UniversalStageData } from '#schema';
 import type { StageView } from '../story/choices.ts';
 
@@ -11,6 +18,9 @@ type DrawingCallback =
   | 'onMotionStream'
   | 'onPlayModeChange'
   | 'onTakeoverAnimation';
+
+/** The corner that the player's own buttons take, once they have been drawn. */
+export const controlsKey: InjectionKey<Readonly<Ref<ControlsRoom | undefined>>> = Symbol('controls');
 
 /** Read once, when the layer is mounted: the variables to begin with, the clocks and the host's answers. */
 export type StageHostOptions = Omit<StageRuntimeEngineOptions, 'stage' | DrawingCallback>;

@@ -9,6 +9,7 @@ import {
   type StageEntityGeometry,
   type StageSurface,
 } from './geometry.ts';
+import type { ControlsRoom } from './question.ts';
 import { presentWithBlock } from './reach/block.ts';
 import { drawnGeometry, type PresentedEntity } from './reach/drawn.ts';
 import { bringWithinReach } from './reach/pressables.ts';
@@ -25,8 +26,10 @@ export function resolveStageSurface(
   return { boxes: resolveStageLayoutBoxes(width, height, ratio), baseBoxes: resolveStageBaseBoxes(stage, ratio) };
 }
 
-/** What a phone's notch and bars take of the surface's edges. */
-export type StageInsets = Record<'top' | 'right' | 'bottom' | 'left', number>;
+/** What a phone's notch and bars take of the surface's edges, and the player's buttons of its upper right corner. */
+export interface StageInsets extends Record<'top' | 'right' | 'bottom' | 'left', number> {
+  controls?: ControlsRoom | undefined;
+}
 
 const NO_INSETS: StageInsets = { top: 0, right: 0, bottom: 0, left: 0 };
 
@@ -36,14 +39,16 @@ export function presentOnSurface(
   surface: StageSurface,
   themeLayout: InteractionLayout | null | undefined,
   arrangedIds: readonly string[],
-  insets = NO_INSETS,
+  insets: StageInsets = NO_INSETS,
 ): PresentedEntity[] {
   const { devBox } = surface.boxes;
+  const { beside = 0, below = 0 } = insets.controls ?? {};
   const room = {
     left: devBox.left + insets.left,
     top: devBox.top + insets.top,
     width: Math.max(1, devBox.width - insets.left - insets.right),
     height: Math.max(1, devBox.height - insets.top - insets.bottom),
+    controls: { x: devBox.width - beside / 2, y: below / 2, width: beside, height: below },
   };
   const shown = new Set(arrangedIds);
   const isArranged = ({ id, layoutMode }: StageEntity) => layoutMode === 'layout' && shown.has(id);

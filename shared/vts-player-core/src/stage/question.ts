@@ -23,6 +23,8 @@ export function themeLengths(stage: UniversalStageData, orientation: PloqScreenO
 export interface ControlsRoom {
   beside: number;
   below: number;
+  /** What stands in the middle has room beside them. Else it goes below. */
+  leavesMiddle: boolean;
 }
 
 export function questionCss(
@@ -36,7 +38,10 @@ export function questionCss(
   return {
     ...place,
     'pointer-events': 'none',
-    ...(controls && { '--beside-controls': `${controls.beside}px`, '--below-controls': `${controls.below}px` }),
+    ...(controls && {
+      '--beside-controls': `${controls.leavesMiddle ? controls.beside : 0}px`,
+      '--below-controls': `${controls.leavesMiddle ? 0 : controls.below}px`,
+    }),
     top: anchor.expandDirection === 'downward' ? `max(${line}, var(--below-controls))` : line,
     width: `calc(100% - 2 * ${length(layout.overlayPadding)})`,
     // A stage made for a television is also played on phones, where its question must stay readable.

@@ -2,18 +2,18 @@
 import type { InteractionLayout, StageEntity } from '#schema';
 import { computeStageEntityGeometry, type StageBox } from '../geometry.ts';
 import { presentStageEntities } from '../layoutMode.ts';
-import { extentOf, extentOfAll, movedInto, type PresentedEntity } from './drawn.ts';
+import { extentOf, extentOfAll, isOver, movedInto, type PresentedEntity, type Room } from './drawn.ts';
 
 const MOST_COLUMNS = 8;
 
 /**
  * The entities with the looks and places that the theme gives. A block that is too high or too wide gets as many columns as it
- * takes; whatever is still too much is squeezed.
+ * takes; whatever is still too much is squeezed. One that still lies under the player's buttons has its room below them.
  */
 export function presentWithBlock(
   entities: readonly StageEntity[],
   devBox: StageBox,
-  room: StageBox,
+  room: Room,
   themeLayout: InteractionLayout | null | undefined,
   isArranged: (entity: StageEntity) => boolean,
 ): PresentedEntity[] {
@@ -32,8 +32,14 @@ export function presentWithBlock(
   }
 
   const { presented, block } = best;
-  const grown = { width: Math.min(1, room.width / block.width), height: Math.min(1, room.height / block.height) };
-  const centre = movedInto(room, block);
+  const size = { width: Math.min(block.width, room.width), height: Math.min(block.height, room.height) };
+  const centre = movedInto(room, { ...block, ...size });
+  if (isOver({ ...centre, ...size }, room.controls)) {
+    const top = room.controls.y + room.controls.height / 2;
+    const below = { ...room, top, height: Math.max(1, room.top + room.height - top) };
+    return presentWithBlock(entities, devBox, below, themeLayout, isArranged);
+  }
+  const grown = { width: size.width / block.width, height: size.height / block.height };
   const isSqueezed = grown.width < 1 || grown.height < 1;
   if (!isSqueezed && centre.x === block.x && centre.y === block.y) return presented;
   return presented.map((entity) => {

@@ -46,6 +46,11 @@ export interface Extent extends StagePoint {
   height: number;
 }
 
+/** Where viewers can press: all but what lies under the player's own buttons. */
+export interface Room extends StageBox {
+  controls: Extent;
+}
+
 /** As far as an entity reaches, also when it is turned. */
 export function extentOf({ pixelX, pixelY, pixelW, pixelH }: StageEntityGeometry, rotation = 0): Extent {
   const angle = (rotation * Math.PI) / 180;
@@ -66,10 +71,23 @@ export function extentOfAll(extents: readonly Extent[]): Extent {
   return { x: left + width / 2, y: top + height / 2, width, height };
 }
 
+/** How far two rectangles lie over each other along an axis. */
+export const overlapOf = (a: Extent, b: Extent, axis: 'x' | 'y') =>
+  axis === 'x' ? (a.width + b.width) / 2 - Math.abs(a.x - b.x) : (a.height + b.height) / 2 - Math.abs(a.y - b.y);
+
+/** Places are rounded to whole pixels, which may make neighbours touch. */
+export const isOver = (a: Extent, b: Extent) => overlapOf(a, b, 'x') > 1 && overlapOf(a, b, 'y') > 1;
+
 const within = (centre: number, size: number, from: number, length: number) =>
   size >= length ? from + length / 2 : clamp(centre, from + size / 2, from + length - size / 2);
 
-export const movedInto = ({ left, top, width, height }: StageBox, extent: Extent): StagePoint => ({
-  x: within(extent.x, extent.width, left, width),
-  y: within(extent.y, extent.height, top, height),
-});
+/** What lies under the player's buttons goes beside or below them, unless it is so high that most of it can be pressed. */
+export function movedInto({ left, top, width, height, controls }: Room, extent: Extent): StagePoint {
+  const x = within(extent.x, extent.width, left, width);
+  const y = within(extent.y, extent.height, top, height);
+  if (extent.height > 3 * controls.height || !isOver({ ...extent, x, y }, controls)) return { x, y };
+  const beside = controls.x - (controls.width + extent.width) / 2;
+  const below = controls.y + (controls.height + extent.height) / 2;
+  if (x - beside < below - y && beside - extent.width / 2 >= left) return { x: beside, y };
+  return { x, y: below + extent.height / 2 > top + height ? y : below };
+}

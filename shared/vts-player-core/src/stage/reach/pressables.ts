@@ -5,7 +5,17 @@
 import type { InteractionLayout, StageEmitterEvent, StageEntity } from '#schema';
 import { centreOf, resolveEntityTargetBox, type StageBox, type StageSurface } from '../geometry.ts';
 import { computeLayoutModeGeometry } from '../layoutMode.ts';
-import { drawnGeometry, type Extent, extentOf, extentOfAll, movedInto, type PresentedEntity } from './drawn.ts';
+import {
+  drawnGeometry,
+  type Extent,
+  extentOf,
+  extentOfAll,
+  isOver,
+  movedInto,
+  overlapOf,
+  type PresentedEntity,
+  type Room,
+} from './drawn.ts';
 
 /** What a finger hits without aiming, and what it still hits among neighbours. A sticker that was designed smaller stays so. */
 const FINGER = { free: 48, crowded: 40 };
@@ -33,13 +43,6 @@ interface Pressable extends Obstacle {
   stored: Extent;
 }
 
-/** How far two rectangles lie over each other along an axis. */
-const overlapOf = (a: Extent, b: Extent, axis: 'x' | 'y') =>
-  axis === 'x' ? (a.width + b.width) / 2 - Math.abs(a.x - b.x) : (a.height + b.height) / 2 - Math.abs(a.y - b.y);
-
-/** Places are rounded to whole pixels, which may make neighbours touch. */
-const isOver = (a: Extent, b: Extent) => overlapOf(a, b, 'x') > 1 && overlapOf(a, b, 'y') > 1;
-
 /** Stickers that lie over each other by design, as a button on a card, may go on doing so. */
 const areApart = (a: Obstacle, b: Obstacle) => !isOver(a.design, b.design);
 
@@ -61,15 +64,15 @@ function growthOf(sticker: Pressable, all: readonly Pressable[]): number {
   for (const other of all) {
     if (other === sticker || !areApart(sticker, other)) continue;
     const { x, y, width, height } = other.stored;
-    const across = (2 * Math.abs(x - stored.x)) / (width + stored.width);
-    const down = (2 * Math.abs(y - stored.y)) / (height + stored.height);
+    const across = (2 * (Math.abs(x - stored.x) - GAP)) / (width + stored.width);
+    const down = (2 * (Math.abs(y - stored.y) - GAP)) / (height + stored.height);
     room = Math.min(room, Math.max(across, down));
   }
   // Pictures and parts of the film keep their places among each other, like the keys of a piano. Texts make room.
   return Math.max(entity.visual.text ? growthTo(FINGER.crowded) : 1, Math.min(wanted, room));
 }
 
-function bringInto(room: StageBox, sticker: Pressable, growth: number): void {
+function bringInto(room: Room, sticker: Pressable, growth: number): void {
   const [width, height] = [sticker.width * growth, sticker.height * growth];
   let [across, down] = [Math.min(1, room.width / width), Math.min(1, room.height / height)];
   if (sticker.entity.transform.rotation % 180 !== 0) across = down = Math.min(across, down);
@@ -79,7 +82,7 @@ function bringInto(room: StageBox, sticker: Pressable, growth: number): void {
 }
 
 /** A picture may lose its sides. Texts that then crowd at the edge share out what is left of it, as they did the whole. */
-function squeezeInto(room: StageBox, sticker: Pressable): void {
+function squeezeInto(room: Room, sticker: Pressable): void {
   const { target, stored } = sticker;
   const left = Math.max(target.left, room.left);
   const top = Math.max(target.top, room.top);
@@ -95,10 +98,10 @@ function squeezeInto(room: StageBox, sticker: Pressable): void {
   Object.assign(sticker, movedInto(room, sticker));
 }
 
-/** So many rounds each way: the shorter one, then only up and down, then only sideways. */
+/** So many rounds each way: the shorter one, or along the row that they stand in; then only up and down, then only sideways. */
 const ROUNDS = 40;
 
-function settle(sticker: Obstacle, other: Obstacle, axis: 'x' | 'y', room: StageBox): void {
+function settle(sticker: Obstacle, other: Obstacle, axis: 'x' | 'y', room: Room): void {
   if (sticker.isHeld) return;
   Object.assign(sticker, movedInto(room, sticker));
   // Where one that stays leaves no room on this side, there may be some on the other.
@@ -119,14 +122,20 @@ function listCrowded<Sticker extends Obstacle>(stickers: readonly Sticker[]): [S
   return crowded;
 }
 
-/** Moves stickers aside where they crowd. Their order stays. */
-function makeRoom(stickers: readonly Obstacle[], room: StageBox): void {
+const areInRow = ({ design: a }: Obstacle, { design: b }: Obstacle) =>
+  2 * Math.abs(a.y - b.y) < Math.min(a.height, b.height);
+
+/** Moves stickers aside where they crowd. Their order stays, and a row that is too long becomes a column. */
+function makeRoom(stickers: readonly Obstacle[], room: Room): void {
   for (let round = 0; round < 3 * ROUNDS; round++) {
     const crowded = listCrowded(stickers);
     if (crowded.length === 0) return;
+    const isUpAndDown = round >= ROUNDS && round < 2 * ROUNDS;
     for (const [a, b] of crowded) {
-      const shorter = overlapOf(a, b, 'x') < overlapOf(a, b, 'y') ? 'x' : 'y';
-      const axis = round < ROUNDS ? shorter : round < 2 * ROUNDS ? 'y' : 'x';
+      const isRow = areInRow(a, b);
+      const isSideways = isRow || round >= ROUNDS || overlapOf(a, b, 'x') < overlapOf(a, b, 'y');
+      const axis = isSideways && !isUpAndDown ? 'x' : 'y';
+      if (isRow && isUpAndDown && !a.isHeld && !b.isHeld) a.x = b.x = room.left + room.width / 2;
       const way = Math.max(0, overlapOf(a, b, axis) + GAP) * (b[axis] < a[axis] ? -1 : 1);
       const share = a.isHeld ? 0 : b.isHeld ? 1 : 0.5;
       a[axis] -= way * share;
@@ -151,7 +160,7 @@ function asPlaced({ entity, target, stored, x, y, width, height }: Pressable): P
 }
 
 /** The place to which a sticker is dragged has to be on the screen too. */
-function withGoalInSight(entity: PresentedEntity, target: StageBox, room: StageBox): PresentedEntity {
+function withGoalInSight(entity: PresentedEntity, target: StageBox, room: Room): PresentedEntity {
   const zone = isDraggable(entity) && entity.draggable?.targetZone;
   if (!zone || !zone.enabled) return entity;
   const goal = centreOf(zone, target);
@@ -179,7 +188,7 @@ function obstacleOf(
 export function bringWithinReach(
   entities: readonly PresentedEntity[],
   surface: StageSurface,
-  room: StageBox,
+  room: Room,
   themeLayout: InteractionLayout | null | undefined,
   arranged: readonly PresentedEntity[],
 ): PresentedEntity[] {
@@ -197,7 +206,7 @@ export function bringWithinReach(
   }
   if (free.size === 0) return [...entities];
 
-  const stickers = [...free.values()];
+  const stickers = [...free.values()].toSorted((a, b) => a.x - b.x);
   for (const sticker of stickers) bringInto(room, sticker, growthOf(sticker, stickers));
   if (listCrowded(stickers).length > 0)
     for (const sticker of stickers) if (sticker.entity.visual.text) squeezeInto(room, sticker);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { DEFAULT_INTERACTION_LAYOUT, type StageEntity, StageEntitySchema } from '#schema';
+import { DEFAULT_INTERACTION_LAYOUT, type InteractionLayout, type StageEntity, StageEntitySchema } from '#schema';
 import { placeStageEntity, presentOnSurface, resolveStageSurface } from '../placing.ts';
 
 const FILM = 16 / 9;
@@ -31,10 +31,11 @@ function drawnOn(
   height: number,
   entities: StageEntity[],
   insets?: Parameters<typeof presentOnSurface>[4],
+  layout: Partial<InteractionLayout> = {},
 ) {
   const surface = resolveStageSurface({ baseWidth: 1920, baseHeight: 1080 }, width, height, FILM);
   const ids = entities.filter(({ layoutMode }) => layoutMode === 'layout').map(({ id }) => id);
-  const presented = presentOnSurface(entities, surface, theme, ids, insets);
+  const presented = presentOnSurface(entities, surface, { ...theme, ...layout }, ids, insets);
   return presented.map((entity) => {
     const { pixelX, pixelY, pixelW, pixelH } = placeStageEntity(entity, surface, presented).geometry;
     return { left: pixelX, top: pixelY, right: pixelX + pixelW, bottom: pixelY + pixelH };
@@ -79,9 +80,33 @@ test.each<[string, StageEntity[]]>([
   }
 });
 
-test('what a notch hides is no room', () => {
-  const [drawn] = drawnOn(844, 390, [sticker('left', -0.48, 0)], { top: 0, right: 59, bottom: 21, left: 59 });
-  expect(drawn!.left).toBe(59);
+const fixedSize = { lockAspectRatio: false, fixedSize: { width: 180, height: 48 } };
+
+test.each([
+  [{ w: 0.16, h: 0.06 }, [-0.12, 0.12]],
+  [fixedSize, [0.12, -0.12]],
+  [fixedSize, [-0.3, -0.1, 0.1, 0.3]],
+])('choices of %o in one row stay in a row or become a column', (transform, places) => {
+  const row = places.map((x) => sticker(`${x}`, x, 0.2, { transform }));
+  for (const [width, height] of SCREENS) {
+    const drawn = drawnOn(width, height, row);
+    const [lefts, tops] = [new Set(drawn.map(({ left }) => left)), new Set(drawn.map(({ top }) => top))];
+    expect({ width, height, isStraight: lefts.size === 1 || tops.size === 1 }).toMatchObject({ isStraight: true });
+    const [first, last] = [drawn[places.indexOf(Math.min(...places))]!, drawn[places.indexOf(Math.max(...places))]!];
+    expect(first.left + first.top).toBeLessThan(last.left + last.top);
+  }
+});
+
+test('what a notch or the player’s buttons hide is no room', () => {
+  const insets = { top: 0, right: 59, bottom: 21, left: 59 };
+  expect(drawnOn(844, 390, [sticker('left', -0.48, 0)], insets)[0]!.left).toBe(59);
+  const controls = { beside: 150, below: 40, leavesMiddle: true };
+  const corner = { left: 694, top: 0, right: 844, bottom: 40 };
+  const choices = [sticker('right', 0.45, -0.45), sticker('left', -0.45, -0.45), ...names(2).map(arranged)];
+  const optionsAnchor = { originLine: 0, expandDirection: 'downward', offset: 0, align: 'right' } as const;
+  const drawn = drawnOn(844, 390, choices, { ...insets, controls }, { optionsAnchor });
+  expect(drawn.filter((one) => lieOver(one, corner))).toEqual([]);
+  expect(drawn[1]!.top).toBe(0);
 });
 
 test('stickers that are in sight, large enough or part of a picture stay as they were laid out', () => {
