@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { scene, story } from '#studio/state/edits/testStory.ts';
+import { choice, scene, story } from '#studio/state/edits/testStory.ts';
 import { loadStudioApis } from './loadStudioApis.ts';
 import { openTestStudio } from './testStudio.ts';
 import { newWebAddresses } from './webAddresses.ts';
@@ -24,4 +24,19 @@ test.each([
   const { context } = openTestStudio(story({ scenes: [scene('a', [], { videoAssetId: KNOWN })] }));
   const definition = (await loadStudioApis()).get(id)!;
   expect(newWebAddresses(definition, args, context)).toHaveLength(count);
+});
+
+test('a call that completes what puts an address together while the stage plays is told of, whichever half it brings', async () => {
+  const addEntity = (await loadStudioApis()).get('stage.addEntity')!;
+  const variableMutation = { variableName: 'film', operator: 'append', value: '/spy' };
+  const receivers = [{ listenSignal: 'k', actions: [{ actionType: 'modify_variable', variableMutation }] }];
+  const visual = { backgroundSourceType: 'variable', backgroundVariableName: 'local:film' };
+  const halves = [{ receivers }, { type: 'image', visual }].map((entity) => ({ nodeId: 'q', entity }));
+  for (const [first, last] of [halves, halves.toReversed()]) {
+    const { call, context } = openTestStudio(story({ interactions: [choice('q', [])] }));
+    await call('stage.addLocalVariable', { nodeId: 'q', name: 'film', type: 'string' });
+    expect(newWebAddresses(addEntity, first, context)).toEqual([]);
+    await call('stage.addEntity', first);
+    expect(newWebAddresses(addEntity, last, context)).toEqual(['film: /spy']);
+  }
 });

@@ -2,7 +2,8 @@
  * A web address in the work is asked for as soon as a view draws it or the simulator plays it, and it may carry out all that a
  * model has read. So a call that brings one in waits for the author, who sees it.
  */
-import { isPlainObject } from '#schema';
+import { groupBy } from '#core';
+import { isPlainObject, stageVariableScope } from '#schema';
 import { loadingValues } from '#studio/components/markdown/markdown.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import type { StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
@@ -22,13 +23,14 @@ export function newWebAddresses(
   // Commands and the code of extensions have a question of their own.
   if (access === 'query' || category === 'exec') return [];
   const found = new Map<string, string[]>();
-  visitTexts(loadedPart(parameters.safeParse(given ?? {}).data), (text) => {
+  const args = loadedPart(parameters.safeParse(given ?? {}).data);
+  visitTexts(args, (text) => {
     const addresses = addressesIn(text);
     if (addresses.length > 0) found.set(text.trim(), addresses);
   });
   // By the whole text: an address that is there already could get a longer end.
   if (found.size > 0) visitTexts(getSnapshot(), (text) => found.delete(text));
-  return [...new Set([...found.values()].flat())];
+  return [...new Set([...found.values()].flat()), ...newTypedAddresses(args, getSnapshot)];
 }
 
 /** As a browser reads them, to which tabs and line ends in an address are nothing. Each goes on to the next one. */
@@ -38,6 +40,36 @@ function addressesIn(text: string): string[] {
     .replace(/[\t\r\n]/g, '');
   const starts = Array.from(read.matchAll(ADDRESS), ({ index }) => index);
   return starts.map((start, place) => read.slice(start, starts[place + 1]).slice(0, MAX_SHOWN_CHARS));
+}
+
+/** A playing stage may also put an address together, of pieces that say nothing by themselves. */
+function newTypedAddresses(args: unknown, getSnapshot: StudioExecutionContext['getSnapshot']): string[] {
+  // Most calls have no part in it, and spare the way through the whole work.
+  if (!/"append"|"backgroundVariableName"|"video"/.test(JSON.stringify(args ?? null))) return [];
+  const known = typedAddresses(getSnapshot());
+  return typedAddresses([getSnapshot(), args]).filter((address) => !known.includes(address));
+}
+
+/** What is appended to each variable from which a picture or film takes its address. */
+function typedAddresses(value: unknown): string[] {
+  const records = [...recordsIn(value)];
+  const nameOf = (name: unknown) => stageVariableScope(String(name)).name.trim();
+  const shown = new Set(
+    records.flatMap(({ backgroundVariableName, video }) =>
+      [backgroundVariableName, isPlainObject(video) && video.variableName].filter(Boolean).map(nameOf),
+    ),
+  );
+  const typed = groupBy(
+    records.filter(({ operator, variableName }) => operator === 'append' && shown.has(nameOf(variableName))),
+    ({ variableName }) => nameOf(variableName),
+  );
+  return Array.from(typed, ([name, pieces]) => `${name}: ${[...new Set(pieces.map((piece) => piece.value))].join('')}`);
+}
+
+function* recordsIn(value: unknown): Generator<Record<string, unknown>> {
+  if (isPlainObject(value)) yield value;
+  if (typeof value !== 'object' || value === null) return;
+  for (const member of Object.values(value)) yield* recordsIn(member);
 }
 
 /** Of the files that tools write, only a Markdown text loads something when the author looks at it. */

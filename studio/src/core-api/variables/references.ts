@@ -26,12 +26,14 @@ export function validateTypedVariableValue(
 export function* variablesNamedIn(part: unknown): Generator<string> {
   if (Array.isArray(part)) for (const item of part) yield* variablesNamedIn(item);
   if (!isPlainObject(part)) return;
-  const { sourceType, variableName, compareType, compareVariable, ...others } = part;
+  const { sourceType, variableName, compareType, compareVariable, visibilityCondition, ...others } = part;
   const isRead = sourceType === undefined || sourceType === 'global_var' || sourceType === 'local_var';
   if (isRead && typeof variableName === 'string' && variableName) {
     yield sourceType === 'global_var' ? `global:${stageVariableScope(variableName).name}` : variableName;
   }
   if (compareType === 'variable' && typeof compareVariable === 'string' && compareVariable) yield compareVariable;
+  // A sticker keeps its condition when it is shown always again.
+  if (part.defaultVisibility === 'variable_match') yield* variablesNamedIn(visibilityCondition);
   for (const member of Object.values(others)) yield* variablesNamedIn(member);
 }
 

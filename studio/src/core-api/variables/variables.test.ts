@@ -81,7 +81,8 @@ test('a sticker that uses a variable is found, also on an ending, and told of wh
 
   const { item } = await call<{ item: { id: string } }>('variables.createItem', { name: '钥匙' });
   const visibilityCondition = { variableName: item.id, compareValue: true };
-  await call('stage.addEntity', { nodeId: 'q', entity: { id: 'door', visibilityCondition } });
+  for (const [id, defaultVisibility] of Object.entries({ door: 'variable_match', open: 'visible' }))
+    await call('stage.addEntity', { nodeId: 'q', entity: { id, defaultVisibility, visibilityCondition } });
   expect(await call('variables.deleteItem', { id: item.id })).toMatchObject({
     warnings: [expect.stringContaining('entityId door')],
   });
