@@ -11,7 +11,7 @@ export interface TakenBack {
   sources?: { task: AgentUiMessage; codeFolders: string[] }[];
 }
 
-export const changedWork = (message: AgentUiMessage): boolean =>
+const changedWork = (message: AgentUiMessage): boolean =>
   Boolean(message.hasModifications || message.preModificationSnapshot);
 
 export const hasRevertData = (message: AgentUiMessage): boolean =>
@@ -31,7 +31,7 @@ export function revertibleSteps({ toolCalls = [], isReverted }: AgentUiMessage, 
 
 /** What a conversation has written into the work since a moment. */
 export function changesSince(messages: readonly AgentUiMessage[], moment: number): TakenBack {
-  const changed = messages.filter((message) => hasRevertData(message) && changedWork(message) && !message.isReverted);
+  const changed = messages.filter((message) => storyHolds(message) && !message.isReverted);
   const tasks = changed.filter(({ startedAt = 0 }) => startedAt >= moment);
   const underWay = changed.findLast((message) => !tasks.includes(message));
   const ids = (underWay?.toolCalls ?? [])
@@ -87,7 +87,7 @@ function withoutSteps(message: AgentUiMessage, ids: readonly string[]): AgentUiM
 }
 
 /** Whether the task has changed the story, and not each of its steps that did was taken back. */
-function storyHolds(message: AgentUiMessage): boolean {
+export function storyHolds(message: AgentUiMessage): boolean {
   const steps = message.toolCalls?.filter(({ hasCheckpoint }) => hasCheckpoint) ?? [];
   return changedWork(message) && (steps.length === 0 || steps.some(({ reverted }) => !reverted));
 }

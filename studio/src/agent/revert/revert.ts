@@ -13,12 +13,12 @@ import { toolMessage } from '../loop/messages.ts';
 import { loadCheckpoint } from './checkpoints.ts';
 import { noteAgentWrite } from './handEdits.ts';
 import {
-  changedWork,
   markReverted,
   revertedCalls,
   revertibleFrom,
   revertibleSteps,
   sourcesBefore,
+  storyHolds,
   type TakenBack,
 } from './marks.ts';
 import { findOtherWork } from './otherWork.ts';
@@ -42,7 +42,7 @@ export function revertOfTurn(messageIndex: number): Revert | null {
   const tasks = revertibleFrom(messages, messageIndex);
   if (tasks.length === 0 || tasks[0] !== messages[messageIndex]) return null;
   const description = translate('agent.undo.turn', '撤销智能体修改');
-  const first = tasks.find(changedWork);
+  const first = tasks.find(storyHolds);
   if (!first) return { description, tasks };
   const load: Revert['load'] = async (root) =>
     first.preModificationSnapshot ?? loadCheckpoint(root, first.taskId ?? '');

@@ -255,6 +255,17 @@ test('with a step go the tasks that came after it, and its own once no other ste
   expect([await agent.revertStep(1, first!), scenes(), marks()]).toEqual([true, [], [true, true]]);
 });
 
+test('once its steps are taken back, a task gives only its sources back, and the story stays as the author went on', async () => {
+  const { project } = vantoroDesktop!;
+  const create = vi.spyOn(project, 'createCodeCheckpoint').mockResolvedValue({ initialized: true, commit: 'abcdef0' });
+  onTestFinished(() => create.mockRestore());
+  const write = call('fs_writeTextFile', { relativePath: 'extensions-dev/dice/a.ts', content: '' });
+  await ask('写', { calls: [write, add('甲')] }, {});
+  expect(await agent.revertStep(1, answer().toolCalls![1]!.toolCallId)).toBe(true);
+  retitle();
+  expect([await agent.revertModification(1), scenes(), openDocument.current!.markdown]).toEqual([true, [], 'by hand']);
+});
+
 test('a revert without its checkpoint says so and marks nothing', async () => {
   await ask('加', { calls: [add('甲')] }, {});
   disk.delete(`${root()}/.HV/agent-checkpoints/${answer().taskId}.json`);
