@@ -54,7 +54,7 @@ export interface AgentLoopInput {
   limits: AgentLoopLimits;
   /** The history of the task, which the loop keeps up to date, so that it can be saved whenever the task is stopped. */
   history: ContextManager;
-  /** Joins the history after the first compaction, so that it is never summarised away unread. */
+  /** The author's question. Behind a talk that is too long it stays whole, so that it is never summarised away unread. */
   prompt?: AgentChatMessage;
   compactFragments?: CompactFragments;
   inputQueue: InputQueue;
@@ -156,10 +156,13 @@ class Segment {
 
   async #prepareHistory(): Promise<AgentLoopResult | null> {
     this.#history.replaceAll(answerOpenCalls(this.#history.messages));
-    const failure = await this.#compactIfDue();
-    if (failure) return failure;
-    if (this.#prompt) this.#history.recordItems(this.#prompt);
+    const isFirstQuestion = this.#history.messages.length < 2;
+    const asked = this.#prompt ? [this.#prompt] : [];
     this.#prompt = undefined;
+    // At once, for the author may stop the task while the talk is summed up.
+    this.#history.recordItems(...asked);
+    const failure = await this.#compactIfDue(undefined, isFirstQuestion ? [] : asked);
+    if (failure) return failure;
     for (const { id, content } of this.#justCompacted ? [] : this.#input.inputQueue.drain()) {
       this.#history.recordItems({ role: 'user', content, fromAuthor: true });
       this.#sink.write({ type: 'steering_injected', id, content });
@@ -169,9 +172,13 @@ class Segment {
     return secondFailure;
   }
 
-  async #compactIfDue(fragments?: CompactFragments): Promise<AgentLoopResult | null> {
+  async #compactIfDue(
+    fragments?: CompactFragments,
+    unread?: readonly AgentChatMessage[],
+  ): Promise<AgentLoopResult | null> {
     const window = this.#input.limits.contextWindowTokens;
-    return this.#history.activeTokens < compactTokenLimitForWindow(window) ? null : this.#compact(window, fragments);
+    const isDue = this.#history.activeTokens >= compactTokenLimitForWindow(window);
+    return isDue ? this.#compact(window, fragments, unread) : null;
   }
 
   /** What is `unread` stays whole behind the summary. */

@@ -442,10 +442,15 @@ test('a question whose talk is being summed up when the author stops it is known
   expect(JSON.stringify(requests('chat').at(-1)!.messages)).toContain('灯塔在哪里');
 });
 
-test('the tools count when a long talk is measured', async () => {
+test('the tools count when a long talk is measured, and a stop while it is summed up loses no question', async () => {
   await ask('讲个故事', { text: '浪'.repeat(255_000) });
+  const stopped = ask('灯塔在哪里', { pauseMs: 600_000 });
+  await expect.poll(() => requests('chat').length).toBe(2);
+  agent.stop();
+  await stopped;
   await ask('再讲一个', { text: '摘要' }, { text: '好' });
   expect(answer()).toMatchObject({ text: '好', contextCompacted: true });
+  expect(JSON.stringify(requests('chat').at(-1)!.messages)).toContain('灯塔在哪里');
 });
 
 test('a compaction by hand shortens the next request; clearing leaves no file of the tasks', async () => {
