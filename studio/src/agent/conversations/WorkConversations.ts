@@ -8,7 +8,7 @@ import { forgetCheckpoints } from '../revert/checkpoints.ts';
 import type { AgentSession, AgentSessionMeta, AgentUiMessage } from './records.ts';
 import { agentSessionRuntime, runningTasks } from './runState.ts';
 import { ConversationStorage } from './storage.ts';
-import { appendUserNote, changeTranscript, deleteTranscript } from './transcripts.ts';
+import { appendUserNote, changeTranscript, deleteTranscript, forgetTranscripts } from './transcripts.ts';
 
 export type MessagesUpdate = (messages: AgentUiMessage[]) => AgentUiMessage[];
 
@@ -44,6 +44,9 @@ function recomputeMeta(session: AgentSessionMeta, messages: readonly AgentUiMess
   };
 }
 
+/** The latest opening of each project. */
+const openings = new Map<string | null, WeakRef<WorkConversations>>();
+
 /** The conversations of one project. Its reads, timers and tasks stay with that project, whatever is opened after it. */
 export class WorkConversations {
   readonly root: string | null;
@@ -51,6 +54,8 @@ export class WorkConversations {
   #activeId: string;
   #activeView: AgentSession | undefined;
   #viewedRecord: AgentSessionMeta | undefined;
+  /** The next opening of the same project. What still comes in here, as the cost of a task, must not write over it. */
+  #next: WorkConversations | undefined;
   #isIndexDue = false;
   #timer: ReturnType<typeof setTimeout> | undefined;
   readonly #storage: ConversationStorage;
@@ -66,6 +71,10 @@ export class WorkConversations {
   constructor(root: string | null, changed: () => void) {
     this.root = root;
     this.#changed = changed;
+    const earlier = openings.get(root)?.deref();
+    if (earlier) earlier.#next = this;
+    openings.set(root, new WeakRef(this));
+    forgetTranscripts();
     this.#storage = new ConversationStorage(root);
     const { sessions, activeId } = this.#storage.readMirror();
     this.#sessions = sessions.length > 0 ? sessions : [newSession(1)];
@@ -103,12 +112,14 @@ export class WorkConversations {
 
   /** Gives an empty list, and starts to read, when the messages are not in memory. */
   getSessionMessages(sessionId: string): AgentUiMessage[] {
+    if (this.#next) return this.#next.getSessionMessages(sessionId);
     const messages = getLruEntry(this.#contents, sessionId);
     if (!messages && this.#find(sessionId)) this.#load(sessionId);
     return messages ?? NOT_LOADED;
   }
 
   async readSessionMessages(sessionId: string): Promise<AgentUiMessage[]> {
+    if (this.#next) return this.#next.readSessionMessages(sessionId);
     await this.#indexRead;
     this.getSessionMessages(sessionId);
     await this.#loading.get(sessionId)?.done;
@@ -153,6 +164,7 @@ export class WorkConversations {
   }
 
   updateSessionMessages(sessionId: string, update: MessagesUpdate): void {
+    if (this.#next) return this.#next.updateSessionMessages(sessionId, update);
     if (!this.#find(sessionId)) return;
     const before = getLruEntry(this.#contents, sessionId);
     if (!before) {
@@ -201,12 +213,25 @@ export class WorkConversations {
   async #readIndex(): Promise<void> {
     if (!this.#storage.hasFolder) return;
     const { sessions, isOlderForm } = await this.#storage.readIndex();
-    if (sessions.length === 0) return;
+    if (sessions.length === 0) return this.#leaveOutMissing();
     const begun = this.#sessions.filter(({ id }) => this.#touched.has(id) && !sessions.some((s) => s.id === id));
     this.#sessions = [...begun, ...sessions.map((s) => (this.#touched.has(s.id) && this.#find(s.id)) || s)];
     this.#activate(this.#activeId);
     if (isOlderForm) this.#saveSoon();
     else this.#changed();
+  }
+
+  /** Without the folder's list the mirror may be that of an earlier work in this place. */
+  async #leaveOutMissing(): Promise<void> {
+    const missing = new Set<string>();
+    for (const { id, messageCount } of this.#sessions) {
+      if (messageCount > 0 && (await this.#storage.readMessages(id)).length === 0) missing.add(id);
+    }
+    const present = this.#sessions.filter(({ id }) => this.#touched.has(id) || !missing.has(id));
+    if (present.length === this.#sessions.length) return;
+    this.#sessions = present.length > 0 ? present : [newSession(1)];
+    this.#activate(this.#activeId);
+    this.#changed();
   }
 
   /** Starts to read a conversation, and gives the list of updates that wait for it. */

@@ -1,31 +1,27 @@
 /** The agent's files in a project's system folder. Work on one file takes its turn, so a read sees every write asked before it. */
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { createQueues } from '#studio/platform/queue.ts';
+import { workIdAt } from '#studio/state/document/openedWorks.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { followSaveStatus, getSaveStatus } from '#studio/state/saving/saveStatus.ts';
 
 const turns = createQueues();
 
-/**
- * Texts by their paths that a full disk has kept out, or that are just being written. They stay when their work is closed, and are
- * for it alone: another one may come to lie in its place.
- */
-const unwritten = new Map<string, { text: string; workId: string | undefined }>();
+interface UnwrittenText {
+  text: string;
+  workId: string | undefined;
+  /** What the file held when the text was refused. Once that is different, another window has gone on with it. */
+  held?: string | null;
+}
+
+/** By their paths, those that a full disk has kept out or that are just being written. They stay when their work is closed. */
+const unwritten = new Map<string, UnwrittenText>();
 followSaveStatus(() => {
   if (getSaveStatus().status === 'saved') writeRefused();
 });
 
 export const cleanRoot = (root: string | null): string | null =>
   root?.replaceAll('\\', '/').replace(/\/+$/, '') || null;
-
-/** The ids of the works that were last open here, by their folders. */
-const openedWorks = new Map<string, string>();
-const noteOpenWork = () => {
-  const { projectRoot, current } = openDocument.work;
-  if (projectRoot && current) openedWorks.set(cleanRoot(projectRoot)!, current.main.meta.bundleId);
-};
-noteOpenWork();
-openDocument.subscribe(noteOpenWork);
 
 const folderOf = (path: string): string => path.slice(0, path.lastIndexOf('/.HV/'));
 
@@ -42,18 +38,30 @@ export interface AgentFile {
 }
 
 async function writeText(path: string, text: string, workId: string | undefined): Promise<void> {
+  const bridge = getProjectBridge();
   unwritten.set(path, { text, workId });
-  await getProjectBridge().writeTextFile(path, text);
-  unwritten.delete(path);
+  try {
+    await bridge.writeTextFile(path, text);
+    unwritten.delete(path);
+  } catch (error) {
+    const held = await bridge.readTextFileIfExists(path).catch(() => undefined);
+    unwritten.set(path, { text, workId, held });
+    throw error;
+  }
 }
 
 async function change(path: string, work: () => Promise<unknown>): Promise<void> {
   await turns(path, work).catch((error: unknown) => console.warn(`[agent] 无法更新 ${path}:`, error));
 }
 
-function refusedText(path: string): string | undefined {
+async function refusedText(path: string): Promise<string | undefined> {
   const refused = unwritten.get(path);
-  return refused?.workId === openedWorks.get(folderOf(path)) ? refused?.text : undefined;
+  if (!refused || refused.workId !== workIdAt(folderOf(path))) return undefined;
+  const { text, held } = refused;
+  const read = () => getProjectBridge().readTextFileIfExists(path);
+  if (held === undefined || (await read().catch(() => held)) === held) return text;
+  unwritten.delete(path);
+  return undefined;
 }
 
 /** A work that was closed meanwhile may be gone, and must not come to life again as a folder with a conversation. */
@@ -62,7 +70,7 @@ function writeRefused(): void {
   for (const [path, { workId }] of unwritten) {
     if (folderOf(path) !== openFolder) continue;
     void change(path, async () => {
-      const text = refusedText(path);
+      const text = await refusedText(path);
       if (text !== undefined) await writeText(path, text, workId);
     });
   }
@@ -81,9 +89,9 @@ export function agentFile(projectRoot: string | null, name: string): AgentFile |
     });
   return {
     path,
-    read: () => turns(path, async () => refusedText(path) ?? bridge.readTextFileIfExists(path)),
+    read: () => turns(path, async () => (await refusedText(path)) ?? bridge.readTextFileIfExists(path)),
     write: (text) => {
-      const workId = openedWorks.get(root);
+      const workId = workIdAt(root);
       return change(path, () => writeText(path, text, workId));
     },
     remove: () => replace(() => bridge.deletePath(path)),
@@ -96,8 +104,10 @@ export async function listAgentFiles(projectRoot: string, folder: string): Promi
   const path = `${agentFile(projectRoot, folder)!.path}/`;
   const tree = await getProjectBridge().readDirTreeIfExists(path.slice(0, -1));
   const listed = tree?.isDir ? tree.children.map(({ name }) => name) : [];
-  const refused = [...unwritten.keys()].filter((each) => each.startsWith(path)).map((each) => each.slice(path.length));
-  return [...new Set([...listed, ...refused])];
+  const refused = [...unwritten].filter(
+    ([each, { workId }]) => each.startsWith(path) && workId === workIdAt(projectRoot),
+  );
+  return [...new Set([...listed, ...refused.map(([each]) => each.slice(path.length))])];
 }
 
 export function agentFilesWritten(): Promise<unknown> {

@@ -117,6 +117,9 @@ export function deleteTranscript(root: string | null, sessionId: string): Promis
   });
 }
 
+/** At an opening: somebody else may have gone on with the work meanwhile. */
+export const forgetTranscripts = (): void => cache.clear();
+
 export const transcriptsWritten = (): Promise<unknown> => turns.idle();
 
 /** A note alone is no history. */

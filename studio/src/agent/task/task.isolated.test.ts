@@ -523,3 +523,46 @@ test('an older conversation list is taken over, and a damaged file is moved asid
   agent.switchSession('b');
   await expect.poll(() => [...disk].find(([name]) => name.startsWith('b.json.'))?.[1]).toBe('[{');
 });
+
+test('a conversation that went on elsewhere while its work was closed here goes on from there', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await ask('一', { text: '甲' });
+  await finishLastWrites();
+  const write = vi.spyOn(vantoroDesktop!.project, 'writeTextFile').mockRejectedValue(new Error('磁盘空间不足'));
+  await ask('二', { text: '乙' });
+  await finishLastWrites();
+  write.mockRestore();
+  const work = openDocument.current;
+  openDocument.close();
+  for (const [path, text] of disk) if (path.startsWith(root())) disk.set(path, text.replaceAll('甲', '丙'));
+  openDocument.open(work, root());
+  await expect.poll(() => messages().map(({ text }) => text)).toEqual(['一', '丙']);
+  await ask('三', {});
+  expect(JSON.stringify(requests('chat').at(-1)!.messages)).toMatch(/一.*丙.*三/);
+});
+
+test('a task that is settled after its work was opened again takes back nothing that was said since', async () => {
+  const { after, come } = moment();
+  const { fetch } = globalThis;
+  onTestFinished(() => void vi.stubGlobal('fetch', fetch));
+  vi.stubGlobal('fetch', async (path: string, init?: RequestInit) => {
+    if (path.includes('settle')) await after;
+    return fetch(path, init);
+  });
+  const first = ask('一', { text: '甲' });
+  await expect.poll(() => answer()?.text && !state().running).toBe(true);
+  await reopen();
+  const second = ask('二', { text: '乙' });
+  await expect.poll(() => answer().text).toBe('乙');
+  come();
+  await Promise.all([first, second]);
+  expect(messages().map(({ text, status }) => status ?? text)).toEqual(['一', 'success', '二', 'success']);
+});
+
+test('a new work does not list the conversations of one that lay in its folder before', async () => {
+  const list = JSON.stringify([{ id: 'old', title: '旧', messageCount: 2 }]);
+  const stored = vi.spyOn(localStorage, 'getItem').mockReturnValue(list);
+  onTestFinished(() => stored.mockRestore());
+  openDocument.open(createMinimalPloqSnapshot(), '/works/new');
+  await expect.poll(() => agentSessionStore.getSessions().map(({ title }) => title)).toEqual(['新对话 1']);
+});
