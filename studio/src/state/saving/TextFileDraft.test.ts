@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createMinimalPloqSnapshot } from '#schema';
 import { finishLastWrites } from './lastWrites.ts';
+import { openTestWork } from './testWork.ts';
 import { saveUnwrittenTexts, TextFileDraft, unwrittenTexts } from './TextFileDraft.ts';
 
 const writeTextFile = vi.fn<(path: string, text: string) => Promise<void>>();
@@ -40,12 +42,18 @@ test('a burst of edits is one write, and an edit back to the old text during it 
   expect([written(), draft.state.get().saveStatus, unwrittenTexts.size]).toEqual([['new', 'old'], 'saved', 0]);
 });
 
-test('a text that cannot be written stops the closing, and is there again when its file is opened', async () => {
+test('a text that cannot be written stops the closing, and is there again when its file is opened in the same work', async () => {
+  const openWork = (bundleId: string) => openTestWork(createMinimalPloqSnapshot({ bundleId }), '/rain');
+  openWork('rain');
   const draft = await open(new Response('old'));
   writeTextFile.mockRejectedValueOnce(new Error('ENOSPC: no space'));
   draft.setContent('last words');
   await expect(finishLastWrites()).rejects.toThrow('磁盘空间不足');
-  expect(TextFileDraft.of('/rain', 'a.txt').state.get().content).toBe('last words');
+  openWork('another');
+  expect(TextFileDraft.of('/rain', 'a.txt').state.get().content).toBe('');
+  await saveUnwrittenTexts();
+  openWork('rain');
+  expect([TextFileDraft.of('/rain', 'a.txt').state.get().content, written().length]).toEqual(['last words', 1]);
   await saveUnwrittenTexts();
   expect(written()).toEqual(['last words', 'last words']);
 });

@@ -2,6 +2,7 @@ import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
+import { workIdAt } from '../document/openedWorks.ts';
 import { decodeText, type TextEncodingName } from '../files/decodeText.ts';
 import { FileTooLargeError, HttpStatusError, readBounded, TEXT_LIMIT_MB } from '../files/boundedRead.ts';
 import { moveToOriginals, tellOfOutsideChanges, writeOver } from '../files/originals.ts';
@@ -44,9 +45,9 @@ const inOrder = createQueues();
 /** Drafts whose edits are not on the disk yet, by their paths. They lie outside the work and its journal. */
 export const unwrittenTexts = new Map<string, TextFileDraft>();
 
-/** Writes all drafts, and rejects when one of them can't be written. */
+/** Writes all drafts, and rejects when one of them can't be written. Those of a work that another has taken the place of wait. */
 export const saveUnwrittenTexts = (): Promise<unknown> =>
-  Promise.all([...unwrittenTexts.values()].map((draft) => draft.flush()));
+  Promise.all([...unwrittenTexts.values()].filter(({ isInPlace }) => isInPlace).map((draft) => draft.flush()));
 lastWrites.add(saveUnwrittenTexts);
 
 /** A text file of the project that is open for editing. It is written a moment after the last edit. */
@@ -54,6 +55,7 @@ export class TextFileDraft {
   readonly state = createSignalStore(UNREAD);
   readonly #path: string;
   readonly #address: string;
+  readonly #workId: string | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #reads = 0;
   #writes = 0;
@@ -61,7 +63,8 @@ export class TextFileDraft {
   /** Opens a file's draft: the one that could not be written yet, if there is one. */
   static of(projectRoot: string, relativePath: string): TextFileDraft {
     const draft = new TextFileDraft(projectRoot, relativePath);
-    return unwrittenTexts.get(draft.#path) ?? draft;
+    const unwritten = unwrittenTexts.get(draft.#path);
+    return unwritten?.isInPlace ? unwritten : draft;
   }
 
   private constructor(
@@ -70,6 +73,11 @@ export class TextFileDraft {
   ) {
     this.#path = `${projectRoot}/${relativePath}`;
     this.#address = toProjectFileUrl(projectRoot, relativePath);
+    this.#workId = workIdAt(projectRoot);
+  }
+
+  get isInPlace(): boolean {
+    return this.#workId === workIdAt(this.projectRoot);
   }
 
   /** Drops what has not been written. */
