@@ -392,6 +392,8 @@ test('on a phone held across the work nothing covers a control or a question, an
   Object.assign(door, { anchorMode: 'device', transform: { ...door.transform, x: -0.4, y: 0.4, h: 0.2 } });
   work.snapshot.chapters[0]!.interactions[0]!.choicePrompt = '门锁着。'.repeat(20);
   work.snapshot.main.controlLayout = ControlLayoutSchema.parse({ hudStyle: { size: 'xl' } });
+  const { layout } = work.snapshot.main.themes.find(({ nodeType }) => nodeType === 'interaction')!;
+  layout.titleAnchor.align = layout.titleTextAlign = 'right';
   work.writeBundle();
   const page = await browser.newPage(devices['iPhone 14 Pro']);
   const insets = { top: 59, right: 0, bottom: 34, left: 0 };
@@ -409,8 +411,12 @@ test('on a phone held across the work nothing covers a control or a question, an
     // The last answer lies where the next scene has its pause button.
     await page.locator('.stage-entity', { hasText: '找钥匙' }).tap();
     await expect(page.locator('.stage-entity', { hasText: '开门' })).toBeVisible();
-    const question = (await page.getByText('门锁着。').boundingBox())!;
-    expect(question.y + question.height).toBeLessThan(chart.y);
+    const endOfQuestion = await page.getByText('门锁着。').evaluate((element) => {
+      const text = document.createRange();
+      text.selectNodeContents(element);
+      return text.getBoundingClientRect().bottom;
+    });
+    expect(endOfQuestion).toBeLessThan(chart.y);
     await page.touchscreen.tap(pause.x + pause.width / 2, pause.y + pause.height / 2);
     await expect(page.locator('.stage-entity', { hasText: '恭喜通关' })).toBeVisible();
   } finally {

@@ -43,7 +43,7 @@ export function questionCss(
       '--below-controls': `${controls.leavesMiddle ? 0 : controls.below}px`,
     }),
     top: anchor.expandDirection === 'downward' ? `max(${line}, var(--below-controls))` : line,
-    width: `calc(100% - 2 * ${length(layout.overlayPadding)})`,
+    'padding-inline': `max(${length(layout.overlayPadding)}, var(--beside-controls))`,
     // A stage made for a television is also played on phones, where its question must stay readable.
     'font-size': `max(${Math.min(layout.titleFontSize, DEFAULT_INTERACTION_LAYOUT.titleFontSize)}px, ${length(layout.titleFontSize)})`,
     color: layout.titleTextColor,
