@@ -3,7 +3,7 @@ import { ingestPloqEntries, type LoadingScreenBootstrap, type PloqSnapshot, setL
 import { type BootSplash, DEFAULT_SPLASH } from '../shell/bootSplash.ts';
 import { setLanguage } from '../shell/texts.ts';
 import { exportedFiles, type MediaIndex } from './assetAddresses.ts';
-import { insist } from './insist.ts';
+import { insist, isCutOff } from './insist.ts';
 import type { IntentService } from './intentService.ts';
 
 interface Bundle extends PloqSnapshot {
@@ -40,6 +40,8 @@ export async function readExportedWork(): Promise<ExportedWork> {
 
 /** Loads the page anew when its server has another export than the one with this index. False: it is still the same. */
 export async function renewPage(index: MediaIndex): Promise<boolean> {
+  // On a silent line the index might be awaited for ever.
+  if (await isCutOff()) return false;
   const now = await readOr('index.json', index);
   if (JSON.stringify(now) === JSON.stringify(index)) return false;
   location.reload();

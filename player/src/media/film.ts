@@ -160,6 +160,8 @@ function untilPicture(element: HTMLVideoElement, at: number): Promise<void> {
       clearTimeout(silence);
       clearTimeout(patience);
       for (const name of PROGRESS_EVENTS) element.removeEventListener(name, look);
+      // It would sound unseen, once more of it arrives.
+      element.pause();
       answer();
     };
     const coax = () => {
