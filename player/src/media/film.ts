@@ -43,6 +43,11 @@ export class Film {
     return readyState >= HAVE_PICTURE && !seeking && !this.#isLost;
   }
 
+  /** Whether it holds more than the present frame. */
+  get canPlayOn(): boolean {
+    return this.element.readyState > HAVE_PICTURE;
+  }
+
   /** What the element holds leads no further. */
   get #isLost(): boolean {
     return this.#hasStalled || this.element.error !== null;
@@ -53,7 +58,7 @@ export class Film {
     const { element } = this;
     let silence: ReturnType<typeof setTimeout>;
     const look = () => {
-      if (element.paused || element.readyState > HAVE_PICTURE) return;
+      if (element.paused || this.canPlayOn) return;
       this.#hasStalled = true;
       onStall();
     };

@@ -107,6 +107,11 @@ export class FilmScreen implements Screen {
       film.element.classList.remove('is-coming');
       if (turn !== this.#turn) return false;
     }
+    // Sought meanwhile.
+    if (picture !== this.#picture) {
+      this.#coming = undefined;
+      return this.show(this.#picture);
+    }
     this.#settledTurn = turn;
     this.#put(film);
     this.#play();
@@ -165,8 +170,9 @@ export class FilmScreen implements Screen {
     element.addEventListener('loadedmetadata', () => this.#fitFilms());
     const tell = (isWaiting: boolean) => film === this.#film && this.#isSettled && this.#events.onWaiting(isWaiting);
     element.addEventListener('waiting', () => tell(true));
-    // Safari may say that a film waits after it has said that it plays.
-    for (const name of ['canplay', 'playing', 'timeupdate']) element.addEventListener(name, () => tell(false));
+    // Safari may say that a film waits after it has said that it plays; Chrome tells its time once more while it waits.
+    for (const name of ['canplay', 'playing', 'timeupdate'])
+      element.addEventListener(name, () => film.canPlayOn && tell(false));
     element.addEventListener('error', () => film === this.#film && film.address && this.#recover(film));
     film.watchForStall(() => film === this.#film && this.#recover(film));
     this.#films.push(film);
@@ -291,6 +297,8 @@ export class FilmScreen implements Screen {
 
   seek(seconds: number): void {
     this.#film?.seek(seconds);
+    // A film that is still to come, as behind a broken line, is wanted at another moment now.
+    if (!this.#isSettled && this.#picture.kind === 'film') this.#picture = { ...this.#picture, from: seconds };
   }
 
   frame(): void {
