@@ -37,6 +37,10 @@ test('a sticker keeps the look of the theme until its style is edited', () => {
   });
   const ringing = resolveStickerVisualPatch(bound, { visual: { clickSoundAssetId: 'bell.mp3' } });
   expect(ringing).toEqual({ visual: { ...bound.visual, clickSoundAssetId: 'bell.mp3' } });
+  const silent = { visual: { clickSoundAssetId: '' } };
+  expect(resolveStickerVisualPatch({ ...bound, visual: ringing.visual! }, silent)).toEqual({ visual: bound.visual });
+  const loud = InteractionLayoutSchema.parse({ optionClickSound: 'theme.mp3' });
+  expect(resolveStickerVisualPatch(bound, silent, loud)).toMatchObject(silent);
   const detached = resolveStickerVisualPatch(bound, { visual: { fontSize: 30 } });
   expect(detached).toMatchObject({
     styleInherit: false,

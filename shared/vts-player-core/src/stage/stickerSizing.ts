@@ -5,6 +5,7 @@
 import {
   applyStickerSizeInheritance,
   buttonSizeFromLayout,
+  DEFAULT_INTERACTION_LAYOUT,
   detachStickerVisual,
   type InteractionLayout,
   type StageEntity,
@@ -76,9 +77,14 @@ export function resolveStickerVisualPatch(
   // What a button says and how it sounds is its own, also in the theme's style.
   const touchesStyle = fields.some((field) => field !== 'text' && field !== 'clickSoundAssetId');
   if (!touchesStyle) {
+    const visual = merged();
+    // Back at the theme's own sound, the button follows that again.
+    const { optionClickSound } = themeLayout ?? DEFAULT_INTERACTION_LAYOUT;
+    if (current.styleInherit && !namesInherit && visual.clickSoundAssetId === optionClickSound)
+      delete visual.clickSoundAssetId;
     return {
       ...(namesInherit && { styleInherit: patch.styleInherit }),
-      ...(fields.length > 0 && { visual: merged() }),
+      ...(fields.length > 0 && { visual }),
     };
   }
   if (current.styleInherit === true && !namesInherit) {
