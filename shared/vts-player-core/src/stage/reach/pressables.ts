@@ -207,12 +207,14 @@ export function bringWithinReach(
   if (free.size === 0) return [...entities];
 
   const stickers = [...free.values()].toSorted((a, b) => a.x - b.x);
-  for (const sticker of stickers) bringInto(room, sticker, growthOf(sticker, stickers));
+  // What marks a part of the film stays on it, also under the player's buttons.
+  const wholeRoom = { ...room, controls: { ...room.controls, height: 0 } };
+  for (const sticker of stickers) bringInto(sticker.isHeld ? wholeRoom : room, sticker, growthOf(sticker, stickers));
   if (listCrowded(stickers).length > 0)
     for (const sticker of stickers) if (sticker.entity.visual.text) squeezeInto(room, sticker);
   makeRoom(arranged.length > 0 ? [...stickers, obstacleOf(arranged, surface, themeLayout)] : stickers, room);
   return entities.map((entity) => {
     const sticker = free.get(entity.id);
-    return sticker ? withGoalInSight(asPlaced(sticker), sticker.target, room) : entity;
+    return sticker ? withGoalInSight(asPlaced(sticker), sticker.target, wholeRoom) : entity;
   });
 }

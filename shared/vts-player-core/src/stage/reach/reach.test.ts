@@ -107,6 +107,8 @@ test('what a notch or the player’s buttons hide is no room', () => {
   const drawn = drawnOn(844, 390, choices, { ...insets, controls }, { optionsAnchor });
   expect(drawn.filter((one) => lieOver(one, corner))).toEqual([]);
   expect(drawn[1]!.top).toBe(0);
+  const area = { ...sticker('window', 0.45, -0.45), type: 'polygon' } as const;
+  expect(drawnOn(844, 390, [area], { ...insets, controls })).toEqual(drawnOn(844, 390, [area], insets));
 });
 
 test('stickers that are in sight, large enough or part of a picture stay as they were laid out', () => {
