@@ -10,7 +10,10 @@ export interface OtherWork extends TakenBack {
   title: string;
 }
 
-/** Fails while the task of one of them runs: it would go on from what is gone, and its own revert would bring that back. */
+/**
+ * Fails while the task of one of them runs, or that of the conversation itself: it would go on from what is gone, and its own revert
+ * would bring that back.
+ */
 export async function findOtherWork(
   conversations: WorkConversations,
   asked: (TakenBack & { takenAt?: number | undefined }) | null,
@@ -18,7 +21,9 @@ export async function findOtherWork(
   if (!asked) return [];
   const { takenAt = Infinity, tasks } = asked;
   const since = Math.min(takenAt, ...tasks.map(({ startedAt = Infinity }) => startedAt));
-  const asking = conversations.getActiveSessionId();
+  const { id: asking, title: askingTitle } = conversations.getActiveSession();
+  // A report or an outside client may have begun it while the author was asked.
+  if (agentSessionRuntime.get(asking).running) throw stillRuns(askingTitle);
   const others: (OtherWork & { messages: AgentUiMessage[] })[] = [];
   for (const { id: sessionId, title, updatedAt } of conversations.getSessions()) {
     if (sessionId === asking || updatedAt < since) continue;
@@ -32,10 +37,11 @@ export async function findOtherWork(
     const hasWritten = other.tasks.length > 0 || steps !== undefined || sources.length > 0;
     const { running, startedAt } = agentSessionRuntime.get(sessionId);
     if (running && (hasWritten || (startedAt ?? 0) >= since)) {
-      throw new Error(
-        translate('agent.revert.other_runs', '对话「{title}」的任务还在运行，请等它结束，或先停止它', { title }),
-      );
+      throw stillRuns(title);
     }
     return hasWritten ? { ...other, sources } : [];
   });
 }
+
+const stillRuns = (title: string) =>
+  new Error(translate('agent.revert.other_runs', '对话「{title}」的任务还在运行，请等它结束，或先停止它', { title }));

@@ -282,7 +282,7 @@ test('a kill right after a write into the sources leaves the way back; without G
   expect([await agent.revertModification(1), answer().codeCheckpoint]).toEqual([true, null]);
 });
 
-test('deleting waits for the author, who may refuse, edit meanwhile, steer, and allow it for the conversation', async () => {
+test('deleting waits for the author, who may refuse, edit meanwhile, steer and allow it, but not take the task back', async () => {
   const deleting = { calls: [remove, add('never')] };
   await ask(
     '改',
@@ -294,6 +294,7 @@ test('deleting waits for the author, who may refuse, edit meanwhile, steer, and 
     {},
   );
   expect(state()).toMatchObject({ phase: 'awaiting-approval', pending: [{ toolName: 'graph_deleteNodes' }] });
+  expect(await agent.revertModification(1)).toBe(false);
   retitle();
   await agent.send('小心一点');
   await agent.resolvePending('reject');
