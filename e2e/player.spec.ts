@@ -412,8 +412,10 @@ test('on a phone held across the work nothing covers a control or a question, an
   work.writeBundle();
   const page = await browser.newPage(devices['iPhone 14 Pro']);
   const insets = { top: 59, right: 0, bottom: 34, left: 0 };
+  const screen = await page.context().newCDPSession(page);
+  const leaveFree = (edges: typeof insets) => screen.send('Emulation.setSafeAreaInsetsOverride', { insets: edges });
   try {
-    await (await page.context().newCDPSession(page)).send('Emulation.setSafeAreaInsetsOverride', { insets });
+    await leaveFree(insets);
     await page.goto(await work.serve());
     await page.locator('.stage-entity', { hasText: '开始' }).tap();
     const pause = (await page.getByRole('button', { name: '暂停' }).boundingBox())!;
@@ -432,6 +434,13 @@ test('on a phone held across the work nothing covers a control or a question, an
       return text.getBoundingClientRect().bottom;
     });
     expect(endOfQuestion).toBeLessThan(chart.y);
+    const answerTop = async () => (await page.locator('.stage-entity', { hasText: '开门' }).boundingBox())!.y;
+    expect(await answerTop()).toBe(insets.top);
+    // Turned round, a phone has its notch at the other side.
+    await leaveFree({ ...insets, top: insets.bottom, bottom: insets.top });
+    await expect.poll(answerTop).toBe(insets.bottom);
+    await leaveFree(insets);
+    await expect.poll(answerTop).toBe(insets.top);
     await page.touchscreen.tap(pause.x + pause.width / 2, pause.y + pause.height / 2);
     await expect(page.locator('.stage-entity', { hasText: '恭喜通关' })).toBeVisible();
   } finally {
