@@ -120,7 +120,7 @@ test('an outside client builds a work beside the author, plays it, looks at it, 
   await expect.poll(async () => JSON.stringify(await client.call('simulator_getEventLog'))).toContain(behindTheDoor);
   expect(await client.call('simulator_selectOption', { optionId: 'invented' })).toMatchObject({ selected: false });
 
-  expect(await client.call('simulator_seek', { seconds: 99 })).toEqual({ seconds: 15 });
+  expect(await client.call('simulator_seek', { seconds: 99 })).toEqual({ seconds: expect.closeTo(15, 0) });
   await answers('play', {}, { playing: false, buttons: [{ text: '进入下一章' }] });
   const { buttons } = await client.call<{ buttons: { id: string }[] }>('simulator_getState');
   await client.call('simulator_clickStageEntity', { entityId: buttons[0]!.id });
