@@ -1,6 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { WorkSender } from '#core';
-import { ingestPloqEntries, normalizePloqSnapshot, type PloqSnapshot, setLocalPathResolver } from '#schema';
+import {
+  ingestPloqEntries,
+  normalizePloqSnapshot,
+  type PloqSnapshot,
+  PloqZoneMusicSchema,
+  setLocalPathResolver,
+} from '#schema';
 import {
   buildChapter,
   buildConnection,
@@ -158,15 +164,18 @@ test('an edit goes on where the story is; a work without changes is only acknowl
   expect(page.session()).not.toBe(session);
 });
 
-test('a film follows the volume that the author gives it while it plays', async () => {
+test('film and music follow what the author makes of them while they play', async () => {
+  const enterZone = vi.spyOn(SILENCE, 'enterZone');
   const page = openPage();
   await page.say(init(makeWork()));
   await page.say({ type: 'PLAY' });
   const work = makeWork();
   const [chapter] = work.chapters;
-  const scenes = chapter!.scenes.map((scene) => ({ ...scene, videoVolume: 30 }));
+  const zoneMusic = PloqZoneMusicSchema.parse({ audioAssetId: 'sea' });
+  const scenes = chapter!.scenes.map((scene) => ({ ...scene, videoVolume: 30, zoneMusic }));
   await page.say(init({ ...work, chapters: [{ ...chapter!, scenes }] }));
   expect([page.screen().shown.length, page.screen().volume]).toEqual([1, 0.3]);
+  expect(enterZone).toHaveBeenLastCalledWith(zoneMusic);
 });
 
 test('what an edit has left alone is put back from the work that the page holds; without that it asks for the whole', async () => {

@@ -42,7 +42,9 @@ test('music plays on within its zone and gives way where the next one begins', (
   const { mixer, heard } = openMixer();
   const { length } = FakeAudio.all;
   mixer.enterZone(zone('sea', { fadeInSec: 2 }));
-  mixer.frame(1);
+  mixer.frame(0.5);
+  mixer.enterZone(zone('sea'));
+  mixer.frame(0.5);
   expect(heard()).toEqual(['./sea 0.40']);
   mixer.frame(1);
   mixer.enterZone(zone('sea', { volume: 40, fadeOutSec: 4 }));

@@ -25,6 +25,8 @@ class Track {
   }
 
   glide(percent: number, seconds: number): void {
+    // It may be fading in.
+    if (this.#target === percent / 100) return;
     this.#target = percent / 100;
     if (seconds <= 0) this.#volume = this.#target;
     this.#perSecond = seconds > 0 ? Math.abs(this.#target - this.#volume) / seconds : 0;

@@ -108,11 +108,15 @@ export class Presentation {
     const { enter, idle } = effectsOf(view.node, this.#themes);
     if (enter) this.screen.playEffect(enter);
     this.screen.holdEffect(idle);
-    this.sounds.enterZone(zoneOf(view.node));
-    this.sounds.setNodeMusic(musicOf(view.node, this.#themes));
+    this.#chooseMusic(view);
     this.applyRunning();
     this.#prepareNext(view);
     this.#host.onEnter();
+  }
+
+  #chooseMusic({ node }: StoryView): void {
+    this.sounds.enterZone(zoneOf(node));
+    this.sounds.setNodeMusic(musicOf(node, this.#themes));
   }
 
   #prepareNext(view: StoryView): void {
@@ -133,6 +137,7 @@ export class Presentation {
     if (!playsOn && view.kind !== 'ending' && JSON.stringify(old) !== JSON.stringify(now)) void this.show(view);
     else {
       this.#shown = view;
+      this.#chooseMusic(view);
       this.#prepareNext(view);
     }
   }
