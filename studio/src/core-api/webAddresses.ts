@@ -52,7 +52,7 @@ function newTypedAddresses(args: unknown, getSnapshot: StudioExecutionContext['g
 
 /** What is appended to each variable from which a picture or film takes its address. */
 function typedAddresses(value: unknown): string[] {
-  const records = [...recordsIn(value)];
+  const records = typingRecords(value);
   const nameOf = (name: unknown) => stageVariableScope(String(name)).name.trim();
   const shown = new Set(
     records.flatMap(({ backgroundVariableName, video }) =>
@@ -66,10 +66,12 @@ function typedAddresses(value: unknown): string[] {
   return Array.from(typed, ([name, pieces]) => `${name}: ${[...new Set(pieces.map((piece) => piece.value))].join('')}`);
 }
 
-function* recordsIn(value: unknown): Generator<Record<string, unknown>> {
-  if (isPlainObject(value)) yield value;
-  if (typeof value !== 'object' || value === null) return;
-  for (const member of Object.values(value)) yield* recordsIn(member);
+/** The records in a value that append to a variable, or may name one for a picture or film. */
+function typingRecords(value: unknown, found: Record<string, unknown>[] = []): Record<string, unknown>[] {
+  if (typeof value !== 'object' || value === null) return found;
+  if ('operator' in value || 'backgroundVariableName' in value || 'video' in value) found.push({ ...value });
+  for (const member of Object.values(value)) typingRecords(member, found);
+  return found;
 }
 
 /** Of the files that tools write, only a Markdown text loads something when the author looks at it. */
