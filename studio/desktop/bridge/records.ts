@@ -423,8 +423,8 @@ export interface McpConfigResult {
 export interface McpApiCall {
   apiId: string;
   params: unknown;
-  /** The work in which the client still believes itself, when the author has opened another. */
-  leftWork?: { projectRoot: string | null; title: string | null } | undefined;
+  /** The work for which the client takes the open one. */
+  knownWork?: { projectRoot: string | null; title: string | null } | undefined;
 }
 
 /** The page's reply names the call. */

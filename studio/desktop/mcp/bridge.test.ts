@@ -133,7 +133,7 @@ test('a call is answered by the window that was asked alone, and fails when that
   const params = { text: '雨夜'.repeat(100_000) };
   const call = ask('/api/call-core-api', { apiId: 'docs.write', params });
   const { callId, ...asked } = await nextRequest();
-  expect(asked).toEqual({ apiId: 'docs.write', params });
+  expect(asked).toMatchObject({ apiId: 'docs.write', params });
   reply({ callId, success: true, data: 'forged' }, new FakeWindow());
   reply({ callId, success: false, error: '没有', code: 'NODE_NOT_FOUND' });
   expect(await call).toEqual({ http: 500, success: false, error: '没有', code: 'NODE_NOT_FOUND' });
@@ -185,30 +185,30 @@ test('a client is told once that the author has gone to another work, unless it 
   const { ask, bridge, window, nextRequest, reply, token } = await startBridge();
   const open = (title: string) => bridge.workspaces.setProject(window, `/${title}`, title);
   const headersOf = (client: string) => ({ 'X-Vantoro-Bridge-Token': token, 'X-Vantoro-Client': client });
-  /** Gives the work in which the client was taken to be. */
+  /** Gives the work in which the client is taken to be. */
   const call = async (client: string, answer: object = { success: true }) => {
     const asking = ask('/api/call-core-api', { apiId: 'a.b' }, headersOf(client));
-    const { callId, leftWork } = await nextRequest();
+    const { callId, knownWork } = await nextRequest();
     reply({ callId, ...answer });
     await asking;
-    return (leftWork as { title?: string } | undefined)?.title;
+    return (knownWork as { title: string }).title;
   };
   open('午夜列车');
-  expect([await call('one'), await call('two')]).toEqual([undefined, undefined]);
+  expect([await call('one'), await call('two')]).toEqual(['午夜列车', '午夜列车']);
   await ask('/api/status', {}, headersOf('three'));
   open('别的作品');
   expect([await call('one'), await call('three')]).toEqual(['午夜列车', '午夜列车']);
   await ask('/api/status', {}, headersOf('three'));
-  expect(await call('three')).toBeUndefined();
+  expect(await call('three')).toBe('别的作品');
   expect(await call('one', { success: false, code: 'E_WORK_CHANGED' })).toBe('午夜列车');
-  expect([await call('one'), await call('two')]).toEqual([undefined, '午夜列车']);
+  expect([await call('one'), await call('two')]).toEqual(['别的作品', '午夜列车']);
 
   const opening = ask('/api/projects/open', { projectRoot: '/午夜列车' }, headersOf('one'));
   const { callId } = await nextRequest();
   open('午夜列车');
   reply({ callId, success: true });
   await opening;
-  expect(await call('one')).toBeUndefined();
+  expect(await call('one')).toBe('午夜列车');
 });
 
 const ENTRY: LaunchEntry = { command: '/node', args: ['/mcp.mjs'], env: {} };

@@ -127,14 +127,13 @@ function originOf(body: Fields): { sessionId?: string; sender?: AgentSender } {
 
 // Works
 
-/** Only the page knows which calls change the work. */
+/** Only the page knows which calls change the work, and at any moment which work that is. */
 async function callCoreApi(needs: RouteNeeds, { apiId, params }: Fields, { client }: Sender) {
   const { workspaces } = needs;
   if (!text(apiId)) throw refusal(400, '缺少 apiId 参数');
   if (workspaces.activeState().status !== 'ready') throw refusal(409, NO_PROJECT);
   const { activeWindow } = workspaces;
-  const leftWork = workspaces.workLeftBehind(client);
-  const request = { apiId: text(apiId), params: params ?? {}, leftWork };
+  const request = { apiId: text(apiId), params: params ?? {}, knownWork: workspaces.workKnownTo(client) };
   try {
     return await ask(needs, 'vts:mcp-call-api', request, LONG_MS);
   } catch (error) {

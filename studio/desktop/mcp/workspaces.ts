@@ -29,11 +29,10 @@ export class WorkspaceRegistry {
     return this.#stateOf(this.activeWindow);
   }
 
-  /** The work that the client would take the open one for, since the author has opened another meanwhile. */
-  workLeftBehind(client: string): WorkspaceState | undefined {
+  /** The work for which the client takes the open one. The author may have opened another meanwhile. */
+  workKnownTo(client: string): WorkspaceState | undefined {
     if (!this.#believed.has(client)) this.tellClient(client);
-    const believed = this.#believed.get(client)!;
-    return believed.projectRoot === this.activeState().projectRoot ? undefined : believed;
+    return this.#believed.get(client);
   }
 
   /** From now on the client knows of the work in the window. Where there is none, it still believes in the last one. */

@@ -8,8 +8,8 @@ import { callApi } from './answers.ts';
 test('a call that would change a work which the client takes for another is refused, with both names; reading is not', async () => {
   const { work } = openTestStudio(story({}));
   const before = work();
-  const leftWork = { projectRoot: '/train', title: '午夜列车' };
-  const call = (apiId: string, params: object) => callApi(openDocument.work, { apiId, params, leftWork });
+  const knownWork = { projectRoot: '/train', title: '午夜列车' };
+  const call = (apiId: string, params: object) => callApi(openDocument.work, { apiId, params, knownWork });
   const refused = call('graph.createChapter', { title: '二' });
   await expect(refused).rejects.toMatchObject({
     errorCode: 'E_WORK_CHANGED',

@@ -12,6 +12,7 @@ import type { StudioExecutionContext } from '#studio/state/operations/executionC
 import { type StudioApiDefinition, StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
 import { paidFeaturePayload, WORK_CHANGED } from '../../desktop/bridge/mcp.ts';
+import { reportOpenWork } from './requests.ts';
 
 const contextOf = (work: OpenWork) =>
   createStudioExecutionContext(work, { caller: { source: 'agent', id: 'mcp-external', name: 'MCP Client' } });
@@ -19,12 +20,16 @@ const contextOf = (work: OpenWork) =>
 /** The protocol's own client hangs up at 10 MiB, and a character may take several bytes. */
 const MAX_ANSWER_CHARS = 1_000_000;
 
-export async function callApi(work: OpenWork, { apiId, params, leftWork }: McpApiCall): Promise<unknown> {
+export async function callApi(work: OpenWork, { apiId, params, knownWork }: McpApiCall): Promise<unknown> {
   const registry = await loadStudioApis();
   const definition = registry.get(apiId);
   if (!definition) throw new StudioApiError('API_NOT_FOUND', `未找到注册的领域 API: ${apiId}`);
   const context = contextOf(work);
-  if (leftWork && definition.access === 'mutation') throw workChanged(leftWork, context);
+  if (knownWork && knownWork.projectRoot !== context.projectRoot && definition.access === 'mutation') {
+    // The main process, which now tells the client, may not have heard of it yet.
+    await reportOpenWork();
+    throw workChanged(knownWork, context);
+  }
   const addresses = newWebAddresses(definition, params, context);
   if (addresses.length > 0 && !(await mayBringIn(addresses, definition.title))) {
     throw new StudioApiError('WEB_ADDRESS_REFUSED', '作者没有同意把新网址带进作品（或确认超时），操作未执行');
@@ -34,7 +39,7 @@ export async function callApi(work: OpenWork, { apiId, params, leftWork }: McpAp
 
 /** Refused once, so that a model notices where it works now. */
 function workChanged(
-  { title, projectRoot }: NonNullable<McpApiCall['leftWork']>,
+  { title, projectRoot }: NonNullable<McpApiCall['knownWork']>,
   context: StudioExecutionContext,
 ): StudioApiError {
   const open = context.getSnapshot().main.meta.title;
