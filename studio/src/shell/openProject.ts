@@ -155,7 +155,8 @@ export async function switchTo(read: () => Promise<OpenedProject | null>, folder
   if (folder && projectRoot && normalizeRootKey(folder) === normalizeRootKey(projectRoot)) {
     shownChapter = current?.chapters[getView().selectedChapterIndex]?.unitId;
     replaceWork(null);
-    await finishLastWrites();
+    // A file that can't be written keeps nobody from the work, and its text waits.
+    await finishLastWrites().catch((error: unknown) => notify('error', errorText(error)));
   }
   const next = await read();
   if (!next) return;

@@ -1,10 +1,11 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot } from '#schema';
 import type { ConfirmDialogProps } from '#studio/components/dialog/ConfirmDialog.tsx';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 import { packPloqEntries } from '#studio/state/bundle/pack.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { addChapterToSnapshot, reorderChaptersInSnapshot } from '#studio/state/edits/chapters.ts';
+import { lastWrites } from '#studio/state/saving/lastWrites.ts';
 import { openTestWork } from '#studio/state/saving/testWork.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { getSaveStatus } from '#studio/state/saving/saveStatus.ts';
@@ -107,7 +108,10 @@ test('what is edited while the next work is read is saved too', async () => {
   expect(commitSnapshot.mock.lastCall).toMatchObject([RAIN, { 'interactive.md': '雨停了。' }, {}]);
 });
 
-test('the open work, opened again, shows the chapter in which the author was, wherever that is now', async () => {
+test('the open work, opened again, shows the chapter in which the author was, though a note could not be written', async () => {
+  const write = () => Promise.reject(new Error('只读'));
+  lastWrites.add(write);
+  onTestFinished(() => void lastWrites.delete(write));
   openWork();
   const moved = reorderChaptersInSnapshot(addChapterToSnapshot(openDocument.current!), 0, 1)!;
   await switchTo(async () => ({ projectRoot: RAIN, snapshot: moved }), `${RAIN}/`);
