@@ -46,16 +46,19 @@ test('a text that cannot be written stops the closing, and is there again when i
   const openWork = (bundleId: string) => openTestWork(createMinimalPloqSnapshot({ bundleId }), '/rain');
   openWork('rain');
   const draft = await open(new Response('old'));
-  writeTextFile.mockRejectedValueOnce(new Error('ENOSPC: no space'));
+  writeTextFile.mockRejectedValue(new Error('ENOSPC: no space'));
   draft.setContent('last words');
-  await expect(finishLastWrites()).rejects.toThrow('磁盘空间不足');
+  // The view that is left meanwhile has it written too.
+  for (const end of await Promise.allSettled([finishLastWrites(), draft.flush()]))
+    expect(end).toMatchObject({ reason: { message: expect.stringContaining('磁盘空间不足') } });
+  writeTextFile.mockReset().mockResolvedValue();
   openWork('another');
   expect(TextFileDraft.of('/rain', 'a.txt').state.get().content).toBe('');
   await saveUnwrittenTexts();
   openWork('rain');
-  expect([TextFileDraft.of('/rain', 'a.txt').state.get().content, written().length]).toEqual(['last words', 1]);
+  expect([TextFileDraft.of('/rain', 'a.txt').state.get().content, written()]).toEqual(['last words', []]);
   await saveUnwrittenTexts();
-  expect(written()).toEqual(['last words', 'last words']);
+  expect(written()).toEqual(['last words']);
 });
 
 test('what somebody else has written is shown, and kept when there are edits already', async () => {

@@ -124,27 +124,32 @@ export class TextFileDraft {
   };
 
   /** Writes an unchanged text too. */
-  readonly saveNow = (): Promise<void> => this.#write(true);
+  readonly saveNow = (): Promise<unknown> => this.#write(true);
 
   /** Writes what is pending at once, and fails when that can't be done. */
   async flush(): Promise<void> {
-    await this.#write(false);
-    const { saveStatus, saveError } = this.state.get();
-    if (saveStatus === 'error' && saveError !== null) throw new Error(saveError);
+    const problem = await this.#write(false);
+    if (problem) throw new Error(problem);
   }
 
-  async #write(isForced: boolean): Promise<void> {
+  /** Answers why it has failed; by the time that the caller goes on, the state may tell of the next write. */
+  async #write(isForced: boolean): Promise<string | null | undefined> {
     clearTimeout(this.#timer);
-    if (!this.#isWritable) return;
-    await inOrder(this.#path, async () => {
+    if (!this.#isWritable) return undefined;
+    return inOrder(this.#path, async () => {
       const { content, baseline, saveStatus } = this.state.get();
-      if (!this.#isWritable) return;
-      if (content === baseline && !isForced) return this.#change(saveStatus === 'idle' ? {} : { saveStatus: 'saved' });
+      if (!this.#isWritable) return undefined;
+      if (content === baseline && !isForced) {
+        this.#change(saveStatus === 'idle' ? {} : { saveStatus: 'saved' });
+        return undefined;
+      }
       this.#writes++;
       this.#change({ saveStatus: 'saving', saveError: null });
-      const outcome = await this.#send(content, baseline);
+      const sent = await this.#send(content, baseline);
       this.#writes--;
-      this.#change(this.#isWritable ? outcome : {});
+      const outcome = this.#isWritable ? sent : {};
+      this.#change(outcome);
+      return outcome.saveError;
     });
   }
 
