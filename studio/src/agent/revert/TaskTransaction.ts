@@ -16,9 +16,14 @@ export class TaskTransaction {
     this.#work = work;
     this.#sessionId = sessionId;
     this.#undoStep = { description, coalesceKey: taskId, coalesceWindowMs: Infinity };
-    this.checkpoints = { anchor: work.current, steps: new Map() };
+    this.checkpoints = { anchor: null, steps: new Map() };
     openCheckpoints.set(taskId, this.checkpoints);
-    noteTaskStart(sessionId, taskId, work.current);
+  }
+
+  /** To take the task back leads to the work as it is now. */
+  begin(): void {
+    this.checkpoints.anchor = this.#work.current;
+    noteTaskStart(this.#sessionId, this.#undoStep.coalesceKey, this.#work.current);
   }
 
   /** False when the work stayed as it was. */

@@ -65,10 +65,19 @@ export function revertOfStep(messageIndex: number, toolCallId: string): Revert |
   };
 }
 
-export const revertModificationAt = (messageIndex: number): Promise<boolean> => revert(revertOfTurn(messageIndex));
+let underWay: Promise<unknown> = Promise.resolve();
+export const revertsDone = (): Promise<unknown> => underWay;
+
+function follow(run: Promise<boolean>): Promise<boolean> {
+  underWay = Promise.allSettled([underWay, run]);
+  return run;
+}
+
+export const revertModificationAt = (messageIndex: number): Promise<boolean> =>
+  follow(revert(revertOfTurn(messageIndex)));
 
 export const revertStepAt = (messageIndex: number, toolCallId: string): Promise<boolean> =>
-  revert(revertOfStep(messageIndex, toolCallId));
+  follow(revert(revertOfStep(messageIndex, toolCallId)));
 
 export const notifyRevertFailed = (error: unknown): void =>
   void notify('error', translate('agent_sidebar.revert_failed', '无法撤销：{reason}', { reason: errorText(error) }));

@@ -33,6 +33,7 @@ import { isLocalLlmSource, localLlmConfigRead } from '../models/localConfig.ts';
 import { estimateToolTokens } from '../models/request.ts';
 import { settleAgentTask, UsageLedger } from '../models/settlement.ts';
 import { openCheckpoints, persistStepCheckpoints } from '../revert/checkpoints.ts';
+import { revertsDone } from '../revert/revert.ts';
 import { TaskTransaction } from '../revert/TaskTransaction.ts';
 import { skillForMode } from '../skills/skills.ts';
 import { applyAgentEvent } from '../steps/reducer.ts';
@@ -153,6 +154,9 @@ export class AgentTask implements SessionTaskHandlers {
   async #prepare(allowed: ReadonlySet<string>): Promise<string> {
     const { agentMode, approvalsReviewer } = this.#options;
     const isChat = agentMode === 'chat';
+    // The author may ask anew while something is being taken back, with which all that is in the work by then will go.
+    await revertsDone();
+    this.#transaction.begin();
     const shown = await this.#conversations.readSessionMessages(this.#sessionId);
     const earlier = shown.slice(0, shown.findLastIndex(({ taskId }) => taskId === this.#id) - 1);
     const [prompt, tools, history] = await Promise.all([

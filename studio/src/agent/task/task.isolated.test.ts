@@ -266,6 +266,20 @@ test('once its steps are taken back, a task gives only its sources back, and the
   expect([await agent.revertModification(1), scenes(), openDocument.current!.markdown]).toEqual([true, [], 'by hand']);
 });
 
+test('what the author asks for while a task is being taken back is done after that, and stays', async () => {
+  const { project } = vantoroDesktop!;
+  vi.spyOn(project, 'createCodeCheckpoint').mockResolvedValueOnce({ initialized: true, commit: 'abcdef0' });
+  const write = call('fs_writeTextFile', { relativePath: 'extensions-dev/dice/a.ts', content: '' });
+  await ask('写', { calls: [write, add('甲')] }, {});
+  const { after, come } = moment();
+  vi.spyOn(project, 'restoreCodeCheckpoint').mockImplementationOnce(() => after.then(() => ({ ok: true })));
+  const reverted = agent.revertModification(1);
+  const asked = ask('换一个', { calls: [add('乙')] }, {});
+  setTimeout(come, 100);
+  expect([await reverted, await asked, scenes()]).toEqual([true, true, ['乙']]);
+  expect([await agent.revertModification(3), scenes()]).toEqual([true, []]);
+});
+
 test('a revert without its checkpoint says so and marks nothing', async () => {
   await ask('加', { calls: [add('甲')] }, {});
   disk.delete(`${root()}/.HV/agent-checkpoints/${answer().taskId}.json`);
