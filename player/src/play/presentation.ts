@@ -304,7 +304,7 @@ export class Presentation {
     const filmStart = background.kind === 'slice' ? background.start : 0;
     const hasFilm = background.kind === 'slice' || background.kind === 'video';
     const filmTime = hasFilm ? Math.max(0, this.screen.time - filmStart) : undefined;
-    this.#runner.filmTime = filmTime ?? 0;
+    if (background.kind === 'video') this.#runner.filmTime = filmTime;
     this.#scenery.stage?.frame({ elapsed: time, filmTime, countdown });
     const { urgency } = effectsOf(node, this.#themes);
     if (this.#listening) return;

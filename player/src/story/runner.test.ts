@@ -260,6 +260,12 @@ test('behind a second choice the film of the first one stays as it was left', ()
   expect(runner.view).toMatchObject({ background: { ...held, time: 0 } });
   runner.takeExit('back', 'stage');
   expect(runner.view).toMatchObject({ kind: 'scene', node: { id: 'a' }, startAt: 10 });
+
+  // A film that can't be played is not asked for again behind every choice that follows.
+  runner.start('push');
+  runner.loseBackground();
+  runner.takeExit('go', 'stage');
+  expect(runner.view).toMatchObject({ node: { id: 'ask' }, background: { kind: 'still' } });
 });
 
 test('a saved place goes on where it was, also in a work that has been edited since', () => {

@@ -44,8 +44,8 @@ export class StoryRunner {
   isPaused = false;
   /** Seconds in the scene's video, or since an interaction began. */
   time = 0;
-  /** Seconds into the film behind the interaction that is on. */
-  filmTime = 0;
+  /** Seconds into the film of the interaction that is on, as far as it has one that plays. */
+  filmTime: number | undefined;
   /** Seconds left to decide; undefined without a countdown. */
   countdown: number | undefined;
   /** The viewer is giving an answer, which takes its time. */
@@ -201,6 +201,7 @@ export class StoryRunner {
       this.#leaveBy(view.node, this.#pendingExit);
       return false;
     }
+    this.filmTime = undefined;
     const isFilmOfChoice = view.background.kind === 'video' || view.background.kind === 'held';
     const background = isFilmOfChoice ? sceneBackground(this.graph, this.#entry.origin) : ({ kind: 'none' } as const);
     this.view = { ...view, background };
@@ -331,7 +332,7 @@ export class StoryRunner {
   #showInteraction(node: InteractionNode, { origin }: Entry): void {
     const { timeoutSeconds } = node.interaction;
     this.time = 0;
-    this.filmTime = 0;
+    this.filmTime = undefined;
     if (timeoutSeconds === 0) {
       if (++this.#silentSteps > MAX_SILENT_STEPS) this.fail('互动节点互相跳转，没有尽头');
       else this.#settle(node);
@@ -339,7 +340,9 @@ export class StoryRunner {
     }
     this.#silentSteps = 0;
     this.countdown = timeoutSeconds > 0 ? timeoutSeconds : undefined;
-    this.view = { kind: 'interaction', node, background: chooseBackground(this.graph, node, origin) };
+    const background = chooseBackground(this.graph, node, origin);
+    if (background.kind === 'video') this.filmTime = 0;
+    this.view = { kind: 'interaction', node, background };
     this.#onEvent({ type: 'interaction', interactionId: node.id });
     this.#onEvent({ type: 'checkpoint' });
   }
@@ -367,7 +370,7 @@ export class StoryRunner {
     if (from.kind === 'scene') {
       this.journey.completeScene(from.id);
       origin = { sceneId: from.id, handleId: exit?.handle.id ?? '', time: exit?.at ?? this.time };
-    } else if (origin && from.interaction.videoAssetId && from.interaction.timeoutSeconds !== 0) {
+    } else if (origin && this.filmTime !== undefined) {
       origin = { ...origin, film: { interactionId: from.id, time: this.filmTime } };
     }
     this.#enter(target, { edgeId, origin: target.kind === 'interaction' ? origin : undefined });
