@@ -1,7 +1,7 @@
 /** The agent's files in a project's system folder. Work on one file takes its turn, so a read sees every write asked before it. */
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { createQueues } from '#studio/platform/queue.ts';
-import { workIdAt } from '#studio/state/document/openedWorks.ts';
+import { workKeyAt } from '#studio/state/document/openedWorks.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { followSaveStatus, getSaveStatus } from '#studio/state/saving/saveStatus.ts';
 
@@ -9,7 +9,7 @@ const turns = createQueues();
 
 interface UnwrittenText {
   text: string;
-  workId: string | undefined;
+  workKey: string;
   /** What the file held when the text was refused. Once that is different, another window has gone on with it. */
   held?: string | null;
 }
@@ -37,15 +37,15 @@ export interface AgentFile {
   moveAside: () => Promise<void>;
 }
 
-async function writeText(path: string, text: string, workId: string | undefined): Promise<void> {
+async function writeText(path: string, text: string, workKey: string): Promise<void> {
   const bridge = getProjectBridge();
-  unwritten.set(path, { text, workId });
+  unwritten.set(path, { text, workKey });
   try {
     await bridge.writeTextFile(path, text);
     unwritten.delete(path);
   } catch (error) {
     const held = await bridge.readTextFileIfExists(path).catch(() => undefined);
-    unwritten.set(path, { text, workId, held });
+    unwritten.set(path, { text, workKey, held });
     throw error;
   }
 }
@@ -56,7 +56,7 @@ async function change(path: string, work: () => Promise<unknown>): Promise<void>
 
 async function refusedText(path: string): Promise<string | undefined> {
   const refused = unwritten.get(path);
-  if (!refused || refused.workId !== workIdAt(folderOf(path))) return undefined;
+  if (!refused || refused.workKey !== workKeyAt(folderOf(path))) return undefined;
   const { text, held } = refused;
   const read = () => getProjectBridge().readTextFileIfExists(path);
   if (held === undefined || (await read().catch(() => held)) === held) return text;
@@ -67,11 +67,11 @@ async function refusedText(path: string): Promise<string | undefined> {
 /** A work that was closed meanwhile may be gone, and must not come to life again as a folder with a conversation. */
 function writeRefused(): void {
   const openFolder = cleanRoot(openDocument.work.projectRoot);
-  for (const [path, { workId }] of unwritten) {
+  for (const [path, { workKey }] of unwritten) {
     if (folderOf(path) !== openFolder) continue;
     void change(path, async () => {
       const text = await refusedText(path);
-      if (text !== undefined) await writeText(path, text, workId);
+      if (text !== undefined) await writeText(path, text, workKey);
     });
   }
 }
@@ -91,8 +91,8 @@ export function agentFile(projectRoot: string | null, name: string): AgentFile |
     path,
     read: () => turns(path, async () => (await refusedText(path)) ?? bridge.readTextFileIfExists(path)),
     write: (text) => {
-      const workId = workIdAt(root);
-      return change(path, () => writeText(path, text, workId));
+      const workKey = workKeyAt(root);
+      return change(path, () => writeText(path, text, workKey));
     },
     remove: () => replace(() => bridge.deletePath(path)),
     moveAside: () => replace(() => bridge.renamePath(path, `${name.split('/').at(-1)}.unreadable-${Date.now()}`)),
@@ -105,7 +105,7 @@ export async function listAgentFiles(projectRoot: string, folder: string): Promi
   const tree = await getProjectBridge().readDirTreeIfExists(path.slice(0, -1));
   const listed = tree?.isDir ? tree.children.map(({ name }) => name) : [];
   const refused = [...unwritten].filter(
-    ([each, { workId }]) => each.startsWith(path) && workId === workIdAt(projectRoot),
+    ([each, { workKey }]) => each.startsWith(path) && workKey === workKeyAt(projectRoot),
   );
   return [...new Set([...listed, ...refused.map(([each]) => each.slice(path.length))])];
 }

@@ -42,12 +42,16 @@ test('a mention is taken out wherever it ends, and no longer one with it', () =>
 });
 
 test('a draft stays with the work whose files it names', () => {
-  const open = (root: string) => openDocument.open(createMinimalPloqSnapshot({ title: '雨' }), root);
-  open('/works/rain');
+  const open = (bundleId: string, root = '/works/rain') =>
+    openDocument.open(createMinimalPloqSnapshot({ bundleId }), root);
+  open('rain');
   composerDraft.set('看 @assets/cover.jpg');
-  open('/works/snow');
+  open('snow', '/works/snow');
   expect(composerDraft.get()).toBe('');
-  open('/works/rain');
+  // Made where the deleted one was.
+  open('fog');
+  expect(composerDraft.get()).toBe('');
+  open('rain');
   expect(composerDraft.get()).toBe('看 @assets/cover.jpg');
   openDocument.close();
 });

@@ -14,5 +14,11 @@ const noteOpenedWork = () => {
 noteOpenedWork();
 openDocument.subscribe(noteOpenedWork);
 
-/** The id with which a work was last opened here in this folder. What waits for one must not reach another that takes its place. */
-export const workIdAt = (projectRoot: string): string | undefined => workIds.get(normalizeRootKey(projectRoot));
+/**
+ * One key for the work that was last open here in this folder. What waits for a work must not reach another one that has taken its
+ * place.
+ */
+export function workKeyAt(projectRoot: string): string {
+  const folder = normalizeRootKey(projectRoot);
+  return `${workIds.get(folder)} ${folder}`;
+}

@@ -2,6 +2,7 @@
 import type { RecycleBinChange } from '#studio/platform/desktopBridge.ts';
 import { parseJson } from '#studio/platform/parseJson.ts';
 import { createQueues } from '#studio/platform/queue.ts';
+import { workKeyAt } from '../document/openedWorks.ts';
 import { openDocument } from '../document/openWork.ts';
 import { followInFile } from '../files/followInFile.ts';
 import type { PathChange } from '../files/renamedPaths.ts';
@@ -30,16 +31,13 @@ lastWrites.add(() => inOrder.idle());
 /** What the next write of each project brings: deletions that come fast share one. */
 const waiting = new Map<string, { changes: RecycleBinChange[]; written: Promise<void> }>();
 
-/** Deletions that a full disk has kept out: once the story can be saved without their nodes, they must go in too. */
+/** By work, deletions that a full disk has kept out: once the story can be saved without their nodes, they must go in too. */
 const refused = new Map<string, RecycleBinChange[]>();
 followSaveStatus(() => {
   const { projectRoot } = openDocument.work;
-  if (getSaveStatus().status !== 'saved' || !projectRoot || !refused.has(keyOfOpenWork(projectRoot))) return;
+  if (getSaveStatus().status !== 'saved' || !projectRoot || !refused.has(workKeyAt(projectRoot))) return;
   change(projectRoot).catch((error: unknown) => console.warn('[recycleBin] 回收池写入失败', error));
 });
-
-/** Another work may take the place of one that can't be saved. */
-const keyOfOpenWork = (projectRoot: string): string => `${openDocument.current?.main.meta.bundleId} ${projectRoot}`;
 
 /** Fails when the file is there but can't be read. */
 export function readAllRecycleBinEntries(projectRoot: string): Promise<RecycleBinEntry[]> {
@@ -84,7 +82,7 @@ function change(projectRoot: string, ...next: RecycleBinChange[]): Promise<void>
     shared.changes.push(...next);
     return shared.written;
   }
-  const key = keyOfOpenWork(projectRoot);
+  const key = workKeyAt(projectRoot);
   const changes = [...(refused.get(key) ?? []), ...next];
   refused.delete(key);
   const written = inOrder(projectRoot, async () => {

@@ -2,7 +2,7 @@ import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
-import { workIdAt } from '../document/openedWorks.ts';
+import { workKeyAt } from '../document/openedWorks.ts';
 import { decodeText, type TextEncodingName } from '../files/decodeText.ts';
 import { FileTooLargeError, HttpStatusError, readBounded, TEXT_LIMIT_MB } from '../files/boundedRead.ts';
 import { moveToOriginals, tellOfOutsideChanges, writeOver } from '../files/originals.ts';
@@ -55,7 +55,7 @@ export class TextFileDraft {
   readonly state = createSignalStore(UNREAD);
   readonly #path: string;
   readonly #address: string;
-  readonly #workId: string | undefined;
+  readonly #workKey: string;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #reads = 0;
   #writes = 0;
@@ -73,11 +73,11 @@ export class TextFileDraft {
   ) {
     this.#path = `${projectRoot}/${relativePath}`;
     this.#address = toProjectFileUrl(projectRoot, relativePath);
-    this.#workId = workIdAt(projectRoot);
+    this.#workKey = workKeyAt(projectRoot);
   }
 
   get isInPlace(): boolean {
-    return this.#workId === workIdAt(this.projectRoot);
+    return this.#workKey === workKeyAt(this.projectRoot);
   }
 
   /** Drops what has not been written. */
