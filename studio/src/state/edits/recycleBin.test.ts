@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot } from '#schema';
+import { withMeta } from '../document/metaEdits.ts';
 import { openDocument } from '../document/openWork.ts';
 import { setSaveStatus } from '../saving/saveStatus.ts';
 import { openTestWork } from '../saving/testWork.ts';
@@ -45,6 +46,7 @@ test('deletions that come fast share a write; what a full disk refuses goes in o
   setSaveStatus('saved');
   expect(await idsIn('one')).toEqual([]);
   openDocument.open(work, '/work');
+  openDocument.work.edit((latest) => withMeta(latest, { ...latest.main.meta, bundleId: 'storm' }));
   setSaveStatus('saved');
   setSaveStatus('idle');
   expect(await idsIn('one')).toEqual(['b', 'a']);
