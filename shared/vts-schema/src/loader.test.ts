@@ -146,6 +146,15 @@ test('a connection finds the exit that its handle names before one that it only 
   expect(work.main.globalConnections.map(({ sourceHandle }) => sourceHandle)).toEqual(repaired);
 });
 
+test('each chapter has an id of its own, also one that was copied by hand', () => {
+  const { main, chapters } = open(
+    buildWork({ chapters: ['night', 'dawn', 'night', 'night'].map((unitId) => buildChapter({ unitId })) }),
+  ).work;
+  const ids = ['night', 'dawn', 'night-2', 'night-3'];
+  expect([chapters, main.chapters].map((list) => list.map(({ unitId }) => unitId))).toEqual([ids, ids]);
+  expect(main.chapters.map(({ index }) => index)).toEqual([0, 1, 2, 3]);
+});
+
 test('chapters that need no conversion are told, and would be written as the same text', () => {
   const same = (entries: Record<string, string>) => {
     const paths: string[] = [];

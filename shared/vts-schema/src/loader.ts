@@ -101,6 +101,10 @@ export function* loadingPloqEntries(
       options,
       heal,
     );
+    // One that was copied by hand has the id of its original, whose scenes would be shown in its place.
+    const { unitId } = chapter;
+    for (let number = 2; chapters.some((other) => other.unitId === chapter.unitId); number++)
+      chapter.unitId = reference.unitId = `${unitId}-${number}`;
     chapters.push(chapter);
     if (options.onSameChapter && chapter.index === index && isSameJson(stored, chapter)) {
       sameChapters.set(chapter, reference);
