@@ -45,7 +45,8 @@ test('a button is placed, sized, timed, bound to a branch and tried out; the raz
   await page.keyboard.press('Space');
   await expect(button(page, '播放 (Space)')).toBeVisible();
 
-  await button(page, '添加组件 (Add Component)').click();
+  // The hand's first press here is on an entry of a menu.
+  await button(page, '添加组件 (Add Component)').press('Enter');
   await page.getByRole('menuitem', { name: '按钮贴片' }).click();
   const before = (await sticker.boundingBox())!;
   const [x, y] = await centreOf(sticker);

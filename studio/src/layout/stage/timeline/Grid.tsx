@@ -67,7 +67,14 @@ function pressNothing(): void {
     for (const type of ['pointerdown', 'pointerup']) document.dispatchEvent(new PointerEvent(type, { pointerType }));
 }
 
-window.addEventListener('pointerdown', pressNothing, { capture: true, once: true });
+/** A press in an open menu waits its turn: one elsewhere would close the menu before it takes the author's. */
+function prepareFirstPress({ target }: globalThis.PointerEvent): void {
+  if ((target as Element).closest('[data-base-ui-portal]')) return;
+  window.removeEventListener('pointerdown', prepareFirstPress, true);
+  pressNothing();
+}
+
+window.addEventListener('pointerdown', prepareFirstPress, true);
 let pressedWork = openDocument.work;
 openDocument.subscribe(() => {
   if (openDocument.work === pressedWork) return;
