@@ -178,14 +178,16 @@ export class WorkConversations {
     this.#changeRecord(sessionId, (record) => recomputeMeta(record, messages));
   }
 
-  /** Nobody answers it, but the conversation's next task knows it. */
+  /** Without a running task nobody answers it, but the conversation's next one knows it. */
   async leaveReport({ text, sender, sessionId: asked }: AgentReport): Promise<void> {
     await this.#indexRead;
     const sessionId = this.listedOrActive(asked);
     await this.readSessionMessages(sessionId);
-    this.updateSessionMessages(sessionId, (messages) => [...messages, { role: 'user', text, sender }]);
+    const queueId = runningTasks.get(sessionId)?.enqueueSteering(text);
+    const message: AgentUiMessage = { role: 'user', text, sender, ...(queueId && { queueId, queueState: 'queued' }) };
+    this.updateSessionMessages(sessionId, (messages) => [...messages, message]);
     if (sessionId !== this.#activeId) agentSessionRuntime.update(sessionId, { needsReview: true });
-    await changeTranscript(this.root, sessionId, (stored) => appendUserNote(stored, text));
+    if (!queueId) await changeTranscript(this.root, sessionId, (stored) => appendUserNote(stored, text));
   }
 
   /** Does every due write now. */

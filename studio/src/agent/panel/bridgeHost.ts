@@ -3,7 +3,7 @@ import { getCurrentAuthUser } from '#studio/auth/session/account.ts';
 import type { AgentBridgeHost, AgentTaskResult } from '#studio/core-api/agent-bridge/dispatcher.ts';
 import type { AgentTaskRequest } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
-import { agentSessionRuntime } from '../conversations/runState.ts';
+import { agentCompactBusy, agentSessionRuntime } from '../conversations/runState.ts';
 import { agentSessionStore } from '../conversations/store.ts';
 import type { WorkConversations } from '../conversations/WorkConversations.ts';
 import { isLocalLlmSource } from '../models/localConfig.ts';
@@ -76,7 +76,8 @@ export function createBridgeHost({ send, steer, switchSession }: Actions): Agent
       return { sessionId, status, reply: output };
     },
     steer: (_taskId, instruction) => steer(instruction),
-    // Without a model the report stands alone, and no failure follows it.
-    report: async ({ text, ...to }) => (isLocalLlmSource() || getCurrentAuthUser() !== null) && send(text, to),
+    // Without a model that can answer now the report stands alone, and no failure follows it.
+    report: async ({ text, ...to }) =>
+      (isLocalLlmSource() || getCurrentAuthUser() !== null) && !agentCompactBusy.get() && send(text, to),
   };
 }

@@ -3,7 +3,7 @@ import { compactHistory } from '../context/compaction.ts';
 import { contextWindowOf } from '../context/tokens.ts';
 import { agentCompactBusy, agentSessionRuntime } from '../conversations/runState.ts';
 import { agentSessionStore } from '../conversations/store.ts';
-import { loadHistory, persistLoopTranscript } from '../conversations/transcripts.ts';
+import { changeTranscript, loadHistory, loadTranscript } from '../conversations/transcripts.ts';
 import { newAgentId } from '../ids.ts';
 import { chooseAdapters } from '../models/adapters.ts';
 import { settleAgentTask, UsageLedger } from '../models/settlement.ts';
@@ -20,6 +20,7 @@ export async function compactSessionNow(options: AgentSessionOptions): Promise<v
   agentCompactBusy.set(true);
   agentSessionRuntime.update(sessionId, { error: null });
   try {
+    const known = (await loadTranscript(root, sessionId))?.messages.length;
     const history = await loadHistory(root, sessionId, await conversations.readSessionMessages(sessionId));
     if (history.length === 0) return;
     const taskId = newAgentId('task');
@@ -35,7 +36,9 @@ export async function compactSessionNow(options: AgentSessionOptions): Promise<v
     const report = { ...result, reason: 'manual' } as const;
     // A conversation that was cleared meanwhile stays empty.
     const isKept = (await conversations.readSessionMessages(sessionId)).length > 0;
-    if (isKept && !result.failed) await persistLoopTranscript(root, sessionId, result.messages);
+    // Reports and notes of a revert may have joined it.
+    if (isKept && !result.failed)
+      await changeTranscript(root, sessionId, (stored) => [...result.messages, ...stored.slice(known)]);
     conversations.updateSessionMessages(sessionId, (messages) => {
       const index = messages.findLastIndex(({ role }) => role === 'assistant');
       return index < 0 ? messages : messages.with(index, withCompaction(messages[index]!, report));

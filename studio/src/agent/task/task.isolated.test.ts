@@ -433,6 +433,17 @@ test('the report of a long job reaches the conversation that asked, wherever the
   leave();
 });
 
+test('a report for a task that runs while the panel is closed reaches it', async () => {
+  const { after, come } = moment();
+  const task = ask('打包', { calls: [add('甲')] }, { text: '开始了', after }, { text: '知道了' });
+  await expect.poll(scenes).toEqual(['甲']);
+  const caller = { source: 'agent', id: agentSessionStore.getActiveSessionId() };
+  await agentBridgeDispatcher.report('打包好了', '打包', { projectRoot: root(), caller } as StudioExecutionContext);
+  come();
+  await task;
+  expect(messages().map(({ text }) => text)).toEqual(['打包', '开始了\n\n知道了', '打包好了']);
+});
+
 test('a long question that an endpoint refuses is asked again whole, behind a summary of the talk', async () => {
   await ask('讲个故事', { text: '很久以前' });
   const script = '灯塔'.repeat(20_000);
@@ -480,6 +491,23 @@ test('a compaction by hand shortens the next request; clearing leaves no file of
   const leftovers = () =>
     [...disk.keys()].filter((path) => path.startsWith(`${root()}/`) && /threads|checkpoints/.test(path));
   await expect.poll(leftovers).toEqual([]);
+});
+
+test('a report and a revert during a compaction by hand are known to the next task, and no failure is told of', async () => {
+  onTestFinished(agentBridgeDispatcher.registerHost(createBridgeHost(agent)));
+  new Account().setUser({ userId: 'dev-user', username: '', nickname: '', credits: 0 });
+  await ask('加', { calls: [add('甲')] }, {});
+  const { after, come } = moment();
+  backend.scriptAgent([{ text: '加了甲', after }]);
+  const compacted = agent.compactSession();
+  await expect.poll(() => requests('chat').length).toBe(3);
+  const caller = { source: 'agent', id: agentSessionStore.getActiveSessionId() };
+  await agentBridgeDispatcher.report('打包好了', '打包', { projectRoot: root(), caller } as StudioExecutionContext);
+  expect([state().error, await agent.revertModification(1)]).toEqual([null, true]);
+  come();
+  await compacted;
+  await ask('然后呢', {});
+  expect(JSON.stringify(requests('chat').at(-1)!.messages)).toMatch(/加了甲.*打包好了.*用户撤销了部分/);
 });
 
 test('what arrives at once is drawn at once, however long a drawing takes', async () => {
