@@ -4,8 +4,9 @@ import { join } from 'node:path';
 import { strToU8, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
 import type { NewWork } from '../bridge/records.ts';
+import { fakeRuntime } from '../runtime/fakeRuntime.ts';
 import { importBundle, readBundle } from './bundleImport.ts';
-import { ProjectMetaFiles } from './projectMeta.ts';
+import { createProjectServices } from './services.ts';
 import { filesIn, folderWith } from './testFolder.ts';
 
 const STORY = { 'main.json': '{"chapters":[{"path":"chapters/01-a.json"}]}', 'chapters/01-a.json': '{}' };
@@ -21,16 +22,8 @@ async function bundleOf(names: string[]) {
   const bytes = zipSync({ ...Object.fromEntries(texts), 'assets/film.mov': [FILM, { level: 0 }] });
   await writeFile(archive, bytes);
   const drafts = join(folder, 'drafts');
-  const create = (work = WORK) =>
-    importBundle(
-      archive,
-      work,
-      drafts,
-      new ProjectMetaFiles(
-        () => {},
-        () => [],
-      ),
-    );
+  const { meta } = createProjectServices(fakeRuntime({ userDataFolder: folder }));
+  const create = (work = WORK) => importBundle(archive, work, drafts, meta);
   return { archive, bytes, drafts, create };
 }
 
