@@ -138,8 +138,8 @@ export function followChange(change: () => void): void {
   const changes = chapters.filter((chapter) => !before.includes(chapter));
   // A chapter that goes or comes back renames the others, which are not what has changed then.
   const returned = changes.find(({ unitId }) => before.every((chapter) => chapter.unitId !== unitId));
-  const isHere = chapters.length < before.length || changes.some(({ unitId }) => unitId === shown);
-  const changed = returned ?? (isHere ? undefined : changes[0]);
+  const staysHere = chapters.length < before.length || changes.some(({ unitId }) => unitId === shown);
+  const changed = returned ?? (staysHere ? undefined : changes[0]);
   const target = chapters.findIndex(({ unitId }) => unitId === (changed?.unitId ?? shown));
   if (target >= 0) selectChapter(target);
   if (!changed) return;
