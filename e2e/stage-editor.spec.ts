@@ -106,6 +106,10 @@ test('a button is placed, sized, timed, bound to a branch and tried out; the raz
   await expect(page.getByText(/停留时长: [1-9]/)).toBeVisible();
   await clickInFrame(page, trialOf(page), tried);
   await expect(page.getByText('[试用] 已触发分支出口: 【开门】')).toBeVisible();
+  // So does one that the assistant opens in its place, which is longer.
+  const detail = { targetType: 'ending', targetId: 'dawn', endingVariant: 'victory' };
+  await page.evaluate((dawn) => dispatchEvent(new CustomEvent('open-stage-editor', { detail: dawn })), detail);
+  await expect(page.getByText(/画面: [7-9]/)).toBeVisible();
 
   // The frame has the focus now.
   await page.keyboard.press('Escape');

@@ -57,7 +57,7 @@ export function StageViewEditor() {
   const startsByItself = mode === 'trial' && isTimelineFolded;
   useEffect(() => {
     if (startsByItself) void transport.play();
-  }, [startsByItself, resetKey, transport]);
+  }, [startsByItself, resetKey, stageKey, filmUrl, transport]);
 
   useFocusRequest(() => setMode('edit'));
   useEffect(() => {

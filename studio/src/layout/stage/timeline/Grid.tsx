@@ -67,7 +67,7 @@ function pressNothing(): void {
     for (const type of ['pointerdown', 'pointerup']) document.dispatchEvent(new PointerEvent(type, { pointerType }));
 }
 
-/** A press in an open menu waits its turn: one elsewhere would close the menu before it takes the author's. */
+/** Not before a press in an open menu, which would close at one beside it and never get the author's. */
 function prepareFirstPress({ target }: globalThis.PointerEvent): void {
   if ((target as Element).closest('[data-base-ui-portal]')) return;
   window.removeEventListener('pointerdown', prepareFirstPress, true);
