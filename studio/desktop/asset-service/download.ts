@@ -41,7 +41,8 @@ export class CloudAssetDownloads {
   /** An asset that is asked for twice arrives once: the second download finds the first one's file. */
   readonly #oneAtATime = createQueues();
   readonly #sweptRoots = new Set<string>();
-  #lastChecked = { place: '', at: 0 };
+  /** When folders were last checked. */
+  readonly #checkedAt = new Map<string, number>();
 
   constructor(
     private readonly keys: AssetServiceKeys,
@@ -95,10 +96,10 @@ export class CloudAssetDownloads {
   /** The check takes longer than a small file does, so those that follow each other into one folder share it. */
   async #assertWritable(root: string, destination: string): Promise<void> {
     const place = `${root}\n${destination}`;
-    if (this.#lastChecked.place === place && performance.now() - this.#lastChecked.at < CHECK_HOLDS_MS) return;
+    if (performance.now() - (this.#checkedAt.get(place) ?? -Infinity) < CHECK_HOLDS_MS) return;
     await this.guard.assertWritableProjectPath(destination, '下载素材');
     if (!(await staysInProject(root, destination))) throw new Error('落盘目录超出工程范围');
-    this.#lastChecked = { place, at: performance.now() };
+    this.#checkedAt.set(place, performance.now());
   }
 
   async #fetch(transfer: Transfer): Promise<CloudDownload> {
