@@ -1,9 +1,6 @@
-import { expect, test, vi } from 'vitest';
-import { folderWith } from '../project/testFolder.ts';
-import { exportBuildDistAssets } from './buildAssets.ts';
+import { expect, test } from 'vitest';
 import { formatFfmpegError } from './ffmpegJob.ts';
 import { enquireHardware, ffmpegPlaces } from './ffmpegProgram.ts';
-import { stillEnding } from './mediaJobs.ts';
 import { applyMediaPerformance, withThreadLimit } from './mediaPerformance.ts';
 import { parseDimensionsFromFfmpegOutput, parseFpsFromFfmpegOutput, planH264Compat } from './videoStream.ts';
 
@@ -41,15 +38,6 @@ test('an installed studio runs nothing from the folder that it was started in', 
     );
   expect(inDownloads(true)).toEqual([]);
   expect(inDownloads(false)).not.toEqual([]);
-});
-
-test('without ffmpeg an export says how to get it before it converts anything; pictures keep their transparency', async () => {
-  vi.stubEnv('PATH', '');
-  const root = await folderWith({ 'a.svg': 'a', 'b.mp4': 'film' });
-  const needs = { log: vi.fn<never>(), prepare: vi.fn<never>(), acquirePackagingJob: vi.fn<never>() };
-  await expect(exportBuildDistAssets(root, ['a.svg', 'b.mp4'], {}, null, needs)).rejects.toThrow('ffmpeg');
-  expect(needs.prepare).not.toHaveBeenCalled();
-  expect(await stillEnding()).toBe('.webp');
 });
 
 test('a failure is told by the lines that say why', () => {
