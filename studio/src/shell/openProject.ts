@@ -150,16 +150,17 @@ export async function switchTo(read: () => Promise<OpenedProject | null>, folder
   const outcome = await saveOrGiveUp();
   if (outcome === 'stay') return;
   const { projectRoot, current } = openDocument.work;
-  let shownChapter: string | undefined;
+  const isOpenOne = folder && projectRoot && normalizeRootKey(folder) === normalizeRootKey(projectRoot);
+  const shownChapter = isOpenOne ? current?.chapters[getView().selectedChapterIndex]?.unitId : undefined;
   // Edits and notes of the old state would be saved over the new one, which counts as known here once it is read.
-  if (folder && projectRoot && normalizeRootKey(folder) === normalizeRootKey(projectRoot)) {
-    shownChapter = current?.chapters[getView().selectedChapterIndex]?.unitId;
+  if (isOpenOne) {
     replaceWork(null);
     // A file that can't be written keeps nobody from the work, and its text waits.
     await finishLastWrites().catch((error: unknown) => notify('error', errorText(error)));
   }
   const next = await read();
-  if (!next) return;
+  // From the start page, which shows meanwhile, the author may have opened another.
+  if (!next || (isOpenOne && openDocument.current)) return;
   // The author may have gone on editing meanwhile.
   if (outcome === 'saved' && (await saveOrGiveUp()) === 'stay') return;
   replaceWork(next);

@@ -118,6 +118,16 @@ test('the open work, opened again, shows the chapter in which the author was, th
   expect(getView().selectedChapterIndex).toBe(1);
 });
 
+test('who opens another work from the start page, while the new version of the last one is read, stays there', async () => {
+  openWork();
+  const next = openDocument.current!;
+  await switchTo(async () => {
+    openDocument.open(createMinimalPloqSnapshot(), SNOW);
+    return { projectRoot: RAIN, snapshot: next };
+  }, RAIN);
+  expect(openDocument.work.projectRoot).toBe(SNOW);
+});
+
 test.each([
   ['雨', ' 雪 ', '雪'],
   ['雨', ' 雨 ', undefined],
