@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { EMPTY_STAGE_MEDIA, type StageMedia } from '#core';
-import { ingestPloqEntries } from '#schema';
+import { ingestPloqEntries, type PloqSnapshot } from '#schema';
 import {
   buildChapter,
   buildConnection,
@@ -15,6 +15,7 @@ import { openTestWork } from '#studio/state/saving/testWork.ts';
 import { showStage } from '#studio/state/view/navigation.ts';
 import { previewFile } from '#studio/state/view/preview.ts';
 import { getView, setView } from '#studio/state/view/viewState.ts';
+import { isSplitting, splitSceneAtPlayhead } from '../timeline/sceneSplit.ts';
 import { isUntimed } from './background.ts';
 import { getStageSession as session } from './session.ts';
 import { StageTransportController } from './transport.ts';
@@ -211,6 +212,33 @@ test('a preset is edited in its file, which keeps what else it holds and can be 
   previewFile('b.stage-preset.json');
   await expect.poll(() => session().presetLoadError).toBe('预制件文件无法读取或格式无效');
   await expect(session().savePresetEdits()).rejects.toThrow('格式无效');
+});
+
+test('a film may be renamed while it is cut, and when the work is closed the cut ends, so that the next one can begin', async () => {
+  openWork();
+  const cuts = new Map<string, { end: () => void; stop: () => void }>();
+  const sliceVideoSegment = (...[, , outputPath, , jobId]: string[]) =>
+    new Promise((resolve, reject) =>
+      cuts.set(jobId!, { end: () => resolve({ outputPath }), stop: () => reject(new Error('TRANSCODE_CANCELLED')) }),
+    );
+  vi.stubGlobal('vantoroDesktop', {
+    project: { sliceVideoSegment, stopJob: (jobId: string) => cuts.get(jobId)!.stop() },
+  });
+
+  const renamed = splitSceneAtPlayhead(session());
+  const rename = (work: PloqSnapshot): PloqSnapshot =>
+    JSON.parse(JSON.stringify(work).replaceAll('first.mp4', 'renamed.mp4'));
+  openDocument.work.edit(rename, { isLasting: true });
+  for (const cut of cuts.values()) cut.end();
+  await renamed;
+  expect(openDocument.current!.chapters[0]!.scenes[0]!.videoAssetId).toBe('first_part1.mp4');
+
+  openWork();
+  const closed = splitSceneAtPlayhead(session());
+  expect(isSplitting.get()).toBe(true);
+  openDocument.close();
+  await closed;
+  expect(isSplitting.get()).toBe(false);
 });
 
 /** Over the test film, which lasts two seconds. */

@@ -5,6 +5,7 @@ import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
+import { openDocument, type OpenWork } from '#studio/state/document/openWork.ts';
 import { round2 } from '#studio/state/edits/endExits.ts';
 import { cutSceneVideo, splitSceneInWork } from '#studio/state/edits/splitScene.ts';
 import type { StageSession } from '../session/session.ts';
@@ -27,29 +28,41 @@ export function splitTimeOf({ transportController, bgContext }: StageSession, sc
   return isSplittableTime(time, sceneLength(scene) ?? 0) ? time : null;
 }
 
+/** Fires once the open work is closed. A long film takes minutes to cut, which would keep the next work's scenes from being cut. */
+function watchClosing(work: OpenWork) {
+  const closing = new AbortController();
+  const stop = openDocument.subscribe(() => {
+    if (openDocument.work !== work) closing.abort(new Error(translate('timeline.work_closed', '作品已关闭')));
+  });
+  return { signal: closing.signal, stop };
+}
+
 export async function splitSceneAtPlayhead(session: StageSession): Promise<void> {
   const scene = sceneUnderStage(session);
   const splitTime = scene && splitTimeOf(session, scene);
   if (!splitTime || isSplitting.get()) return;
   const { id: sceneId, videoAssetId: film } = scene;
   const notice = { id: 'stage-scene-split' };
+  const { work } = openDocument;
+  const before = work.current;
+  const { signal, stop } = watchClosing(work);
   isSplitting.set(true);
   notify('loading', translate('timeline.splitting', '正在切分分镜…'), notice);
   try {
     const { projectRoot } = session;
     const halves =
       film && projectRoot
-        ? await cutSceneVideo(projectRoot, film, splitTime)
+        ? await cutSceneVideo(projectRoot, film, splitTime, signal)
         : { part1VideoAssetId: film, part2VideoAssetId: film };
-    let isDone = false;
+    signal.throwIfAborted();
     session.onUpdateSnapshot((latest) => {
       const { snapshot } = splitSceneInWork(latest, { sceneId, splitTime, ...halves });
-      if (findScene(latest, sceneId)?.videoAssetId !== film)
+      // The author may have renamed the file meanwhile.
+      const cutScene = findScene(before && work.upToDate(before), sceneId);
+      if (findScene(latest, sceneId)?.videoAssetId !== cutScene?.videoAssetId)
         throw new Error(translate('timeline.video_changed', '场景视频已更换'));
-      isDone = true;
       return snapshot;
     });
-    if (!isDone) throw new Error(translate('timeline.work_closed', '作品已关闭'));
     const end = (sceneLength(scene) ?? 0).toFixed(2);
     notify(
       'success',
@@ -63,10 +76,11 @@ export async function splitSceneAtPlayhead(session: StageSession): Promise<void>
   } catch (error) {
     notify(
       'error',
-      translate('stage.timeline.scene_wasnt_split', '切分失败: {error}', { error: errorText(error) }),
+      translate('stage.timeline.scene_wasnt_split', '切分失败: {error}', { error: errorText(signal.reason ?? error) }),
       notice,
     );
   } finally {
+    stop();
     isSplitting.set(false);
   }
 }
