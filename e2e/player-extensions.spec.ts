@@ -1,7 +1,7 @@
 import { fileURLToPath } from 'node:url';
 import { expect, type FrameLocator, type Page, test } from '@playwright/test';
 import { runnerImport } from 'vite';
-import type { PloqRuntimeExtension } from '#schema';
+import { createDefaultLoadingScreen, type PloqRuntimeExtension } from '#schema';
 import { buildChapter, buildConnection, buildInteraction, buildScene } from '#schema/testing/work-builder.ts';
 import type * as Starters from '#studio/player-extensibility/saving/testStarter.ts';
 import { startExtDebugServer } from '../studio/desktop/extensions/debug-server/server.ts';
@@ -154,6 +154,25 @@ test('an export starts from the plain start page, and its chapter list is the au
   await expect(page.getByText('当前章')).toBeVisible();
   await button('关闭').last().click();
   await expect(page.getByRole('dialog')).toHaveCount(0);
+});
+
+test('back at the start screen, its button in the corner stands where it stood', async ({ page }) => {
+  work = makeWork([compiled.modal]);
+  const loadingScreen = createDefaultLoadingScreen();
+  const button = loadingScreen.stage.entities.find(({ id }) => id === 'boot-start')!;
+  Object.assign(button, { anchorMode: 'device', transform: { ...button.transform, x: 0.5, y: -0.5 } });
+  work.snapshot.main.loadingScreen = loadingScreen;
+  work.writeBundle();
+  await page.goto(await work.serve());
+  const start = page.locator('.stage-entity', { hasText: '开始' });
+  await start.waitFor();
+  const place = await start.boundingBox();
+  await start.click();
+  await buttonsOf(page)('探索进度').waitFor();
+  await page.keyboard.press('Escape');
+  await buttonsOf(page)('回到开始页').click();
+  await start.waitFor();
+  expect(await start.boundingBox()).toEqual(place);
 });
 
 test('a file that gets lost is asked for again, and one that stays away is told with a button that loads it', async ({
