@@ -125,24 +125,34 @@ function listCrowded<Sticker extends Obstacle>(stickers: readonly Sticker[]): [S
 const areInRow = ({ design: a }: Obstacle, { design: b }: Obstacle) =>
   2 * Math.abs(a.y - b.y) < Math.min(a.height, b.height);
 
-/** Moves stickers aside where they crowd. Their order stays, and a row that is too long becomes a column. */
+function straightenRow(member: Obstacle, stickers: readonly Obstacle[], room: Room): void {
+  const row = stickers.filter((other) => !other.isHeld && areInRow(member, other));
+  const y = row.reduce((sum, other) => sum + other.y, 0) / row.length;
+  for (const other of row) Object.assign(other, movedInto(room, { ...other, y }));
+}
+
+/** Moves stickers aside where they crowd. They stay in the order given, and a row that is too long becomes a column. */
 function makeRoom(stickers: readonly Obstacle[], room: Room): void {
   for (let round = 0; round < 3 * ROUNDS; round++) {
     const crowded = listCrowded(stickers);
     if (crowded.length === 0) return;
     const isUpAndDown = round >= ROUNDS && round < 2 * ROUNDS;
     for (const [a, b] of crowded) {
+      const isFree = !a.isHeld && !b.isHeld;
       const isRow = areInRow(a, b);
       const isSideways = isRow || round >= ROUNDS || overlapOf(a, b, 'x') < overlapOf(a, b, 'y');
       const axis = isSideways && !isUpAndDown ? 'x' : 'y';
-      if (isRow && isUpAndDown && !a.isHeld && !b.isHeld) a.x = b.x = room.left + room.width / 2;
-      const way = Math.max(0, overlapOf(a, b, axis) + GAP) * (b[axis] < a[axis] ? -1 : 1);
+      if (isRow && isUpAndDown && isFree) a.x = b.x = room.left + room.width / 2;
+      const isFirst = (isFree && axis === 'y') || a[axis] <= b[axis];
+      const way = Math.max(0, overlapOf(a, b, axis) + GAP) * (isFirst ? 1 : -1);
       const share = a.isHeld ? 0 : b.isHeld ? 1 : 0.5;
       a[axis] -= way * share;
       b[axis] += way * (1 - share);
       settle(a, b, axis, room);
       settle(b, a, axis, room);
     }
+    if (round >= ROUNDS) continue;
+    for (const sticker of new Set(crowded.flat())) if (!sticker.isHeld) straightenRow(sticker, stickers, room);
   }
 }
 
@@ -206,7 +216,7 @@ export function bringWithinReach(
   }
   if (free.size === 0) return [...entities];
 
-  const stickers = [...free.values()].toSorted((a, b) => a.x - b.x);
+  const stickers = [...free.values()].toSorted((a, b) => (areInRow(a, b) ? a.x - b.x : a.y - b.y));
   // What marks a part of the film stays on it, also under the player's buttons.
   const wholeRoom = { ...room, controls: { ...room.controls, height: 0 } };
   for (const sticker of stickers) bringInto(sticker.isHeld ? wholeRoom : room, sticker, growthOf(sticker, stickers));

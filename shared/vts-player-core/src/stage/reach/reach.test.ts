@@ -97,6 +97,15 @@ test.each([
   }
 });
 
+test('choices in two rows are read in the same order on every screen', () => {
+  const size = { transform: { w: 0.16, h: 0.06 } };
+  const rows = [-0.1, 0.1].flatMap((y) => [-0.12, 0.12].map((x) => sticker(`${x} ${y}`, x, y, size)));
+  for (const [width, height] of SCREENS) {
+    const drawn = drawnOn(width, height, rows);
+    expect(drawn.toSorted((a, b) => a.top - b.top || a.left - b.left)).toEqual(drawn);
+  }
+});
+
 test('what a notch or the player’s buttons hide is no room', () => {
   const insets = { top: 0, right: 59, bottom: 21, left: 59 };
   expect(drawnOn(844, 390, [sticker('left', -0.48, 0)], insets)[0]!.left).toBe(59);
