@@ -1,4 +1,4 @@
-import { readFileSync, renameSync, rmSync } from 'node:fs';
+import { readFileSync, renameSync, rmSync, truncateSync } from 'node:fs';
 import { join } from 'node:path';
 import { devices, expect, type Route, test } from '@playwright/test';
 import { ControlLayoutSchema } from '#schema';
@@ -340,6 +340,40 @@ test('viewers get on by themselves on a broken line, on a silent one, and once t
     await shown.evaluate((film: HTMLVideoElement) => (film.currentTime = 59));
     await start.click();
     await expect.poll(async () => (await readFilm()).length).toBe(50);
+  } finally {
+    work.end();
+  }
+});
+
+test('while the films of many ways wait, other files still arrive', async ({ page }) => {
+  const ways = ['a', 'b', 'c', 'd', 'e'];
+  const ask = buildInteraction('ask', {
+    timeoutSeconds: -1,
+    stage: { entities: [], outputs: ways.map((id) => output(id)) },
+  });
+  const connections = [
+    buildConnection('start', 'end', 'ask'),
+    ...ways.map((id) => buildConnection('ask', `option-${id}`, id)),
+  ];
+  const scenes = [film('start', { isEntry: true }), ...ways.map((id) => film(id))];
+  const colours = { colour: 'red', seconds: 2, tone: 300 };
+  const work = new ExportedFolder(
+    { chapters: [buildChapter({ scenes, interactions: [ask], connections })] },
+    Object.fromEntries(['start', ...ways].map((id) => [`assets/${id}.mp4`, colours])),
+  );
+  try {
+    // Too large to be loaded whole.
+    for (const position of ['start', ...ways].keys())
+      truncateSync(join(work.folder, 'assets', `${String(position).padStart(64, '0')}.mp4`), 100_000_000);
+    await page.goto(await work.serve());
+    await page.locator('.stage-entity', { hasText: '开始' }).click();
+    await expect
+      .poll(() =>
+        page.evaluate(() => [...document.querySelectorAll('video')].filter(({ readyState }) => readyState > 1).length),
+      )
+      .toBe(6);
+    await page.getByRole('button', { name: '探索进度' }).click();
+    await expect(page.locator('.chart-stop').first()).toBeVisible();
   } finally {
     work.end();
   }

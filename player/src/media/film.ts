@@ -29,9 +29,10 @@ export class Film {
   constructor() {
     // Without this attribute, sound that passes through the page's own mixer is silent.
     this.element.crossOrigin = 'anonymous';
-    this.element.preload = 'auto';
     this.element.playsInline = true;
     this.element.disablePictureInPicture = true;
+    // Chrome then ends the request once enough is there to begin. Films that wait would take up all its connections.
+    this.element.addEventListener('loadeddata', () => (this.element.preload = 'metadata'));
   }
 
   get time(): number {
@@ -123,6 +124,7 @@ export class Film {
 
   #fetch(): void {
     this.#hasStalled = false;
+    this.element.preload = 'auto';
     this.element.src = this.address;
     // Without this, iPhones fetch no more than the length.
     this.element.load();
