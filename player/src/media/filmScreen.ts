@@ -297,8 +297,9 @@ export class FilmScreen implements Screen {
 
   seek(seconds: number): void {
     this.#film?.seek(seconds);
-    // A film that is still to come, as behind a broken line, is wanted at another moment now.
-    if (!this.#isSettled && this.#picture.kind === 'film') this.#picture = { ...this.#picture, from: seconds };
+    // A film that is still to come, as behind a broken line, is wanted at another moment now. A loop keeps its beginning.
+    const picture = this.#picture;
+    if (!this.#isSettled && picture.kind === 'film' && !picture.isLoop) this.#picture = { ...picture, from: seconds };
   }
 
   frame(): void {
