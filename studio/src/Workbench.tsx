@@ -4,6 +4,7 @@ import { registerBuiltinHostInspectors } from './layout/inspector/host-controls/
 import { collectPreviewDiagnostics } from './core-api/preview/diagnostics.ts';
 import { useLanguage } from './i18n/language.tsx';
 import './i18n/workbenchTexts.ts';
+import { useFollowedFiles } from './layout/assets/useLocalFsTree.ts';
 import { AgentSidebar } from './layout/frame/sidebar/AgentSidebar.tsx';
 import { LeftSidebar } from './layout/frame/sidebar/LeftSidebar.tsx';
 import { StatusBar } from './layout/frame/StatusBar.tsx';
@@ -40,6 +41,7 @@ export function Workbench({ assetResolverVersion }: { assetResolverVersion: numb
   const work = useOpenWork();
   usePaidTaskAutoRecovery(work.projectRoot);
   useInterruptedMoves(work);
+  useFollowedFiles(work.projectRoot);
   // Another work starts with its own panel and tab.
   const bundleId = useWork(({ main }) => main.meta.bundleId);
   const projectKey = work.projectRoot ?? bundleId;

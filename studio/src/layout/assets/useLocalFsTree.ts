@@ -1,7 +1,10 @@
-import { useMemo, useSyncExternalStore } from 'react';
+import { useEffect, useMemo, useSyncExternalStore } from 'react';
 import { getCloudDraftManifest, subscribeCloudDraftManifests } from '#studio/state/downloads/cloudDrafts.ts';
+import { isMediaFile } from '#studio/state/files/assetKinds.ts';
+import { clearProjectThumbnailMemory } from '#studio/state/media/thumbnails.ts';
+import { markProjectFileRewritten } from '#studio/state/saving/projectFileUrl.ts';
 import { createSignalStore, type SignalStore } from '#studio/platform/signalStore.ts';
-import { type FsFolder, isSameFsTree, mergeCloudPendingNodes } from './fsTree.ts';
+import { flattenFiles, type FsFolder, isSameFsTree, mergeCloudPendingNodes } from './fsTree.ts';
 import { classifyWebmTree } from './webmKinds.ts';
 
 /** Exports hold as many files as the project itself, and no view shows them. */
@@ -19,6 +22,8 @@ class ProjectTree {
   #viewers = 0;
   #reads = 0;
   #stopWatching: (() => void) | undefined;
+  /** Those that are gone too: a newer cut may take the place of a film that was deleted before. */
+  readonly #writtenAt = new Map<string, number>();
   readonly #projectRoot: string;
 
   constructor(projectRoot: string) {
@@ -51,8 +56,20 @@ class ProjectTree {
       // The next change tries again.
     }
     if (read !== this.#reads) return;
+    if (tree && tree !== held) this.#noteRewrittenMedia(tree);
     this.state.set((state) => (!state.loading && isSameFsTree(tree, state.tree) ? state : { tree, loading: false }));
   };
+
+  /** Without another address, the page would go on showing what another program has replaced. */
+  #noteRewrittenMedia(tree: FsFolder): void {
+    const rewritten = flattenFiles(tree).filter(({ name, relativePath, mtimeMs = 0 }) => {
+      const before = this.#writtenAt.get(relativePath) ?? mtimeMs;
+      this.#writtenAt.set(relativePath, mtimeMs);
+      return mtimeMs !== before && isMediaFile(name);
+    });
+    if (rewritten.length > 0) clearProjectThumbnailMemory(this.#projectRoot);
+    for (const { relativePath } of rewritten) markProjectFileRewritten(this.#projectRoot, relativePath);
+  }
 }
 
 const trees = new Map<string, ProjectTree>();
@@ -61,6 +78,11 @@ function treeOf(projectRoot: string): ProjectTree {
   const tree = trees.get(projectRoot) ?? new ProjectTree(projectRoot);
   trees.set(projectRoot, tree);
   return tree;
+}
+
+/** Keeps pictures and films up to date where no view lists the files. */
+export function useFollowedFiles(projectRoot: string | null): void {
+  useEffect(() => (projectRoot ? treeOf(projectRoot).subscribe(nothing) : undefined), [projectRoot]);
 }
 
 const NO_TREE: LocalTree = { tree: null, loading: false };

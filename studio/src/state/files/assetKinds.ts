@@ -102,7 +102,7 @@ export const CODE_LANG_BY_EXT: ReadonlyMap<string, string> = new Map(
 
 export const isEditableCodeOrTextFile = (fileName: string): boolean => CODE_LANG_BY_EXT.has(getFileExtension(fileName));
 
-const isMediaFile = (fileName: string): boolean =>
+export const isMediaFile = (fileName: string): boolean =>
   isDotLottieFile(fileName) ||
   isPagFile(fileName) ||
   ['images', 'videos', 'audios'].some((kind) => matchesKindExtension(fileName, kind));

@@ -2,14 +2,13 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { renderHook } from 'vitest-browser-react/pure';
 import { createMinimalPloqSnapshot } from '#schema';
 import { openDocument } from '../document/openWork.ts';
-import { toProjectFileUrl } from '../saving/projectFileUrl.ts';
 import { previewFile, previewRemote, usePreviewAssetController } from './preview.ts';
 import { getView } from './viewState.ts';
 
 afterEach(() => openDocument.close());
 
-test('a previewed file goes with its project, and when it is deleted outside, and a changed picture has another address', async () => {
-  const files = new Map([['/rain/雨.png', 1]]);
+test('a previewed file goes with its project, and when it is deleted outside', async () => {
+  const files = new Set(['/rain/雨.png']);
   let notifyChange = () => undefined as void;
   const project = {
     onDirChanged: (listener: () => void) => {
@@ -17,7 +16,7 @@ test('a previewed file goes with its project, and when it is deleted outside, an
       return () => undefined;
     },
     pathExists: async (path: string) => files.has(path),
-    readDirTreeIfExists: async (path: string) => (files.has(path) ? { isDir: false, mtimeMs: files.get(path) } : null),
+    readDirTreeIfExists: async (path: string) => (files.has(path) ? { isDir: false } : null),
   };
   vi.stubGlobal('vantoroDesktop', { apiRequest: () => undefined, project });
   const nothing = () => undefined;
@@ -28,10 +27,6 @@ test('a previewed file goes with its project, and when it is deleted outside, an
   await act(() => previewFile('/雨.png'));
   expect(getView()).toMatchObject({ previewAsset: '/雨.png', previewUrl: null, previewDownload: null });
 
-  const address = toProjectFileUrl('/rain', '雨.png');
-  files.set('/rain/雨.png', 2);
-  notifyChange();
-  await vi.waitFor(() => expect(toProjectFileUrl('/rain', '雨.png')).not.toBe(address));
   files.clear();
   notifyChange();
   await vi.waitFor(() => expect(getView().previewAsset).toBeNull());

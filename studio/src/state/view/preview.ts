@@ -5,8 +5,6 @@ import { translate } from '#studio/i18n/language.tsx';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { openDocument, useOpenWork } from '../document/openWork.ts';
 import { getCloudDraftManifest } from '../downloads/cloudDrafts.ts';
-import { isStaticImageFile } from '../files/assetKinds.ts';
-import { markProjectFileRewritten } from '../saving/projectFileUrl.ts';
 import { TextFileDraft } from '../saving/TextFileDraft.ts';
 import { type AssetPreviewRequest, OPEN_ASSET_PREVIEW_EVENT, resolveAssetPreviewTarget } from './assetPreview.ts';
 import { useWindowRequest } from './navigation.ts';
@@ -47,7 +45,7 @@ function servePreviewRequest(request: AssetPreviewRequest): void {
 export function usePreviewAssetController(): void {
   useWindowRequest(OPEN_ASSET_PREVIEW_EVENT, servePreviewRequest);
   const localFile = useView(({ previewAsset, previewUrl }) => (previewUrl ? null : previewAsset));
-  useOutsideChanges(useOpenWork().projectRoot, localFile);
+  useVanishedFile(useOpenWork().projectRoot, localFile);
 }
 
 const PRESET_KINDS = [
@@ -74,11 +72,8 @@ function toAbsolutePath(projectRoot: string, path: string): string {
   return `${root.replace(/\/+$/, '')}/${relative.replace(/^\/+/, '')}`;
 }
 
-/**
- * Closes the preview of a file that was deleted outside, and shows a picture anew that was changed there. A cloud draft's
- * file may not have arrived yet.
- */
-function useOutsideChanges(projectRoot: string | null, path: string | null): void {
+/** Closes the preview of a file that was deleted outside. A cloud draft's may not have arrived yet. */
+function useVanishedFile(projectRoot: string | null, path: string | null): void {
   useEffect(() => {
     if (!projectRoot || !path || !isDesktopRuntime()) return undefined;
     const relative = path.replace(/^[\\/]+/, '');
@@ -87,17 +82,9 @@ function useOutsideChanges(projectRoot: string | null, path: string | null): voi
     if (cloudAssets && Object.hasOwn(cloudAssets, relative)) return undefined;
 
     let isShown = true;
-    let changedAt: number | undefined;
-    const check = async (isFirst = false) => {
+    const check = async () => {
       const file = await project.readDirTreeIfExists(toAbsolutePath(projectRoot, path)).catch(() => undefined);
-      if (!isShown || file === undefined) return;
-      // The viewer tells of a file that was missing from the start.
-      if (!file) return isFirst ? undefined : leaveMissingFile();
-      const before = changedAt;
-      changedAt = file.isDir ? undefined : file.mtimeMs;
-      if (before !== undefined && changedAt !== before && isStaticImageFile(path)) {
-        markProjectFileRewritten(projectRoot, relative);
-      }
+      if (isShown && file === null) await leaveMissingFile();
     };
     const leaveMissingFile = async () => {
       // Words that were typed since the last write bring their file back.
@@ -108,7 +95,6 @@ function useOutsideChanges(projectRoot: string | null, path: string | null): voi
       if (isShown && !isBack) givePreviewUp(missingFileText());
     };
     const unsubscribe = project.onDirChanged(() => void check());
-    void check(true);
     return () => {
       isShown = false;
       unsubscribe();
