@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
 import { getCloudDraftManifest, subscribeCloudDraftManifests } from '#studio/state/downloads/cloudDrafts.ts';
 import { isMediaFile } from '#studio/state/files/assetKinds.ts';
-import { clearProjectThumbnailMemory } from '#studio/state/media/thumbnails.ts';
+import { forgetThumbnail } from '#studio/state/media/thumbnails.ts';
 import { markProjectFileRewritten } from '#studio/state/saving/projectFileUrl.ts';
 import { createSignalStore, type SignalStore } from '#studio/platform/signalStore.ts';
 import { flattenFiles, type FsFolder, isSameFsTree, mergeCloudPendingNodes } from './fsTree.ts';
@@ -67,8 +67,10 @@ class ProjectTree {
       this.#writtenAt.set(relativePath, mtimeMs);
       return mtimeMs !== before && isMediaFile(name);
     });
-    if (rewritten.length > 0) clearProjectThumbnailMemory(this.#projectRoot);
-    for (const { relativePath } of rewritten) markProjectFileRewritten(this.#projectRoot, relativePath);
+    for (const { relativePath } of rewritten) {
+      forgetThumbnail(this.#projectRoot, relativePath);
+      markProjectFileRewritten(this.#projectRoot, relativePath);
+    }
   }
 }
 

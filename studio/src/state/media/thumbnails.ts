@@ -189,8 +189,15 @@ export function registerThumbnailClearHandler(handler: () => void): () => void {
   };
 }
 
-function forget(table: Map<string, unknown>, projectRoot: string | null | undefined): void {
-  if (!projectRoot) return table.clear();
-  for (const key of table.keys()) if (key.startsWith(`${projectRoot}:`)) table.delete(key);
+/** For a file in whose place another one lies now. */
+export function forgetThumbnail(projectRoot: string, asset: string): void {
+  const key = `${projectRoot}:${asset}`;
+  mediaMetaMemoryCache.delete(key);
+  for (const table of [thumbnailMemoryCache, inFlightThumbnailPromises]) forget(table, key);
+}
+
+function forget(table: Map<string, unknown>, start: string | null | undefined): void {
+  if (!start) return table.clear();
+  for (const key of table.keys()) if (key.startsWith(`${start}:`)) table.delete(key);
   return undefined;
 }
