@@ -125,14 +125,17 @@ function listCrowded<Sticker extends Obstacle>(stickers: readonly Sticker[]): [S
 const areInRow = ({ design: a }: Obstacle, { design: b }: Obstacle) =>
   2 * Math.abs(a.y - b.y) < Math.min(a.height, b.height);
 
-function straightenRow(member: Obstacle, stickers: readonly Obstacle[], room: Room): void {
-  const row = stickers.filter((other) => !other.isHeld && areInRow(member, other));
-  const y = row.reduce((sum, other) => sum + other.y, 0) / row.length;
-  for (const other of row) Object.assign(other, movedInto(room, { ...other, y }));
+function straightenRows(stickers: readonly Obstacle[], room: Room): void {
+  for (const sticker of stickers) {
+    const row = stickers.filter((other) => areInRow(sticker, other));
+    const y = row.reduce((sum, other) => sum + other.y, 0) / row.length;
+    for (const other of row) Object.assign(other, movedInto(room, { ...other, y }));
+  }
 }
 
 /** Moves stickers aside where they crowd. They stay in the order given, and a row that is too long becomes a column. */
 function makeRoom(stickers: readonly Obstacle[], room: Room): void {
+  const moved = new Set<Obstacle>();
   for (let round = 0; round < 3 * ROUNDS; round++) {
     const crowded = listCrowded(stickers);
     if (crowded.length === 0) return;
@@ -151,8 +154,8 @@ function makeRoom(stickers: readonly Obstacle[], room: Room): void {
       settle(a, b, axis, room);
       settle(b, a, axis, room);
     }
-    if (round >= ROUNDS) continue;
-    for (const sticker of new Set(crowded.flat())) if (!sticker.isHeld) straightenRow(sticker, stickers, room);
+    for (const sticker of crowded.flat()) if (!sticker.isHeld) moved.add(sticker);
+    if (round < ROUNDS) straightenRows([...moved], room);
   }
 }
 
