@@ -69,7 +69,7 @@ function pressNothing(): void {
 
 /** Not before a press in an open menu, which would close at one beside it and never get the author's. */
 function prepareFirstPress({ target }: globalThis.PointerEvent): void {
-  if ((target as Element).closest('[data-base-ui-portal]')) return;
+  if (target instanceof Element && target.closest('[data-base-ui-portal]')) return;
   window.removeEventListener('pointerdown', prepareFirstPress, true);
   pressNothing();
 }
