@@ -21,7 +21,7 @@ import {
   pasteClonedPayloadIntoSnapshot,
 } from './clipboard.ts';
 import { findStoryNode, type StoryNode } from './connections.ts';
-import { tellOfLeftOutLayers, tellOfMissingFiles } from './foreignCopies.ts';
+import { tellOfLeftOutLayers, tellOfMissingFiles, tellOfMissingVariables } from './foreignCopies.ts';
 import {
   batchUpdateGroupNameInSnapshot,
   batchUpdateZoneMusicInSnapshot,
@@ -176,8 +176,9 @@ export class ChapterEditor {
     const { clipboard, work } = this.#input;
     const { nodes } = clipboard;
     const nodeIds = this.#paste(nodes);
-    const isFromElsewhere = nodeIds.length > 0 && clipboard.projectRoot !== work.projectRoot;
-    if (nodes && isFromElsewhere && work.projectRoot) void tellOfMissingFiles(work.projectRoot, nodes);
+    if (!nodes || !work.current || nodeIds.length === 0 || clipboard.projectRoot === work.projectRoot) return nodeIds;
+    tellOfMissingVariables(work.current, nodes);
+    if (work.projectRoot) void tellOfMissingFiles(work.projectRoot, nodes);
     return nodeIds;
   };
 

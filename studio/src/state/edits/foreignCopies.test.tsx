@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
 import { page } from 'vitest/browser';
 import { ingestPloqEntries } from '#schema';
-import { buildChapter, buildScene, buildWork } from '#schema/testing/work-builder.ts';
+import { buildChapter, buildInteraction, buildScene, buildWork } from '#schema/testing/work-builder.ts';
 import { Notices } from '#studio/components/notice.tsx';
 import { openDocument } from '../document/openWork.ts';
 import { openTestWork } from '../saving/testWork.ts';
@@ -12,20 +12,32 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('nodes pasted into another work tell how many of their files are missing there', async () => {
+test('nodes pasted into another work tell how many of their files, variables and props are missing there', async () => {
   const pathExists = vi.fn<(path: string) => Promise<boolean>>(async (path) => path === '/snow/b.mp4');
   vi.stubGlobal('vantoroDesktop', { project: { pathExists } });
   await render(<Notices />);
   const films = ['a.mp4', 'b.mp4', 'a.mp4', 'https://cdn/c.mp4'];
   const scenes = films.map((videoAssetId, index) => buildScene(`s${index}`, { videoAssetId }));
-  const work = ingestPloqEntries(buildWork({ chapters: [buildChapter({ scenes })] }));
+  const requiredConditions = ['coins', 'key', 'seen'].map((variableName) => ({
+    variableName,
+    operator: '>=',
+    value: 1,
+  }));
+  const variableEffects = [{ variableName: 'global:coins', operator: '+', value: 1 }];
+  const stage = {
+    localVariables: [{ name: 'seen' }],
+    outputs: [{ id: 'buy', name: '买', requiredConditions, variableEffects }],
+  };
+  const interactions = [buildInteraction('shop', { stage })];
+  const work = ingestPloqEntries(buildWork({ chapters: [buildChapter({ scenes, interactions })] }));
   openTestWork(work, '/rain');
   const editor = chapterEditorOf(openDocument.work);
-  editor.copyNodes(['s0', 's1', 's2', 's3'], new Map());
+  editor.copyNodes(['s0', 's1', 's2', 's3', 'shop'], new Map());
   editor.pasteNodes();
   expect(pathExists).not.toHaveBeenCalled();
 
   openTestWork(work, '/snow');
   chapterEditorOf(openDocument.work).pasteNodes();
   await expect.element(page.getByText('副本用到的 1 个素材文件不在本作品中')).toBeVisible();
+  await expect.element(page.getByText('副本的分支用到的 2 个变量或道具不在本作品中')).toBeVisible();
 });

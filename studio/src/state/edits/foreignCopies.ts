@@ -1,5 +1,5 @@
 /** What copied nodes can't bring along from the work in which they were copied. */
-import type { PloqSnapshot } from '#schema';
+import { getSystemVariable, type PloqSnapshot, stageVariableScope } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { joined, translate } from '#studio/i18n/language.tsx';
 import { remapDetachedReferences } from '../export/assetReferences.ts';
@@ -13,6 +13,26 @@ export function tellOfLeftOutLayers(work: PloqSnapshot, { layers }: NodeClipboar
   const text = translate('canvas.copied_without_extension', '本作品没有扩展 {ids}，副本中由它提供的互动没有带过来', {
     ids: joined(lacking),
   });
+  notify('warning', text);
+}
+
+/** Exits name variables and props by keys of their own work. A number that isn't there stays 0, whatever exits add to it. */
+export function tellOfMissingVariables({ variables }: PloqSnapshot, { interactions }: NodeClipboardPayload): void {
+  const keys = [...variables.importantInfo.map(({ name }) => name), ...variables.props.map(({ id }) => id)];
+  const missing = interactions.flatMap(({ stage }) => {
+    const known = new Set([...keys, ...(stage?.localVariables ?? []).map(({ name }) => name)]);
+    return (stage?.outputs ?? [])
+      .flatMap(({ requiredConditions, variableEffects }) => [...requiredConditions, ...variableEffects])
+      .map(({ variableName }) => stageVariableScope(variableName).name)
+      .filter((name) => !known.has(name) && !getSystemVariable(name));
+  });
+  const count = new Set(missing).size;
+  if (count === 0) return;
+  const text = translate(
+    'canvas.copied_without_variables',
+    '副本的分支用到的 {count} 个变量或道具不在本作品中，请重新设置这些条件和效果',
+    { count },
+  );
   notify('warning', text);
 }
 
