@@ -58,3 +58,19 @@ test.each([
   };
   expect([1, 2].map(trustAtStartOf)).toEqual([0, 1]);
 });
+
+test('who had won the whole work goes on in the chapter that the author adds to it', () => {
+  const stored = new Map<string, string>();
+  const { saves, runner } = visit(stored, 'one');
+  runner.start();
+  runner.setVariable('trust', 1);
+  runner.mediaEnded();
+  expect(runner.journey.openNewChapters()).toBeUndefined();
+  runner.mediaEnded();
+  saves.keepPlace(runner.journey.progress, runner.journey.continuation());
+
+  const later = visit(stored, 'one', 'two', 'three').runner;
+  expect(later.journey.openNewChapters()).toMatchObject({ sceneId: 'two', variables: { trust: 1 } });
+  expect(wayOf(later).unlockedChapters).toEqual([0, 1]);
+  expect(later.journey.openNewChapters()).toBeUndefined();
+});

@@ -104,6 +104,9 @@ export class PlaySession {
       autoTour: options.autoTour ?? false,
       onEvent: (event) => this.#follow(event),
     });
+    const newChapter = this.runner.journey.openNewChapters();
+    // Who had won the whole work goes on in what it has gained since.
+    if (newChapter && !this.saves.game.auto) this.saves.keepPlace(this.runner.journey.progress, newChapter);
     this.#presentation = new Presentation(work, this.runner, this.scenery, {
       screen: (events) => host.screen(events),
       sounds: (warn) => host.sounds(warn),

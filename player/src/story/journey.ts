@@ -1,5 +1,5 @@
 import type { StoryVariables } from '#core';
-import type { VariableValue } from '#schema';
+import type { PloqSnapshot, VariableValue } from '#schema';
 import type { StoryView } from './events.ts';
 import type { Gate } from './gate.ts';
 import type { Origin, StoryGraph, StoryNode } from './graph.ts';
@@ -27,6 +27,7 @@ export interface Entry extends Cue {
 }
 
 interface Story {
+  readonly snapshot: PloqSnapshot;
   readonly graph: StoryGraph;
   readonly gate: Gate;
   readonly view: StoryView | null;
@@ -180,15 +181,33 @@ export class Journey {
 
   /** Where the story goes on another day: from an ending, with the chapter behind a won one, or with the lost one again. */
   continuation(): SavedPlace | null {
-    const { view, graph, declared, variables } = this.#story;
+    const { view } = this.#story;
     if (view?.kind !== 'ending') return this.capture();
     const chapterIndex = view.outcome === 'failure' ? view.node.chapterIndex : view.nextChapterIndex;
     // The first chapter begins as the work does, without a saved place.
-    if (!chapterIndex) return null;
+    return chapterIndex ? this.#startOf(chapterIndex) : null;
+  }
+
+  #startOf(chapterIndex: number): SavedPlace {
+    const { graph, declared, variables } = this.#story;
     const sceneId = graph.entryOf(chapterIndex)!.id;
     const place = { unitId: graph.unitIdOf(chapterIndex), sceneId, interactionId: '', time: 0 };
     const first = this.#variablesAtStartOf(chapterIndex);
     return { ...place, variables: withPersistentProps(declared, first, variables), liveEdgeIds: [], history: [] };
+  }
+
+  /** Opens what the work has gained behind chapters that were won before. Answers where the first of it begins. */
+  openNewChapters(): SavedPlace | undefined {
+    const { graph, snapshot } = this.#story;
+    const { completedSceneIds, openUnitIds, lastEntries } = this.progress;
+    const [first] = snapshot.chapters.flatMap(({ scenes }, index) => {
+      const won = scenes.find(({ id, endingType }) => endingType === 'victory' && completedSceneIds.includes(id));
+      const unitId = graph.unitIdOf(index + 1);
+      if (!won || !graph.entryOf(index + 1) || openUnitIds.includes(unitId)) return [];
+      this.progress = withChapterWon(this.progress, unitId, lastEntries[won.id]?.variables ?? {});
+      return index + 1;
+    });
+    return first === undefined ? undefined : this.#startOf(first);
   }
 
   /** Goes on from a saved place; false when its node has gone since. */
