@@ -135,7 +135,6 @@ function straightenRows(stickers: readonly Obstacle[], room: Room): void {
 
 /** Moves stickers aside where they crowd. They stay in the order given, and a row that is too long becomes a column. */
 function makeRoom(stickers: readonly Obstacle[], room: Room): void {
-  const moved = new Set<Obstacle>();
   for (let round = 0; round < 3 * ROUNDS; round++) {
     const crowded = listCrowded(stickers);
     if (crowded.length === 0) return;
@@ -154,8 +153,8 @@ function makeRoom(stickers: readonly Obstacle[], room: Room): void {
       settle(a, b, axis, room);
       settle(b, a, axis, room);
     }
-    for (const sticker of crowded.flat()) if (!sticker.isHeld) moved.add(sticker);
-    if (round < ROUNDS) straightenRows([...moved], room);
+    const moved = [...new Set(crowded.flat())].filter(({ isHeld }) => !isHeld);
+    if (round < ROUNDS) straightenRows(moved, room);
   }
 }
 
