@@ -66,8 +66,9 @@ test('all music stands still with the story, and goes on from choice to choice',
   const clock = BackgroundMusicSchema.parse({ audioAssetId: 'clock', volume: 50 });
   mixer.setNodeMusic(clock);
   const begun = vi.spyOn(FakeAudio.prototype, 'play');
-  mixer.setNodeMusic(clock);
+  mixer.setNodeMusic({ ...clock, loop: false });
   expect(begun).not.toHaveBeenCalled();
+  expect(FakeAudio.all.find(({ src }) => src === './clock')!.loop).toBe(false);
   mixer.playOnce('click');
   mixer.setRunning(false);
   expect(heard()).toEqual([]);

@@ -80,7 +80,10 @@ export class Mixer implements SoundDesk {
   }
 
   setNodeMusic(music: BackgroundMusic | undefined): void {
-    if (this.#node && this.#node.assetId === music?.audioAssetId) return this.#node.glide(music.volume, ZONE_GLIDE_SEC);
+    if (this.#node && this.#node.assetId === music?.audioAssetId) {
+      this.#node.element.loop = music.loop;
+      return this.#node.glide(music.volume, ZONE_GLIDE_SEC);
+    }
     this.#node?.stop();
     this.#node = music && this.#start(music.audioAssetId, music.loop);
     this.#node?.glide(music?.volume ?? 0, 0);
