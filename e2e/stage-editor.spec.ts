@@ -235,6 +235,8 @@ test('the monitor shows what the player does, on any device; looking changes not
       drawn.length;
     await expect.poll(unlikeShare).toBeLessThan(0.005);
   });
+  await page.keyboard.press('Control+z');
+  await expect(page.getByText('撤销和重做请回到蓝图进行')).toBeVisible();
   await page.keyboard.press('Control+Alt+s');
   await expect(page.getByText('已保存').first()).toBeVisible();
   expect(work.chapter).toEqual(unseen);

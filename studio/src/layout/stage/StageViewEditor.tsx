@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { notify } from '#studio/components/notice.tsx';
+import { translate, useLanguage } from '#studio/i18n/language.tsx';
 import { type ScaleMode, type Size, wholePixelScale } from '#studio/layout/simulator/device-shell/geometry.ts';
 import { chordFromEvent } from '#studio/state/shortcuts/chords.ts';
 import { handleExitStage } from '#studio/state/view/navigation.ts';
@@ -18,6 +19,16 @@ import './stage.css';
 
 const FITTED: Record<'edit' | 'trial', ScaleMode> = { edit: 'fit', trial: 'fit' };
 const HISTORY_CHORDS = ['Primary+Z', 'Primary+Shift+Z', 'Primary+Y'];
+
+/** Undo is the whole work's, and could take back what is not in sight here. */
+function refuseHistory(): void {
+  const text = getStageSession().isPresetEditing
+    ? translate('stage.action.preset_no_undo', '预制件的修改不能撤销。打开时的版本保留在作品文件夹的 {folder} 中。', {
+        folder: '.HV/originals',
+      })
+    : translate('stage.action.undo_in_blueprint', '撤销和重做请回到蓝图进行，这里的修改也能撤销');
+  notify('info', text, { id: 'stage-undo' });
+}
 
 /** The stage tab: the stage on its test device, laid out by hand or on trial, over its timeline. */
 export function StageViewEditor() {
@@ -71,8 +82,7 @@ export function StageViewEditor() {
       transport.pause();
     };
   }, [transport]);
-  // Undo is the whole work's, and could take back what is not in sight here.
-  useStageKeys((event) => HISTORY_CHORDS.includes(chordFromEvent(event) ?? '') && (() => {}), true);
+  useStageKeys((event) => HISTORY_CHORDS.includes(chordFromEvent(event) ?? '') && refuseHistory, true);
   useStageKeys(({ key }) => key === 'Escape' && (() => handleExitStage()));
 
   return (
