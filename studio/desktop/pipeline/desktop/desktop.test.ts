@@ -110,6 +110,7 @@ test.runIf(process.platform === 'linux')('the host serves its own work only, unt
 
   const page = await fetch(`${rain.address}__vantoro/session`);
   await page.body?.cancel();
-  expect(await once(rain.host, 'exit')).toEqual([0, null]);
-  expect((await start(`rain ${tools}`)).address).toBe(rain.address);
+  // A newer version, from another folder, finds the saves of the one that was just closed.
+  const [newer, ended] = await Promise.all([start(`rain ${tools}`), once(rain.host, 'exit')]);
+  expect([newer.address, ended]).toEqual([rain.address, [0, null]]);
 });

@@ -3,6 +3,7 @@ package main
 import (
 	"bytes"
 	"crypto/sha256"
+	"errors"
 	"fmt"
 	"net"
 	"net/http"
@@ -51,15 +52,29 @@ func folderMark(work work) string {
 // Answers no listener when an earlier start serves this work still.
 func listen(work work) (net.Listener, string, error) {
 	client := http.Client{Timeout: time.Second, Transport: &http.Transport{}}
-	for port := firstPort; port <= lastPort; port++ {
+	patience := time.Now().Add(waitForReload + time.Second)
+	for port := firstPort; port <= lastPort; {
 		host := fmt.Sprintf("%s:%d", loopbackAddress(work), port)
 		address := "http://" + host + "/"
 		if listener, err := net.Listen("tcp4", host); err == nil {
 			return listener, address, nil
 		}
-		if answer, err := client.Head(address); err == nil && answer.Header.Get(folderHeader) == folderMark(work) {
+		folder := ""
+		if answer, err := client.Head(address); err == nil {
+			folder = answer.Header.Get(folderHeader)
+		}
+		if folder == folderMark(work) {
 			return nil, address, nil
 		}
+		if folder == "" || runtime.GOOS == "darwin" {
+			port++
+			continue
+		}
+		// Another copy, such as the version before this one, which may just have been closed. The saves are at its port.
+		if time.Now().After(patience) {
+			return nil, "", errors.New("这部作品的另一份正在运行。请先关闭它，再打开这一份，进度才能接上。")
+		}
+		time.Sleep(200 * time.Millisecond)
 	}
 	return nil, "", fmt.Errorf("本机端口 %d 至 %d 均被占用，请关闭其他正在运行的作品后重试。", firstPort, lastPort)
 }
