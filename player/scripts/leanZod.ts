@@ -11,13 +11,17 @@ const SCHEMAS = /[\\/]zod[\\/]v4[\\/]classic[\\/]schemas\.js$/;
 const UNUSED_CHECKS =
   /^ {4}(?!regex|min|max|refine|superRefine|overwrite)\w+\([^)]*\) \{\n +return this\.check\(.*\);\n {4}\},\n/gm;
 
+/** Methods of every schema that wait, or that turn a value back into what it was read from. */
+const UNUSED_READINGS =
+  /^ {4}(?:async )?(?:\w+Async|validate|\w*(?:[eE]n|[dD]e)code)(?:: .*function \w+)?\(data, params\) \{\n.*\n {4}\},\n/gm;
+
 export const leanZod = (): Plugin => ({
   name: 'player-lean-zod',
   apply: 'build',
   transform: {
     filter: { id: [UNUSED, SCHEMAS] },
     handler(code, id) {
-      if (SCHEMAS.test(id)) return code.replace(UNUSED_CHECKS, '');
+      if (SCHEMAS.test(id)) return code.replace(UNUSED_CHECKS, '').replace(UNUSED_READINGS, '');
       if (id.endsWith('en.js')) return "export { default } from './zh-CN.js';";
       const names = [...code.matchAll(/^export (?:const|function) (\w+)/gm)].map(([, name]) => name);
       return names.map((name) => `export const ${name} = () => undefined;`).join('\n');
