@@ -1,7 +1,5 @@
 /** Deleting a variable or prop takes it out of the story too. */
 import {
-  type PloqInteraction,
-  type PloqScene,
   type PloqSnapshot,
   type StageEntity,
   type StageNumericInput,
@@ -9,6 +7,7 @@ import {
   type UniversalStageData,
 } from '#schema';
 import { filterChanged, mapChanged, withFields, withoutField } from '../edits/records.ts';
+import { changeStages } from '../stages/changeStages.ts';
 
 export function withoutVariable(snapshot: PloqSnapshot, name: string): PloqSnapshot {
   const importantInfo = snapshot.variables.importantInfo.filter((variable) => variable.name !== name);
@@ -23,28 +22,6 @@ export function withoutProp(snapshot: PloqSnapshot, propId: string): PloqSnapsho
   const props = snapshot.variables.props.filter(({ id }) => id !== propId);
   const story = changeStages(snapshot, (stage) => withoutEvents(stage, propId));
   return { ...story, variables: { ...snapshot.variables, props } };
-}
-
-/** The stages of questions and endings. */
-function changeStages(snapshot: PloqSnapshot, change: (stage: UniversalStageData) => UniversalStageData): PloqSnapshot {
-  const changeQuestion = (node: PloqInteraction) =>
-    node.stage ? withFields(node, { stage: change(node.stage) }) : node;
-  const changeEndings = <Owner extends Pick<PloqScene, 'endingStage'>>(owner: Owner): Owner => {
-    const { endingStage } = owner;
-    if (!endingStage) return owner;
-    const { victory, failure } = endingStage;
-    const stages = { ...(victory && { victory: change(victory) }), ...(failure && { failure: change(failure) }) };
-    return withFields<Owner>(owner, { endingStage: withFields(endingStage, stages) } as Partial<Owner>);
-  };
-  const chapters = mapChanged(snapshot.chapters, (chapter) =>
-    withFields(chapter, {
-      scenes: mapChanged(chapter.scenes, changeEndings),
-      interactions: mapChanged(chapter.interactions, changeQuestion),
-    }),
-  );
-  const { main } = snapshot;
-  const themes = main.themes && mapChanged(main.themes, changeEndings);
-  return { ...snapshot, chapters, main: withFields(main, { themes }) };
 }
 
 /** A stage's own variable hides that of the story: what names it there stays. */

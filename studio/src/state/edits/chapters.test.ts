@@ -51,6 +51,23 @@ test.each([
   }
 });
 
+test('stickers that lead to a chapter lead there wherever it goes, and to the next one once it is deleted', () => {
+  const leadTo = (targetChapterIndex: number) => ({ actionType: 'system_restart', targetChapterIndex });
+  const receivers = [...[0, 1, 2].map(leadTo), { actions: [leadTo(3)] }];
+  const victory = { entities: [{ id: 'button', receivers }] };
+  const led = story(...['a', 'b', 'c', 'd'].map((id) => ({ scenes: [scene(id, [10], { endingStage: { victory } })] })));
+  /** The first scenes of the chapters to which the buttons lead. */
+  const goals = (changed: PloqSnapshot | null) =>
+    changed?.chapters[0]?.scenes[0]?.endingStage?.victory?.entities[0]?.receivers
+      .flatMap((receiver) => [receiver, ...receiver.actions])
+      .filter(({ actionType }) => actionType === 'system_restart')
+      .map(({ targetChapterIndex }) => changed.chapters[targetChapterIndex]?.scenes[0]?.id)
+      .join('');
+  expect(goals(reorderChaptersInSnapshot(led, 0, 2))).toBe('abcd');
+  expect(goals(deleteChapterFromSnapshot(led, 1))).toBe('accd');
+  expect(goals(deleteChapterFromSnapshot(led, 3))).toBe('abcc');
+});
+
 test('a chapter that is dropped where it was changes nothing', () => {
   expect([reorderChaptersInSnapshot(work, 2, 2), reorderChaptersInSnapshot(work, 0, 4)]).toEqual([null, null]);
 });

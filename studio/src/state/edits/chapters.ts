@@ -1,6 +1,13 @@
 /** Edits of the list of chapters. Each chapter stands in the list twice: itself, and its reference in the manifest. */
-import { type PloqChapter, type PloqChapterRef, PloqChapterSchema, type PloqSnapshot } from '#schema';
+import {
+  type PloqChapter,
+  type PloqChapterRef,
+  PloqChapterSchema,
+  type PloqSnapshot,
+  type StageReceiverActionItem,
+} from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
+import { changeStages } from '../stages/changeStages.ts';
 import { randomDigits } from './ids.ts';
 import { filterChanged, mapChanged, withFields } from './records.ts';
 
@@ -50,7 +57,29 @@ export function withoutChapter(snapshot: PloqSnapshot, chapterIndex: number): Pl
   const main = withFields(snapshot.main, { globalConnections });
   const close = <T extends Numbered>(list: readonly T[]) =>
     list.toSpliced(chapterIndex, 1).map((item, index) => withFields<Numbered>(item, { index }) as T);
-  return withChapters({ ...snapshot, main }, close(snapshot.chapters), close(main.chapters));
+  const rest = withChapters({ ...snapshot, main }, close(snapshot.chapters), close(main.chapters));
+  // What led to the chapter leads to the one in its place.
+  const last = snapshot.chapters.length - 1;
+  return followChapters(rest, (place) => (place > chapterIndex || place === last ? place - 1 : place));
+}
+
+/** Stickers lead to a chapter by its place. */
+function followChapters(snapshot: PloqSnapshot, newPlaceOf: (place: number) => number): PloqSnapshot {
+  const follow = <Action extends Pick<StageReceiverActionItem, 'actionType' | 'targetChapterIndex'>>(action: Action) =>
+    action.actionType === 'system_restart'
+      ? withFields<Action>(action, { targetChapterIndex: newPlaceOf(action.targetChapterIndex) } as Partial<Action>)
+      : action;
+  return changeStages(snapshot, (stage) =>
+    withFields(stage, {
+      entities: mapChanged(stage.entities, (entity) =>
+        withFields(entity, {
+          receivers: mapChanged(entity.receivers, (receiver) =>
+            withFields(follow(receiver), { actions: mapChanged(receiver.actions, follow) }),
+          ),
+        }),
+      ),
+    }),
+  );
 }
 
 interface Numbered {
@@ -87,7 +116,9 @@ export function reorderChaptersInSnapshot(
       .toSpliced(draggedIndex, 1)
       .toSpliced(hoveredIndex, 0, ...list.slice(draggedIndex, draggedIndex + 1))
       .map((item, index) => withFields<Numbered>(item, { index }) as T);
-  return withChapters(snapshot, move(chapters), move(main.chapters));
+  return followChapters(withChapters(snapshot, move(chapters), move(main.chapters)), (place) =>
+    resolveChapterIndexAfterReorder(place, draggedIndex, hoveredIndex),
+  );
 }
 
 function withChapters(snapshot: PloqSnapshot, chapters: PloqChapter[], references: PloqChapterRef[]): PloqSnapshot {
