@@ -51,7 +51,7 @@ test.each([
   }
 });
 
-test('stickers that lead to a chapter lead there wherever it goes, and to the next one once it is deleted', () => {
+test('stickers lead to their chapter wherever it goes, and to the next one once it is deleted; those to the beginning stay there', () => {
   const leadTo = (targetChapterIndex: number) => ({ actionType: 'system_restart', targetChapterIndex });
   const receivers = [...[0, 1, 2].map(leadTo), { actions: [leadTo(3)] }];
   const victory = { entities: [{ id: 'button', receivers }] };
@@ -63,7 +63,7 @@ test('stickers that lead to a chapter lead there wherever it goes, and to the ne
       .filter(({ actionType }) => actionType === 'system_restart')
       .map(({ targetChapterIndex }) => changed.chapters[targetChapterIndex]?.scenes[0]?.id)
       .join('');
-  expect(goals(reorderChaptersInSnapshot(led, 0, 2))).toBe('abcd');
+  expect(goals(reorderChaptersInSnapshot(led, 0, 2))).toBe('bbcd');
   expect(goals(deleteChapterFromSnapshot(led, 1))).toBe('accd');
   expect(goals(deleteChapterFromSnapshot(led, 3))).toBe('abcc');
 });

@@ -63,10 +63,10 @@ export function withoutChapter(snapshot: PloqSnapshot, chapterIndex: number): Pl
   return followChapters(rest, (place) => (place > chapterIndex || place === last ? place - 1 : place));
 }
 
-/** Stickers lead to a chapter by its place. */
+/** Stickers lead to a chapter by its place. The first place is the story's beginning, whichever chapter stands there. */
 function followChapters(snapshot: PloqSnapshot, newPlaceOf: (place: number) => number): PloqSnapshot {
   const follow = <Action extends Pick<StageReceiverActionItem, 'actionType' | 'targetChapterIndex'>>(action: Action) =>
-    action.actionType === 'system_restart'
+    action.actionType === 'system_restart' && action.targetChapterIndex > 0
       ? withFields<Action>(action, { targetChapterIndex: newPlaceOf(action.targetChapterIndex) } as Partial<Action>)
       : action;
   return changeStages(snapshot, (stage) =>
