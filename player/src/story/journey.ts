@@ -223,10 +223,12 @@ export class Journey {
     return true;
   }
 
-  /** Goes on from the last step before a saved place that the work still has. */
-  resumeBefore({ history }: SavedPlace): boolean {
-    const last = history.findLastIndex(({ nodeId }) => this.#story.graph.find(nodeId));
+  /** Goes on from the last step before a saved place that the work still has, or else from the start of its chapter. */
+  resumeBefore({ unitId, history }: SavedPlace): boolean {
+    const { graph, snapshot } = this.#story;
+    const last = history.findLastIndex(({ nodeId }) => graph.find(nodeId));
+    if (last < 0) return this.restartChapter(snapshot.chapters.findIndex((chapter) => chapter.unitId === unitId));
     this.#way = history.slice(0, last + 1);
-    return last >= 0 && this.rewind(history[last]!.nodeId);
+    return this.rewind(history[last]!.nodeId);
   }
 }
