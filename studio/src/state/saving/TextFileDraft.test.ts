@@ -53,12 +53,13 @@ test('a text that cannot be written stops the closing, and is there again when i
     expect(end).toMatchObject({ reason: { message: expect.stringContaining('磁盘空间不足') } });
   writeTextFile.mockReset().mockResolvedValue();
   openWork('another');
-  expect(TextFileDraft.of('/rain', 'a.txt').state.get().content).toBe('');
+  const namesake = await open(new Response('other'));
+  namesake.setContent('other words');
   await saveUnwrittenTexts();
   openWork('rain');
-  expect([TextFileDraft.of('/rain', 'a.txt').state.get().content, written()]).toEqual(['last words', []]);
+  expect([TextFileDraft.of('/rain', 'a.txt').state.get().content, written()]).toEqual(['last words', ['other words']]);
   await saveUnwrittenTexts();
-  expect(written()).toEqual(['last words']);
+  expect(written()).toEqual(['other words', 'last words']);
 });
 
 test('what somebody else has written is shown, and kept when there are edits already', async () => {

@@ -42,7 +42,7 @@ const UNREAD: TextFileState = {
 /** Reads and writes of one file take turns, also those of an earlier draft of it. */
 const inOrder = createQueues();
 
-/** Drafts whose edits are not on the disk yet, by their paths. They lie outside the work and its journal. */
+/** Drafts whose edits are not on the disk yet, by their works and paths. They lie outside the work and its journal. */
 export const unwrittenTexts = new Map<string, TextFileDraft>();
 
 /** Writes all drafts, and rejects when one of them can't be written. Those of a work that another has taken the place of wait. */
@@ -55,7 +55,7 @@ export class TextFileDraft {
   readonly state = createSignalStore(UNREAD);
   readonly #path: string;
   readonly #address: string;
-  readonly #workKey: string;
+  readonly #key: string;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #reads = 0;
   #writes = 0;
@@ -63,8 +63,7 @@ export class TextFileDraft {
   /** Opens a file's draft: the one that could not be written yet, if there is one. */
   static of(projectRoot: string, relativePath: string): TextFileDraft {
     const draft = new TextFileDraft(projectRoot, relativePath);
-    const unwritten = unwrittenTexts.get(draft.#path);
-    return unwritten?.isInPlace ? unwritten : draft;
+    return unwrittenTexts.get(draft.#key) ?? draft;
   }
 
   private constructor(
@@ -73,11 +72,15 @@ export class TextFileDraft {
   ) {
     this.#path = `${projectRoot}/${relativePath}`;
     this.#address = toProjectFileUrl(projectRoot, relativePath);
-    this.#workKey = workKeyAt(projectRoot);
+    this.#key = this.#keyNow;
+  }
+
+  get #keyNow(): string {
+    return `${workKeyAt(this.projectRoot)}/${this.relativePath}`;
   }
 
   get isInPlace(): boolean {
-    return this.#workKey === workKeyAt(this.projectRoot);
+    return this.#key === this.#keyNow;
   }
 
   /** Drops what has not been written. */
@@ -168,8 +171,8 @@ export class TextFileDraft {
 
   #change(patch: Partial<TextFileState>): void {
     const state = { ...this.state.get(), ...patch };
-    if (state.content !== state.baseline || this.#writes > 0) unwrittenTexts.set(this.#path, this);
-    else if (unwrittenTexts.get(this.#path) === this) unwrittenTexts.delete(this.#path);
+    if (state.content !== state.baseline || this.#writes > 0) unwrittenTexts.set(this.#key, this);
+    else if (unwrittenTexts.get(this.#key) === this) unwrittenTexts.delete(this.#key);
     this.state.set(state);
   }
 }
