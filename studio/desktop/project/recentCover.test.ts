@@ -17,7 +17,7 @@ async function sizeOf(cover: string | undefined) {
   return [format, width, height];
 }
 
-test('the cover is found by path or in the resource pool and made small', async () => {
+test('the cover is found by path or in the resource pool and made small, once', async () => {
   const pool = { assets: [], children: [{ assets: [{ id: 'c', url: ' ', ossKey: 'a/tall.png' }], children: [] }] };
   const root = await folderWith({
     'main.json': mainWith('a/wide.png'),
@@ -28,6 +28,10 @@ test('the cover is found by path or in the resource pool and made small', async 
     'res.json': JSON.stringify({ images: pool, videos: ' '.repeat(2 * 1024 * 1024) }),
   });
   expect(await sizeOf(await readRecentProjectCover(root))).toEqual(['jpeg', 360, 202]);
+  const scale = vi.fn<() => void>();
+  sharp.queue.on('change', scale);
+  await readRecentProjectCover(root);
+  expect(scale).not.toHaveBeenCalled();
   await putFiles(root, { 'main.json': mainWith('c', { resources: { path: 'res.json' } }) });
   expect(await sizeOf(await readRecentProjectCover(root))).toEqual(['jpeg', 100, 300]);
   await putFiles(root, { 'main.json': mainWith('  ') });

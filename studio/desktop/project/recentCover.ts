@@ -1,10 +1,11 @@
 // The cover of a project on the start page, read from a folder that may come from anywhere: no links, no way out of it,
 // limited sizes, and nothing that changes while it is read.
 import { createHash } from 'node:crypto';
-import { constants } from 'node:fs';
+import { constants, type Stats } from 'node:fs';
 import { lstat, open, readFile, realpath } from 'node:fs/promises';
 import { extname, isAbsolute, join, relative, sep } from 'node:path';
 import { WINDOWS_DEVICE_NAME } from '../bridge/itemNames.ts';
+import { askFolder } from './folderAnswers.ts';
 import { sameFile } from './projectFs.ts';
 import { errorCode } from './strictWrite.ts';
 import { isRecord } from '../unknownValues.ts';
@@ -16,6 +17,8 @@ const RESOURCES_MAX_BYTES = 20 * 1024 * 1024;
 const RECENT_COVER_THUMBNAIL_MAX_DIMENSION = 360;
 const RECENT_COVER_THUMBNAIL_MAX_BYTES = 128 * 1024;
 const JPEG_QUALITY = 80;
+/** To read a large picture, on a machine that has much else to do. */
+const READING_MS = 10_000;
 /** Where no thumbnail can be made of these, the page gets the file itself. */
 const NATIVE_IMAGE_UNRELIABLE_FORMATS = ['image/webp', 'image/avif'];
 
@@ -28,7 +31,16 @@ const refuse = (reason: string): never => {
   throw new CoverReadError(reason);
 };
 
-/** Reasons already logged, by project: a listing shows the same covers again and again. */
+interface Picture {
+  file: Stats;
+  mime: string;
+  bytes: Buffer;
+}
+
+// A listing shows the same covers again and again.
+/** By project, the last picture and its thumbnail. */
+const thumbnails = new Map<string, { file: Stats; thumbnail: string }>();
+/** Reasons already logged, by project. */
 const failures = new Map<string, Set<string>>();
 
 /** An address for the picture, or nothing. A cover that cannot be read never fails the listing. */
@@ -44,7 +56,23 @@ export async function readRecentProjectCover(projectRoot: string): Promise<strin
   }
 }
 
+/** The drive is free for others while the picture is made small. */
 async function readCover(projectRoot: string): Promise<string | undefined> {
+  const found = await askFolder(projectRoot, () => findCover(projectRoot), READING_MS);
+  if (found === undefined || typeof found === 'string') return found;
+  const { file, mime, bytes } = found;
+  try {
+    const thumbnail = await createRecentCoverThumbnail(bytes);
+    thumbnails.set(projectRoot, { file, thumbnail });
+    return thumbnail;
+  } catch (error) {
+    if (!NATIVE_IMAGE_UNRELIABLE_FORMATS.includes(mime)) throw error;
+    return `data:${mime};base64,${bytes.toString('base64')}`;
+  }
+}
+
+/** The address of a cover that needs no work, or the picture. */
+async function findCover(projectRoot: string): Promise<string | Picture | undefined> {
   const root = await canonicalRoot(projectRoot);
   const sources = [await readMetadata(root, 'main.json', MAIN_MAX_BYTES)];
   const main = record(JSON.parse(String(sources[0]!.bytes)));
@@ -64,19 +92,15 @@ async function readCover(projectRoot: string): Promise<string | undefined> {
   const remote = await readCloudDraftCoverUrl(root, path);
   if (remote) return remote;
 
-  const image = await readBounded(root, path, RECENT_COVER_INPUT_MAX_BYTES, 'input-limit');
-  const mime = imageMime(path, image);
-  try {
-    const thumbnail = await createRecentCoverThumbnail(image);
-    for (const { path: source, limit, bytes } of sources) {
-      const now = await readMetadata(root, source, limit);
-      if (!now.bytes.equals(bytes)) refuse('snapshot-changed');
-    }
-    return thumbnail;
-  } catch (error) {
-    if (reasonOf(error) === 'snapshot-changed' || !NATIVE_IMAGE_UNRELIABLE_FORMATS.includes(mime)) throw error;
-    return `data:${mime};base64,${image.toString('base64')}`;
+  const file = await lstat(await sourcePath(root, path));
+  const known = thumbnails.get(projectRoot);
+  if (known && sameFile(known.file, file)) return known.thumbnail;
+  const bytes = await readBounded(root, path, RECENT_COVER_INPUT_MAX_BYTES, 'input-limit');
+  for (const { path: source, limit, bytes: before } of sources) {
+    const now = await readMetadata(root, source, limit);
+    if (!now.bytes.equals(before)) refuse('snapshot-changed');
   }
+  return { file, mime: imageMime(path, bytes), bytes };
 }
 
 async function canonicalRoot(projectRoot: string): Promise<string> {

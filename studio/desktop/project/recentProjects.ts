@@ -14,8 +14,6 @@ const RECENT_PROJECTS_FILE = 'recent-projects.json';
 const TRASH_PROJECTS_FILE = 'trash-projects.json';
 const RECENT_PROJECTS_LIMIT = 9;
 const TRASH_RETENTION_MS = 7 * 86_400_000;
-/** To read and scale a large picture, on a machine that has much else to do. */
-const COVER_MS = 10_000;
 
 interface Needs {
   userDataFolder: string;
@@ -63,14 +61,10 @@ export class RecentProjects {
   async getRecentProjects(): Promise<RecentProject[]> {
     const withCover = async (entry: RecentProject) => {
       if ((await folderExists(entry.path)) === undefined) return { ...entry, isUnreachable: true };
-      const coverUrl = await this.#readCover(entry.path);
+      const coverUrl = await this.needs.readCover(entry.path);
       return coverUrl ? { ...entry, coverUrl } : entry;
     };
     return Promise.all((await this.getRecentProjectEntries()).map(withCover));
-  }
-
-  #readCover(path: string): Promise<string | undefined> {
-    return askFolder(path, () => this.needs.readCover(path), COVER_MS);
   }
 
   /** Opening a work takes it out of the trash: its folder is never deleted for an old card there. */
@@ -107,7 +101,9 @@ export class RecentProjects {
       const exist = await Promise.all(entries.map(({ path }) => folderExists(path)));
       const present = entries.filter((_, index) => exist[index] !== false);
       if (present.length < entries.length) await this.#writeTrash(present);
-      return Promise.all(present.map(async (entry) => ({ ...entry, coverUrl: await this.#readCover(entry.path) })));
+      return Promise.all(
+        present.map(async (entry) => ({ ...entry, coverUrl: await this.needs.readCover(entry.path) })),
+      );
     });
   }
 
