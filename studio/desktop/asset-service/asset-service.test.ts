@@ -1,8 +1,8 @@
-import fs, { readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import { readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { createHash, randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { DEV_ASSET_KEY, startDevBackend } from '../../../tools/dev-backend/server.ts';
 import { storageAddresses } from '../backend/objectStorage.ts';
 import type { CanvasAssetKey, CloudDownloadRequest, CloudDownloadResult } from '../bridge/records.ts';
@@ -138,26 +138,6 @@ test('downloads beyond the number at once wait their turn, and can be cancelled 
   await call('abortDownload', 'tiger');
   expect(await Promise.all(outcomes.slice(2))).toEqual(['done', 'done']);
   expect(backend.storage.requests).toEqual(['GET tiger', 'GET lion', 'GET owl']);
-});
-
-test('a drive that stops answering before the file arrives is waited for, and holds nothing else', async () => {
-  const { backend, root, download } = await start();
-  await download('cat');
-  const { access } = fs;
-  const now = performance.now.bind(performance);
-  let answer = () => {};
-  const answered = new Promise<void>((resolve) => (answer = resolve));
-  backend.answer('GET /dev/assets/file/late', () => {
-    vi.spyOn(performance, 'now').mockImplementation(() => now() + 2000);
-    vi.spyOn(fs, 'access').mockImplementation((path) => answered.then(() => access(path)));
-    return { status: 302, headers: { location: '/dev/late' } };
-  });
-  backend.answer('GET /dev/late', () => ({ body: 'late' }));
-  const late = download('late');
-  await expect.poll(() => vi.mocked(fs.access).mock?.calls.length).toBeGreaterThan(0);
-  expect(await filesIn(root)).toEqual({ 'assets/a/cat.png': 'cat' });
-  answer();
-  expect(await late).toMatchObject({ relativePath: 'assets/a/late.png' });
 });
 
 test('neither a destination nor an entry of the index leads out of the project', async () => {

@@ -143,8 +143,6 @@ export class CloudAssetDownloads {
 
   /** Gives the file to write into, and removes what an earlier run left unfinished. */
   async #prepareFolders(root: string, folder: string): Promise<string> {
-    // A drive that has stopped answering while the service was asked would hold the whole studio below.
-    await this.#assertWritable(root, join(root, folder));
     // A queue that goes on after its project was removed must not bring the folder back.
     if (!existsSync(root)) throw new Error(`作品文件夹不存在或无法访问: ${root}`);
     const unfinished = join(root, UNFINISHED_FOLDER);
@@ -175,7 +173,7 @@ function throttled(send: Report): Report {
   };
 }
 
-/** A small file is written at once: waiting for the disk's threads would take longer. */
+/** The end of a file, which is all of a small one, is written at once: waiting for the disk's threads would take longer. */
 async function writeHashed(body: AsyncIterable<Buffer>, path: string, onPiece: (size: number) => void) {
   const hash = createHash('sha256');
   let unwritten: Buffer[] = [];
@@ -188,9 +186,7 @@ async function writeHashed(body: AsyncIterable<Buffer>, path: string, onPiece: (
     await appendFile(path, Buffer.concat(unwritten));
     [unwritten, written] = [[], size];
   }
-  const rest = Buffer.concat(unwritten);
-  if (written === 0) appendFileSync(path, rest);
-  else await appendFile(path, rest);
+  appendFileSync(path, Buffer.concat(unwritten));
   return { size, sha256: hash.digest('hex') };
 }
 

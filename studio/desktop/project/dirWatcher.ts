@@ -1,11 +1,11 @@
+import { existsSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
-import { join, relative, resolve } from 'node:path';
+import { relative, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AsyncSubscription, BackendType, SubscribeCallback } from '@parcel/watcher';
 import { createQueue, type Queue } from '../bridge/queue.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
 import { askFolder, folderExists } from './folderAnswers.ts';
-import { pathExists } from './projectFs.ts';
 
 /** Changes that the studio makes itself, or that mean nothing to an author. */
 const IGNORED_WATCH_PATTERNS = [
@@ -152,13 +152,13 @@ export class OpenProjects {
       const root = await realpath(watcher.root);
       const takeEvents: SubscribeCallback = (error, events) => {
         if (error) console.warn('[projectFs] 目录监听中断:', error);
-        const created: string[] = [];
         for (const { type, path } of events ?? []) {
           const inProject = relative(root, path).replaceAll('\\', '/');
           this.#noteChange(from, watcher, inProject);
-          if (type === 'create' && !isInternalChange(inProject)) created.push(inProject);
+          if (process.platform === 'linux' && type === 'create' && !isInternalChange(inProject) && isFolder(path)) {
+            this.#subscribeAnew(from, watcher, inProject);
+          }
         }
-        if (process.platform === 'linux') void this.#watchNewFolders(from, watcher, created);
       };
       const options = { ignore: ['.HV', '.git'], backend: SYSTEM_WATCHERS[process.platform] };
       watcher.subscription = await inWatcherOrder(() => subscribe(root, takeEvents, options));
@@ -169,12 +169,6 @@ export class OpenProjects {
   }
 
   /** On Linux each folder is watched by itself, and those that came together with their parent would never be. */
-  async #watchNewFolders(from: DesktopWindow, watcher: Watcher, created: string[]): Promise<void> {
-    for (const path of created) {
-      if (await pathExists(`${join(watcher.root, path)}/`)) this.#subscribeAnew(from, watcher, path);
-    }
-  }
-
   #subscribeAnew(from: DesktopWindow, watcher: Watcher, newFolder: string): void {
     const { timers, newFolders } = watcher;
     const renew = async () => {
@@ -226,6 +220,8 @@ export class OpenProjects {
     }
   }
 }
+
+const isFolder = (path: string): boolean => existsSync(`${path}/`);
 
 const realFolder = async (path: string): Promise<string> =>
   (await askFolder(path, () => realpath(path).catch(() => undefined))) ?? resolve(path);
