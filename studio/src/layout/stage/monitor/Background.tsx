@@ -68,10 +68,9 @@ function Film(props: MediaProps) {
     };
   }, [url]);
 
-  function reportLoaded(): void {
+  function reportDuration(): void {
     const { duration } = film.current!;
     if (Number.isFinite(duration)) getStageSession().setMediaDuration(duration);
-    setState('loaded');
   }
   function reportFailure(): void {
     setState('failed');
@@ -89,7 +88,9 @@ function Film(props: MediaProps) {
         muted
         playsInline
         preload="auto"
-        onLoadedMetadata={reportLoaded}
+        onLoadedMetadata={reportDuration}
+        // The browser may go on painting a first frame that was seen before the film stood at the stage's moment.
+        onLoadedData={() => setState('loaded')}
         onError={reportFailure}
       />
       {state === 'failed' && (

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { render } from 'vitest-browser-react';
 import { EMPTY_STAGE_MEDIA, type StageMedia } from '#core';
 import { ingestPloqEntries, type PloqSnapshot } from '#schema';
 import {
@@ -9,12 +10,18 @@ import {
   buildWork,
 } from '#schema/testing/work-builder.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
+import {
+  registerProjectResolver,
+  setActiveProjectRoot,
+  unregisterProjectResolver,
+} from '#studio/state/files/assetResolvers.ts';
 import { pathFollowers } from '#studio/state/files/pathFollowers.ts';
 import { TEST_VIDEO } from '#studio/state/media/testVideo.ts';
 import { openTestWork } from '#studio/state/saving/testWork.ts';
 import { showStage } from '#studio/state/view/navigation.ts';
 import { previewFile } from '#studio/state/view/preview.ts';
 import { getView, setView } from '#studio/state/view/viewState.ts';
+import { StageMonitorVideoLayer } from '../monitor/Background.tsx';
 import { isSplitting, splitSceneAtPlayhead } from '../timeline/sceneSplit.ts';
 import { isUntimed } from './background.ts';
 import { getStageSession as session } from './session.ts';
@@ -239,6 +246,20 @@ test('a film may be renamed while it is cut, and when the work is closed the cut
   openDocument.close();
   await closed;
   expect(isSplitting.get()).toBe(false);
+});
+
+test('the film behind a stage shows only once it stands at the moment of the stage', async () => {
+  registerProjectResolver('/story', () => TEST_VIDEO);
+  setActiveProjectRoot('/story');
+  onTestFinished(() => unregisterProjectResolver('/story'));
+  openWork();
+  const contentBox = { left: 0, top: 0, width: 90, height: 160 };
+  const { container } = await render(<StageMonitorVideoLayer contentBox={contentBox} scale={1} />);
+  const film = container.querySelector('video')!;
+  const shown: string[] = [];
+  film.addEventListener('seeked', () => shown.push(film.style.opacity), { once: true });
+  await expect.poll(() => film.style.opacity).toBe('1');
+  expect(shown).toEqual(['0']);
 });
 
 /** Over the test film, which lasts two seconds. */
