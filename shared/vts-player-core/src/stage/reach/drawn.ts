@@ -46,8 +46,8 @@ export interface Extent extends StagePoint {
   height: number;
 }
 
-/** Where viewers can press: all but what lies under the player's own buttons. */
 export interface Room extends StageBox {
+  /** The corner under the player's own buttons, where viewers can't press. */
   controls: Extent;
 }
 
@@ -81,13 +81,7 @@ export const isOver = (a: Extent, b: Extent) => overlapOf(a, b, 'x') > 1 && over
 const within = (centre: number, size: number, from: number, length: number) =>
   size >= length ? from + length / 2 : clamp(centre, from + size / 2, from + length - size / 2);
 
-/** What lies under the player's buttons goes beside or below them, unless it is so high that most of it can be pressed. */
-export function movedInto({ left, top, width, height, controls }: Room, extent: Extent): StagePoint {
-  const x = within(extent.x, extent.width, left, width);
-  const y = within(extent.y, extent.height, top, height);
-  if (extent.height > 3 * controls.height || !isOver({ ...extent, x, y }, controls)) return { x, y };
-  const beside = controls.x - (controls.width + extent.width) / 2;
-  const below = controls.y + (controls.height + extent.height) / 2;
-  if (x - beside < below - y && beside - extent.width / 2 >= left) return { x: beside, y };
-  return { x, y: below + extent.height / 2 > top + height ? y : below };
-}
+export const movedInto = ({ left, top, width, height }: StageBox, extent: Extent): StagePoint => ({
+  x: within(extent.x, extent.width, left, width),
+  y: within(extent.y, extent.height, top, height),
+});

@@ -72,7 +72,7 @@ function growthOf(sticker: Pressable, all: readonly Pressable[]): number {
   return Math.max(entity.visual.text ? growthTo(FINGER.crowded) : 1, Math.min(wanted, room));
 }
 
-function bringInto(room: Room, sticker: Pressable, growth: number): void {
+function bringInto(room: StageBox, sticker: Pressable, growth: number): void {
   const [width, height] = [sticker.width * growth, sticker.height * growth];
   let [across, down] = [Math.min(1, room.width / width), Math.min(1, room.height / height)];
   if (sticker.entity.transform.rotation % 180 !== 0) across = down = Math.min(across, down);
@@ -82,7 +82,7 @@ function bringInto(room: Room, sticker: Pressable, growth: number): void {
 }
 
 /** A picture may lose its sides. Texts that then crowd at the edge share out what is left of it, as they did the whole. */
-function squeezeInto(room: Room, sticker: Pressable): void {
+function squeezeInto(room: StageBox, sticker: Pressable): void {
   const { target, stored } = sticker;
   const left = Math.max(target.left, room.left);
   const top = Math.max(target.top, room.top);
@@ -101,7 +101,7 @@ function squeezeInto(room: Room, sticker: Pressable): void {
 /** So many rounds each way: the shorter one, or along the row that they stand in; then only up and down, then only sideways. */
 const ROUNDS = 40;
 
-function settle(sticker: Obstacle, other: Obstacle, axis: 'x' | 'y', room: Room): void {
+function settle(sticker: Obstacle, other: Obstacle, axis: 'x' | 'y', room: StageBox): void {
   if (sticker.isHeld) return;
   Object.assign(sticker, movedInto(room, sticker));
   // Where one that stays leaves no room on this side, there may be some on the other.
@@ -125,12 +125,29 @@ function listCrowded<Sticker extends Obstacle>(stickers: readonly Sticker[]): [S
 const areInRow = ({ design: a }: Obstacle, { design: b }: Obstacle) =>
   2 * Math.abs(a.y - b.y) < Math.min(a.height, b.height);
 
-function straightenRows(stickers: readonly Obstacle[], room: Room): void {
+function straightenRows(stickers: readonly Obstacle[], room: StageBox): void {
   for (const sticker of stickers) {
     const row = stickers.filter((other) => areInRow(sticker, other));
     const y = row.reduce((sum, other) => sum + other.y, 0) / row.length;
     for (const other of row) Object.assign(other, movedInto(room, { ...other, y }));
   }
+}
+
+/** What lies under the player's buttons goes below them, unless it is so large that they cover a fifth of it at most. */
+function clearOf(controls: Extent, sticker: Extent): number {
+  const { y, width, height } = sticker;
+  const covered = Math.min(width, controls.width) * Math.min(height, controls.height);
+  return 5 * covered > width * height && isOver(sticker, controls) ? controls.y + (controls.height + height) / 2 : y;
+}
+
+/** What has to go below the player's buttons takes its row along. What marks a part of the film stays on it. */
+function lowerRows(stickers: readonly Obstacle[], { controls }: Room): void {
+  const loose = stickers.filter(({ isHeld }) => !isHeld);
+  const lines = loose.map((sticker) => {
+    const row = loose.filter((other) => areInRow(sticker, other) && overlapOf(sticker, other, 'y') > 0);
+    return Math.max(sticker.y, ...row.map((other) => clearOf(controls, { ...other, y: sticker.y })));
+  });
+  loose.forEach((sticker, index) => Object.assign(sticker, { y: lines[index] }));
 }
 
 /** Moves stickers aside where they crowd. They stay in the order given, and a row that is too long becomes a column. */
@@ -155,6 +172,7 @@ function makeRoom(stickers: readonly Obstacle[], room: Room): void {
     }
     const moved = [...new Set(crowded.flat())].filter(({ isHeld }) => !isHeld);
     if (round < ROUNDS) straightenRows(moved, room);
+    lowerRows(stickers, room);
   }
 }
 
@@ -172,7 +190,7 @@ function asPlaced({ entity, target, stored, x, y, width, height }: Pressable): P
 }
 
 /** The place to which a sticker is dragged has to be on the screen too. */
-function withGoalInSight(entity: PresentedEntity, target: StageBox, room: Room): PresentedEntity {
+function withGoalInSight(entity: PresentedEntity, target: StageBox, room: StageBox): PresentedEntity {
   const zone = isDraggable(entity) && entity.draggable?.targetZone;
   if (!zone || !zone.enabled) return entity;
   const goal = centreOf(zone, target);
@@ -219,14 +237,13 @@ export function bringWithinReach(
   if (free.size === 0) return [...entities];
 
   const stickers = [...free.values()].toSorted((a, b) => (areInRow(a, b) ? a.x - b.x : a.y - b.y));
-  // What marks a part of the film stays on it, also under the player's buttons.
-  const wholeRoom = { ...room, controls: { ...room.controls, height: 0 } };
-  for (const sticker of stickers) bringInto(sticker.isHeld ? wholeRoom : room, sticker, growthOf(sticker, stickers));
+  for (const sticker of stickers) bringInto(room, sticker, growthOf(sticker, stickers));
   if (listCrowded(stickers).length > 0)
     for (const sticker of stickers) if (sticker.entity.visual.text) squeezeInto(room, sticker);
+  lowerRows(stickers, room);
   makeRoom(arranged.length > 0 ? [...stickers, obstacleOf(arranged, surface, themeLayout)] : stickers, room);
   return entities.map((entity) => {
     const sticker = free.get(entity.id);
-    return sticker ? withGoalInSight(asPlaced(sticker), sticker.target, wholeRoom) : entity;
+    return sticker ? withGoalInSight(asPlaced(sticker), sticker.target, room) : entity;
   });
 }

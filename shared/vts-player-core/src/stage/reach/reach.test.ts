@@ -47,6 +47,7 @@ const lieOver = (a: Drawn, b: Drawn) =>
   Math.min(a.bottom, b.bottom) - Math.max(a.top, b.top) > 1;
 
 const names = (count: number) => Array.from({ length: count }, (_, index) => `choice ${index}`);
+const icon = { transform: { w: 0.05, h: 0.08 }, visual: { text: '' } };
 const wide = { transform: { w: 0.2, h: 0.1 } };
 
 test.each<[string, StageEntity[]]>([
@@ -115,9 +116,22 @@ test('what a notch or the player’s buttons hide is no room', () => {
   const optionsAnchor = { originLine: 0, expandDirection: 'downward', offset: 0, align: 'right' } as const;
   const drawn = drawnOn(844, 390, choices, { ...insets, controls }, { optionsAnchor });
   expect(drawn.filter((one) => lieOver(one, corner))).toEqual([]);
-  expect(drawn[1]!.top).toBe(0);
-  const area = { ...sticker('window', 0.45, -0.45), type: 'polygon' } as const;
-  expect(drawnOn(844, 390, [area], { ...insets, controls })).toEqual(drawnOn(844, 390, [area], insets));
+  const icons = [-0.34, -0.45].flatMap((y) => [0.3, 0.37, 0.44].map((x) => sticker(`${x} ${y}`, x, y, icon)));
+  const tops = drawnOn(844, 390, icons, { ...insets, controls }).map(({ top }) => top);
+  expect(tops).toEqual([78, 78, 78, 40, 40, 40]);
+});
+
+test.each<[string, StageEntity[]]>([
+  ['an area of the film', [{ ...sticker('window', 0.45, -0.45), type: 'polygon' }]],
+  ['a bar of which they cover the end', [sticker('bar', 0, -0.47, { transform: { w: 1, h: 0.06 } })]],
+  [
+    'one whose row is elsewhere on this screen',
+    [{ ...sticker('left', -0.4, -0.45), anchorMode: 'device' }, sticker('right', 0.4, -0.45)],
+  ],
+])('the player’s buttons don’t move %s', (_, entities) => {
+  const insets = { top: 0, right: 0, bottom: 0, left: 0 };
+  const controls = { beside: 56, below: 40, leavesMiddle: true };
+  expect(drawnOn(390, 844, entities, { ...insets, controls })).toEqual(drawnOn(390, 844, entities, insets));
 });
 
 test('stickers that are in sight, large enough or part of a picture stay as they were laid out', () => {
