@@ -150,7 +150,9 @@ function registerPerfLogHandlers({ runtime: { channels, system }, perfLog }: Stu
 function registerMcpHandlers({ runtime: { channels }, mcpBridge, project }: Studio): void {
   const { workspaces } = mcpBridge;
   channels.handle('mcp:get-bridge-info', () => mcpBridge.getBridgeInfo());
-  channels.handle('mcp:set-active-project', (from, root, title) => workspaces.setProject(from, root, title ?? null));
+  channels.handle('mcp:set-active-project', (from, root, title, workKey) =>
+    workspaces.setProject(from, root, title ?? null, workKey ?? null),
+  );
   channels.handle('mcp:write-project-config', (_, root) =>
     writeProjectConfig(root || workspaces.activeState().projectRoot, mcpBridge.buildStdioConfig(), project.guard),
   );

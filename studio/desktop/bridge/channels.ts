@@ -325,7 +325,10 @@ const llm = {
 } as const;
 
 const mcp = {
-  setActiveProject: call('mcp:set-active-project', type<(projectRoot: string | null, title?: string | null) => void>),
+  setActiveProject: call(
+    'mcp:set-active-project',
+    type<(projectRoot: string | null, title?: string | null, workKey?: string | null) => void>,
+  ),
   getBridgeInfo: call('mcp:get-bridge-info', type<() => R.McpBridgeInfo>),
   writeProjectConfig: call('mcp:write-project-config', type<(projectRoot: string) => R.McpConfigResult>),
   sendMcpResponse: post(

@@ -420,11 +420,18 @@ export interface McpConfigResult {
   warning?: string;
 }
 
+export interface KnownWork {
+  projectRoot: string | null;
+  title: string | null;
+  /** Tells it from another work that has taken its folder. */
+  workKey: string | null;
+}
+
 export interface McpApiCall {
   apiId: string;
   params: unknown;
   /** The work for which the client takes the open one. */
-  knownWork?: { projectRoot: string | null; title: string | null } | undefined;
+  knownWork?: KnownWork | undefined;
 }
 
 /** The page's reply names the call. */

@@ -183,7 +183,7 @@ test('a window opens one work at a time, and its status afterwards is its own wh
 
 test('a client is told once that the author has gone to another work, unless it has opened that itself', async () => {
   const { ask, bridge, window, nextRequest, reply, token } = await startBridge();
-  const open = (title: string) => bridge.workspaces.setProject(window, `/${title}`, title);
+  const open = (title: string) => bridge.workspaces.setProject(window, `/${title}`, title, title);
   const headersOf = (client: string) => ({ 'X-Vantoro-Bridge-Token': token, 'X-Vantoro-Client': client });
   /** Gives the work in which the client is taken to be. */
   const call = async (client: string, answer: object = { success: true }) => {
@@ -191,7 +191,7 @@ test('a client is told once that the author has gone to another work, unless it 
     const { callId, knownWork } = await nextRequest();
     reply({ callId, ...answer });
     await asking;
-    return (knownWork as { title: string }).title;
+    return (knownWork as { workKey: string }).workKey;
   };
   open('午夜列车');
   expect([await call('one'), await call('two')]).toEqual(['午夜列车', '午夜列车']);

@@ -1,3 +1,4 @@
+import type { KnownWork } from '../bridge/records.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
 import type { StudioWindows } from '../windows.ts';
 
@@ -15,8 +16,9 @@ const AT_HOME: WorkspaceState = { status: 'home', projectRoot: null, title: null
 /** Which work each studio window shows, as its page reports it. Outside clients work in the window last focused. */
 export class WorkspaceRegistry {
   readonly #states = new WeakMap<DesktopWindow, WorkspaceState>();
+  readonly #workKeys = new WeakMap<DesktopWindow, string | null>();
   /** The work in which each client believes itself, by the client's id. */
-  readonly #believed = new Map<string, WorkspaceState>();
+  readonly #believed = new Map<string, KnownWork>();
 
   constructor(private readonly windows: Pick<StudioWindows, 'lastFocusedWindow' | 'allWindows'>) {}
 
@@ -30,15 +32,16 @@ export class WorkspaceRegistry {
   }
 
   /** The work for which the client takes the open one. The author may have opened another meanwhile. */
-  workKnownTo(client: string): WorkspaceState | undefined {
+  workKnownTo(client: string): KnownWork | undefined {
     if (!this.#believed.has(client)) this.tellClient(client);
     return this.#believed.get(client);
   }
 
   /** From now on the client knows of the work in the window. Where there is none, it still believes in the last one. */
   tellClient(client: string, window = this.activeWindow): void {
-    const state = this.#stateOf(window);
-    if (state.projectRoot) this.#believed.set(client, state);
+    const { projectRoot, title } = this.#stateOf(window);
+    if (!window || !projectRoot) return;
+    this.#believed.set(client, { projectRoot, title, workKey: this.#workKeys.get(window) ?? null });
   }
 
   /** The window, other than the active one, that shows the work. */
@@ -47,7 +50,13 @@ export class WorkspaceRegistry {
     return others.find((window) => this.#stateOf(window).projectRoot === projectRoot);
   }
 
-  setProject(window: DesktopWindow, projectRoot: string | null, title: string | null): void {
+  setProject(
+    window: DesktopWindow,
+    projectRoot: string | null,
+    title: string | null,
+    workKey: string | null = null,
+  ): void {
+    this.#workKeys.set(window, workKey);
     const revision = this.#stateOf(window).revision + 1;
     this.#set(window, { status: projectRoot ? 'ready' : 'home', projectRoot, title, revision });
   }

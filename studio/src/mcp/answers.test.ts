@@ -8,7 +8,8 @@ import { callApi } from './answers.ts';
 test('a call that would change a work which the client takes for another is refused, with both names; reading is not', async () => {
   const { work } = openTestStudio(story({}));
   const before = work();
-  const knownWork = { projectRoot: '/train', title: '午夜列车' };
+  // Another work lay in the same folder.
+  const knownWork = { projectRoot: openDocument.work.projectRoot, title: '午夜列车', workKey: 'train' };
   const call = (apiId: string, params: object) => callApi(openDocument.work, { apiId, params, knownWork });
   const refused = call('graph.createChapter', { title: '二' });
   await expect(refused).rejects.toMatchObject({

@@ -7,6 +7,7 @@ import { apiToMcpTool, type McpToolDescriptor } from '#studio/core-api/toolDescr
 import { newWebAddresses } from '#studio/core-api/webAddresses.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import type { AgentChatRequest, AgentTaskRequest, McpApiCall } from '#studio/platform/desktopBridge.ts';
+import { workKeyAt } from '#studio/state/document/openedWorks.ts';
 import type { OpenWork } from '#studio/state/document/openWork.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { type StudioApiDefinition, StudioApiError } from '#studio/state/operations/studioApi.ts';
@@ -25,7 +26,7 @@ export async function callApi(work: OpenWork, { apiId, params, knownWork }: McpA
   const definition = registry.get(apiId);
   if (!definition) throw new StudioApiError('API_NOT_FOUND', `未找到注册的领域 API: ${apiId}`);
   const context = contextOf(work);
-  if (knownWork && knownWork.projectRoot !== context.projectRoot && definition.access === 'mutation') {
+  if (knownWork && knownWork.workKey !== workKeyAt(context.projectRoot) && definition.access === 'mutation') {
     // The main process, which now tells the client, may not have heard of it yet.
     await reportOpenWork();
     throw workChanged(knownWork, context);

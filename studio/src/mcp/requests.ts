@@ -2,6 +2,7 @@
 import { useEffect } from 'react';
 import type { McpCall } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
+import { workKeyAt } from '#studio/state/document/openedWorks.ts';
 import { openDocument, useOpenWork, useWork } from '#studio/state/document/openWork.ts';
 import type * as answers from './answers.ts';
 
@@ -25,7 +26,7 @@ export async function replyTo(callId: string, work: () => unknown): Promise<void
 export async function reportOpenWork(): Promise<{ projectRoot: string | null; title: string | null }> {
   const { projectRoot, current } = openDocument.work;
   const title = current?.main.meta.title ?? null;
-  await globalThis.vantoroDesktop?.mcp.setActiveProject(projectRoot, title);
+  await globalThis.vantoroDesktop?.mcp.setActiveProject(projectRoot, title, projectRoot && workKeyAt(projectRoot));
   return { projectRoot, title };
 }
 
