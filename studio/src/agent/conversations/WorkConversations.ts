@@ -72,7 +72,10 @@ export class WorkConversations {
     this.root = root;
     this.#changed = changed;
     const earlier = openings.get(root)?.deref();
-    if (earlier) earlier.#next = this;
+    if (earlier) {
+      void earlier.flush();
+      earlier.#next = this;
+    }
     openings.set(root, new WeakRef(this));
     forgetTranscripts();
     this.#storage = new ConversationStorage(root);
