@@ -1,4 +1,5 @@
 /** What each conversation's task is doing now. A task goes on while the panel shows another conversation, or none. */
+import { createQueue } from '#studio/platform/queue.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import type { AgentToolCall } from '../loop/messages.ts';
 
@@ -68,6 +69,10 @@ export interface SessionTaskHandlers {
 }
 
 export const runningTasks = new Map<string, SessionTaskHandlers>();
+
+/** Taking something back changes the whole work: the next task, and whoever leaves the work, waits for it. */
+export const reverts = createQueue();
+export const revertsDone = (): Promise<void> => reverts(async () => {});
 
 /** Page-wide: while one conversation is compacted by hand, none takes a message. */
 export const agentCompactBusy = createSignalStore(false);

@@ -2,11 +2,11 @@
 import { agentBridgeDispatcher } from '#studio/core-api/agent-bridge/dispatcher.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
-import { lastWrites } from '#studio/state/saving/lastWrites.ts';
+import { lastWrites, leavingQuestions } from '#studio/state/saving/lastWrites.ts';
 import { checkpointsWritten } from '../revert/checkpoints.ts';
 import { agentFilesWritten, cleanRoot } from './agentFiles.ts';
 import type { AgentUiMessage } from './records.ts';
-import { agentSessionRuntime, runningTasks } from './runState.ts';
+import { agentSessionRuntime, revertsDone, runningTasks } from './runState.ts';
 import { ConversationStorage } from './storage.ts';
 import { transcriptsWritten } from './transcripts.ts';
 import { type MessagesUpdate, WorkConversations } from './WorkConversations.ts';
@@ -50,8 +50,11 @@ openDocument.subscribe(() => {
   emitChange();
 });
 
+// Once the work is closed, only the sources of a revert would be back, not the story.
+leavingQuestions.add(() => revertsDone().then(() => true));
 lastWrites.add(async () => {
   stopAllTasks();
+  await revertsDone();
   await Promise.all([current.flush(), transcriptsWritten(), checkpointsWritten()]);
   await agentFilesWritten();
 });

@@ -7,6 +7,7 @@ import { openDocument } from '#studio/state/document/openWork.ts';
 import { shareUnchanged, copyRecord } from '#studio/state/edits/records.ts';
 import { followMovesSince } from '#studio/state/files/moveLog.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
+import { reverts } from '../conversations/runState.ts';
 import { agentSessionStore } from '../conversations/store.ts';
 import { appendUserNote, changeTranscript } from '../conversations/transcripts.ts';
 import { toolMessage } from '../loop/messages.ts';
@@ -65,19 +66,17 @@ export function revertOfStep(messageIndex: number, toolCallId: string): Revert |
   };
 }
 
-let underWay: Promise<unknown> = Promise.resolve();
-export const revertsDone = (): Promise<unknown> => underWay;
-
-function follow(run: Promise<boolean>): Promise<boolean> {
-  underWay = Promise.allSettled([underWay, run]);
-  return run;
-}
-
 export const revertModificationAt = (messageIndex: number): Promise<boolean> =>
-  follow(revert(revertOfTurn(messageIndex)));
+  inTurn(() => revertOfTurn(messageIndex));
 
 export const revertStepAt = (messageIndex: number, toolCallId: string): Promise<boolean> =>
-  follow(revert(revertOfStep(messageIndex, toolCallId)));
+  inTurn(() => revertOfStep(messageIndex, toolCallId));
+
+/** What is asked for is found anew: the revert before may have taken it along. */
+function inTurn(find: () => Revert | null): Promise<boolean> {
+  const sessionId = agentSessionStore.getActiveSessionId();
+  return reverts(async () => agentSessionStore.getActiveSessionId() === sessionId && revert(find()));
+}
 
 export const notifyRevertFailed = (error: unknown): void =>
   void notify('error', translate('agent_sidebar.revert_failed', '无法撤销：{reason}', { reason: errorText(error) }));

@@ -16,6 +16,7 @@ import {
   type AgentRunPhase,
   type AgentRunState,
   agentSessionRuntime,
+  revertsDone,
   runningTasks,
   type SessionTaskHandlers,
 } from '../conversations/runState.ts';
@@ -33,7 +34,6 @@ import { isLocalLlmSource, localLlmConfigRead } from '../models/localConfig.ts';
 import { estimateToolTokens } from '../models/request.ts';
 import { settleAgentTask, UsageLedger } from '../models/settlement.ts';
 import { openCheckpoints, persistStepCheckpoints } from '../revert/checkpoints.ts';
-import { revertsDone } from '../revert/revert.ts';
 import { TaskTransaction } from '../revert/TaskTransaction.ts';
 import { skillForMode } from '../skills/skills.ts';
 import { applyAgentEvent } from '../steps/reducer.ts';

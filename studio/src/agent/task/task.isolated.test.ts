@@ -6,7 +6,7 @@ import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { logMove } from '#studio/state/files/moveLog.ts';
 import { editHistory } from '#studio/state/history/editHistory.ts';
-import { finishLastWrites } from '#studio/state/saving/lastWrites.ts';
+import { finishLastWrites, mayLeave } from '#studio/state/saving/lastWrites.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { setView } from '#studio/state/view/viewState.ts';
@@ -87,10 +87,11 @@ function moment() {
   return { after, come };
 }
 
-async function reopen() {
+async function reopen(whileClosed?: () => unknown) {
   const work = openDocument.current;
   await finishLastWrites();
   openDocument.close();
+  await whileClosed?.();
   openDocument.open(work, root());
   await expect.poll(() => messages().length).toBeGreaterThan(0);
 }
@@ -271,12 +272,17 @@ test('what the author asks for while a task is being taken back is done after th
   vi.spyOn(project, 'createCodeCheckpoint').mockResolvedValueOnce({ initialized: true, commit: 'abcdef0' });
   const write = call('fs_writeTextFile', { relativePath: 'extensions-dev/dice/a.ts', content: '' });
   await ask('写', { calls: [write, add('甲')] }, {});
-  const { after, come } = moment();
-  vi.spyOn(project, 'restoreCodeCheckpoint').mockImplementationOnce(() => after.then(() => ({ ok: true })));
+  const [begun, { after, come }] = [moment(), moment()];
+  vi.spyOn(project, 'restoreCodeCheckpoint').mockImplementationOnce(() => {
+    begun.come();
+    return after.then(() => ({ ok: true }));
+  });
   const reverted = agent.revertModification(1);
+  await begun.after;
+  const leftWith = mayLeave().then(scenes);
   const asked = ask('换一个', { calls: [add('乙')] }, {});
   setTimeout(come, 100);
-  expect([await reverted, await asked, scenes()]).toEqual([true, true, ['乙']]);
+  expect([await reverted, await leftWith, await asked, scenes()]).toEqual([true, [], true, ['乙']]);
   expect([await agent.revertModification(3), scenes()]).toEqual([true, []]);
 });
 
@@ -584,7 +590,7 @@ test('a conversation that went on elsewhere while its work was closed here goes 
   expect(JSON.stringify(requests('chat').at(-1)!.messages)).toMatch(/一.*丙.*三/);
 });
 
-test('a task that is settled after its work was opened again takes back nothing that was said since', async () => {
+test.each(['before', 'after'])('a task that is settled just %s its work is opened again stays done, and takes back nothing', async (when) => {
   const { after, come } = moment();
   const { fetch } = globalThis;
   onTestFinished(() => void vi.stubGlobal('fetch', fetch));
@@ -594,7 +600,8 @@ test('a task that is settled after its work was opened again takes back nothing 
   });
   const first = ask('一', { text: '甲' });
   await expect.poll(() => answer()?.text && !state().running).toBe(true);
-  await reopen();
+  const settle = () => (come(), first);
+  await reopen(when === 'before' ? settle : undefined);
   const second = ask('二', { text: '乙' });
   await expect.poll(() => answer().text).toBe('乙');
   come();
