@@ -1,14 +1,18 @@
 import { normalizeRootKey } from '../files/assetResolvers.ts';
 import { openDocument, type OpenWork } from './openWork.ts';
 
-const workIds = new Map<string, string>();
+/** By folder, the ids of the work that was last open there. The author may change its id, and then discard that. */
+const workIds = new Map<string, Set<string>>();
 let noted: OpenWork | undefined;
 const noteOpenedWork = () => {
   const { work } = openDocument;
   const { projectRoot, current } = work;
-  // The author may change the id while the work is open.
-  if (work === noted || !projectRoot || !current) return;
-  workIds.set(normalizeRootKey(projectRoot), current.main.meta.bundleId);
+  if (!projectRoot || !current) return;
+  const folder = normalizeRootKey(projectRoot);
+  const id = current.main.meta.bundleId;
+  const known = workIds.get(folder);
+  if (known && (work === noted || known.has(id))) known.add(id);
+  else workIds.set(folder, new Set([id]));
   noted = work;
 };
 noteOpenedWork();
@@ -20,5 +24,6 @@ openDocument.subscribe(noteOpenedWork);
  */
 export function workKeyAt(projectRoot: string): string {
   const folder = normalizeRootKey(projectRoot);
-  return `${workIds.get(folder)} ${folder}`;
+  const [firstId] = workIds.get(folder) ?? [];
+  return `${firstId} ${folder}`;
 }

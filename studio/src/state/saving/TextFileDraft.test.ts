@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot } from '#schema';
+import { withMeta } from '../document/metaEdits.ts';
+import { openDocument } from '../document/openWork.ts';
 import { finishLastWrites } from './lastWrites.ts';
 import { openTestWork } from './testWork.ts';
 import { saveUnwrittenTexts, TextFileDraft, unwrittenTexts } from './TextFileDraft.ts';
@@ -52,6 +54,11 @@ test('a text that cannot be written stops the closing, and is there again when i
   for (const end of await Promise.allSettled([finishLastWrites(), draft.flush()]))
     expect(end).toMatchObject({ reason: { message: expect.stringContaining('磁盘空间不足') } });
   writeTextFile.mockReset().mockResolvedValue();
+  // The author may give the work another id.
+  openDocument.work.edit((latest) => withMeta(latest, { ...latest.main.meta, bundleId: 'storm' }));
+  openDocument.showLatest();
+  openWork('storm');
+  expect(TextFileDraft.of('/rain', 'a.txt').state.get().content).toBe('last words');
   openWork('another');
   const namesake = await open(new Response('other'));
   namesake.setContent('other words');
