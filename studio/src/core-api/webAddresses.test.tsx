@@ -5,6 +5,7 @@ import { openTestStudio } from './testStudio.ts';
 import { newWebAddresses } from './webAddresses.ts';
 
 const KNOWN = 'https://films.example/a.mp4';
+const DRAWN = 'https://a.example/rain.png';
 const picture = (backgroundColor: string) => ({ nodeId: 'a', entityId: 'b', patch: { visual: { backgroundColor } } });
 
 test.each([
@@ -16,14 +17,17 @@ test.each([
   ['stage.updateEntity', picture('red), url(\\2f/spy.example'), 1],
   ['stage.updateEntity', picture('red), url(htt\\ps\\:/spy.example'), 1],
   ['stage.addLocalVariable', { nodeId: 'a', name: 'film', type: 'string', defaultValue: 'ht\ntps:/spy.example' }, 1],
+  ['graph.createScene', { label: '雨//夜', summary: '取材于 https://a.example' }, 0],
   ['docs.searchScript', { keyword: 'https://films.example' }, 0],
   ['docs.updateDocument', { path: 'docs/a.md', content: '<b>see</b> https://a.example ![](rain.png)' }, 0],
   ['docs.updateDocument', { path: 'docs/a.md', content: `${KNOWN} ![](h&Tab;ttps:/b.example) ![](//c.example)` }, 2],
+  ['docs.updateDocument', { path: 'docs/rain.md', content: `雨 ![](${DRAWN}) ![](${DRAWN}?secret)` }, 1],
   ['fs.writeTextFile', { relativePath: 'extensions-dev/a/a.vue', content: '<img src="https://a.example">' }, 0],
 ])('a call that brings a new web address into the work is told from others: %s %j', async (id, args, count) => {
-  const { context } = openTestStudio(story({ scenes: [scene('a', [], { videoAssetId: KNOWN })] }));
+  const work = story({ scenes: [scene('a', [], { videoAssetId: KNOWN })] });
+  const { context } = openTestStudio(work, { 'docs/rain.md': `![](${DRAWN})` });
   const definition = (await loadStudioApis()).get(id)!;
-  expect(newWebAddresses(definition, args, context)).toHaveLength(count);
+  expect(await newWebAddresses(definition, args, context)).toHaveLength(count);
 });
 
 test('a call that completes what puts an address together while the stage plays is told of, whichever half it brings', async () => {
@@ -35,8 +39,8 @@ test('a call that completes what puts an address together while the stage plays 
   for (const [first, last] of [halves, halves.toReversed()]) {
     const { call, context } = openTestStudio(story({ interactions: [choice('q', [])] }));
     await call('stage.addLocalVariable', { nodeId: 'q', name: 'film', type: 'string' });
-    expect(newWebAddresses(addEntity, first, context)).toEqual([]);
+    expect(await newWebAddresses(addEntity, first, context)).toEqual([]);
     await call('stage.addEntity', first);
-    expect(newWebAddresses(addEntity, last, context)).toEqual(['film: /spy']);
+    expect(await newWebAddresses(addEntity, last, context)).toEqual(['film: /spy']);
   }
 });

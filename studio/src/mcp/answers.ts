@@ -31,7 +31,7 @@ export async function callApi(work: OpenWork, { apiId, params, knownWork }: McpA
     await reportOpenWork();
     throw workChanged(knownWork, context);
   }
-  const addresses = newWebAddresses(definition, params, context);
+  const addresses = await newWebAddresses(definition, params, context);
   if (addresses.length > 0 && !(await mayBringIn(addresses, definition.title))) {
     throw new StudioApiError('WEB_ADDRESS_REFUSED', '作者没有同意把新网址带进作品（或确认超时），操作未执行');
   }

@@ -48,7 +48,7 @@ export interface AgentTool {
   retrySafe: boolean;
   requiresConfirm: boolean;
   /** Web addresses that the call would bring into the work. The author is asked about each, whatever else is allowed. */
-  newAddresses: (args: Record<string, unknown>, context: AgentToolContext) => string[];
+  newAddresses: (args: Record<string, unknown>, context: AgentToolContext) => Promise<string[]>;
   execute: (args: Record<string, unknown>, context: AgentToolContext) => Promise<AgentToolResult>;
 }
 

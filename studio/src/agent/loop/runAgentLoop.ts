@@ -298,7 +298,7 @@ class Segment {
     const args = parseToolArgs(call.arguments);
     const context = { sessionId, taskId, toolCallId, signal: this.#sink.signal };
     const mustWait =
-      args && tool && !isApproved && (tool.requiresConfirm || tool.newAddresses(args, context).length > 0);
+      args && tool && !isApproved && (tool.requiresConfirm || (await tool.newAddresses(args, context)).length > 0);
     this.#sink.write({
       type: mustWait ? 'tool_confirm' : 'tool_call',
       toolCallId,

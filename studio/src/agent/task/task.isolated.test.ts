@@ -590,24 +590,27 @@ test('a conversation that went on elsewhere while its work was closed here goes 
   expect(JSON.stringify(requests('chat').at(-1)!.messages)).toMatch(/一.*丙.*三/);
 });
 
-test.each(['before', 'after'])('a task that is settled just %s its work is opened again stays done, and takes back nothing', async (when) => {
-  const { after, come } = moment();
-  const { fetch } = globalThis;
-  onTestFinished(() => void vi.stubGlobal('fetch', fetch));
-  vi.stubGlobal('fetch', async (path: string, init?: RequestInit) => {
-    if (path.includes('settle')) await after;
-    return fetch(path, init);
-  });
-  const first = ask('一', { text: '甲' });
-  await expect.poll(() => answer()?.text && !state().running).toBe(true);
-  const settle = () => (come(), first);
-  await reopen(when === 'before' ? settle : undefined);
-  const second = ask('二', { text: '乙' });
-  await expect.poll(() => answer().text).toBe('乙');
-  come();
-  await Promise.all([first, second]);
-  expect(messages().map(({ text, status }) => status ?? text)).toEqual(['一', 'success', '二', 'success']);
-});
+test.each(['before', 'after'])(
+  'a task that is settled just %s its work is opened again stays done, and takes back nothing',
+  async (when) => {
+    const { after, come } = moment();
+    const { fetch } = globalThis;
+    onTestFinished(() => void vi.stubGlobal('fetch', fetch));
+    vi.stubGlobal('fetch', async (path: string, init?: RequestInit) => {
+      if (path.includes('settle')) await after;
+      return fetch(path, init);
+    });
+    const first = ask('一', { text: '甲' });
+    await expect.poll(() => answer()?.text && !state().running).toBe(true);
+    const settle = () => (come(), first);
+    await reopen(when === 'before' ? settle : undefined);
+    const second = ask('二', { text: '乙' });
+    await expect.poll(() => answer().text).toBe('乙');
+    come();
+    await Promise.all([first, second]);
+    expect(messages().map(({ text, status }) => status ?? text)).toEqual(['一', 'success', '二', 'success']);
+  },
+);
 
 test('a new work does not list the conversations of one that lay in its folder before', async () => {
   const list = JSON.stringify([{ id: 'old', title: '旧', messageCount: 2 }]);
