@@ -155,6 +155,7 @@ test("the Android package satisfies Android's own tools, under the author's name
   await button(page, '计费秘钥').click();
   await page.getByText(/^正式包/).click();
   await page.getByTitle('版本名 VersionName').fill('1.2/beta');
+  await page.getByTitle(/VersionCode/).fill('7');
   await button(page, '打包 APK').click();
   await exportEnds(page);
 
@@ -162,7 +163,7 @@ test("the Android package satisfies Android's own tools, under the author's name
   execFileSync('apksigner', ['verify', apk]);
   execFileSync('zipalign', ['-c', '4', apk]);
   const badging = execFileSync('aapt', ['dump', 'badging', apk], { encoding: 'utf8' });
-  expect(badging).toContain("package: name='org.example.lighthouse' versionCode='1' versionName='1.2/beta'");
+  expect(badging).toContain("package: name='org.example.lighthouse' versionCode='7' versionName='1.2/beta'");
   expect(badging).toContain(`application-label:'${TITLE}'`);
   expect(badging).toContain("launchable-activity: name='com.vantoro.base.MainActivity'");
   const files = unzipSync(readFileSync(apk));

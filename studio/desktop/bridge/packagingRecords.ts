@@ -56,6 +56,7 @@ export interface AndroidPackagingConfig {
   appName: string;
   packageName: string;
   versionName: string;
+  versionCode: number;
   baseVariant?: AndroidBaseVariant;
   /** A picture's path in the project. */
   appIconAssetId?: string;

@@ -30,6 +30,7 @@ async function packaging() {
       appName: 'Rain',
       packageName: 'org.example.rain',
       versionName: '1.0',
+      versionCode: 12,
       appConfig: CONFIG,
       ...changes,
     };
@@ -46,6 +47,7 @@ test.runIf(hasTools)('a diagnostic package has a name of its own, and can have a
   expect({ finalApkPath, error }).toEqual({ finalApkPath: join(root, `build/apk/${appName}-1.0-diagnostic.apk`) });
   const badging = execFileSync('aapt', ['dump', 'badging', finalApkPath], { encoding: 'utf8' });
   expect(badging).toContain(`application-label:'${appName}'`);
+  expect(badging).toContain("versionCode='12' versionName='1.0'");
   expect(badging).toContain('application-debuggable');
   const files = unzipSync(await readFile(finalApkPath));
   expect(strFromU8(files['assets/public/index.html']!)).toMatch(/VantoroMediaDiagnostic[^]*<\/head>/);

@@ -16,7 +16,7 @@ import { type ApkEntry, MAX_APK_BYTES, writeApk } from './archive.ts';
 import { baseNameOf, checkAndroidBaseTemplateStatus, ensureAndroidBaseTemplate } from './base.ts';
 import { loadReleaseMaterial } from './certificate.ts';
 import { type ReleaseMaterial, signApkV2, verifyApkV2 } from './signatureV2.ts';
-import { findLauncherIconResourcePaths, patchArscStrings, patchAxmlStrings } from './stringPools.ts';
+import { findLauncherIconResourcePaths, patchArscStrings, patchAxmlStrings, writeVersionCode } from './stringPools.ts';
 import { verifyWithApksigner, zipalign } from './tools.ts';
 import { messageOf } from '../../unknownValues.ts';
 
@@ -212,7 +212,7 @@ class AndroidPackage {
   }
 
   #rename(): void {
-    const { appName, packageName, versionName } = this.config;
+    const { appName, packageName, versionName, versionCode } = this.config;
     const detail = `修改 ApplicationId: ${packageName}`;
     this.#report('patch_axml', 85, '正在动态改写 AndroidManifest.xml 清单与包名...', { detail });
     const manifest = this.#bytesOfBase('AndroidManifest.xml');
@@ -221,6 +221,7 @@ class AndroidPackage {
         [BASE.packageName, packageName],
         [BASE.versionName, versionName],
       ]);
+      writeVersionCode(content, versionCode);
       this.#entries.set('AndroidManifest.xml', { content });
       const line = logLine('success', `✓ AXML 字符串池改写成功: ${packageName} (v${versionName})`);
       this.#report('patch_axml', 87, '已完成清单二进制无损注入', line);

@@ -1,7 +1,8 @@
 // A compiled manifest and a resource table name their texts by number, in a pool at their start. A pool with other texts in
-// the same order makes the base another app, and every other byte stays.
+// the same order makes the base another app. Of all other bytes only the version code changes.
 
-const CHUNK = { pool: 0x0001, table: 0x0002, package: 0x0200, type: 0x0201 };
+const CHUNK = { pool: 0x0001, table: 0x0002, element: 0x0102, attributeIds: 0x0180, package: 0x0200, type: 0x0201 };
+const VERSION_CODE_ID = 0x0101021b;
 const XML_HEADER = 0x80003;
 const POOL_HEADER_SIZE = 28;
 const UTF8_FLAG = 0x100;
@@ -18,6 +19,25 @@ export function patchAxmlStrings(manifest: Buffer, replacements: [find: string, 
   const replace = (text: string, [find, put]: [string, string]) =>
     text === find || text.startsWith(`${find}.`) ? put + text.slice(find.length) : text;
   return withPool(manifest, 8, (text) => (COMPONENT.test(text) ? text : replacements.reduce(replace, text)));
+}
+
+/** Writes the number by which devices and stores tell a newer package. It stands in the manifest's first element. */
+export function writeVersionCode(manifest: Buffer, versionCode: number): void {
+  let name = -1;
+  for (let at = 8; at + 8 <= manifest.length; at += manifest.readUInt32LE(at + 4)) {
+    const chunk = manifest.subarray(at, at + manifest.readUInt32LE(at + 4));
+    const type = chunk.readUInt16LE(0);
+    if (type === CHUNK.attributeIds) {
+      const ids = Array.from({ length: chunk.length / 4 - 2 }, (_, index) => chunk.readUInt32LE(8 + 4 * index));
+      name = ids.indexOf(VERSION_CODE_ID);
+    }
+    if (type !== CHUNK.element) continue;
+    const [start, size, count] = [chunk.readUInt16LE(24), chunk.readUInt16LE(26), chunk.readUInt16LE(28)];
+    const attributes = Array.from({ length: count }, (_, index) => 16 + start + size * index);
+    const found = attributes.find((attribute) => chunk.readUInt32LE(attribute + 4) === name);
+    if (found !== undefined) chunk.writeInt32LE(versionCode, found + 16);
+    return;
+  }
 }
 
 export function patchArscStrings(

@@ -23,6 +23,9 @@ import { AppNameRow, Card, PackagingSplashSection, SectionTranscodePicker } from
 import type { PackagingSettings } from '../usePackagingConfig.ts';
 import { PackagingSigningSection } from './PackagingSigningSection.tsx';
 
+/** Stores take no higher one. */
+const MAX_VERSION_CODE = 2_100_000_000;
+
 interface AndroidFormProps {
   projectRoot: string;
   meta: PloqSnapshot['main']['meta'];
@@ -87,6 +90,7 @@ export function PackagingAndroidForm({ projectRoot, meta, config, settings }: An
             title={t('packaging.android.version_code_label', '版本代号 VersionCode (纯整数)')}
             placeholder="1"
             min={1}
+            max={MAX_VERSION_CODE}
             value={android.versionCode}
             onCommit={(code) => edit({ versionCode: Math.trunc(code) })}
           />
