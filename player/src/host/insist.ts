@@ -13,8 +13,8 @@ export async function insist<Answer>(ask: () => Promise<Answer>, outageMs = 0): 
     try {
       return await ask();
     } catch (error) {
-      const isOutage = performance.now() < end && (await isCutOff());
-      if (!isOutage && retries === RETRY_DELAYS_MS.length) throw error;
+      const isOutage = outageMs > 0 && (await isCutOff());
+      if (isOutage ? performance.now() >= end : retries === RETRY_DELAYS_MS.length) throw error;
       await pause(isOutage ? OUTAGE_CHECK_MS : RETRY_DELAYS_MS[retries++]!);
     }
   }

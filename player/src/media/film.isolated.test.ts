@@ -15,15 +15,20 @@ class SilentElement extends EventTarget {
   }
 }
 
-test('a film that was given up does not sound unseen when the rest of it arrives', async () => {
+test('on a silent line a film is given up in time, and does not sound unseen when the rest of it arrives', async () => {
   vi.useFakeTimers();
   vi.stubGlobal('window', new EventTarget());
   vi.stubGlobal('location', { search: '' });
   vi.stubGlobal('document', { createElement: () => new SilentElement() });
-  vi.stubGlobal('fetch', async () => new Response());
   const { Film } = await import('./film.ts');
-  const film = new Film();
-  const isGivenUp = film.prepare('rain.mp4', 0).catch(() => true);
-  await vi.advanceTimersByTimeAsync(60_000);
-  expect([await isGivenUp, film.element.paused]).toEqual([true, true]);
+  const silence = () => new Promise((_, reject) => setTimeout(reject, 5000));
+  for (const answer of [async () => new Response(), silence]) {
+    vi.stubGlobal('fetch', answer);
+    const film = new Film();
+    const onGivenUp = vi.fn();
+    film.prepare('rain.mp4', 0).catch(onGivenUp);
+    await vi.advanceTimersByTimeAsync(65_000);
+    expect(onGivenUp).toHaveBeenCalled();
+    expect(film.element.paused).toBe(true);
+  }
 });
