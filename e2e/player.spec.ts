@@ -1,7 +1,7 @@
 import { readFileSync, renameSync, rmSync, truncateSync } from 'node:fs';
 import { join } from 'node:path';
 import { devices, expect, type Route, test } from '@playwright/test';
-import { ControlLayoutSchema } from '#schema';
+import { ControlLayoutSchema, PloqZoneMusicSchema } from '#schema';
 import { createDefaultLoadingScreen } from '#schema';
 import { buildChapter, buildConnection, buildInteraction, buildScene } from '#schema/testing/work-builder.ts';
 import { findTestBrowser } from '../studio/desktop/runtime/findBrowser.ts';
@@ -347,23 +347,26 @@ test('viewers get on by themselves on a broken line, on a silent one, and once t
 
 test('while the films of many ways wait, other files still arrive', async ({ page }) => {
   const ways = ['a', 'b', 'c', 'd', 'e'];
+  const files = ['start', ...ways, 'music'];
+  const zoneMusic = PloqZoneMusicSchema.parse({ audioAssetId: 'assets/music.mp4' });
   const ask = buildInteraction('ask', {
     timeoutSeconds: -1,
+    zoneMusic,
     stage: { entities: [], outputs: ways.map((id) => output(id)) },
   });
   const connections = [
     buildConnection('start', 'end', 'ask'),
     ...ways.map((id) => buildConnection('ask', `option-${id}`, id)),
   ];
-  const scenes = [film('start', { isEntry: true }), ...ways.map((id) => film(id))];
+  const scenes = [film('start', { isEntry: true, zoneMusic }), ...ways.map((id) => film(id))];
   const colours = { colour: 'red', seconds: 2, tone: 300 };
   const work = new ExportedFolder(
     { chapters: [buildChapter({ scenes, interactions: [ask], connections })] },
-    Object.fromEntries(['start', ...ways].map((id) => [`assets/${id}.mp4`, colours])),
+    Object.fromEntries(files.map((id) => [`assets/${id}.mp4`, colours])),
   );
   try {
     // Too large to be loaded whole.
-    for (const position of ['start', ...ways].keys())
+    for (const position of files.keys())
       truncateSync(join(work.folder, 'assets', `${String(position).padStart(64, '0')}.mp4`), 100_000_000);
     await page.goto(await work.serve());
     await page.locator('.stage-entity', { hasText: '开始' }).click();

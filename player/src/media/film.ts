@@ -31,8 +31,6 @@ export class Film {
     this.element.crossOrigin = 'anonymous';
     this.element.playsInline = true;
     this.element.disablePictureInPicture = true;
-    // Chrome then ends the request once enough is there to begin. Films that wait would take up all its connections.
-    this.element.addEventListener('loadeddata', () => (this.element.preload = 'metadata'));
   }
 
   get time(): number {
@@ -104,6 +102,7 @@ export class Film {
     if (!address) throw new Error(say('film.missing'));
     let isThere = this.address === address && !this.#isLost;
     this.address = address;
+    element.preload = 'auto';
     await insist(
       async () => {
         // The element may have been given another film or moment meanwhile.
@@ -124,7 +123,6 @@ export class Film {
 
   #fetch(): void {
     this.#hasStalled = false;
-    this.element.preload = 'auto';
     this.element.src = this.address;
     // Without this, iPhones fetch no more than the length.
     this.element.load();
@@ -148,6 +146,12 @@ export class Film {
   seek(seconds: number): void {
     this.#heldAt = undefined;
     this.element.currentTime = seconds;
+  }
+
+  /** Frees the film's connection: browsers have six for all that a page loads. Chrome ends it with the next jump. */
+  rest(): void {
+    this.element.preload = 'metadata';
+    if (this.hasPicture && this.canSeek) this.element.currentTime = this.time;
   }
 
   release(): void {

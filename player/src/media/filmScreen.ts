@@ -8,6 +8,8 @@ import { say } from '../shell/texts.ts';
 
 /** Room for the film on the screen, its double for loops, and the films that one step can lead to. */
 const MAX_FILMS = 6;
+/** So many films may keep a connection while they wait. Music and all other files need some too. */
+const MAX_CONNECTED = 3;
 /** The old picture stands until the next one is there; after this time the player is told that it takes a while. */
 const PATIENCE_MS = 800;
 /** A film that has run past the wanted moment by no more than this plays on from where it is. */
@@ -151,9 +153,19 @@ export class FilmScreen implements Screen {
     if (film.canSeek && Math.abs(film.time - at) > SAME_FRAME_SEC) film.seek(at);
   }
 
+  get #spareFilms(): Film[] {
+    return this.#films.filter((film) => film !== this.#film && film !== this.#coming);
+  }
+
+  get #freeFilms(): Film[] {
+    return this.#spareFilms.filter(
+      (film) => !this.#wanted.some((picture) => film.holds(picture.address, picture.from)),
+    );
+  }
+
   #spareFilm(address: string, at: number): Film {
-    const spare = this.#films.filter((film) => film !== this.#film && film !== this.#coming);
-    const free = spare.filter((film) => !this.#wanted.some((picture) => film.holds(picture.address, picture.from)));
+    const spare = this.#spareFilms;
+    const free = this.#freeFilms;
     return (
       spare.find((film) => film.holds(address, at)) ??
       free.find((film) => film.address === address) ??
@@ -270,13 +282,20 @@ export class FilmScreen implements Screen {
     const films = pictures.filter((picture) => picture.kind === 'film' && picture.address) as FilmPicture[];
     this.#wanted = [...current, ...films].slice(0, MAX_FILMS - 1);
     const [first] = this.#wanted.map((picture) => this.#prepareFilm(picture));
+    for (const film of this.#freeFilms) film.rest();
     await first;
   }
 
   #prepareFilm({ address, from, isStill }: FilmPicture): Promise<void> {
     // The film that is on stands where its still will be.
     if (isStill && this.#film?.address === address) return Promise.resolve();
-    return this.#spareFilm(address, from).prepare(address, from);
+    const film = this.#spareFilm(address, from);
+    const ready = film.prepare(address, from);
+    const rest = () => this.#spareFilms.includes(film) && film.rest();
+    const isCrowded = new Set(this.#wanted.map((picture) => picture.address)).size > MAX_CONNECTED;
+    // The double of a loop has to be ready for each round.
+    if (isCrowded && address !== this.#film?.address) ready.then(rest, () => undefined);
+    return ready;
   }
 
   setRunning(isRunning: boolean): void {
