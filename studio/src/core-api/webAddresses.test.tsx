@@ -21,6 +21,7 @@ test.each([
   ['docs.searchScript', { keyword: 'https://films.example' }, 0],
   ['docs.updateDocument', { path: 'docs/a.md', content: '<b>see</b> https://a.example ![](rain.png)' }, 0],
   ['docs.updateDocument', { path: 'docs/a.md', content: `${KNOWN} ![](h&Tab;ttps:/b.example) ![](//c.example)` }, 2],
+  ['docs.updateDocument', { path: 'docs/a.md', content: '<img src="/\\spy.example/a.png">' }, 1],
   ['docs.updateDocument', { path: 'docs/rain.md', content: `雨 ![](${DRAWN}) ![](${DRAWN}?secret)` }, 1],
   ['fs.writeTextFile', { relativePath: 'extensions-dev/a/a.vue', content: '<img src="https://a.example">' }, 0],
 ])('a call that brings a new web address into the work is told from others: %s %j', async (id, args, count) => {

@@ -10,8 +10,8 @@ import type { StudioApiDefinition } from '#studio/state/operations/studioApi.ts'
 
 /** Addresses of the studio's own files begin like those of the web. */
 const ADDRESS = /https?:\S|(?<!game-asset:|vantoro-\w+:)[\\/]{2}[^\s\\/]/gi;
-/** Styles may write any sign as a number, or behind a backslash. */
-const CODED_SIGN = /(?<!\\)\\(?:([\da-f]{1,6}) ?|(?![\\/]))/gi;
+/** Styles may write any sign as a number, or behind a backslash. Behind a slash, that is one more slash for other addresses. */
+const CODED_SIGN = /(?<![\\/])\\(?:([\da-f]{1,6}) ?|(?![\\/]))/gi;
 const MAX_SHOWN_CHARS = 300;
 /** What is only ever shown as words: a source in a summary, or a site named in the credits, is not asked for. */
 const WORDS = new Set(
