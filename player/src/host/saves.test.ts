@@ -75,7 +75,7 @@ test('who had won the whole work goes on in the chapter that the author adds to 
   expect(later.journey.openNewChapters()).toBeUndefined();
 });
 
-test('where the author has replaced all that a viewer saw of a chapter, its new start is on', () => {
+test('where the author has replaced all that a viewer saw of a chapter, or the chapter, a new start is on', () => {
   const { runner } = visit(new Map(), 'one', 'two');
   runner.start();
   runner.setVariable('trust', 1);
@@ -84,13 +84,13 @@ test('where the author has replaced all that a viewer saw of a chapter, its new 
   runner.journey.restartChapter(1);
   const place = runner.journey.capture()!;
 
-  const scenes = [buildScene('filmed anew', { isEntry: true })];
-  const chapters = [chapter('one'), buildChapter({ unitId: 'two', scenes })];
-  const later = new StoryRunner(ingestPloqEntries(buildWork({ chapters, variables: { importantInfo, props: [] } })), {
-    progress: runner.journey.progress,
-    onEvent: ignore,
-  });
-  expect([later.journey.resume(place), later.journey.resumeBefore(place)]).toEqual([false, true]);
-  expect([later.view?.node.id, later.variables.get('trust')]).toEqual(['filmed anew', 1]);
-  expect(later.journey.resumeBefore({ ...place, unitId: 'gone' })).toBe(false);
+  for (const unitId of ['two', 'another']) {
+    const scenes = [buildScene('filmed anew', { isEntry: true })];
+    const chapters = [chapter('one'), buildChapter({ unitId, scenes })];
+    const work = ingestPloqEntries(buildWork({ chapters, variables: { importantInfo, props: [] } }));
+    const later = new StoryRunner(work, { progress: runner.journey.progress, onEvent: ignore });
+    later.journey.openNewChapters();
+    expect([later.journey.resume(place), later.journey.resumeBefore(place)]).toEqual([false, true]);
+    expect([later.view?.node.id, later.variables.get('trust')]).toEqual(['filmed anew', 1]);
+  }
 });

@@ -223,11 +223,16 @@ export class Journey {
     return true;
   }
 
-  /** Goes on from the last step before a saved place that the work still has, or else from the start of its chapter. */
+  /** Goes on from the last step before a saved place that the work still has, or else from the start of a chapter. */
   resumeBefore({ unitId, history }: SavedPlace): boolean {
     const { graph, snapshot } = this.#story;
     const last = history.findLastIndex(({ nodeId }) => graph.find(nodeId));
-    if (last < 0) return this.restartChapter(snapshot.chapters.findIndex((chapter) => chapter.unitId === unitId));
+    if (last < 0) {
+      const unitIds = snapshot.chapters.map((chapter) => chapter.unitId);
+      // In place of a chapter that is gone, the last one that the viewer has reached.
+      const isReached = (id: string) => this.progress.openUnitIds.includes(id);
+      return this.restartChapter(unitIds.includes(unitId) ? unitIds.indexOf(unitId) : unitIds.findLastIndex(isReached));
+    }
     this.#way = history.slice(0, last + 1);
     return this.rewind(history[last]!.nodeId);
   }
