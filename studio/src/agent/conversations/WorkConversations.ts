@@ -73,7 +73,7 @@ export class WorkConversations {
     this.#changed = changed;
     const earlier = openings.get(root)?.deref();
     if (earlier) {
-      void earlier.flush();
+      if (earlier.#timer) void earlier.flush();
       earlier.#next = this;
     }
     openings.set(root, new WeakRef(this));
