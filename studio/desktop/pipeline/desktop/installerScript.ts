@@ -60,6 +60,13 @@ Section "Install"
       StrCpy $INSTDIR "$INSTDIR\\${product}"
     \${EndIf}
   \${EndIf}
+  ; The films of the version before have other names, and would stay. While that one runs, its program can't be deleted.
+  \${If} \${FileExists} ${program}
+    Delete ${program}
+    \${IfNot} \${FileExists} ${program}
+      RMDir /r "$INSTDIR\\resources"
+    \${EndIf}
+  \${EndIf}
   SetOutPath "$INSTDIR"
   File /r ${sourcePath(join(facts.appDir, '*.*'))}
   WriteRegStr HKCU ${ownKey} "InstallDir" "$INSTDIR"
