@@ -189,11 +189,11 @@ export function registerThumbnailClearHandler(handler: () => void): () => void {
   };
 }
 
-/** For a file in whose place another one lies now. */
+/** For a file in whose place another one lies now. A request goes on: while a film is written, they would pile up. */
 export function forgetThumbnail(projectRoot: string, asset: string): void {
   const key = `${projectRoot}:${asset}`;
   mediaMetaMemoryCache.delete(key);
-  for (const table of [thumbnailMemoryCache, inFlightThumbnailPromises]) forget(table, key);
+  forget(thumbnailMemoryCache, key);
 }
 
 function forget(table: Map<string, unknown>, start: string | null | undefined): void {
