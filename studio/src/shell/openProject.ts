@@ -19,6 +19,7 @@ import {
 } from '#studio/state/saving/projectFolder.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { followSaveStatus, getSaveStatus } from '#studio/state/saving/saveStatus.ts';
+import { saveUnwrittenTexts } from '#studio/state/saving/TextFileDraft.ts';
 import { getView, selectChapter } from '#studio/state/view/viewState.ts';
 import { AUTHOR_ANSWER_MS } from '../../desktop/bridge/mcp.ts';
 
@@ -33,6 +34,8 @@ export function openProject({ snapshot, projectRoot }: OpenedProject): void {
 
 async function saveOpenWork(): Promise<void> {
   const { projectRoot, current } = openDocument.work;
+  // A closed work's files can't be read, to see whether somebody else has changed them. Their viewer tells of a failure.
+  await saveUnwrittenTexts().catch(() => undefined);
   // First, for an earlier work whose folder has gone would end the rest.
   if (projectRoot) await projectSaveController.flush(projectRoot);
   await projectSaveController.flush();

@@ -9,8 +9,9 @@ import { lastWrites } from '#studio/state/saving/lastWrites.ts';
 import { openTestWork } from '#studio/state/saving/testWork.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { getSaveStatus } from '#studio/state/saving/saveStatus.ts';
+import { TextFileDraft } from '#studio/state/saving/TextFileDraft.ts';
 import { getView } from '#studio/state/view/viewState.ts';
-import { switchTo } from './openProject.ts';
+import { closeOpenWork, switchTo } from './openProject.ts';
 import { handleCloseProject, handleOpenProjectFolder, handleRenameProject } from './projectOperations.ts';
 
 const RAIN = '/works/rain';
@@ -97,6 +98,17 @@ test('a work that cannot be saved is left only by an author who gives its edits 
   await vi.waitFor(() => expect(steps).toEqual(['asked', '雪', SNOW]));
   await projectSaveController.flush();
   expect([commitSnapshot.mock.calls.length, getSaveStatus().status]).toEqual([2, 'saved']);
+});
+
+test('a text that was just edited is written before its work closes', async () => {
+  openWork();
+  vi.stubGlobal('fetch', async () => new Response('old'));
+  const draft = TextFileDraft.of(RAIN, 'a.txt');
+  await draft.reloadFromDisk();
+  Object.assign(vantoroDesktop!.project, { writeTextFile: async () => void steps.push('text') });
+  draft.setContent('new');
+  await closeOpenWork();
+  expect(steps).toEqual(['text', `saved ${RAIN}`, null, null]);
 });
 
 test('what is edited while the next work is read is saved too', async () => {

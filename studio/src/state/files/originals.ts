@@ -49,12 +49,22 @@ export async function writeOver(
 }
 
 /** Keeps a file or a whole folder instead of deleting it. Gives its new path in the project; none where there is nothing. */
-export async function moveToOriginals(projectRoot: string, path: string): Promise<string | undefined> {
-  const files = globalThis.vantoroDesktop?.project;
+export const moveToOriginals = (projectRoot: string, path: string): Promise<string | undefined> =>
+  bringToOriginals(projectRoot, path, (source, folder) => getProjectBridge().movePaths([source], folder, projectRoot));
+
+/** The same for a file that another is about to replace. It stays until then, for the disk may refuse the other. */
+export const copyToOriginals = (projectRoot: string, path: string): Promise<string | undefined> =>
+  bringToOriginals(projectRoot, path, (source, folder) => getProjectBridge().copyPaths([source], folder));
+
+async function bringToOriginals(
+  projectRoot: string,
+  path: string,
+  bring: (source: string, folder: string) => Promise<unknown>,
+): Promise<string | undefined> {
   const source = `${projectRoot}/${path}`;
-  if (!(await files?.pathExists(source))) return undefined;
+  if (!(await globalThis.vantoroDesktop?.project.pathExists(source))) return undefined;
   const kept = `${newOriginalsFolder()}/${path}`;
-  await files?.movePaths([source], `${projectRoot}/${kept.slice(0, kept.lastIndexOf('/'))}`, projectRoot);
+  await bring(source, `${projectRoot}/${kept.slice(0, kept.lastIndexOf('/'))}`);
   return kept;
 }
 

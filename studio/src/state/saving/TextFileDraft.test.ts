@@ -87,13 +87,13 @@ test('what somebody else has written is shown, and kept when there are edits alr
 });
 
 test('a file that somebody else has put there in another encoding is kept as it is', async () => {
-  const movePaths = vi.fn();
+  const copyPaths = vi.fn();
   const draft = await open(new Response('old'));
-  vi.stubGlobal('vantoroDesktop', { project: { writeTextFile, movePaths, pathExists: async () => true } });
+  vi.stubGlobal('vantoroDesktop', { project: { writeTextFile, copyPaths, pathExists: async () => true } });
   draft.setContent('mine');
   vi.stubGlobal('fetch', async () => new Response(new Uint8Array([0xc4, 0xe3])));
   await draft.flush();
-  expect(movePaths).toHaveBeenCalledWith(['/rain/a.txt'], expect.stringContaining('/.HV/originals/'), '/rain');
+  expect(copyPaths).toHaveBeenCalledWith(['/rain/a.txt'], expect.stringContaining('/.HV/originals/'));
   expect(written()).toEqual(['mine']);
 });
 

@@ -5,7 +5,7 @@ import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { workKeyAt } from '../document/openedWorks.ts';
 import { decodeText, type TextEncodingName } from '../files/decodeText.ts';
 import { FileTooLargeError, HttpStatusError, readBounded, TEXT_LIMIT_MB } from '../files/boundedRead.ts';
-import { moveToOriginals, tellOfOutsideChanges, writeOver } from '../files/originals.ts';
+import { copyToOriginals, tellOfOutsideChanges, writeOver } from '../files/originals.ts';
 import { lastWrites } from './lastWrites.ts';
 import { toProjectFileUrl } from './projectFileUrl.ts';
 
@@ -160,7 +160,7 @@ export class TextFileDraft {
     try {
       const { content: found = baseline, encoding } = await this.#read();
       // Kept as a text, any other file would be damaged.
-      const kept = encoding !== 'UTF-8' && (await moveToOriginals(this.projectRoot, this.relativePath));
+      const kept = encoding !== 'UTF-8' && (await copyToOriginals(this.projectRoot, this.relativePath));
       await writeOver(this.projectRoot, this.relativePath, text, { known: baseline, found: kept ? baseline : found });
       if (kept) tellOfOutsideChanges(this.projectRoot, kept);
       return { baseline: text, saveStatus: 'saved', lastSavedAt: new Date() };
