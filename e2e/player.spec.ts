@@ -96,8 +96,17 @@ test('an exported work plays from a plain file server to both of its endings', a
     // Screen readers press by a click that no pointer comes before.
     await page.getByRole('button', { name: '探索进度' }).dispatchEvent('click', { detail: 1 });
     await page.getByRole('button', { name: '关闭' }).click();
+    // Safari waits for more of a film up to its end.
+    await page.evaluate(() => {
+      const wait = ({ target }: Event) => {
+        Object.defineProperty(target, 'readyState', { value: 2, configurable: true });
+        target!.dispatchEvent(new Event('waiting'));
+      };
+      document.addEventListener('timeupdate', wait, true);
+    });
     await onStage('开门').dispatchEvent('click', { detail: 1 });
     await expect(onStage('恭喜通关')).toBeVisible();
+    await expect(page.locator('.play-spinner')).toHaveCount(0);
 
     // A finished story restarts; letting the countdown run out takes the timeout exit. Exported anew from an English
     // studio, the player speaks English. In a frame of another site, browsers may keep nothing for it.

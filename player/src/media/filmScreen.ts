@@ -185,6 +185,8 @@ export class FilmScreen implements Screen {
     // Safari may say that a film waits after it has said that it plays; Chrome tells its time once more while it waits.
     for (const name of ['canplay', 'playing', 'timeupdate'])
       element.addEventListener(name, () => film.canPlayOn && tell(false));
+    // As at an ending, where nothing more of the film may come.
+    element.addEventListener('pause', () => tell(false));
     element.addEventListener('error', () => film === this.#film && film.address && this.#recover(film));
     film.watchForStall(() => film === this.#film && this.#recover(film));
     this.#films.push(film);
