@@ -11,6 +11,7 @@ import { useStageKeys } from './keys.ts';
 import { StageLoadingScreenControls } from './loading-preview/StageLoadingScreenControls.tsx';
 import { useLoadingScreenPreview } from './loading-preview/useLoadingScreenPreview.ts';
 import { StageMonitorViewport } from './monitor/StageMonitorViewport.tsx';
+import { presetUndoNote } from './session/presetFile.ts';
 import { findFocusedSticker, getStageSession, useStageSession } from './session/session.ts';
 import { StageTimelineBar } from './timeline/StageTimelineBar.tsx';
 import { StagePlayView } from './trial/StagePlayView.tsx';
@@ -23,9 +24,7 @@ const HISTORY_CHORDS = ['Primary+Z', 'Primary+Shift+Z', 'Primary+Y'];
 /** Undo is the whole work's, and could take back what is not in sight here. */
 function refuseHistory(): void {
   const text = getStageSession().isPresetEditing
-    ? translate('stage.action.preset_no_undo', '预制件的修改不能撤销。打开时的版本保留在作品文件夹的 {folder} 中。', {
-        folder: '.HV/originals',
-      })
+    ? presetUndoNote()
     : translate('stage.action.undo_in_blueprint', '撤销和重做请回到蓝图进行，这里的修改也能撤销');
   notify('info', text, { id: 'stage-undo' });
 }

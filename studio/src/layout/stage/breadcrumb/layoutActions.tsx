@@ -14,6 +14,7 @@ import {
 } from '#studio/state/stages/endings.ts';
 import { restoreLoadingScreenLayout } from '#studio/state/stages/loadingScreen.ts';
 import type { StageTarget } from '#studio/state/view/viewState.ts';
+import { presetUndoNote } from '../session/presetFile.ts';
 import { useStageSession } from '../session/session.ts';
 
 type RestoreKind = 'loading' | 'ending';
@@ -148,13 +149,7 @@ function ClearStageLayoutDialog({ kind, isPreset, count, onConfirm, onCancel }: 
         <div className="grid gap-2">
           <p>{message}</p>
           <p className="hv-note">{detail}</p>
-          {isPreset && (
-            <p className="hv-note">
-              {t('stage.action.preset_no_undo', '预制件的修改不能撤销。打开时的版本保留在作品文件夹的 {folder} 中。', {
-                folder: '.HV/originals',
-              })}
-            </p>
-          )}
+          {isPreset && <p className="hv-note">{presetUndoNote()}</p>}
         </div>
       </div>
     </DialogWindow>

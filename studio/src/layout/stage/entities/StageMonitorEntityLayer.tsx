@@ -19,10 +19,10 @@ import {
   stickerShineCss,
 } from '#core';
 import type { PloqResources, StageEntity, StageVariableStore } from '#schema';
-import { useLanguage } from '#studio/i18n/language.tsx';
 import { createSignalStore, type SignalStore } from '#studio/platform/signalStore.ts';
 import { resolveStudioStageEntityMedia } from '#studio/state/export/loadingScreen.ts';
 import { getStageEntityRenderer } from './renderers.tsx';
+import { StageLayer } from './StageLayer.tsx';
 import type { StickerEditor } from './stickerProps.ts';
 import './stickers.css';
 
@@ -57,7 +57,6 @@ export function StageMonitorEntityLayer(props: StageMonitorEntityLayerProps) {
   const { entities, currentTime, devBox, contentBox, baseBoxes, resources, variableValueMap, systemTexts, editor } =
     props;
   const { monitorScale = 1 } = props;
-  const { lang } = useLanguage();
   const canvases = useSameList(entities.filter(({ type }) => type === 'canvas'));
   const setting = useMemo(
     () => ({
@@ -75,7 +74,7 @@ export function StageMonitorEntityLayer(props: StageMonitorEntityLayerProps) {
     (entity) => entity.type !== 'canvas' && !entity.editorHidden && isEntityInTimeWindow(entity, currentTime),
   );
   return (
-    <div className="stage-layer" lang={lang === 'en' ? 'en' : 'zh-CN'}>
+    <StageLayer>
       {drawn.map((entity) => (
         <StickerBox
           key={entity.id}
@@ -84,7 +83,7 @@ export function StageMonitorEntityLayer(props: StageMonitorEntityLayerProps) {
           setting={setting}
         />
       ))}
-    </div>
+    </StageLayer>
   );
 }
 

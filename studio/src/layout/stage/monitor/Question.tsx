@@ -1,13 +1,12 @@
 import { questionCss, themeLengths } from '#core';
 import { DEFAULT_INTERACTION_LAYOUT } from '#schema';
-import { useLanguage } from '#studio/i18n/language.tsx';
 import { findTargetInteraction } from '#studio/state/stages/stageData.ts';
 import { Drawn } from '../entities/Drawn.tsx';
+import { StageLayer } from '../entities/StageLayer.tsx';
 import { useStageSession } from '../session/session.ts';
 
 /** What the interaction asks, where viewers see it: below the stickers. */
 export function StageMonitorQuestion() {
-  const { lang } = useLanguage();
   const stage = useStageSession((session) => session.currentStage);
   const layout = useStageSession((session) => session.themeLayout) ?? DEFAULT_INTERACTION_LAYOUT;
   const question = useStageSession(
@@ -17,8 +16,8 @@ export function StageMonitorQuestion() {
   if (!question || !layout.showTitle) return null;
   const style = questionCss(layout, themeLengths(stage, orientation));
   return (
-    <div className="stage-layer" lang={lang === 'en' ? 'en' : 'zh-CN'}>
+    <StageLayer>
       <Drawn drawing={{ tag: 'p', className: 'interaction-question', style, children: [question] }} />
-    </div>
+    </StageLayer>
   );
 }

@@ -114,3 +114,9 @@ export class PresetFile {
 }
 
 const endingStagesOf = ({ endingStage }: RawRecord): RawRecord => (isPlainObject(endingStage) ? endingStage : {});
+
+/** What authors read where they might expect undo. */
+export const presetUndoNote = (): string =>
+  translate('stage.action.preset_no_undo', '预制件的修改不能撤销。打开时的版本保留在作品文件夹的 {folder} 中。', {
+    folder: '.HV/originals',
+  });
