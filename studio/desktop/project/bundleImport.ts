@@ -8,7 +8,7 @@ import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import yauzl from 'yauzl';
 import { shouldSkipImportedSidecar, wouldReplaceStoryFile, zipEntryName } from '#schema/ploq/bundlePaths.ts';
-import { isPloqSnapshotRelPath, normalizePloqRelPath } from '#schema/ploq/storyPaths.ts';
+import { isPloqSnapshotRelPath, nameKey, normalizePloqRelPath } from '#schema/ploq/storyPaths.ts';
 import { assertUnpackedSize, decodeEntryName } from '../archive.ts';
 import { sanitizeItemName } from '../bridge/itemNames.ts';
 import type { BundleStory, NewWork } from '../bridge/records.ts';
@@ -134,13 +134,12 @@ const writablePath = (path: string): string =>
     .map((name) => shorten(sanitizeItemName(name, '-') || '-'))
     .join('/');
 
-/** Some systems take names that differ only in their letter case for the same. */
 function findFreeName(path: string, taken: Set<string>): string {
   const ending = extname(path);
   const stem = path.slice(0, path.length - ending.length);
   let free = path;
-  for (let n = 2; taken.has(free.toLowerCase()); n++) free = `${stem}-${n}${ending}`;
-  taken.add(free.toLowerCase());
+  for (let n = 2; taken.has(nameKey(free)); n++) free = `${stem}-${n}${ending}`;
+  taken.add(nameKey(free));
   return free;
 }
 

@@ -25,6 +25,12 @@ export function normalizePloqRelPath(path: string): string {
   return parts.join('/');
 }
 
+/**
+ * By this, names in a work are compared: disks of Windows and macOS take letter case and both spellings of "é" for the
+ * same. Linux may hold two files of one key, so the exact name is looked for first.
+ */
+export const nameKey = (path: string): string => path.replaceAll('\\', '/').normalize('NFC').toLowerCase();
+
 /** Whether a path names a story file. An unsafe path throws. */
 export function isPloqSnapshotRelPath(path: string): boolean {
   const normal = normalizePloqRelPath(path);

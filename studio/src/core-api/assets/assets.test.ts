@@ -13,7 +13,7 @@ test('only what nothing names is an orphan', async () => {
   vi.stubGlobal('vantoroDesktop', { apiRequest: true, project: { readTextFileIfExists } });
   const snapshot = story({
     scenes: [scene('a', [10], { videoAssetId: 'video/a.mp4', coverAssetId: 'pooled' })],
-    interactions: [choice('q', ['go'], { videoAssetId: 'standby.mp4', bgm: { audioAssetId: 'music.mp3' } })],
+    interactions: [choice('q', ['go'], { videoAssetId: 'été.mp4', bgm: { audioAssetId: 'music.mp3' } })],
   });
   snapshot.resources = createEmptyPloqResources();
   snapshot.resources.images.assets.push({
@@ -22,7 +22,15 @@ test('only what nothing names is an orphan', async () => {
     url: 'game-asset://local/cover.png',
     createdAt: 0,
   });
-  const paths = ['Video/A.MP4', 'standby.mp4', 'music.mp3', 'cover.png', 'build/dist/a.mp4', 'notes.txt', 'old.wav'];
+  const paths = [
+    'Video/A.MP4',
+    'été.mp4'.normalize('NFD'),
+    'music.mp3',
+    'cover.png',
+    'build/dist/a.mp4',
+    'notes.txt',
+    'old.wav',
+  ];
   const besides = ['icon.png', 'splash.png', 'deleted.mp4', 'preset.png'];
   const { call } = openTestStudio(snapshot, {
     ...Object.fromEntries([...paths, ...besides].map((path) => [path, 'x'])),
@@ -37,7 +45,7 @@ test('only what nothing names is an orphan', async () => {
   expect(await call('assets.findReferencedAssets')).toMatchObject([
     { path: 'video/a.mp4', usedBy: [{ nodeId: 'a', field: 'videoAssetId' }] },
     { path: 'pooled', usedBy: [{ nodeId: 'a' }] },
-    { path: 'standby.mp4', usedBy: [{ nodeId: 'q' }] },
+    { path: 'été.mp4', usedBy: [{ nodeId: 'q' }] },
     { path: 'music.mp3', usedBy: [{ nodeId: 'q', field: 'audioAssetId' }] },
   ]);
 });

@@ -2,6 +2,7 @@
 import {
   EndingTypeSchema,
   logicalAssetPath,
+  nameKey,
   type PloqAssetEntry,
   type PloqAssetFolder,
   type PloqSnapshot,
@@ -37,7 +38,7 @@ const poolOf = ({ resources }: PloqSnapshot) =>
   MEDIA_KINDS.flatMap((kind) => entriesOf(resources?.[`${kind}s`]).map((entry) => ({ entry, kind })));
 
 const tidy = (path: string) => logicalAssetPath(path.trim()).replaceAll('\\', '/').replace(/^\/+/, '');
-const keyOf = (path: string) => tidy(path).toLowerCase();
+const keyOf = (path: string) => nameKey(tidy(path));
 const locatorOf = ({ ossKey, url, name, id }: PloqAssetEntry) => tidy(ossKey || url || name || id);
 
 /** The project's files, then what only its pool knows. */
@@ -49,7 +50,7 @@ export async function listMediaAssets(
   const files = await listProjectFiles(context.fs, assertReadableProjectPath(subDir));
   const listed = new Map<string, ListedAsset>();
   const add = (path: string, kind: MediaKind | 'other') => {
-    if (path && kind !== 'other' && !listed.has(path.toLowerCase())) listed.set(path.toLowerCase(), { path, kind });
+    if (path && kind !== 'other' && !listed.has(nameKey(path))) listed.set(nameKey(path), { path, kind });
   };
   for (const { path } of files) add(path, classifyMediaKind(path));
   for (const { entry, kind } of poolOf(context.getSnapshot())) add(locatorOf(entry), kind);

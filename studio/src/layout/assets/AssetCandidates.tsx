@@ -1,4 +1,5 @@
 import { RowsInView } from '#studio/components/RowsInView.tsx';
+import { nameKey } from '#schema';
 import { AssetHoverPreview } from './AssetHoverPreview.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { matchesKindExtension, ownFilesFirst } from '#studio/state/files/assetKinds.ts';
@@ -22,7 +23,7 @@ interface AssetCandidatesProps extends Pick<VideoAssetPickerProps, 'root' | 'val
 export function AssetCandidates(props: AssetCandidatesProps) {
   const { t } = useLanguage();
   const { root, value, projectRoot, onPick } = props;
-  const query = props.query.trim().toLowerCase();
+  const query = nameKey(props.query.trim());
   return (
     <div className="flex min-h-0 flex-1 flex-col overflow-auto p-1">
       {!query && (
@@ -49,7 +50,7 @@ function NothingFound() {
 }
 
 function FoundEntries({ root, value, query, onPick }: AssetCandidatesProps) {
-  const found = collectAll(root).filter(({ asset }) => asset.name.toLowerCase().includes(query));
+  const found = collectAll(root).filter(({ asset }) => nameKey(asset.name).includes(query));
   if (found.length === 0) return <NothingFound />;
   return found.map(({ asset: { id, name, ossKey }, folderPath }) => (
     <PickerRow key={id} isSelected={id === value} title={ossKey} onClick={() => onPick(id)}>
@@ -72,8 +73,8 @@ function LocalCandidates(props: AssetCandidatesProps & { projectRoot: string }) 
 
   const toValue = (path: string) => scopedAssetValue(path, scope?.dir);
   const files = hasFiles ? ownFilesFirst(flattenFiles(folder), ({ relativePath }) => relativePath) : [];
-  const found = files.filter(({ relativePath }) => relativePath.toLowerCase().includes(query));
-  const foundAlong = broughtAlong.filter((name) => name.toLowerCase().includes(query));
+  const found = files.filter(({ relativePath }) => nameKey(relativePath).includes(query));
+  const foundAlong = broughtAlong.filter((name) => nameKey(name).includes(query));
   return (
     <>
       {foundAlong.map((name) => (

@@ -34,6 +34,12 @@ test.each([
   expect(paths(filterTree(tree, filter))).toEqual(left);
 });
 
+test('a search finds names that a disk lists in another spelling', () => {
+  const name = 'Tempête-한글.mp4';
+  const listed = node('', [node(name.normalize('NFD'))]) as FsFolder;
+  expect(paths(filterTree(listed, { searchQuery: 'tempête-한글' }))).toHaveLength(1);
+});
+
 test('of the JSON files only those that may be Lottie count as animations', () => {
   const data = ['extensions-dev/match/levels.json', 'match/package.json', 'temp_audio/analysis/v.analysis.json'];
   const files = [...data, 'extensions-dev/match/win.pag', 'rain.json'].map((path) => node(path));

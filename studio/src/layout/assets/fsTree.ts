@@ -1,4 +1,5 @@
 /** The project folder as a tree, and how views narrow it down. Dot-entries are never in it. */
+import { nameKey } from '#schema';
 import { type KnownFile, matchesKindExtension, STRUCTURE_ENTRIES } from '#studio/state/files/assetKinds.ts';
 
 interface FsEntry {
@@ -39,9 +40,9 @@ interface TreeFilter {
  * folder that is empty on the disk stays, so that files can be put into it.
  */
 export function filterTree(folder: FsFolder, { kind, searchQuery = '' }: TreeFilter): FsFolder {
-  const query = searchQuery.trim().toLowerCase();
+  const query = nameKey(searchQuery.trim());
   const isWanted = (file: FsFile) =>
-    file.relativePath.toLowerCase().includes(query) && (!kind || matchesKindExtension(file, kind));
+    nameKey(file.relativePath).includes(query) && (!kind || matchesKindExtension(file, kind));
   const keep = (node: FsTreeNode): FsTreeNode[] => {
     if (STRUCTURE_ENTRIES.has(node.name)) return [];
     if (!node.isDir) return isWanted(node) ? [node] : [];
