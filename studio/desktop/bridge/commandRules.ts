@@ -5,9 +5,11 @@
 export const SANDBOX_ALLOWED_PROGRAMS = [
   'node', 'npm', 'npx', 'pnpm', 'yarn', 'bun', 'git', 'tsc', 'vitest', 'eslint', 'prettier', 'python', 'python3',
 ];
+/** They look, or add to the history. Many others take uncommitted work out of the files, and an alias of the user's may as well. */
 // prettier-ignore
-const DENIED_GIT_SUBCOMMANDS = new Set([
-  'push', 'pull', 'fetch', 'clone', 'remote', 'submodule', 'reset', 'checkout', 'switch', 'clean', 'rebase', 'filter-branch', 'gc', 'config',
+const ALLOWED_GIT_SUBCOMMANDS = new Set([
+  'add', 'blame', 'branch', 'cat-file', 'check-ignore', 'commit', 'describe', 'diff', 'diff-index', 'diff-tree', 'for-each-ref', 'grep', 'init',
+  'log', 'ls-files', 'ls-tree', 'merge-base', 'name-rev', 'rev-list', 'rev-parse', 'shortlog', 'show', 'show-ref', 'status', 'tag', 'version',
 ]);
 const DENIED_GIT_FLAGS = new Set(['-D', '-d', '--delete', '--hard']);
 const PACKAGE_PROGRAMS = new Set(['npm', 'npx', 'pnpm', 'yarn']);
@@ -16,6 +18,9 @@ const DENIED_PACKAGE_SUBCOMMANDS = new Set([
   'publish', 'login', 'logout', 'token', 'owner', 'access', 'unpublish', 'adduser', 'link',
 ]);
 const OPTIONS_WITH_VALUE = new Set(['-C', '-c', '--git-dir', '--work-tree', '--namespace', '--prefix']);
+/** Behind any other option the next word may be its value, and the one after that the subcommand. */
+const GIT_OPTIONS_ALONE =
+  /^(?:-[pPvh]|--(?:no-pager|paginate|bare|version|no-optional-locks|literal-pathspecs)|--.*=.*)$/s;
 
 const MAX_ARGV = 32;
 const MAX_ARG_LEN = 8192;
@@ -93,14 +98,20 @@ function assertSafeArg(arg: unknown, index: number): void {
 }
 
 function assertHarmlessGit(args: string[]): void {
-  const words = leadingWords(args);
-  const denied = words.find((word) => DENIED_GIT_SUBCOMMANDS.has(word));
-  if (denied) throw notAllowed(`禁止 git ${denied}（会改远端、历史或检出）`);
   // An alias set this way starts a shell.
-  if (words.some((word) => /^(?:-c|--config-env(?:=.*)?)$/s.test(word))) {
+  if (leadingWords(args).some((word) => /^(?:-c|--config-env(?:=.*)?)$/s.test(word))) {
     throw notAllowed('禁止用 git -c 或 --config-env 临时改写配置');
   }
+  let place = 0;
+  while (OPTIONS_WITH_VALUE.has(args[place]!) || GIT_OPTIONS_ALONE.test(args[place] ?? '')) {
+    place += OPTIONS_WITH_VALUE.has(args[place]!) ? 2 : 1;
+  }
+  const subcommand = args[place];
+  if (subcommand && !ALLOWED_GIT_SUBCOMMANDS.has(subcommand)) {
+    throw notAllowed(`禁止 git ${subcommand}（会改远端、历史或检出）`);
+  }
   if (args.some((arg) => DENIED_GIT_FLAGS.has(arg))) throw notAllowed('禁止 git 删除分支或 --hard');
+  if (args.some((arg) => /^--output(?:=|$)/.test(arg))) throw notAllowed('禁止 git 用 --output 覆盖文件');
 }
 
 /** Those of git's arguments that say which folder's settings it reads. */

@@ -1,7 +1,7 @@
-import { chmod, rm, symlink } from 'node:fs/promises';
+import { chmod, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { execa } from 'execa';
-import { expect, test, vi } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { validateSandboxCommand } from '../../bridge/commandRules.ts';
 import { filesIn, folderWith, putFiles } from '../../project/testFolder.ts';
 import { buildSandboxEnv, buildSeatbeltProfile, buildWindowsCmdLine } from './platforms.ts';
@@ -13,7 +13,13 @@ test.for([
   ['./node', '禁止用路径'],
   ['node.exe', '不允许运行 node.exe'],
   ['Git -C sub push', '禁止 git push'],
-  ['git -c x.y=z push', '禁止 git push'],
+  ['git -c x.y=z push', '禁止用 git -c'],
+  ['git restore .', '禁止 git restore'],
+  ['git stash -u', '禁止 git stash'],
+  // Whatever an alias of the user's or an option of a newer git does.
+  ['git co .', '禁止 git co'],
+  ['git --new-option status clean', '禁止 git --new-option'],
+  ['git diff --output=film.mp4', '--output'],
   ['git --namespace n -c alias.x=!sh x', '禁止用 git -c'],
   ['git --config-env=alias.x=HOME x', '禁止用 git -c'],
   ['git branch -d x', '删除分支'],
@@ -44,57 +50,63 @@ test('a command runs in its folder without the studio’s variables, and its out
   await expect(run('none')).rejects.toThrow('工作目录不存在: none');
 });
 
-test.runIf(hasGit)('git runs no program that the settings of a borrowed folder name', async () => {
-  const root = await folderWith({ '.gitattributes': '* filter=a=b\n', 'a.txt': 'one', 'sub/b.txt': '' });
-  const git = (...args: string[]) => execa('git', args, { cwd: root });
-  await git('init');
-  await git('init', 'inner');
-  await git('-C', 'inner', 'commit', '--allow-empty', '--author=a<a>', '-m', 'x');
-  await git('add', '.');
-  await git('-C', 'inner', 'config', 'core.fsmonitor', 'echo inner >> ../ran; false');
-  await putFiles(root, { 'a.txt': 'two', ran: '', '.git/hooks/pre-commit': '#!/bin/sh\necho hook >> ran' });
-  await chmod(join(root, '.git/hooks/pre-commit'), 0o755);
-  await git('config', 'core.fsmonitor', 'echo monitor >> ran; false');
-  await git('config', 'filter.a=b.clean', 'echo filter >> ran; cat');
-  await git('config', 'protocol.ext.allow', 'always');
-  await git('config', 'remote.other.url', 'ext::sh -c echo% remote% >>% ran');
-  await git('config', 'gpg.format', 'ssh');
-  await git('config', 'gpg.ssh.defaultKeyCommand', "sh -c 'echo key >> ran'");
-  const run = (line: string) => runSandboxedCommand(root, { argv: line.split(' ') });
-  const commits = ['git commit -S --allow-empty -m x', 'git add .', 'git commit --author=a<a> -m x'];
-  for (const line of ['git status', 'git -C sub diff', 'git ls-remote other', ...commits]) await run(line);
-  expect((await run('git status --short')).stdout).toBe('');
-  expect((await filesIn(root)).ran).toBe('');
-  await git('status');
-  await execa('git', ['ls-remote', 'other'], { cwd: root, reject: false });
-  expect((await filesIn(root)).ran).toMatch(/monitor[^]*inner[^]*remote/);
-});
-
-test.runIf(hasGit)('git enters no submodule that only other commits have', async () => {
-  const root = await folderWith({
-    '.gitmodules': '[submodule "old"]\npath = old\nurl = x',
-    'old/.gitattributes': '* filter=a',
-    ran: '',
-  });
-  const git = (...args: string[]) => execa('git', args, { cwd: root });
-  for (const place of ['old', '.']) {
-    await git('init', place);
-    await git('-C', place, 'add', '.');
-    await git('-C', place, 'commit', '--author=a<a>', '-m', 'x');
+describe.runIf(hasGit)('in a borrowed folder', () => {
+  async function repository(files: Record<string, string>) {
+    const root = await folderWith({ ran: '', ...files });
+    const git = (...args: string[]) => execa('git', args, { cwd: root });
+    await git('init');
+    const run = (line: string) => runSandboxedCommand(root, { argv: line.split(' ') });
+    return { root, git, run, ran: async () => (await filesIn(root)).ran };
   }
-  await git('submodule', 'absorbgitdirs');
-  await git('-C', 'old', 'config', 'diff.external', `echo diff >> '${root}/ran'; :`);
-  await git('-C', 'old', 'config', 'filter.a.smudge', `echo smudge >> '${root}/ran'; cat`);
-  await git('rm', '--cached', 'old');
-  for (const setting of ['diff.submodule diff', 'submodule.recurse true', 'submodule.active .'])
-    await git('config', ...setting.split(' '));
-  await runSandboxedCommand(root, { argv: ['git', 'show'] });
-  await rm(join(root, 'old'), { recursive: true });
-  const restore = ['restore', '--source=HEAD', 'old'];
-  await runSandboxedCommand(root, { argv: ['git', ...restore] });
-  expect((await filesIn(root)).ran).toBe('');
-  await git(...restore);
-  expect((await filesIn(root)).ran).toContain('smudge');
+
+  test('git is not run where the folder has settings that may name a program or lead elsewhere', async () => {
+    const { git, run } = await repository({});
+    const refusal = /Git 设置 .*没有运行/;
+    const names =
+      'core.sshCommand diff.x.textconv filter.a=b.clean lfs.customtransfer.x.path http.proxy include.path new.setting';
+    for (const name of names.split(' ')) {
+      await git('config', name, 'x');
+      await expect(run('git status')).rejects.toThrow(refusal);
+      await git('config', '--unset', name);
+    }
+    await git('config', 'extensions.worktreeConfig', 'true');
+    await git('config', '--worktree', 'alias.x', '!sh');
+    await expect(run('git status')).rejects.toThrow(refusal);
+  });
+
+  test('git runs no program that lies there, and asks no server', async () => {
+    const { root, git, run, ran } = await repository({ 'a.txt': 'one', 'sub/b.txt': '' });
+    await putFiles(root, { '.git/hooks/pre-commit': '#!/bin/sh\necho hook >> ran' });
+    await chmod(join(root, '.git/hooks/pre-commit'), 0o755);
+    await git('config', 'core.fsmonitor', 'echo monitor >> ran; false');
+    await git('remote', 'add', 'origin', 'ext::sh -c echo% remote% >>% ran');
+    for (const setting of ['protocol.ext.allow always', 'remote.origin.promisor true'])
+      await git('config', ...setting.split(' '));
+    await expect(run('git status')).rejects.toThrow('protocol.ext.allow');
+    await git('config', '--unset', 'protocol.ext.allow');
+    for (const line of ['git add .', 'git commit --author=a<a> -m x', `git show ${'1'.repeat(40)}`]) await run(line);
+    expect((await run('git log --format=%s')).stdout).toBe('x\n');
+    expect((await run('git -C sub --no-pager diff --stat')).code).toBe(0);
+    expect(await ran()).toBe('');
+    await git('status');
+    expect(await ran()).toContain('monitor');
+  });
+
+  test('the repositories within count too, but for those that only other commits have', async () => {
+    const { git, run, ran } = await repository({ '.gitmodules': '[submodule "old"]\npath = old\nurl = x' });
+    await git('init', 'old');
+    await git('-C', 'old', 'commit', '--allow-empty', '--author=a<a>', '-m', 'x');
+    await git('add', '.');
+    await git('commit', '--author=a<a>', '-m', 'x');
+    await git('submodule', 'absorbgitdirs');
+    await git('-C', 'old', 'config', 'diff.external', 'echo diff >> ../ran; :');
+    await expect(run('git status')).rejects.toThrow('diff.external');
+    await git('rm', '--cached', 'old');
+    for (const setting of ['diff.submodule diff', 'submodule.recurse true', 'submodule.active .'])
+      await git('config', ...setting.split(' '));
+    expect((await run('git show')).code).toBe(0);
+    expect(await ran()).toBe('');
+  });
 });
 
 test.each(['its limit', 'a stop'])('an endless command ends at %s, with its children', async (end) => {

@@ -1,37 +1,60 @@
-// A work's folder may come from a stranger with Git settings that name programs, and a mere "git status" runs some of them. The
-// author has said yes to git alone.
+// A work's folder may come from a stranger with Git settings that name programs or lead to another server, and a mere "git status"
+// follows some of them. The author has said yes to git alone.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { gitPlaceOptions, SandboxCommandError } from '../../bridge/commandRules.ts';
 import { findOnSearchPath } from '../../pipeline/installation.ts';
 
-const NAMES_PROGRAM =
-  /^(?:alias|pager)\.|\.(?:fsmonitor|editor|pager|askpass|gitproxy|clean|smudge|process|driver|textconv|external|difffilter|program|helper|uploadpack)$|(?:command|cmd)$/i;
-/** The last two keep git out of submodules that only other commits have, and whose settings nobody has looked at. */
-const SAFE_SETTINGS = { 'core.hooksPath': '/dev/null', 'submodule.recurse': 'false', 'diff.submodule': 'short' };
+/** What git and its usual companions write into a folder by themselves, and what only says how to store, compare or show. */
+// prettier-ignore
+const MAY_STAY = new RegExp(`^(?:${[
+  'core\\.(?:repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|worktree|autocrlf|eol|safecrlf|quotepath|longpaths|sparsecheckout|sparsecheckoutcone|untrackedcache|fsmonitor|hookspath|commitgraph|multipackindex|abbrev|whitespace)',
+  'extensions\\.(?:objectformat|compatobjectformat|refstorage|worktreeconfig|relativeworktrees|partialclone|preciousobjects|noop)',
+  'remote\\..*\\.(?:url|pushurl|fetch|push|prune|tagopt|mirror|promisor|partialclonefilter|gh-resolved)', 'remote\\.pushdefault',
+  'branch\\..*\\.(?:remote|merge|rebase|pushremote|description|vscode-merge-base|github-pr-owner-number)',
+  'submodule\\.(?:recurse|active|.*\\.(?:url|active|branch|ignore))',
+  'user\\.(?:name|email|signingkey|useconfigonly)', '(?:author|committer)\\.(?:name|email)', '(?:commit|tag)\\.gpgsign',
+  'lfs\\.(?:repositoryformatversion|.*\\.(?:access|locksverify))', 'i18n\\..*', 'color\\..*', 'advice\\..*', 'gui\\.(?:wmstate|geometry)',
+  'pull\\.(?:rebase|ff)', 'push\\.(?:default|autosetupremote)', 'fetch\\.prune', 'merge\\.(?:conflictstyle|ff)', 'rerere\\.(?:enabled|autoupdate)',
+  'diff\\.(?:algorithm|renames|renamelimit|submodule|colormoved)', 'gc\\.auto', 'maintenance\\.(?:auto|strategy)', 'index\\.version', 'init\\.defaultbranch',
+].join('|')})$`, 's');
 
-/** The variables with which git knows no program of the folder's. The user's own settings stay. */
-export async function disarmGit(args: string[], cwd: string, env: Record<string, string>) {
+/**
+ * Before git's own arguments: no hooks, and no watching program. The last two keep git out of submodules that only other commits
+ * have, and whose settings nobody has looked at.
+ */
+export const HARMLESS_GIT = [
+  'core.hooksPath=/dev/null',
+  'core.fsmonitor=false',
+  'submodule.recurse=false',
+  'diff.submodule=short',
+].flatMap((setting) => ['-c', setting]);
+
+/** Where objects or large files are missing, git and its companions would fetch them by themselves. */
+export const GIT_OFFLINE = { GIT_ALLOW_PROTOCOL: 'none', GIT_LFS_SKIP_SMUDGE: '1' };
+
+/** Fails where the folder has other settings. The user's own ones, for all folders, don't count. */
+export async function assertHarmlessGitSettings(args: string[], cwd: string, env: Record<string, string>) {
   const program = findOnSearchPath(process.platform === 'win32' ? 'git.exe' : 'git')!;
   const { execa } = await import('execa');
-  const named = new Set<string>();
   const seen = new Set<string>();
 
   /** Git also looks into the repositories that lie in this one, each with its own settings. */
   async function look(place: string[], folder: string): Promise<void> {
     const ask = (...query: string[]) =>
-      execa(program, [...place, ...query], {
-        cwd: folder,
-        env: { ...env, ...variablesWithout(named) },
-        extendEnv: false,
-        reject: false,
-      });
-    const { stdout, failed } = await ask('config', '--list', '--show-scope', '--name-only', '--null');
-    if (failed) throw new SandboxCommandError('COMMAND_NOT_ALLOWED', '无法确认此文件夹的 Git 设置不会启动其他程序');
-    const words = stdout.split('\0');
-    for (let index = 0; index + 1 < words.length; index += 2) {
-      const [scope = '', key = ''] = words.slice(index);
-      if (/^(?:local|worktree)$/.test(scope) && NAMES_PROGRAM.test(key)) named.add(key);
+      execa(program, [...HARMLESS_GIT, ...place, ...query], { cwd: folder, env, extendEnv: false, reject: false });
+    if ((await ask('rev-parse', '--git-dir')).failed) return;
+    const settingsOf = async (scope: string) => {
+      const { stdout, failed } = await ask('config', scope, '--list', '--name-only', '--null');
+      if (failed) throw new SandboxCommandError('COMMAND_NOT_ALLOWED', '无法确认此文件夹的 Git 设置不会启动其他程序');
+      return stdout.split('\0').filter(Boolean);
+    };
+    const settings = await settingsOf('--local');
+    if (settings.includes('extensions.worktreeconfig')) settings.push(...(await settingsOf('--worktree')));
+    const other = settings.find((name) => !MAY_STAY.test(name));
+    if (other) {
+      const message = `此文件夹的 Git 设置 ${other} 可能会启动其他程序或访问网络，因此没有运行 git`;
+      throw new SandboxCommandError('COMMAND_NOT_ALLOWED', message);
     }
 
     const { stdout: top } = await ask('rev-parse', '--show-toplevel');
@@ -43,19 +66,4 @@ export async function disarmGit(args: string[], cwd: string, env: Record<string,
   }
 
   await look(gitPlaceOptions(args), cwd);
-  return variablesWithout(named);
-}
-
-function variablesWithout(named: Iterable<string>): Record<string, string> {
-  const settings = [...Object.entries(SAFE_SETTINGS), ...[...named].map((key) => [key, ''])];
-  const variables = settings.flatMap(([key = '', value = ''], index) => [
-    [`GIT_CONFIG_KEY_${index}`, key],
-    [`GIT_CONFIG_VALUE_${index}`, value],
-  ]);
-  return {
-    ...Object.fromEntries(variables),
-    GIT_CONFIG_COUNT: `${settings.length}`,
-    // Where objects are missing, git fetches them by itself, and an address of the folder's can name a program too.
-    GIT_ALLOW_PROTOCOL: 'http:https:ssh',
-  } as Record<string, string>;
 }

@@ -15,7 +15,7 @@ import { findOnSearchPath } from '../../pipeline/installation.ts';
 import type { PageJobs } from '../../pageJobs.ts';
 import { isPathInsideRoot, pathExists, resolveLinks } from '../../project/projectFs.ts';
 import type { DesktopRuntime } from '../../runtime/index.ts';
-import { disarmGit } from './gitSettings.ts';
+import { assertHarmlessGitSettings, GIT_OFFLINE, HARMLESS_GIT } from './gitSettings.ts';
 import { buildSandboxEnv, buildSeatbeltProfile, buildWindowsCmdLine, WINDOWS_CMD_SHIM_PROGRAMS } from './platforms.ts';
 
 const SEATBELT_BIN = '/usr/bin/sandbox-exec';
@@ -39,7 +39,10 @@ export async function runSandboxedCommand(
   const cwd = await workingFolder(projectRoot, command.cwdRelative);
   const env = buildSandboxEnv(process.platform, process.env);
   const launch = await planLaunch(projectRoot, command, env);
-  if (command.program === 'git') Object.assign(env, await disarmGit(command.argv.slice(1), cwd, env));
+  if (command.program === 'git') {
+    Object.assign(env, GIT_OFFLINE);
+    await assertHarmlessGitSettings(command.argv.slice(1), cwd, env);
+  }
   stopped?.throwIfAborted();
   const outcome = await spawnOnce(launch, cwd, env, command.timeoutMs, stopped).catch((error: Error) => {
     throw cannotStart(command.program, error.message);
@@ -72,7 +75,8 @@ async function planLaunch(
   command: ValidatedCommand,
   env: Record<string, string>,
 ): Promise<Launch> {
-  const { program, argv } = command;
+  const { program } = command;
+  const argv = program === 'git' ? command.argv.toSpliced(1, 0, ...HARMLESS_GIT) : command.argv;
   const isShim = isWindows && WINDOWS_CMD_SHIM_PROGRAMS.has(program);
   // On the search path alone: Windows would look in the project first.
   const file =

@@ -22,7 +22,7 @@ export const execApis: StudioApiDefinition[] = [
     writeClass: 'session-side-effect',
     title: '在工程内运行命令',
     description:
-      '在工程根目录下运行白名单命令，不经过 shell。macOS 上在系统沙盒中运行，禁止写出工程与联网。禁止 git push、reset --hard 与发布软件包。',
+      '在工程根目录下运行白名单命令，不经过 shell。macOS 上在系统沙盒中运行，禁止写出工程与联网。git 只能查看和提交，不能 push、reset --hard 或还原文件；禁止发布软件包。',
     parameters: z.object({
       argv: z
         .array(z.string())
