@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { delimiter, dirname, resolve } from 'node:path';
+import { expect, test, vi } from 'vitest';
 import { formatFfmpegError } from './ffmpegJob.ts';
 import { enquireHardware, ffmpegPlaces } from './ffmpegProgram.ts';
 import { applyMediaPerformance, withThreadLimit } from './mediaPerformance.ts';
@@ -31,13 +32,12 @@ test('the encoder that works is taken, not the first that is listed', () => {
   expect(probe(listing)).toMatchObject({ recommendedEncoder: 'libx264', hasGpuAcceleration: false });
 });
 
-test('an installed studio runs nothing from the folder that it was started in', () => {
-  const inDownloads = (isPackaged: boolean) =>
-    ffmpegPlaces({ resourcesFolder: '/app/resources', isPackaged }, '/downloads').filter((path) =>
-      path.startsWith('/downloads'),
-    );
-  expect(inDownloads(true)).toEqual([]);
-  expect(inDownloads(false)).not.toEqual([]);
+test('the studio runs nothing from the folder that it was started in', () => {
+  vi.stubEnv('PATH', ['.', '', 'resources', resolve('/usr/bin')].join(delimiter));
+  const folders = new Set(ffmpegPlaces(resolve('/app/resources')).map(dirname));
+  expect([...folders]).toEqual(
+    ['/app/resources/ffmpeg', '/app/resources/ffmpeg/bin', '/app/resources', '/usr/bin'].map((path) => resolve(path)),
+  );
 });
 
 test('a failure is told by the lines that say why', () => {

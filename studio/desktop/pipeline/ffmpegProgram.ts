@@ -2,8 +2,7 @@
 // it without holding up anybody else.
 import { execFile } from 'node:child_process';
 import { existsSync, statSync } from 'node:fs';
-import { delimiter, dirname, isAbsolute, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { delimiter, isAbsolute, join } from 'node:path';
 import type { HardwareProbeResult } from '../bridge/records.ts';
 
 interface Run {
@@ -40,27 +39,18 @@ async function answerInBackground<T>(enquiry: Enquiry<T>): Promise<T> {
 
 // The program
 
-const installation = { resourcesFolder: '/', isPackaged: false };
-export const setMediaInstallation = ({ resourcesFolder, isPackaged }: typeof installation): void =>
-  void Object.assign(installation, { resourcesFolder, isPackaged });
+let resources = '/';
+export const setMediaResources = (folder: string): void => void (resources = folder);
 
 /**
- * Every place where ffmpeg may be, the best first. An installed studio never runs what happens to lie in the folder that it was
- * started from, so the search path is gone through here: some systems would look there before it.
+ * Every place where ffmpeg may be, the best first. What happens to lie in the folder that the studio was started from never runs:
+ * it may be a borrowed work. So the search path is gone through here, since some systems would look there before it.
  */
-export function ffmpegPlaces({ resourcesFolder, isPackaged }: typeof installation, workingFolder: string): string[] {
+export function ffmpegPlaces(resourcesFolder: string): string[] {
   const name = process.platform === 'win32' ? 'ffmpeg.exe' : 'ffmpeg';
   const within = (folder: string, ...places: string[]) => places.map((place) => join(folder, place, name));
   return [
     ...within(resourcesFolder, 'ffmpeg', 'ffmpeg/bin', '.'),
-    ...(isPackaged ? [] : within(workingFolder, 'studio/resources/ffmpeg', 'studio/resources/ffmpeg/bin')),
-    ...(isPackaged ? [] : within(workingFolder, 'resources/ffmpeg', 'resources/ffmpeg/bin', 'resources')),
-    ...within(
-      dirname(fileURLToPath(import.meta.url)),
-      '../../resources/ffmpeg',
-      '../../resources',
-      '../resources/ffmpeg',
-    ),
     ...(process.env.PATH ?? '')
       .split(delimiter)
       .filter(isAbsolute)
@@ -70,9 +60,7 @@ export function ffmpegPlaces({ resourcesFolder, isPackaged }: typeof installatio
 
 let ffmpegPath: string | undefined;
 export const findFfmpeg = (): string | undefined =>
-  (ffmpegPath ??= ffmpegPlaces(installation, process.cwd()).find(
-    (path) => existsSync(path) && statSync(path).isFile(),
-  ));
+  (ffmpegPath ??= ffmpegPlaces(resources).find((path) => existsSync(path) && statSync(path).isFile()));
 
 const INSTALL_COMMANDS: Partial<Record<NodeJS.Platform, string>> = {
   win32: 'winget install Gyan.FFmpeg',

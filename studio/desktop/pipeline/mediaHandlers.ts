@@ -5,7 +5,7 @@ import type { ProjectServices } from '../project/services.ts';
 import type { PageJobs } from '../pageJobs.ts';
 import type { DesktopRuntime } from '../runtime/index.ts';
 import { cancelActiveExport, cancelledBy } from './buildCancellation.ts';
-import { findHardwareAccelerators, setMediaInstallation } from './ffmpegProgram.ts';
+import { findHardwareAccelerators, setMediaResources } from './ffmpegProgram.ts';
 import { rmWithRetry } from './mediaFiles.ts';
 import { applyMediaPerformance } from './mediaPerformance.ts';
 import {
@@ -43,7 +43,7 @@ async function ownMedium(projectRoot: string, path: string, label: string): Prom
 /** The channels that make pictures and clips of a project's media. Each keeps to the project's own files. */
 export function registerMediaHandlers(runtime: DesktopRuntime, { guard }: ProjectServices, jobs: PageJobs): void {
   const { channels } = runtime;
-  setMediaInstallation(runtime.app);
+  setMediaResources(runtime.app.resourcesFolder);
   channels.handle('project:probe-hardware', () => findHardwareAccelerators());
 
   channels.handle('project:extract-video-frame', async (_, projectRoot, videoPath, outputPath, options = {}) => {

@@ -3,6 +3,7 @@ import { execFile } from 'node:child_process';
 import { basename, dirname, join, sep } from 'node:path';
 import { DESKTOP_ENVIRONMENT } from './browserProcess.ts';
 import type { ChooserOptions } from './index.ts';
+import { WINDOWS_PROGRAMS } from './windowsPrograms.ts';
 
 export type ChooserKind = 'folder' | 'files' | 'save';
 
@@ -120,7 +121,7 @@ function windowsDialog(kind: ChooserKind, options: ChooserOptions): Program {
   const { title = '', defaultPath = '', extensions, filterName = '*', multiple } = options;
   const isFile = kind === 'save' && defaultPath !== '';
   return {
-    name: 'powershell',
+    name: WINDOWS_PROGRAMS.powershell,
     args: ['-NoProfile', '-STA', '-Command', WINDOWS_SCRIPT],
     env: {
       CHOOSE_KIND: kind,

@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process';
 import { say } from '../language.ts';
 import { DESKTOP_ENVIRONMENT } from './browserProcess.ts';
+import { WINDOWS_PROGRAMS } from './windowsPrograms.ts';
 
 const TITLE = 'Vantoro.AI Studio';
 type Programs = Partial<Record<NodeJS.Platform, [name: string, args: string[]][]>>;
@@ -22,7 +23,7 @@ const programs = (text: string, wait: string, close: string): Programs => ({
   ],
   win32: [
     [
-      'powershell',
+      WINDOWS_PROGRAMS.powershell,
       [
         '-NoProfile',
         '-Command',

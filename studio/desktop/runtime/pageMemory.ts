@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import type { Page } from './browserWindow.ts';
+import { WINDOWS_PROGRAMS } from './windowsPrograms.ts';
 
 const run = promisify(execFile);
 
@@ -34,7 +35,7 @@ async function processMemory(pid: number): Promise<Omit<ProcessMemory, 'pid'>> {
   }
   if (process.platform === 'win32') {
     const script = `$p = Get-Process -Id ${pid}; "$($p.WorkingSet64 / 1KB) $($p.PeakWorkingSet64 / 1KB)"`;
-    const { stdout } = await run('powershell', ['-NoProfile', '-Command', script]);
+    const { stdout } = await run(WINDOWS_PROGRAMS.powershell, ['-NoProfile', '-Command', script]);
     const [workingSetKb = 0, peakWorkingSetKb = 0] = stdout.trim().split(' ').map(Number);
     return { workingSetKb, peakWorkingSetKb };
   }

@@ -1,5 +1,7 @@
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { folderInRegistry } from './personalFolders.ts';
+import { folderInRegistry, folderOr } from './personalFolders.ts';
 
 test("the user's folders are found where Windows has moved them", () => {
   vi.stubEnv('USERPROFILE', 'C:\\Users\\雨');
@@ -16,5 +18,13 @@ test("the user's folders are found where Windows has moved them", () => {
     'D:\\桌面',
     'C:\\Users\\雨\\文档',
     undefined,
+  ]);
+});
+
+test('the home folder counts as no folder of the user, nor does one above it', () => {
+  const moved = join(homedir(), '桌面');
+  expect([moved, `${homedir()}/`, dirname(homedir()), undefined].map((found) => folderOr(found, 'desktop'))).toEqual([
+    moved,
+    ...Array.from({ length: 3 }, () => join(homedir(), 'Desktop')),
   ]);
 });

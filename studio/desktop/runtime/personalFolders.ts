@@ -4,8 +4,10 @@ import { readFile, rm } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { isPathInsideRoot } from '../project/projectFs.ts';
 import type { Application } from './index.ts';
 import { settingsFolder } from './userData.ts';
+import { WINDOWS_PROGRAMS } from './windowsPrograms.ts';
 
 export type PersonalFolder = Parameters<Application['userFolder']>[0];
 
@@ -27,17 +29,20 @@ export async function personalFolder(name: PersonalFolder): Promise<string> {
   });
   const text = await settings;
   const found = process.platform === 'win32' ? folderInRegistry(text, name) : folderInXdg(text, name);
-  return found || join(homedir(), name[0]!.toUpperCase() + name.slice(1));
+  return folderOr(found, name);
 }
+
+/** The system names the home folder itself for a folder that the user doesn't have. Pages may write into these, but not there. */
+export const folderOr = (found: string | undefined, name: PersonalFolder): string =>
+  found && !isPathInsideRoot(found, homedir()) ? found : join(homedir(), name[0]!.toUpperCase() + name.slice(1));
 
 async function readSettings(): Promise<string> {
   if (process.platform === 'linux') return readFile(join(settingsFolder(), 'user-dirs.dirs'), 'utf8').catch(() => '');
   if (process.platform !== 'win32') return '';
   // What it prints is in a code page of the machine; the file that it writes has every name whole.
   const file = join(tmpdir(), `vantoro-folders-${process.pid}.reg`);
-  const program = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'reg.exe');
   try {
-    await promisify(execFile)(program, ['export', REGISTRY_KEY, file, '/y'], { windowsHide: true });
+    await promisify(execFile)(WINDOWS_PROGRAMS.reg, ['export', REGISTRY_KEY, file, '/y'], { windowsHide: true });
     return await readFile(file, 'utf16le');
   } finally {
     await rm(file, { force: true });

@@ -13,6 +13,7 @@ import type { ChooserOptions, SystemServices } from './index.ts';
 import { PAGE_ORIGIN } from './loopback.ts';
 import type { Session } from './pipeClient.ts';
 import type { TestRun } from './testRun.ts';
+import { WINDOWS_PROGRAMS } from './windowsPrograms.ts';
 
 const run = promisify(execFile);
 
@@ -22,7 +23,8 @@ export function systemServices(testRun: TestRun | null, windows: () => BrowserWi
     testRun ? testRun.nextChoice() : choose(kind, options);
   const open = async (target: string) => {
     if (testRun) testRun.note(target);
-    else if (process.platform === 'win32') await launch('rundll32', 'url.dll,FileProtocolHandler', target);
+    else if (process.platform === 'win32')
+      await launch(WINDOWS_PROGRAMS.rundll32, 'url.dll,FileProtocolHandler', target);
     else await launch(process.platform === 'darwin' ? 'open' : 'xdg-open', target);
   };
   return {
@@ -63,7 +65,7 @@ async function showFile(path: string): Promise<void> {
     await run('open', ['-R', path]);
   } else if (process.platform === 'win32') {
     // Explorer ends with 1 even when it has shown the file.
-    await run('explorer', [`/select,${path}`]).catch(() => {});
+    await run(WINDOWS_PROGRAMS.explorer, [`/select,${path}`]).catch(() => {});
   } else {
     const items = `array:string:${pathToFileURL(path).href}`;
     const manager = [

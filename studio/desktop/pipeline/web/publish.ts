@@ -5,6 +5,7 @@ import { pathExists } from '../../project/projectFs.ts';
 import { renameWithRetries } from '../../project/strictWrite.ts';
 import { runProgram } from '../installation.ts';
 import { WINDOWS_LAUNCHER } from '../shippedFiles.ts';
+import { WINDOWS_PROGRAMS } from '../../runtime/windowsPrograms.ts';
 
 export interface Replacement {
   staged: string;
@@ -66,12 +67,13 @@ export async function assertWebExportIdle(folder: string): Promise<void> {
       throw new Error(`Web 独立播放版目录正在使用，${advice}`);
     }
   } else if (process.platform === 'win32') {
-    const shell = resolve(process.env.SystemRoot ?? 'C:/Windows', 'System32/WindowsPowerShell/v1.0/powershell.exe');
     const options = { env: { ...process.env, VANTORO_EXPORT_FOLDER: resolve(folder) }, windowsHide: true };
-    await runProgram(shell, ['-NoProfile', '-NonInteractive', '-Command', FIND_LAUNCHER], options).catch(
-      (cause: unknown) => {
-        throw new Error(`Web 独立播放版目录正在使用或无法检查占用，${advice}`, { cause });
-      },
-    );
+    await runProgram(
+      WINDOWS_PROGRAMS.powershell,
+      ['-NoProfile', '-NonInteractive', '-Command', FIND_LAUNCHER],
+      options,
+    ).catch((cause: unknown) => {
+      throw new Error(`Web 独立播放版目录正在使用或无法检查占用，${advice}`, { cause });
+    });
   }
 }
