@@ -146,13 +146,33 @@ test('a connection finds the exit that its handle names before one that it only 
   expect(work.main.globalConnections.map(({ sourceHandle }) => sourceHandle)).toEqual(repaired);
 });
 
-test('each chapter has an id of its own, also one that was copied by hand', () => {
-  const { main, chapters } = open(
-    buildWork({ chapters: ['night', 'dawn', 'night', 'night'].map((unitId) => buildChapter({ unitId })) }),
-  ).work;
-  const ids = ['night', 'dawn', 'night-2', 'night-3'];
-  expect([chapters, main.chapters].map((list) => list.map(({ unitId }) => unitId))).toEqual([ids, ids]);
-  expect(main.chapters.map(({ index }) => index)).toEqual([0, 1, 2, 3]);
+test('a chapter that was copied by hand has ids of its own, with its connections, prices and games', () => {
+  const night = { ...story, unitId: 'night' };
+  const exit = { kind: 'selectExit', chapterUnitId: 'night', interactionId: 'choice', exitId: 'b' };
+  const point = { pointId: 'p', target: exit, label: '', entitlementKey: 'key', scope: 'permanent' };
+  const binding = { id: 'game', nodeId: 'choice' };
+  const entries = buildWork({
+    // The second copy was given an id by hand, as in its manifest, but not its nodes.
+    chapters: [night, { ...story, unitId: 'dawn' }, night],
+    main: { commercial: { points: [{ ...point, policy: { mode: 'free' } }] } },
+    officialExtensions: [{ ...official, bindings: [binding] }],
+  });
+  const { main, chapters, officialExtensions } = open(entries).work;
+  const unitIds = ['night', 'dawn', 'night-2'];
+  expect([chapters, main.chapters].map((list) => list.map(({ unitId }) => unitId))).toEqual([unitIds, unitIds]);
+  expect(main.chapters.map(({ index }) => index)).toEqual([0, 1, 2]);
+  expect(chapters.map(({ interactions }) => interactions.map(({ id }) => id))).toEqual([
+    ['choice'],
+    ['choice-2'],
+    ['choice-3'],
+  ]);
+  expect(chapters[2]!.connections[0]).toMatchObject({ source: 'opening-3', target: 'choice-3' });
+  expect(main.commercial!.points).toMatchObject([
+    { target: exit },
+    { target: { ...exit, chapterUnitId: 'night-2', interactionId: 'choice-3' } },
+  ]);
+  expect(officialExtensions![0]!.bindings.map(({ nodeId }) => nodeId)).toEqual(['choice', 'choice-2', 'choice-3']);
+  expect(open(buildWork(open(entries).work)).work.chapters).toEqual(chapters);
 });
 
 test('chapters that need no conversion are told, and would be written as the same text', () => {

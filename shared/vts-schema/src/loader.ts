@@ -1,6 +1,7 @@
 /** Opens a work: the texts of its bundle entries become a snapshot. */
 import type { z } from 'zod';
 import { verifyChecksum } from './checksum.ts';
+import { renewCopiedChapters } from './copied-chapters.ts';
 import { repairExitHandle } from './normalizers/connectionNormalizer.ts';
 import { normalizeInteractionNode } from './normalizers/interactionNormalizer.ts';
 import { normalizeLoadingScreen } from './normalizers/loadingScreen.ts';
@@ -101,10 +102,6 @@ export function* loadingPloqEntries(
       options,
       heal,
     );
-    // One that was copied by hand has the id of its original, whose scenes would be shown in its place.
-    const { unitId } = chapter;
-    for (let number = 2; chapters.some((other) => other.unitId === chapter.unitId); number++)
-      chapter.unitId = reference.unitId = `${unitId}-${number}`;
     chapters.push(chapter);
     if (options.onSameChapter && chapter.index === index && isSameJson(stored, chapter)) {
       sameChapters.set(chapter, reference);
@@ -114,8 +111,6 @@ export function* loadingPloqEntries(
   const resources = main.resources
     ? readEntry(PloqResourcesSchema, load('schema', main.resources.path), main.resources.path, options)
     : createEmptyPloqResources();
-  for (const repaired of repairSourceHandles(main, chapters)) sameChapters.delete(repaired);
-  sameChapters.forEach((reference, chapter) => options.onSameChapter?.(chapter, reference));
 
   const extensions = <S extends z.ZodType>(schema: S, label: string, reference?: PloqEntryRef) => {
     if (!reference) return [];
@@ -125,8 +120,7 @@ export function* loadingPloqEntries(
   const runtimeExtensions = extensions(PloqRuntimeExtensionSchema, '运行扩展', main.runtimeExtensions);
   const officialExtensions = extensions(PloqOfficialExtensionSchema, '官方扩展', main.officialExtensions);
   const { controlLayout } = healControlLayout(main, runtimeExtensions);
-
-  return normalizeChapterIndexes({
+  const work: PloqSnapshot = {
     main: { ...main, controlLayout },
     variables,
     markdown,
@@ -134,7 +128,12 @@ export function* loadingPloqEntries(
     resources,
     runtimeExtensions,
     officialExtensions,
-  });
+  };
+  for (const changed of [...renewCopiedChapters(work), ...repairSourceHandles(main, chapters)]) {
+    sameChapters.delete(changed);
+  }
+  sameChapters.forEach((reference, chapter) => options.onSameChapter?.(chapter, reference));
+  return normalizeChapterIndexes(work);
 }
 
 function textOf(entries: Entries, path: string): string | undefined {

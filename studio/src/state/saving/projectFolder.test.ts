@@ -1,12 +1,15 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import {
   createMinimalPloqSnapshot,
+  type PloqChapter,
+  PloqChapterSchema,
   PloqRuntimeExtensionSchema,
   type PloqSnapshot,
   resolveAssetUrl,
   setLocalPathResolver,
   sha256Hex,
 } from '#schema';
+import { buildChapter } from '#schema/testing/work-builder.ts';
 import { packPloqEntries } from '../bundle/pack.ts';
 import { isCloudDraft, setCloudDraftManifest } from '../downloads/cloudDrafts.ts';
 import { registerProjectResolver, setActiveProjectRoot, unregisterProjectResolver } from '../files/assetResolvers.ts';
@@ -168,6 +171,29 @@ test('extensions whose file is damaged come from the last good copy, and stay wi
   expect(snapshot.runtimeExtensions).toEqual(runtimeExtensions);
   await saveSnapshotToProjectFolder(root, snapshot);
   expect(desktop.files.get(file)).toBe(stored);
+});
+
+test("a chapter's file that comes back from a history takes no other chapter's place", async () => {
+  const chapters = ['甲', '乙', '丙'].map((title, index) =>
+    PloqChapterSchema.parse({ ...buildChapter(), index, unitId: title, label: `${index + 1}`, title }),
+  );
+  const write = (kept: PloqChapter[], folder: string) => {
+    const fresh = createMinimalPloqSnapshot();
+    const entries = packPloqEntries({ ...fresh, chapters: kept.map((chapter, index) => ({ ...chapter, index })) });
+    for (const [path, text] of entries) desktop.files.set(`${folder}/${path}`, text);
+    return [...entries.keys()].filter((path) => path.startsWith('chapters/'));
+  };
+  const [, place] = write(chapters, '/yesterday');
+  const labelled = chapters.with(2, { ...chapters[2]!, label: '2' }).toSpliced(1, 1);
+  for (const folder of [root, `${root}/.HV/last-good`]) expect(write(labelled, folder)).toContain(place);
+  desktop.files.set(`${root}/${place}`, desktop.files.get(`/yesterday/${place}`)!);
+
+  const { snapshot } = await openProjectFolderAtPath(root, '');
+  expect(snapshot.chapters.map(({ title }) => title)).toEqual(['甲', '丙', '乙']);
+  expect(snapshot.main.chapters.map(({ unitId }) => unitId)).toEqual(['甲', '丙', '乙']);
+  await saveSnapshotToProjectFolder(root, snapshot);
+  const again = await openProjectFolderAtPath(root, '');
+  expect(again.snapshot.chapters).toEqual(snapshot.chapters);
 });
 
 test('a file that is cut off is named in plain words, with the way to its good copy', async () => {

@@ -13,6 +13,7 @@ import {
   rememberEntryBaseline,
   type StoryEntries,
 } from './entryBaseline.ts';
+import { sortReturnedChapters } from './returnedChapters.ts';
 
 const MAIN = 'main.json';
 
@@ -31,7 +32,8 @@ export async function readSnapshotFromDisk(
     return texts;
   });
   const lastGood = await findLastGoodExtensions(bridge, projectRoot, entries, checksums);
-  const { snapshot, damaged } = await ingestStory(new Map([...entries, ...lastGood]), checksums);
+  const sorted = await sortReturnedChapters(bridge, projectRoot, new Map([...entries, ...lastGood]), checksums);
+  const { snapshot, damaged } = await ingestStory(sorted, checksums);
   for (const path of lastGood.keys()) damaged.set(path, entries.get(path) ?? '');
   if (lastGood.size > 0) tellOfLastGoodFiles();
   const keepOriginals = () => writeOriginals(bridge, projectRoot, damaged);
