@@ -173,6 +173,8 @@ const targetFields = {
   targetOutputId: z.string().default(''),
   /** The chapter that "system_restart" goes to; 0 is the first. */
   targetChapterIndex: clampedNumber(0, 9999, { int: true }).default(0),
+  /** Set while the chapter that is meant comes first: without it, 0 means the story's beginning, whichever chapter that is. */
+  targetChapterUnitId: z.string().optional(),
   targetGlowEffect: FlowGlowConfigSchema.optional(),
   glowBurstPreset: z.enum(['shockwave', 'sparkle', 'flash']).optional(),
   pluginId: z.string().optional(),

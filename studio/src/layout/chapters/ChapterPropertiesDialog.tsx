@@ -22,20 +22,15 @@ interface ChapterPropertiesDialogProps {
 export function ChapterPropertiesDialog(props: ChapterPropertiesDialogProps) {
   const { chapter, chapterIndex, images, onAutoExtractCover, onSave, onClose } = props;
   const { t } = useLanguage();
-  const [title, setTitle] = useState(chapter.title);
-  const [coverImageAssetId, setCover] = useState(chapter.coverImageAssetId);
-  const [fill, setFill] = useState<PloqChapter['coverScaleMode'] | 'inherit'>(
-    chapter.coverScaleModeCustomized ? chapter.coverScaleMode : 'inherit',
-  );
+  // What the author hasn't changed may be changed by others meanwhile, and is left to them.
+  const [changes, setChanges] = useState<Partial<PloqChapter>>({});
+  const change = (fields: Partial<PloqChapter>) => setChanges((earlier) => ({ ...earlier, ...fields }));
+  const { title, coverImageAssetId, coverScaleMode, coverScaleModeCustomized } = { ...chapter, ...changes };
+  const setCover = (cover: string) => change({ coverImageAssetId: cover });
   const canSave = title.trim() !== '';
   const fillLabel = t('left_sidebar.outline.cover_fill', '封面填充模式');
   const save = () => {
-    onSave({
-      title: title.trim(),
-      coverImageAssetId,
-      coverScaleModeCustomized: fill !== 'inherit',
-      ...(fill !== 'inherit' && { coverScaleMode: fill }),
-    });
+    onSave({ ...changes, ...(changes.title && { title: changes.title.trim() }) });
     onClose();
   };
   const saveOnEnter = (event: KeyboardEvent) => {
@@ -64,7 +59,7 @@ export function ChapterPropertiesDialog(props: ChapterPropertiesDialogProps) {
           className="studio-input"
           autoFocus
           value={title}
-          onChange={(event) => setTitle(event.target.value)}
+          onChange={(event) => change({ title: event.target.value })}
           onFocus={(event) => event.target.select()}
           onKeyDown={saveOnEnter}
         />
@@ -92,13 +87,18 @@ export function ChapterPropertiesDialog(props: ChapterPropertiesDialogProps) {
         {fillLabel}
         <RowSelect
           ariaLabel={fillLabel}
-          value={fill}
+          value={coverScaleModeCustomized ? coverScaleMode : 'inherit'}
           options={[
             { value: 'inherit', label: t('inspector.scene.scale_inherit', '沿用星路图全局默认') },
             { value: 'cover', label: t('inspector.scene.scale_cover', '等比裁剪填满 (Cover)') },
             { value: 'contain', label: t('inspector.scene.scale_show_all', '等比完整显示 (Contain)') },
           ]}
-          onChange={setFill}
+          onChange={(fill: PloqChapter['coverScaleMode'] | 'inherit') =>
+            change({
+              coverScaleModeCustomized: fill !== 'inherit',
+              ...(fill !== 'inherit' && { coverScaleMode: fill }),
+            })
+          }
         />
       </div>
       <ChapterAccessControl chapterIndex={chapterIndex} />

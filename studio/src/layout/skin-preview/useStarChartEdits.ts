@@ -19,6 +19,7 @@ export function useStarChartEdits() {
     work.edit((latest) => withFields(latest, { variables: change(latest) }));
     if (told && work.current) tellChartEdit(told);
   };
+  const shownChapter = () => getView().selectedChapterIndex;
   const presentation = () => work.current?.variables.starMap.presentation;
   return {
     edit,
@@ -28,17 +29,15 @@ export function useStarChartEdits() {
     },
     toggleEdgeLabels: () =>
       edit(chart.toggleStarChartEdgeLabels, notice(presentation()?.showEdgeLabels ? 'labels_hidden' : 'labels_shown')),
-    resetLayout: () => edit(chart.resetStarChartLayout, notice('reset')),
-    snapToGrid: () => edit(chart.snapStarChartToGrid, notice('snapped')),
+    resetLayout: () => edit((latest) => chart.resetStarChartLayout(latest, shownChapter()), notice('reset')),
+    snapToGrid: () => edit((latest) => chart.snapStarChartToGrid(latest, shownChapter()), notice('snapped')),
     addRegion: () => {
       edit(chart.addStarChartRegion);
       tellChartEdit(notice('region_added', { title: presentation()?.regions.at(-1)?.title }));
     },
     syncBlueprint: () => {
       const chapters = work.current?.chapters;
-      const positions = transformBlueprintToStarChartPositions(
-        chapters?.[getView().selectedChapterIndex] ?? chapters?.[0],
-      );
+      const positions = transformBlueprintToStarChartPositions(chapters?.[shownChapter()] ?? chapters?.[0]);
       const count = Object.keys(positions).length;
       if (count === 0) return void notify('warning', notice('nothing_to_sync'));
       edit((latest) => chart.placeStarChartNodes(latest, positions), notice('synced', { count }));

@@ -31,9 +31,11 @@ test('a new chapter comes last', () => {
   expect(added.main.chapters.at(-1)).toMatchObject({ title: '新剧集草稿', checksum: '' });
 });
 
-test('the chapters after a deleted one move up, and the last one stays', () => {
-  const left = deleteChapterFromSnapshot(work, 1)!;
-  expect(outline(left)).toEqual(['a 第 1 集 0', 'c 第 2 集 1', 'd 第 3 集 2']);
+test('the chapters after a deleted one move up with their numbers, and the last one stays', () => {
+  const label = (snapshot: PloqSnapshot, text: string, index: number) =>
+    updateChapterDataInSnapshot(snapshot, index, { label: text });
+  const left = deleteChapterFromSnapshot(['序章', '第 2 集', 'Chapter 3', '第 4 集'].reduce(label, work), 1)!;
+  expect(outline(left)).toEqual(['a 序章 0', 'c 第 2 集 1', 'd 第 3 集 2']);
   expect(deleteChapterFromSnapshot(work, 4)).toBeNull();
   expect(deleteChapterFromSnapshot(story({}), 0)).toBeNull();
   expect([0, 1, 2, 3].map((selected) => resolveChapterIndexAfterDelete(selected, 1))).toEqual([0, 0, 1, 2]);
@@ -66,6 +68,8 @@ test('stickers lead to their chapter wherever it goes, and to the next one once 
   expect(goals(reorderChaptersInSnapshot(led, 0, 2))).toBe('bbcd');
   expect(goals(deleteChapterFromSnapshot(led, 1))).toBe('accd');
   expect(goals(deleteChapterFromSnapshot(led, 3))).toBe('abcc');
+  const inFront = reorderChaptersInSnapshot(led, 1, 0)!;
+  expect([goals(inFront), goals(reorderChaptersInSnapshot(inFront, 0, 1))]).toEqual(['bbcd', 'abcd']);
 });
 
 test('a chapter that is dropped where it was changes nothing', () => {

@@ -15,6 +15,9 @@ function chapterLabel(index: number): string {
   return translate('canvas.new.chapter', '第 {n} 集', { n: index + 1 });
 }
 
+/** In either language. Any other label is the author's own. */
+const isNumbered = (label: string): boolean => /^(第 \d+ 集|Chapter \d+)$/.test(label);
+
 export function addChapterToSnapshot(snapshot: PloqSnapshot): PloqSnapshot {
   const index = snapshot.chapters.length;
   const chapter = PloqChapterSchema.parse({
@@ -37,11 +40,13 @@ export function appendChapter(snapshot: PloqSnapshot, chapter: PloqChapter): Plo
   return withChapters(snapshot, [...snapshot.chapters, chapter], [...snapshot.main.chapters, reference]);
 }
 
-/** The chapters that are left are labelled by their new places. */
+/** The labels that number the chapters that are left follow their new places. */
 export function deleteChapterFromSnapshot(snapshot: PloqSnapshot, chapterIndex: number): PloqSnapshot | null {
   const rest = withoutChapter(snapshot, chapterIndex);
   const relabel = <T extends Numbered>(list: readonly T[]) =>
-    list.map((item, index) => withFields<Numbered>(item, { label: chapterLabel(index) }) as T);
+    list.map((item, index) =>
+      isNumbered(item.label) ? (withFields<Numbered>(item, { label: chapterLabel(index) }) as T) : item,
+    );
   return rest && withChapters(rest, relabel(rest.chapters), relabel(rest.main.chapters));
 }
 
@@ -63,12 +68,17 @@ export function withoutChapter(snapshot: PloqSnapshot, chapterIndex: number): Pl
   return followChapters(rest, (place) => (place > chapterIndex || place === last ? place - 1 : place));
 }
 
-/** Stickers lead to a chapter by its place. The first place is the story's beginning, whichever chapter stands there. */
+type Leading = Pick<StageReceiverActionItem, 'actionType' | 'targetChapterIndex' | 'targetChapterUnitId'>;
+
+/** Stickers lead to a chapter by its place. The first place alone is the story's beginning, whichever chapter stands there. */
 function followChapters(snapshot: PloqSnapshot, newPlaceOf: (place: number) => number): PloqSnapshot {
-  const follow = <Action extends Pick<StageReceiverActionItem, 'actionType' | 'targetChapterIndex'>>(action: Action) =>
-    action.actionType === 'system_restart' && action.targetChapterIndex > 0
-      ? withFields<Action>(action, { targetChapterIndex: newPlaceOf(action.targetChapterIndex) } as Partial<Action>)
-      : action;
+  const follow = <Action extends Leading>(action: Action): Action => {
+    const { actionType, targetChapterIndex: place, targetChapterUnitId } = action;
+    if (actionType !== 'system_restart' || (place === 0 && !targetChapterUnitId)) return action;
+    const targetChapterIndex = newPlaceOf(place);
+    const comesFirst = targetChapterIndex === 0 ? snapshot.chapters[0]?.unitId : undefined;
+    return withFields<Leading>(action, { targetChapterIndex, targetChapterUnitId: comesFirst }) as Action;
+  };
   return changeStages(snapshot, (stage) =>
     withFields(stage, {
       entities: mapChanged(stage.entities, (entity) =>

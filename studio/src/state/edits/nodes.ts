@@ -79,7 +79,7 @@ function changesOf(
 
 /** Whether a cover shows the film: the studio has taken it from there, or it bears the film's name. One that the author chose stays. */
 const isPictureOf = (cover: string, film: string): boolean =>
-  cover.startsWith('assets/images/covers/') || (cover !== '' && stemOf(cover) === stemOf(film));
+  film !== '' && (cover.startsWith('assets/images/covers/') || (cover !== '' && stemOf(cover) === stemOf(film)));
 
 const stemOf = (path: string): string => fileNameOf(path).replace(/\.[^.]*$/, '');
 

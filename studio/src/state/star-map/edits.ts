@@ -73,20 +73,34 @@ export function placeStarChartNodes(work: Work, positions: StarChartPresentation
   return patchStarChartPresentation(work, { customLayoutEnabled: true, nodePositions });
 }
 
-export function resetStarChartLayout(work: Work): PloqVariablesFile {
-  return patchStarChartPresentation(work, { customLayoutEnabled: false, nodePositions: {} });
+type Positions = StarChartPresentation['nodePositions'];
+
+/** The chart shows one chapter, and the nodes of the others stay where they were put. */
+function changeChapterPositions(
+  work: PloqSnapshot,
+  chapterIndex: number,
+  change: (positions: Positions) => Positions,
+): PloqVariablesFile {
+  const { scenes = [], interactions = [] } = work.chapters[chapterIndex] ?? {};
+  const shown = new Set([...scenes, ...interactions].map(({ id }) => id));
+  const placed = Object.entries(presentationOf(work).nodePositions);
+  const others = placed.filter(([id]) => !shown.has(id));
+  const nodePositions = {
+    ...Object.fromEntries(others),
+    ...change(Object.fromEntries(placed.filter(([id]) => shown.has(id)))),
+  };
+  return patchStarChartPresentation(work, { nodePositions });
 }
 
-export function snapStarChartToGrid(work: Work): PloqVariablesFile {
+export const resetStarChartLayout = (work: PloqSnapshot, chapterIndex: number): PloqVariablesFile =>
+  changeChapterPositions(work, chapterIndex, () => ({}));
+
+export function snapStarChartToGrid(work: PloqSnapshot, chapterIndex: number): PloqVariablesFile {
   // Adding 0 turns -0 into 0.
   const snap = (value: number) => Math.round(value / GRID) * GRID + 0;
-  return patchStarChartPresentation(work, {
-    nodePositions: mapValues(presentationOf(work).nodePositions, ({ x, y }) => ({
-      x: snap(x),
-      y: snap(y),
-      pinned: true,
-    })),
-  });
+  return changeChapterPositions(work, chapterIndex, (positions) =>
+    mapValues(positions, ({ x, y }) => ({ x: snap(x), y: snap(y), pinned: true })),
+  );
 }
 
 export function addStarChartRegion(work: Work): PloqVariablesFile {

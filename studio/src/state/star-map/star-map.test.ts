@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest';
 import { createMinimalPloqSnapshot } from '#schema';
+import { scene, story } from '../edits/testStory.ts';
 import {
   addStarChartRegion,
   changeStarChartOrientation,
   moveStarChartNode,
   patchStarChartPresentation,
+  resetStarChartLayout,
   resizeStarChartRegion,
   snapStarChartToGrid,
 } from './edits.ts';
@@ -50,10 +52,13 @@ test('what was placed by hand turns with the chart, and comes back with it', () 
 
 test('positions snap with halves upwards, and what is not a number is never stored', () => {
   const variables = moveStarChartNode({ variables: addStarChartRegion(work) }, 'a', { x: -10, y: -30, pinned: false });
-  expect(snapStarChartToGrid({ variables }).starMap.presentation).toMatchObject({
+  const chapters = story({ scenes: [scene('a')] }, { scenes: [scene('b')] }).chapters;
+  const placed = { ...work, chapters, variables: moveStarChartNode({ variables }, 'b', { x: 5, y: 5, pinned: false }) };
+  expect(snapStarChartToGrid(placed, 0).starMap.presentation).toMatchObject({
     customLayoutEnabled: true,
-    nodePositions: { a: { x: 0, y: -20, pinned: true } },
+    nodePositions: { a: { x: 0, y: -20, pinned: true }, b: { x: 5, y: 5 } },
   });
+  expect(Object.keys(resetStarChartLayout(placed, 0).starMap.presentation.nodePositions)).toEqual(['b']);
   const { id, rect } = variables.starMap.presentation.regions[0]!;
   expect(moveStarChartNode({ variables }, 'a', { x: Number.NaN, y: 0, pinned: true })).toBe(variables);
   expect(resizeStarChartRegion({ variables }, id, { ...rect, width: Infinity })).toBe(variables);

@@ -268,7 +268,7 @@ function ChapterSelect({ action, edit }: ActionProps) {
       options={
         openings.length > 0 ? openings : [{ value: 0, label: t('stage.signals.no_chapters', '— 暂无可用章节 —') }]
       }
-      onChange={(targetChapterIndex) => edit({ targetChapterIndex })}
+      onChange={(targetChapterIndex) => edit({ targetChapterIndex, targetChapterUnitId: undefined })}
     />
   );
 }
