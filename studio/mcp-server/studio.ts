@@ -1,6 +1,5 @@
 // Finds the running studio and asks its bridge. Port and token change with each run, so the file is read for every call.
-import { randomUUID } from 'node:crypto';
-import { CLIENT_HEADER } from '#desktop/bridge/mcp.ts';
+import type { KnownWork } from '#desktop/bridge/records.ts';
 import { PROTOCOL_VERSION, readRuntimeInfo, type RuntimeInfo } from '#desktop/mcp/runtimeFile.ts';
 
 const HEALTH_TIMEOUT_MS = 2000;
@@ -27,7 +26,8 @@ const unanswered = (code: string, reason: string): BridgeAnswer => ({
 });
 
 export class StudioConnection {
-  readonly #id = randomUUID();
+  /** Kept here, for the studio may end and start again with another work. */
+  #knownWork: KnownWork | undefined;
   #trusted: RuntimeInfo | null = null;
 
   constructor(
@@ -54,13 +54,14 @@ export class StudioConnection {
         headers: {
           'Content-Type': 'application/json',
           'X-Vantoro-Bridge-Token': studio.token,
-          [CLIENT_HEADER]: this.#id,
           ...(this.connectorKey && { 'X-Vantoro-Connector-Key': this.connectorKey }),
         },
-        body: JSON.stringify(body),
+        body: JSON.stringify({ ...body, knownWork: this.#knownWork }),
         signal,
       });
-      return (await response.json()) as BridgeAnswer;
+      const { knownWork, ...answer } = (await response.json()) as BridgeAnswer & { knownWork?: KnownWork };
+      this.#knownWork = knownWork ?? this.#knownWork;
+      return answer as BridgeAnswer;
     } catch (error) {
       if (signal.aborted) return unanswered('E_STUDIO_TIMEOUT', `Studio 未在 ${timeoutMs / 1000} 秒内应答`);
       this.#trusted = null;

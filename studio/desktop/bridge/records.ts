@@ -420,18 +420,27 @@ export interface McpConfigResult {
   warning?: string;
 }
 
+/** The work for which an outside client takes the open one. The client keeps it, for it outlives the studio. */
 export interface KnownWork {
   projectRoot: string | null;
   title: string | null;
   /** Tells it from another work that has taken its folder. */
   workKey: string | null;
+  /** The chapters in the order in which the client has last read them. */
+  chapterIds?: string[];
 }
 
 export interface McpApiCall {
   apiId: string;
   params: unknown;
-  /** The work for which the client takes the open one. */
   knownWork?: KnownWork | undefined;
+}
+
+export interface McpApiAnswer {
+  data?: unknown;
+  /** Nothing was done, since the client has taken the work or a chapter for another. */
+  refusal?: { error: string; code: string };
+  knownWork: KnownWork;
 }
 
 /** The page's reply names the call. */

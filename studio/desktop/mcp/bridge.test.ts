@@ -136,7 +136,7 @@ test('a call is answered by the window that was asked alone, and fails when that
   expect(asked).toMatchObject({ apiId: 'docs.write', params });
   reply({ callId, success: true, data: 'forged' }, new FakeWindow());
   reply({ callId, success: false, error: '没有', code: 'NODE_NOT_FOUND' });
-  expect(await call).toEqual({ http: 500, success: false, error: '没有', code: 'NODE_NOT_FOUND' });
+  expect(await call).toMatchObject({ http: 500, success: false, error: '没有', code: 'NODE_NOT_FOUND' });
 
   const unheard = ask('/api/tools');
   await nextRequest();
@@ -181,34 +181,27 @@ test('a window opens one work at a time, and its status afterwards is its own wh
   });
 });
 
-test('a client is told once that the author has gone to another work, unless it has opened that itself', async () => {
-  const { ask, bridge, window, nextRequest, reply, token } = await startBridge();
+test('a client keeps what it takes the open work for, also over a restart, and hears of another once', async () => {
+  const { ask, bridge, window, nextRequest, reply } = await startBridge();
   const open = (title: string) => bridge.workspaces.setProject(window, `/${title}`, title, title);
-  const headersOf = (client: string) => ({ 'X-Vantoro-Bridge-Token': token, 'X-Vantoro-Client': client });
-  /** Gives the work in which the client is taken to be. */
-  const call = async (client: string, answer: object = { success: true }) => {
-    const asking = ask('/api/call-core-api', { apiId: 'a.b' }, headersOf(client));
-    const { callId, knownWork } = await nextRequest();
-    reply({ callId, ...answer });
-    await asking;
-    return (knownWork as { workKey: string }).workKey;
-  };
   open('午夜列车');
-  expect([await call('one'), await call('two')]).toEqual(['午夜列车', '午夜列车']);
-  await ask('/api/status', {}, headersOf('three'));
+  const known = async (path: string, knownWork?: object) => (await ask(path, { knownWork })).knownWork;
+  const train = { projectRoot: '/午夜列车', title: '午夜列车', workKey: '午夜列车', chapterIds: ['a'] };
+  expect(await known('/api/status', train)).toEqual(train);
   open('别的作品');
-  expect([await call('one'), await call('three')]).toEqual(['午夜列车', '午夜列车']);
-  await ask('/api/status', {}, headersOf('three'));
-  expect(await call('three')).toBe('别的作品');
-  expect(await call('one', { success: false, code: 'E_WORK_CHANGED' })).toBe('午夜列车');
-  expect([await call('one'), await call('two')]).toEqual(['别的作品', '午夜列车']);
+  expect(await known('/api/projects/list', train)).toEqual(train);
+  expect(await known('/api/status', train)).toEqual({
+    projectRoot: '/别的作品',
+    title: '别的作品',
+    workKey: '别的作品',
+  });
 
-  const opening = ask('/api/projects/open', { projectRoot: '/午夜列车' }, headersOf('one'));
-  const { callId } = await nextRequest();
-  open('午夜列车');
-  reply({ callId, success: true });
-  await opening;
-  expect(await call('one')).toBe('午夜列车');
+  const call = ask('/api/call-core-api', { apiId: 'a.b', knownWork: train });
+  const { callId, knownWork } = await nextRequest();
+  expect(knownWork).toEqual(train);
+  const refusal = { error: '已切换', code: 'E_WORK_CHANGED' };
+  reply({ callId, success: true, data: { refusal, knownWork: { title: '别的作品' } } });
+  expect(await call).toEqual({ http: 500, success: false, ...refusal, knownWork: { title: '别的作品' } });
 });
 
 const ENTRY: LaunchEntry = { command: '/node', args: ['/mcp.mjs'], env: {} };

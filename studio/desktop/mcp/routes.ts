@@ -2,8 +2,8 @@
 import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DesktopTokens } from '../backend/token.ts';
-import { NO_PROJECT, OPEN_A_PROJECT, paidFeaturePayload, WORK_CHANGED } from '../bridge/mcp.ts';
-import type { AgentSender, Fields } from '../bridge/records.ts';
+import { NO_PROJECT, OPEN_A_PROJECT, paidFeaturePayload } from '../bridge/mcp.ts';
+import type { AgentSender, Fields, KnownWork, McpApiAnswer } from '../bridge/records.ts';
 import type { RecentProjects } from '../project/recentProjects.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
 import type { StudioWindows } from '../windows.ts';
@@ -20,10 +20,10 @@ export interface RouteNeeds {
   recent: Pick<RecentProjects, 'getRecentProjectEntries'>;
 }
 
-interface Sender {
+export interface Sender {
   query: URLSearchParams;
-  /** Tells clients apart that run at the same time. */
-  client: string;
+  /** The sender is told of a change with the answer. */
+  knownWork: KnownWork | undefined;
 }
 
 /** An answer other than success. */
@@ -75,8 +75,8 @@ const ROUTES: Record<string, Route> = {
   '/api/workspace/state': ({ workspaces }) => workspaces.activeState(),
   '/api/projects/create': createProject,
   '/api/projects/open': openProject,
-  '/api/project/state': (needs, _, { client }) => {
-    needs.workspaces.tellClient(client);
+  '/api/project/state': (needs, _, from) => {
+    from.knownWork = needs.workspaces.knownAfter(from.knownWork);
     return ask(needs, 'vts:mcp-project-state', {}, SHORT_MS);
   },
   '/api/tools': (needs) => ask(needs, 'vts:mcp-get-tools', {}, SHORT_MS),
@@ -128,31 +128,29 @@ function originOf(body: Fields): { sessionId?: string; sender?: AgentSender } {
 // Works
 
 /** Only the page knows which calls change the work, and at any moment which work that is. */
-async function callCoreApi(needs: RouteNeeds, { apiId, params }: Fields, { client }: Sender) {
+async function callCoreApi(needs: RouteNeeds, { apiId, params }: Fields, from: Sender) {
   const { workspaces } = needs;
   if (!text(apiId)) throw refusal(400, '缺少 apiId 参数');
   if (workspaces.activeState().status !== 'ready') throw refusal(409, NO_PROJECT);
-  const { activeWindow } = workspaces;
-  const request = { apiId: text(apiId), params: params ?? {}, knownWork: workspaces.workKnownTo(client) };
-  try {
-    return await ask(needs, 'vts:mcp-call-api', request, LONG_MS);
-  } catch (error) {
-    if (error instanceof PageCallError && error.code === WORK_CHANGED) workspaces.tellClient(client, activeWindow);
-    throw error;
-  }
+  from.knownWork ??= workspaces.knownAfter(undefined);
+  const request = { apiId: text(apiId), params: params ?? {}, knownWork: from.knownWork };
+  const answer = (await ask(needs, 'vts:mcp-call-api', request, LONG_MS)) as McpApiAnswer;
+  from.knownWork = answer.knownWork;
+  if (answer.refusal) throw new PageCallError(answer.refusal.error, answer.refusal.code);
+  return answer.data;
 }
 
-async function createProject(needs: RouteNeeds, body: Fields, { client }: Sender): Promise<unknown> {
+async function createProject(needs: RouteNeeds, body: Fields, from: Sender): Promise<unknown> {
   const window = idleWindow(needs, '正在创建或打开另一部作品，请稍后重试');
   const title = text(body.title) || '未命名作品';
   const created = await needs.workspaces.whileOpening(window, () =>
     ask(needs, 'vts:mcp-create-project', { title }, LONG_MS),
   );
-  needs.workspaces.tellClient(client, window);
+  from.knownWork = needs.workspaces.knownAfter(from.knownWork, window);
   return created;
 }
 
-async function openProject(needs: RouteNeeds, body: Fields, { client }: Sender): Promise<unknown> {
+async function openProject(needs: RouteNeeds, body: Fields, from: Sender): Promise<unknown> {
   const window = idleWindow(needs, '作品正在打开，请稍后重试');
   const workspace = needs.workspaces.activeState();
   // However it is spelled, the open work isn't read a second time.
@@ -163,10 +161,10 @@ async function openProject(needs: RouteNeeds, body: Fields, { client }: Sender):
     const opened = await needs.workspaces.whileOpening(window, () =>
       ask(needs, 'vts:mcp-open-project', request, LONG_MS),
     );
-    needs.workspaces.tellClient(client, window);
+    from.knownWork = needs.workspaces.knownAfter(from.knownWork, window);
     return opened;
   }
-  needs.workspaces.tellClient(client, other ?? window);
+  from.knownWork = needs.workspaces.knownAfter(from.knownWork, other ?? window);
   return other ? leadTo(other) : workspace;
 }
 
@@ -210,10 +208,10 @@ async function openLogin({ workspaces, windows }: RouteNeeds) {
   return { opened: window !== null, requiresUserAction: window !== null };
 }
 
-async function describeStudio(needs: RouteNeeds, _: Fields, { client }: Sender) {
+async function describeStudio(needs: RouteNeeds, _: Fields, from: Sender) {
   const signIn = await checkSignIn(needs);
   const workspace = needs.workspaces.activeState();
-  needs.workspaces.tellClient(client);
+  from.knownWork = needs.workspaces.knownAfter(from.knownWork);
   const isAtHome = workspace.status === 'home';
   return {
     connector: describeConnector(needs.keys.getConnectorKeyState()),

@@ -3,14 +3,13 @@ import { randomUUID, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { CLIENT_HEADER } from '../bridge/mcp.ts';
-import type { Fields, McpBridgeInfo } from '../bridge/records.ts';
+import type { Fields, KnownWork, McpBridgeInfo } from '../bridge/records.ts';
 import type { Application, Channels } from '../runtime/index.ts';
 import type { StudioWindows } from '../windows.ts';
 import type { LaunchEntry } from './clientFiles.ts';
 import { isConnectorKey, KEY_SETTINGS } from './connectorKeys.ts';
 import { PageCallError, PageCalls } from './pageCalls.ts';
-import { Refusal, refusal, type RouteNeeds, runRoute } from './routes.ts';
+import { Refusal, refusal, type RouteNeeds, runRoute, type Sender } from './routes.ts';
 import {
   isOfEndedProcess,
   PROTOCOL_VERSION,
@@ -113,9 +112,14 @@ export class McpBridgeServerManager {
     await this.#authorize(request);
     const [path = ''] = url.split('?');
     const query = new URLSearchParams(url.slice(path.length));
-    const client = request.headersDistinct[CLIENT_HEADER]?.[0] ?? '';
-    const data = await runRoute(this.#needs, path, await readBody(request), { query, client });
-    return { status: 200, body: { success: true, data } };
+    const { knownWork, ...body } = await readBody(request);
+    const from: Sender = { query, knownWork: knownWork as KnownWork | undefined };
+    const answering = runRoute(this.#needs, path, body, from);
+    const { status, body: answer } = await answering.then(
+      (data) => ({ status: 200, body: { success: true, data } }),
+      describeFailure,
+    );
+    return { status, body: { ...answer, knownWork: from.knownWork } };
   }
 
   #health(): Fields {

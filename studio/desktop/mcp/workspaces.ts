@@ -17,8 +17,6 @@ const AT_HOME: WorkspaceState = { status: 'home', projectRoot: null, title: null
 export class WorkspaceRegistry {
   readonly #states = new WeakMap<DesktopWindow, WorkspaceState>();
   readonly #workKeys = new WeakMap<DesktopWindow, string | null>();
-  /** The work in which each client believes itself, by the client's id. */
-  readonly #believed = new Map<string, KnownWork>();
 
   constructor(private readonly windows: Pick<StudioWindows, 'lastFocusedWindow' | 'allWindows'>) {}
 
@@ -31,17 +29,12 @@ export class WorkspaceRegistry {
     return this.#stateOf(this.activeWindow);
   }
 
-  /** The work for which the client takes the open one. The author may have opened another meanwhile. */
-  workKnownTo(client: string): KnownWork | undefined {
-    if (!this.#believed.has(client)) this.tellClient(client);
-    return this.#believed.get(client);
-  }
-
-  /** From now on the client knows of the work in the window. Where there is none, it still believes in the last one. */
-  tellClient(client: string, window = this.activeWindow): void {
+  /** What a client knows once it has heard of the work in the window. Where there is none, it still believes in the last one. */
+  knownAfter(known: KnownWork | undefined, window = this.activeWindow): KnownWork | undefined {
     const { projectRoot, title } = this.#stateOf(window);
-    if (!window || !projectRoot) return;
-    this.#believed.set(client, { projectRoot, title, workKey: this.#workKeys.get(window) ?? null });
+    if (!window || !projectRoot) return known;
+    const workKey = this.#workKeys.get(window) ?? null;
+    return { ...(known?.workKey === workKey && known), projectRoot, title, workKey };
   }
 
   /** The window, other than the active one, that shows the work. */

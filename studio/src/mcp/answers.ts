@@ -6,14 +6,12 @@ import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
 import { apiToMcpTool, type McpToolDescriptor } from '#studio/core-api/toolDescriptors.ts';
 import { newWebAddresses } from '#studio/core-api/webAddresses.ts';
 import { translate } from '#studio/i18n/language.tsx';
-import type { AgentChatRequest, AgentTaskRequest, McpApiCall } from '#studio/platform/desktopBridge.ts';
-import { workKeyAt } from '#studio/state/document/openedWorks.ts';
+import type { AgentChatRequest, AgentTaskRequest, McpApiAnswer, McpApiCall } from '#studio/platform/desktopBridge.ts';
 import type { OpenWork } from '#studio/state/document/openWork.ts';
-import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { type StudioApiDefinition, StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
-import { paidFeaturePayload, WORK_CHANGED } from '../../desktop/bridge/mcp.ts';
-import { reportOpenWork } from './requests.ts';
+import { paidFeaturePayload } from '../../desktop/bridge/mcp.ts';
+import { describeOpenWork, knownAfter, refusalOf } from './knownWork.ts';
 
 const contextOf = (work: OpenWork) =>
   createStudioExecutionContext(work, { caller: { source: 'agent', id: 'mcp-external', name: 'MCP Client' } });
@@ -21,31 +19,20 @@ const contextOf = (work: OpenWork) =>
 /** The protocol's own client hangs up at 10 MiB, and a character may take several bytes. */
 const MAX_ANSWER_CHARS = 1_000_000;
 
-export async function callApi(work: OpenWork, { apiId, params, knownWork }: McpApiCall): Promise<unknown> {
+export async function callApi(work: OpenWork, { apiId, params, knownWork }: McpApiCall): Promise<McpApiAnswer> {
   const registry = await loadStudioApis();
   const definition = registry.get(apiId);
   if (!definition) throw new StudioApiError('API_NOT_FOUND', `未找到注册的领域 API: ${apiId}`);
   const context = contextOf(work);
-  if (knownWork && knownWork.workKey !== workKeyAt(context.projectRoot) && definition.access === 'mutation') {
-    // The main process, which now tells the client, may not have heard of it yet.
-    await reportOpenWork();
-    throw workChanged(knownWork, context);
-  }
+  const before = describeOpenWork(context);
+  const refused = refusalOf(knownWork, definition, params, context);
+  if (refused) return { refusal: { error: refused.message, code: refused.errorCode }, knownWork: before };
   const addresses = await newWebAddresses(definition, params, context);
   if (addresses.length > 0 && !(await mayBringIn(addresses, definition.title))) {
     throw new StudioApiError('WEB_ADDRESS_REFUSED', '作者没有同意把新网址带进作品（或确认超时），操作未执行');
   }
-  return registry.answer(apiId, params, context, MAX_ANSWER_CHARS);
-}
-
-/** Refused once, so that a model notices where it works now. */
-function workChanged(
-  { title, projectRoot }: NonNullable<McpApiCall['knownWork']>,
-  context: StudioExecutionContext,
-): StudioApiError {
-  const open = context.getSnapshot().main.meta.title;
-  const message = `作者已从「${title}」（${projectRoot}）切换到「${open}」（${context.projectRoot}），本次操作未执行。确实要改「${open}」就再次调用；要继续改「${title}」，先征得作者同意，再用 vantoro_workspace_openProject 打开它`;
-  return new StudioApiError(WORK_CHANGED, message);
+  const data = await registry.answer(apiId, params, context, MAX_ANSWER_CHARS);
+  return { data, knownWork: knownAfter(knownWork, apiId, before, describeOpenWork(context)) };
 }
 
 const mayBringIn = (addresses: string[], tool: string): Promise<boolean> =>

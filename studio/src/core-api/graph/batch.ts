@@ -6,7 +6,14 @@ import { enforceSingleEntry, ensureFallbackEntry } from '#studio/state/edits/sce
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { warningsOf } from '../parameters.ts';
-import { type ChapterDraft, type FoundChapter, type InChapter, patchChapter, requireChapter } from './chapterAccess.ts';
+import {
+  type ChapterDraft,
+  findAgain,
+  type FoundChapter,
+  type InChapter,
+  patchChapter,
+  requireChapter,
+} from './chapterAccess.ts';
 import { classifyBatchScenes, layoutBatchCreatePositions } from './batchLayout.ts';
 import { buildInteraction, buildScene, measureVideo, notVictorious, unreachedWarnings } from './nodeBuilders.ts';
 import { upsertConnection } from './slots.ts';
@@ -41,12 +48,12 @@ interface BranchRequest extends InChapter {
 }
 
 export async function batchCreateStoryBranch(request: BranchRequest, context: StudioExecutionContext) {
-  const { index } = requireChapter(resolveChapterIndex(request, context.getSnapshot()), context);
+  const asked = requireChapter(resolveChapterIndex(request, context.getSnapshot()), context);
   const videos = await Promise.all(request.scenes.map(({ videoAssetPath }) => measureVideo(videoAssetPath, context)));
   const scenes = request.scenes.map((item, place) => ({ ...item, duration: videos[place]?.seconds ?? item.duration }));
   const warnings = videos.flatMap(({ warning }) => warning ?? []);
 
-  const found = requireChapter(index, context);
+  const found = findAgain(asked, context);
   const mount = resolveMount(found, request);
   let created: ReturnType<typeof buildBranch> | undefined;
   patchChapter(found, `批量创建故事分支: ${request.branchName}`, context, (draft) => {
@@ -56,7 +63,7 @@ export async function batchCreateStoryBranch(request: BranchRequest, context: St
   const connectedFrom = mount && { connectedFrom: describeMount(found, { ...mount, handleId: mountHandle }) };
   return {
     ...made,
-    chapterIndex: index,
+    chapterIndex: found.index,
     ...connectedFrom,
     scenesCount: scenes.length,
     ...warningsOf([...warnings, ...branchWarnings]),

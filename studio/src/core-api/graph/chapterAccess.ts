@@ -23,6 +23,13 @@ export function requireChapter(chapterIndex: number | undefined, context: Studio
   return { snapshot, chapter, index };
 }
 
+/** The chapter after a wait, in which the author may have moved it, or shown another. */
+export function findAgain({ chapter }: FoundChapter, context: StudioExecutionContext): FoundChapter {
+  const index = context.getSnapshot().chapters.findIndex(({ unitId }) => unitId === chapter.unitId);
+  if (index < 0) throw new StudioApiError('CHAPTER_NOT_FOUND', `章节「${chapter.title}」已被删除`);
+  return requireChapter(index, context);
+}
+
 /** Ids are unique in a work: when the chapter that was meant lacks the node, the error names the one that has it. */
 export function nodeNotFound(
   { chapters }: PloqSnapshot,

@@ -10,6 +10,7 @@ import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { warningsOf } from '../parameters.ts';
 import {
   type ChapterDraft,
+  findAgain,
   type FoundChapter,
   type InChapter,
   patchChapter,
@@ -84,15 +85,14 @@ const summarizePlacement = ({ moves, needsFormat, reason }: PlacementPlan) => ({
 
 export async function createScene(params: Joining & SceneFields, context: StudioExecutionContext) {
   const label = requireText(params.label, '场景标题 (label) 不能为空');
-  // The author may show another chapter while the video is measured.
-  const { index } = requireChapter(params.chapterIndex, context);
+  const asked = requireChapter(params.chapterIndex, context);
   if (params.isEntry && params.insertIntoNodeId) {
     const message = '章节开始节点不能插入到其他节点之后（isEntry 与 insertIntoNodeId 互斥）';
     throw new StudioApiError('INVALID_ARGUMENT', message);
   }
   const { seconds = params.durationSeconds, warning } = await measureVideo(params.videoAssetPath, context);
 
-  const found = requireChapter(index, context);
+  const found = findAgain(asked, context);
   const site = findSite(found, params, sceneNodeSize());
   const fields = { ...params, label, durationSeconds: seconds };
   const scene = buildScene({ work: found.snapshot, chapter: found.chapter }, fields, site.plan.position);
@@ -101,7 +101,7 @@ export async function createScene(params: Joining & SceneFields, context: Studio
     if (!scene.isEntry) join(draft, scene.id, site);
   });
   // A scene that leads on is no ending, whatever was asked for.
-  const { chapter } = requireChapter(index, context);
+  const { chapter } = findAgain(found, context);
   const stored = chapter.scenes.find(({ id }) => id === scene.id) ?? scene;
   const warnings = [
     ...(warning ? [warning] : []),

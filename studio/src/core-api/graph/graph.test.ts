@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { PloqSnapshot } from '#schema';
 import { atOnce } from '#studio/platform/inPieces.ts';
 import { findLongestPath } from '#studio/state/document/storyDurations.ts';
+import { reorderChaptersInSnapshot } from '#studio/state/edits/chapters.ts';
 import { choice, connect, scene, story } from '#studio/state/edits/testStory.ts';
 import { openTestStudio } from '../testStudio.ts';
 
@@ -41,6 +42,18 @@ test('new nodes continue the main line, fill the open exits in turn, and a scene
     stage: { outputs: [{ name: '分支 1' }, { name: '右' }] },
   });
   expect(await call('graph.getChapter')).toMatchObject({ suggestedConnectFrom: null, openEnds: { length: 2 } });
+});
+
+test('a scene joins the chapter that was meant, though that is moved while its video is measured', async () => {
+  const { call, context, work } = openTestStudio(story({ scenes: [entry('a')] }, { scenes: [entry('b')] }));
+  const getOrGenerateThumbnail = async () => {
+    context.edit((latest) => reorderChaptersInSnapshot(latest, 0, 1), { description: '' });
+    return { success: true, thumbnailRelativePath: 'a.jpg', duration: 5 };
+  };
+  vi.stubGlobal('vantoroDesktop', { apiRequest: true, project: { getOrGenerateThumbnail } });
+  const made = await call('graph.createScene', { label: 'new', videoAssetPath: 'video/b.mp4', chapterIndex: 0 });
+  expect(made).toMatchObject({ chapterIndex: 1 });
+  expect(work().chapters.map(({ scenes }) => scenes.map(({ label }) => label))).toEqual([['b'], ['a', 'new']]);
 });
 
 test('an inserted node splits the connection and pushes what follows, but never its mount', async () => {

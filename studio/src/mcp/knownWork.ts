@@ -1,0 +1,50 @@
+/** What an outside client takes the open work for. It sends that along with each call, for the author may have changed it since. */
+import type { PloqSnapshot } from '#schema';
+import type { KnownWork } from '#studio/platform/desktopBridge.ts';
+import { workKeyAt } from '#studio/state/document/openedWorks.ts';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import { type StudioApiDefinition, StudioApiError } from '#studio/state/operations/studioApi.ts';
+import { WORK_CHANGED } from '../../desktop/bridge/mcp.ts';
+
+const chapterIdsOf = ({ chapters }: PloqSnapshot) => chapters.map(({ unitId }) => unitId);
+
+export function describeOpenWork({ projectRoot, getSnapshot }: StudioExecutionContext): KnownWork {
+  const work = getSnapshot();
+  return { projectRoot, title: work.main.meta.title, workKey: workKeyAt(projectRoot), chapterIds: chapterIdsOf(work) };
+}
+
+/** Why a change isn't made: once, so that a model notices what it would have changed. */
+export function refusalOf(
+  known: KnownWork | undefined,
+  { access }: Pick<StudioApiDefinition, 'access'>,
+  params: unknown,
+  context: StudioExecutionContext,
+): StudioApiError | null {
+  if (!known || access !== 'mutation') return null;
+  const { main, chapters } = context.getSnapshot();
+  if (known.workKey !== workKeyAt(context.projectRoot)) {
+    const message = `作者已从「${known.title}」（${known.projectRoot}）切换到「${main.meta.title}」（${context.projectRoot}），本次操作未执行。确实要改「${main.meta.title}」就再次调用；要继续改「${known.title}」，先征得作者同意，再用 vantoro_workspace_openProject 打开它`;
+    return new StudioApiError(WORK_CHANGED, message);
+  }
+  const { chapterIndex } = (params ?? {}) as { chapterIndex?: number };
+  const meant = known.chapterIds?.[chapterIndex ?? -1];
+  if (!meant || meant === chapters[chapterIndex!]?.unitId) return null;
+  const list = chapters.map(({ title, label }, index) => `${index}「${title || label}」`).join('、');
+  return new StudioApiError(
+    'E_CHAPTERS_MOVED',
+    `章节顺序已改变，本次操作未执行。现在的序号：${list}。请核对后再次调用`,
+  );
+}
+
+/** A client names chapters by their places as it has last read them, whatever else it has read since. */
+export function knownAfter(
+  known: KnownWork | undefined,
+  apiId: string,
+  before: KnownWork,
+  after: KnownWork,
+): KnownWork {
+  if (known && known.workKey !== after.workKey) return known;
+  if (!known?.chapterIds || apiId === 'graph.listChapters') return after;
+  const isLeft = (id: string) => after.chapterIds!.includes(id) || !before.chapterIds!.includes(id);
+  return apiId === 'graph.deleteChapter' ? { ...known, chapterIds: known.chapterIds.filter(isLeft) } : known;
+}
