@@ -48,11 +48,21 @@ const project = {
     type<(absPath: string, within?: string) => string | null>,
   ),
   pathExists: call('project:path-exists', type<(absPath: string) => boolean>),
-  writeTextFile: call('project:write-text-file', type<(absPath: string, content: string, within?: string) => void>),
+  /** `madeFrom` is what the file held when the text was made from it, and for a binary file its SHA-256; null is no file. */
+  writeTextFile: call(
+    'project:write-text-file',
+    type<(absPath: string, content: string, within?: string, madeFrom?: string | null) => void>,
+  ),
   writeBinaryFile: call(
     'project:write-binary-file',
-    type<(absPath: string, base64Content: string, within?: string) => void>,
+    type<(absPath: string, base64Content: string, within?: string, madeFrom?: string | null) => void>,
   ),
+  /** For what no hand has written: false, and nothing is changed, where the file holds something else by now. */
+  writeTextIfUnchanged: call(
+    'project:write-text-if-unchanged',
+    type<(absPath: string, content: string, madeFrom: string | null, within?: string) => boolean>,
+  ),
+  onFileKept: event('project:file-kept', type<R.KeptFile>),
   createSubfolder: call('project:create-subfolder', type<(parentDir: string, name: string) => string>),
   importPaths: call('project:import-paths', type<(paths: string[], targetDir: string) => R.ImportResult>),
   cancelImport: call('project:cancel-import', type<() => void>),
@@ -83,9 +93,17 @@ const project = {
   clearAllTrashedProjects: call('project:clear-all-trashed', type<() => unknown>),
 
   // Crash-safe snapshot
+  /** One that nobody has asked for fails where it would take the place of a version from elsewhere. */
   commitSnapshot: call(
     'project:commit-snapshot',
-    type<(projectRoot: string, entries: Record<string, string>, manifestPaths?: string[]) => string | null>,
+    type<
+      (
+        projectRoot: string,
+        entries: Record<string, string>,
+        manifestPaths?: string[],
+        isAsked?: boolean,
+      ) => string | null
+    >,
   ),
   recoverSnapshot: call('project:recover-snapshot', type<(projectRoot: string) => R.OpenedSnapshot>),
   /** Changes with every version of the open story that somebody else writes; null while there is none. */

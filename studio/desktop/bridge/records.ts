@@ -64,6 +64,16 @@ export interface RecentProject {
 export interface TrashedProject extends RecentProject {
   deletedAt: number;
   expireAt: number;
+  /** Absent in the entries of older studios. */
+  workId?: string;
+}
+
+/** A version that something else has taken the place of, or what was deleted where the system has no bin. */
+export interface KeptFile {
+  projectRoot: string;
+  /** Within the work. */
+  place: string;
+  isDeleted?: boolean;
 }
 
 /** The story of a bundle from elsewhere. */

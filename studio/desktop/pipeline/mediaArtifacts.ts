@@ -2,7 +2,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import { copyFile, lstat, mkdir, readdir, rm, stat } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { dirname, join, parse, resolve } from 'node:path';
 import { ownPlace } from '../project/ownPlaces.ts';
 import { nullWhenMissing, readJsonRecord } from '../project/projectFs.ts';
 import { createQueues } from '../bridge/queue.ts';
@@ -164,13 +164,19 @@ export function mediaPathIdentity(path: string): string {
 const publications = createQueues();
 
 /**
- * Puts a copy where authors and builds look for it. One target is written by one copy at a time. False when something else
- * lies there, and may not be replaced.
+ * Puts a copy where authors look for it, and answers that place. What lies there may have been painted on since: it stays, and
+ * the new file gets a number.
  */
-export const publishMediaArtifact = (source: string, target: string, mayReplace = true): Promise<boolean> =>
-  publications(mediaPathIdentity(target), () => publish(source, target, mayReplace));
+export async function publishMediaArtifact(source: string, target: string): Promise<string> {
+  const { dir, name, ext } = parse(target);
+  for (let n = 1; ; n++) {
+    const place = n === 1 ? target : join(dir, `${name}-${n}${ext}`);
+    if (await publications(mediaPathIdentity(place), () => publish(source, place))) return place;
+  }
+}
 
-async function publish(source: string, target: string, mayReplace: boolean): Promise<boolean> {
+/** One target is written by one copy at a time. False when something else lies there. */
+async function publish(source: string, target: string): Promise<boolean> {
   if (mediaPathIdentity(source) === mediaPathIdentity(target)) return true;
   const state = await stat(source);
   if (!state.isFile() || state.size === 0) throw new Error(`媒体发布源为空: ${source}`);
@@ -179,7 +185,7 @@ async function publish(source: string, target: string, mayReplace: boolean): Pro
     const [wanted, found] = await Promise.all([computeFileSha256(source), computeFileSha256(target)]);
     if (wanted === found) return true;
   }
-  if (present && !mayReplace) return false;
+  if (present) return false;
   await mkdir(dirname(target), { recursive: true });
   await writeWhole(
     dirname(target),

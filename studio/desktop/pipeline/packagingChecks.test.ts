@@ -1,12 +1,12 @@
-import { mkdir, readdir, rm, symlink } from 'node:fs/promises';
+import { mkdir, readdir, rename, rm, symlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { createProjectServices } from '../project/services.ts';
-import { filesIn, folderWith, putFiles } from '../project/testFolder.ts';
+import { type Files, filesIn, folderWith, putFiles } from '../project/testFolder.ts';
 import { FakeWindow, fakeRuntime } from '../runtime/fakeRuntime.ts';
 import { readAppIcon } from './appIcon.ts';
-import { cleanupOutputDirs } from './desktop/outputFolders.ts';
+import { cleanupOutputDirs, publishOutputDir } from './desktop/outputFolders.ts';
 import { generateWindowsCertificate } from './desktop/signing.ts';
 import { registerPackagingHandlers } from './packagingHandlers.ts';
 
@@ -73,14 +73,31 @@ test.for([
 
 test('a packaging clears away what earlier ones have made, and nothing else', async () => {
   const root = await folderWith({
-    'Rain/host-manifest.json': '{}',
-    'Older/host-manifest.json': '{}',
-    '.staging-1-old/half': '',
     'photos/mine.jpg': 'mine',
+    'Rain/game.exe': 'of an older studio',
+    '.tmp-1-1000000000000-1/half': '',
     'Rain-1.0-setup.exe': '',
   });
-  expect(await cleanupOutputDirs(root, join(root, 'Rain'))).toMatchObject({ removed: 2, failed: 0 });
-  expect((await readdir(root)).toSorted()).toEqual(['Rain', 'Rain-1.0-setup.exe', 'photos']);
+  const pack = async (name: string, files: Files) => {
+    await putFiles(root, Object.fromEntries(Object.entries(files).map(([path, text]) => [`.tmp-new/${path}`, text])));
+    return publishOutputDir(join(root, '.tmp-new'), root, name, 'rain');
+  };
+  await pack('First', { 'game.exe': '1' });
+  await pack('Second', { 'game.exe': '2', 'data/film': '' });
+  await rename(join(root, 'First'), join(root, 'First, sent to Ada'));
+  await putFiles(root, { 'Second/data/readme.txt': 'mine' });
+  const latest = await pack('Rain', { 'game.exe': '3' });
+  expect(latest).toBe(join(root, 'Rain (2)'));
+  expect(await cleanupOutputDirs(root, latest, 'rain')).toMatchObject({ removed: 1, failed: 0 });
+  expect(await filesIn(root)).toMatchObject({
+    'First, sent to Ada/game.exe': '1',
+    'Rain (2)/game.exe': '3',
+    'Rain-1.0-setup.exe': '',
+    'Rain/game.exe': 'of an older studio',
+    'Second/data/readme.txt': 'mine',
+    'photos/mine.jpg': 'mine',
+  });
+  expect(await readdir(join(root, 'Second'))).toEqual(['data']);
 });
 
 test('drawings and animated pictures make square icons', async () => {

@@ -1,6 +1,6 @@
 // Covers, stretches, thumbnails and single frames that a project makes of its own media while the author works.
 import { readFile } from 'node:fs/promises';
-import { join, parse, relative, resolve } from 'node:path';
+import { join, basename, relative, resolve } from 'node:path';
 import type { PublishedMedia, Thumbnail, VisionFrame, VisionFrames } from '../bridge/records.ts';
 import { createQueue } from '../bridge/queue.ts';
 import { type BuildCancelToken, TRANSCODE_CANCELLED } from './buildCancellation.ts';
@@ -73,13 +73,9 @@ export async function getVideoSegmentArtifact(
   return publishAuthoredArtifact(projectRoot, path, 'video/generated');
 }
 
-/** The author may have painted on an earlier cover of that name: it stays, and the new one gets a number. */
 async function publishAuthoredArtifact(projectRoot: string, path: string, folder: string): Promise<PublishedMedia> {
-  const { name, ext } = parse(path);
-  for (let n = 1; ; n++) {
-    const outputPath = `${folder}/${name}${n > 1 ? `-${n}` : ''}${ext}`;
-    if (await publishMediaArtifact(path, join(projectRoot, outputPath), false)) return { success: true, outputPath };
-  }
+  const place = await publishMediaArtifact(path, join(projectRoot, folder, basename(path)));
+  return { success: true, outputPath: `${folder}/${basename(place)}` };
 }
 
 // Thumbnails

@@ -122,11 +122,11 @@ class Batch {
     const { projectRoot } = this.request;
     const artifact = await getOrCreateMediaArtifact(projectRoot, source, operation, options, extension, generate);
 
-    const targetPath = this.#targetOf(item, source, artifact.path);
-    await this.checkTarget(targetPath);
-    await this.#refuseSource(targetPath);
+    const wanted = this.#targetOf(item, source, artifact.path);
+    await this.checkTarget(wanted);
+    await this.#refuseSource(wanted);
     report({ stage: 'copying', percent: 99 });
-    await publishMediaArtifact(artifact.path, targetPath);
+    const targetPath = await publishMediaArtifact(artifact.path, wanted);
 
     const optimizedSize = (await stat(targetPath)).size;
     const { durationMs, usedEncoder } = artifact.result;

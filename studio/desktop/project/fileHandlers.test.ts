@@ -4,7 +4,7 @@ import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import fs from 'node:fs/promises';
-import type { ImportProgress } from '../bridge/records.ts';
+import type { ImportProgress, KeptFile } from '../bridge/records.ts';
 import { FakeWindow, fakeRuntime } from '../runtime/fakeRuntime.ts';
 import { ServedFiles } from '../servedFiles.ts';
 import { registerProjectFsHandlers } from './fileHandlers.ts';
@@ -63,6 +63,29 @@ test('through the system folder no link leads anywhere; the folders of the autho
   await expect(ask('read-local-state', at('work'))).rejects.toThrow('不能有链接');
   await symlink('/dev/ptmx', at('work/assets/notes.md'));
   await expect(ask('read-text-file', at('work/assets/notes.md'))).rejects.toThrow('不是普通文件');
+});
+
+test('a version that the writer has never seen is kept and told of, and what is deleted can be had back', async () => {
+  const { at, ask, from, runtime } = await studioOn({ [`work/${META}`]: '{}', 'work/a.md': 'theirs', 'work/b/c': '1' });
+  const kept = () =>
+    from.sent.flatMap(([channel, file]) => (channel === 'project:file-kept' ? [file as KeptFile] : []));
+  await ask('write-text-file', at('work/a.md'), 'mine', undefined, 'old');
+  await ask('write-text-file', at('work/a.md'), 'mine too', undefined, 'mine');
+  await ask('write-text-file', at('work/.HV/queue.json'), '1');
+  await ask('write-text-file', at('work/.HV/queue.json'), '2');
+  expect(kept()).toEqual([{ projectRoot: at('work'), place: expect.stringMatching(/^\.HV\/originals\/.+\/a\.md$/) }]);
+  expect(await readFile(at(`work/${kept()[0]!.place}`), 'utf8')).toBe('theirs');
+
+  expect(await ask('write-text-if-unchanged', at('work/a.md'), 'a tool', 'mine')).toBe(false);
+  expect(await ask('write-text-if-unchanged', at('work/a.md'), 'a tool', 'mine too')).toBe(true);
+  expect(await ask('write-text-if-unchanged', at('work/new.md'), 'new', null)).toBe(true);
+
+  await ask('delete-path', at('work/new.md'));
+  expect(runtime.asked).toEqual([`trash ${at('work/new.md')}`]);
+  runtime.system.moveToTrash = () => Promise.reject(new Error('no trash'));
+  await ask('delete-path', at('work/b'));
+  expect(await filesIn(at('work'))).toEqual({ 'a.md': 'a tool', 'new.md': 'new' });
+  expect(await readFile(at(`work/${kept()[1]!.place}/c`), 'utf8')).toBe('1');
 });
 
 describe('where a page may write', () => {
@@ -366,7 +389,7 @@ describe('files of a project', () => {
       if (from === at('work/a')) throw held;
       renameSync(from, to);
     });
-    vi.spyOn(fs, 'rm').mockRejectedValueOnce(held);
+    vi.spyOn(fs, 'rm').mockRejectedValueOnce(new Error('held'));
     syncBuiltinESMExports();
     expect(await ask('move-paths', [at('work/a')], at('work/b'))).toEqual([at('work/b/a')]);
     expect(await filesIn(at('work'))).toEqual({ 'a/film.mp4': 'film', 'b/a/film.mp4': 'film', 'b/x': '' });

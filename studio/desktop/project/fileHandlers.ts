@@ -1,9 +1,11 @@
 import { realpath, stat } from 'node:fs/promises';
 import { dirname, extname, resolve } from 'node:path';
+import type { KeptFile } from '../bridge/records.ts';
 import { say } from '../language.ts';
 import type { DesktopRuntime, DesktopWindow, SystemServices } from '../runtime/index.ts';
 import type { ServedFiles } from '../servedFiles.ts';
 import { assertFolderAnswers } from './folderAnswers.ts';
+import { versionOf } from './authorFiles.ts';
 import { importBundle, readBundle } from './bundleImport.ts';
 import { ownFolder, refuseOwnLinks } from './ownPlaces.ts';
 import * as projectFs from './projectFs.ts';
@@ -80,7 +82,7 @@ async function assertWithin(path: string, within: string | undefined, label = '�
 const readable = async (path: string, within?: string): Promise<string> =>
   refuseOwnLinks(await assertWithin(path, within));
 
-function registerFileHandlers({ runtime: { channels, system }, project: { files, guard } }: Needs): void {
+function registerFileHandlers({ runtime: { channels, system }, project: { files, authorFiles, guard } }: Needs): void {
   channels.handle('project:read-dir-tree', (_, path, leftOut) => projectFs.readDirTree(path, leftOut));
   channels.handle('project:read-dir-tree-if-exists', async (_, path, within) =>
     projectFs.readDirTreeIfExists(await readable(path, within), within),
@@ -95,14 +97,22 @@ function registerFileHandlers({ runtime: { channels, system }, project: { files,
     projectFs.readBinaryFileIfExists(await readable(path, within)),
   );
   channels.handle('project:path-exists', (_, path) => projectFs.pathExists(path));
-  channels.handle('project:write-text-file', async (_, path, text, within) => {
-    const writable = await guard.assertWritableProjectPath(path, '写文件');
-    return projectFs.writeTextFile(await assertWithin(writable, within, '写文件'), text);
+  const writable = async (path: string, label: string, within?: string) =>
+    assertWithin(await guard.assertWritableProjectPath(path, label), within, label);
+  const tell = (from: DesktopWindow, kept: KeptFile | null) => {
+    if (kept) from.send('project:file-kept', kept);
+  };
+  const versionOfText = (text: string | null | undefined) => (typeof text === 'string' ? versionOf(text) : text);
+  channels.handle('project:write-text-file', async (from, path, text, within, madeFrom) =>
+    tell(from, await authorFiles.write(await writable(path, '写文件', within), text, versionOfText(madeFrom))),
+  );
+  channels.handle('project:write-binary-file', async (from, path, base64, within, madeFrom) => {
+    const place = await writable(path, '写二进制', within);
+    tell(from, await authorFiles.write(place, Buffer.from(base64, 'base64'), madeFrom));
   });
-  channels.handle('project:write-binary-file', async (_, path, base64, within) => {
-    const writable = await guard.assertWritableProjectPath(path, '写二进制');
-    return projectFs.writeBinaryFile(await assertWithin(writable, within, '写二进制'), base64);
-  });
+  channels.handle('project:write-text-if-unchanged', async (_, path, text, madeFrom, within) =>
+    authorFiles.writeIfUnchanged(await writable(path, '写文件', within), text, versionOfText(madeFrom) ?? null),
+  );
   channels.handle('project:create-subfolder', async (_, parentDir, name) =>
     projectFs.createSubfolder(await guard.assertWritableProjectPath(parentDir, '新建文件夹'), name),
   );
@@ -111,10 +121,10 @@ function registerFileHandlers({ runtime: { channels, system }, project: { files,
     files.importPathsToFolder(sources, await guard.assertWritableProjectPath(targetDir, '导入目标'), from),
   );
   channels.handle('project:cancel-import', (from) => files.cancelActiveImport(from));
-  channels.handle('project:delete-path', async (_, path, within) => {
+  channels.handle('project:delete-path', async (from, path, within) => {
     const removable = await guard.assertRemovablePath(path, '删除');
     await assertWithin(dirname(removable), within, '删除');
-    return files.deletePath(removable);
+    tell(from, await authorFiles.delete(removable));
   });
   channels.handle('project:rename-path', async (_, path, newName) =>
     files.renamePath(await guard.assertRemovablePath(path, '重命名'), newName),
@@ -145,10 +155,10 @@ async function openInFileManager(system: SystemServices, asked: string): Promise
 }
 
 function registerSnapshotHandlers({ runtime: { channels }, project: { guard, diskOps, meta, open } }: Needs): void {
-  channels.handle('project:commit-snapshot', async (_, projectRoot, entries, manifestPaths) => {
+  channels.handle('project:commit-snapshot', async (_, projectRoot, entries, manifestPaths, isAsked) => {
     try {
       const root = await guard.assertWritableProjectPath(projectRoot, '保存快照');
-      const originals = await commitSnapshot(root, entries, manifestPaths);
+      const originals = await commitSnapshot(root, entries, manifestPaths, isAsked);
       await meta.keepProjectMeta(root);
       return originals;
     } catch (error) {

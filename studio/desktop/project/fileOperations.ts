@@ -1,4 +1,4 @@
-import { cp, readdir, realpath, rm, stat } from 'node:fs/promises';
+import { cp, readdir, realpath, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { PLOQ_LIVE_ROOT_FILES } from '#schema/ploq/storyPaths.ts';
 import { sanitizeItemName } from '../bridge/itemNames.ts';
@@ -8,6 +8,7 @@ import type { DesktopWindow } from '../runtime/index.ts';
 import type { LogDiskOp } from './diskOpLog.ts';
 import { remapDownloadIndexForMove } from './downloadIndex.ts';
 import { readEntries } from './folderEntries.ts';
+import { dropListed, listFiles } from './madeFiles.ts';
 import { copyNumber, findFreePath, isPathInsideRoot, pathExists } from './projectFs.ts';
 import { makeFolder, renameWithRetries, withRetries } from './strictWrite.ts';
 import { moveToFreeName, UNFINISHED_WRITE, writeWhole } from './wholeFiles.ts';
@@ -132,24 +133,13 @@ export class FileOperations {
     } catch {
       // Other drives take copies only, and so does a system that holds on to a film in the folder. The source goes once its
       // copy is whole. What stays of it changes nothing: whoever names the files follows them to the copy.
+      const copied = await listFiles(source);
       const target = await copyWhole(source, targetDir, isFolder);
-      const record = { level: 'warn', op: 'moveDeleteSource', targetPath: source } as const;
-      await rm(source, { recursive: true, maxRetries: 3 }).then(
-        () => this.log({ ...record, detail: `moved to ${target}` }),
-        (error: unknown) => this.log({ ...record, detail: `copied to ${target}, but not deleted: ${String(error)}` }),
-      );
+      const isGone = await dropListed(source, copied).catch(() => false);
+      const detail = `${isGone ? 'moved' : 'copied, but not all deleted,'} to ${target}`;
+      this.log({ level: 'warn', op: 'moveDeleteSource', targetPath: source, detail });
       return target;
     }
-  }
-
-  async deletePath(path: string): Promise<void> {
-    try {
-      await rm(path, { recursive: true, force: true, maxRetries: 3, retryDelay: 100 });
-    } catch (error) {
-      this.log({ level: 'error', op: 'deletePath', targetPath: path, detail: String(error) });
-      throw error;
-    }
-    this.log({ level: 'warn', op: 'deletePath', targetPath: path });
   }
 
   async renamePath(path: string, newName: string): Promise<string> {

@@ -27,16 +27,24 @@ export async function ownFolder(projectRoot: string, place: string, recursive = 
 
 /** Answers any path that a page names, unless it leads through a link there. Elsewhere in a work authors link what they like. */
 export async function refuseOwnLinks(path: string): Promise<string> {
+  const own = await findOwnPlace(path);
+  if (own) await ownPlace(...own);
+  return path;
+}
+
+/** In `build`, where exports lie, people put things of their own; below the hidden folder, never. */
+export const isOwnPlace = async (path: string, isHidden = false): Promise<boolean> =>
+  (await findOwnPlace(path))?.[1].startsWith(isHidden ? '.' : '') ?? false;
+
+async function findOwnPlace(path: string): Promise<[projectRoot: string, place: string] | null> {
   const names = resolve(path).split(sep);
   for (const [index, name] of names.entries()) {
     if (!/^(?:\.hv|build)$/i.test(name)) continue;
     const above = names.slice(0, index).join(sep) + sep;
     const isOwn = name.startsWith('.') || (await pathExists(join(above, '.HV')));
-    if (!isOwn) continue;
-    await ownPlace(above, names.slice(index).join('/'));
-    break;
+    if (isOwn) return [above, names.slice(index).join('/')];
   }
-  return path;
+  return null;
 }
 
 async function isPresent(path: string): Promise<boolean> {

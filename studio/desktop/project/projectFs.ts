@@ -20,14 +20,6 @@ export const writeFileAtomic = (targetPath: string, content: string): Promise<vo
 export const writeTextFile = (targetPath: string, content: string | Uint8Array): Promise<void> =>
   replaceContent(targetPath, content, TEXT_WARNING, writeFileFlushed);
 
-export const writeBinaryFile = (targetPath: string, base64: string): Promise<void> =>
-  replaceContent(
-    targetPath,
-    Buffer.from(base64, 'base64'),
-    'binary atomic rename failed, fallback to direct write:',
-    writeFileFlushed,
-  );
-
 async function replaceContent(
   targetPath: string,
   content: string | Uint8Array,

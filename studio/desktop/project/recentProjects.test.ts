@@ -106,16 +106,16 @@ test("a template's draft takes the folder along that was made for it, unless the
   expect([await readdir(at(drafts)), await readdir(at('mine'))]).toEqual([['Snow'], []]);
 });
 
-test('a folder that cannot be deleted stays in the trash, and the author hears of it', async () => {
-  const { at, recent, files, runtime } = await studioWith('one', 'two');
-  await recent.trashProject(at('one'));
-  await recent.trashProject(at('two'));
+test('a folder that holds another work by now stays, whether there is a system trash or not, and the author hears of it', async () => {
+  const { at, recent, runtime, disk } = await studioWith('one', 'two', 'films');
+  const main = (bundleId: string) => JSON.stringify({ meta: { bundleId } });
+  await putFiles(disk, { 'one/main.json': main('rain'), 'two/main.json': main('snow') });
+  for (const name of ['one', 'two', 'films']) await recent.trashProject(at(name));
+  // Another memory stick, and an archive unpacked into the folder.
+  await putFiles(disk, { 'one/main.json': main('storm'), 'films/inner/.HV/project.json': '{}' });
   vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   vi.spyOn(runtime.system, 'moveToTrash').mockRejectedValue(new Error('no trash'));
-  const deletePath = vi.spyOn(files, 'deletePath').mockRejectedValue(new Error('文件被占用'));
-  await expect(recent.hardDeleteTrashedProject(at('one'))).rejects.toThrow('文件被占用');
-
-  deletePath.mockResolvedValueOnce();
-  await expect(recent.clearAllTrashedProjects()).rejects.toThrow('未能删除：one');
-  expect((await recent.getTrashedProjects()).map(({ title }) => title)).toEqual(['one']);
+  await expect(recent.hardDeleteTrashedProject(at('one'))).rejects.toThrow('另一部作品');
+  await expect(recent.clearAllTrashedProjects()).rejects.toThrow('未能删除：films、one');
+  expect((await readdir(disk)).toSorted()).toEqual(['films', 'one', 'user']);
 });

@@ -1,14 +1,14 @@
-import { readdir, realpath, stat } from 'node:fs/promises';
+import { readdir, realpath, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { RecentProject, TrashedProject } from '../bridge/records.ts';
 import type { SystemServices } from '../runtime/index.ts';
-import type { FileOperations } from './fileOperations.ts';
 import { readSettings, writeSettings } from '../userSettings.ts';
 import { askFolder, assertFolderAnswers, folderExists } from './folderAnswers.ts';
+import { readEntries } from './folderEntries.ts';
 import { pathExists } from './projectFs.ts';
-import { type ProjectMetaFiles, TEMPLATE_DRAFT_DIR } from './projectMeta.ts';
+import { PROJECT_META_FILE, type ProjectMetaFiles, SYSTEM_DIR, TEMPLATE_DRAFT_DIR } from './projectMeta.ts';
 import { createQueue } from '../bridge/queue.ts';
-import { MAIN_FILE } from './storyFiles.ts';
+import { MAIN_FILE, readMain, workIdIn } from './storyFiles.ts';
 
 const RECENT_PROJECTS_FILE = 'recent-projects.json';
 const TRASH_PROJECTS_FILE = 'trash-projects.json';
@@ -19,7 +19,6 @@ interface Needs {
   userDataFolder: string;
   system: SystemServices;
   meta: ProjectMetaFiles;
-  files: FileOperations;
   readCover(projectRoot: string): Promise<string | undefined>;
   getDraftsDirectory(): Promise<string>;
 }
@@ -121,6 +120,7 @@ export class RecentProjects {
         lastOpenedAt: Math.min(recent?.lastOpenedAt ?? deletedAt, deletedAt),
         deletedAt,
         expireAt: deletedAt + TRASH_RETENTION_MS,
+        workId: workIdIn(await readMain(root).catch(() => null)),
       };
       await this.#writeTrash([entry, ...(await this.#findInTrash(path)).others]);
       await this.removeRecentProject(path);
@@ -145,7 +145,7 @@ export class RecentProjects {
     return this.#inTrashOrder(async () => {
       const { found, others } = await this.#findInTrash(path);
       if (!found) return;
-      await this.#deleteFolder(found.path, '移到系统回收站失败，改为直接删除:');
+      await this.#deleteFolder(found, '移到系统回收站失败，改为直接删除:');
       await this.#writeTrash(others);
     });
   }
@@ -154,7 +154,7 @@ export class RecentProjects {
     return this.#inTrashOrder(async () => {
       const left: TrashedProject[] = [];
       for (const entry of await this.#readTrashProjectsRaw()) {
-        await this.#deleteFolder(entry.path, '清空回收站单项失败:').catch(() => left.push(entry));
+        await this.#deleteFolder(entry, '清空回收站单项失败:').catch(() => left.push(entry));
       }
       await this.#writeTrash(left);
       if (left.length > 0) throw new Error(`未能删除：${left.map(({ title }) => title).join('、')}`);
@@ -173,7 +173,7 @@ export class RecentProjects {
     for (const entry of expired) {
       if (!(await folderExists(entry.path))) continue;
       try {
-        await this.needs.system.moveToTrash(await this.#folderToDelete(entry.path));
+        await this.needs.system.moveToTrash(await this.#folderToDelete(entry));
       } catch (error) {
         console.warn('[projectFs] 硬删除过期项目失败:', entry.path, error);
       }
@@ -183,20 +183,27 @@ export class RecentProjects {
     return remaining;
   }
 
-  async #deleteFolder(path: string, warning: string): Promise<void> {
+  async #deleteFolder(entry: TrashedProject, warning: string): Promise<void> {
+    const { path } = entry;
     await assertFolderAnswers(path);
     if (!(await pathExists(path))) return;
-    const folder = await this.#folderToDelete(path);
+    const folder = await this.#folderToDelete(entry);
     try {
       await this.needs.system.moveToTrash(folder);
     } catch (error) {
       console.warn(`[projectFs] ${warning}`, path, error);
-      await this.needs.files.deletePath(folder);
+      await rm(folder, { recursive: true, maxRetries: 3, retryDelay: 100 });
     }
   }
 
   /** What goes with a deleted project: a template's draft lies in a folder that was made for it, and holds nothing else. */
-  async #folderToDelete(projectRoot: string): Promise<string> {
+  async #folderToDelete({ path: projectRoot, workId }: TrashedProject): Promise<string> {
+    const holdsAnother = (await readEntries(projectRoot, true)).some(({ name, parentPath }) => {
+      const isMeta = name === PROJECT_META_FILE && basename(parentPath) === SYSTEM_DIR;
+      return isMeta && dirname(parentPath) !== projectRoot;
+    });
+    const isAnother = workId !== undefined && workIdIn(await readMain(projectRoot)) !== workId;
+    if (isAnother || holdsAnother) throw new Error(`这里有另一部作品，因此没有删除: ${projectRoot}`);
     const parent = dirname(projectRoot);
     if (basename(projectRoot) !== TEMPLATE_DRAFT_DIR || (await readdir(parent)).length > 1) return projectRoot;
     const isInDrafts = (await folderKey(dirname(parent))) === (await folderKey(await this.needs.getDraftsDirectory()));

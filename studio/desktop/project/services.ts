@@ -1,4 +1,5 @@
 import type { DesktopRuntime } from '../runtime/index.ts';
+import { AuthorFiles } from './authorFiles.ts';
 import { OpenProjects } from './dirWatcher.ts';
 import { DiskOpLog } from './diskOpLog.ts';
 import { FileOperations } from './fileOperations.ts';
@@ -15,13 +16,13 @@ export function createProjectServices({ app, system }: Pick<DesktopRuntime, 'app
   const diskOps = new DiskOpLog(app.userDataFolder);
   const folders = new UserFolders(app, system);
   const files = new FileOperations(diskOps.logDiskOp);
+  const authorFiles = new AuthorFiles(system, diskOps.logDiskOp);
   const open = new OpenProjects((window) => files.isImporting(window));
   const meta = new ProjectMetaFiles(diskOps.logDiskOp, () => open.watchedRoots);
   const recent = new RecentProjects({
     userDataFolder: app.userDataFolder,
     system,
     meta,
-    files,
     readCover: readRecentProjectCover,
     getDraftsDirectory: () => folders.getDraftsDirectory(),
   });
@@ -32,5 +33,5 @@ export function createProjectServices({ app, system }: Pick<DesktopRuntime, 'app
     exports: () => folders.userChosenExportDirs,
     personal: () => Promise.all((['desktop', 'downloads', 'documents'] as const).map((name) => app.userFolder(name))),
   });
-  return { diskOps, folders, meta, files, open, recent, guard };
+  return { diskOps, folders, meta, files, authorFiles, open, recent, guard };
 }

@@ -1,4 +1,4 @@
-import fs, { mkdir, readdir, rm, symlink, writeFile } from 'node:fs/promises';
+import fs, { link, mkdir, readdir, rm, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import { FaultyDisk } from './faultyDisk.ts';
@@ -232,6 +232,27 @@ describe('opening a damaged work', () => {
     expect(await recoverSnapshot(root)).toEqual({ action: 'replay-install', checksums: expect.anything() });
     expect(await filesIn(root)).toEqual(whole);
   });
+});
+
+test('a chapter whose name differs from its new one in nothing but letter case, which the disk ignores, is not deleted', async () => {
+  const [old, now] = ['chapters/01-Night.json', 'chapters/01-night.json'];
+  const root = await folderWith({ 'main.json': mainNaming([old]), 'variables.json': '{}', [old]: '{"text":"night"}' });
+  await recoverSnapshot(root);
+  await link(join(root, old), join(root, now));
+  const story = { 'main.json': mainNaming([now]), [now]: '{"text":"night"}' };
+  await commitSnapshot(root, story, ['variables.json', ...Object.keys(story)]);
+  expect((await filesIn(root))[old]).toBe('{"text":"night"}');
+});
+
+test('a save that nobody has asked for leaves what came from elsewhere in its place', async () => {
+  const root = await folderWith(version(1));
+  await recoverSnapshot(root);
+  const pulled = version(2);
+  await putFiles(root, pulled);
+  const present = await filesIn(root);
+  const compiled = { 'variables.json': '{"n":"compiled"}', 'main.json': version(1)['main.json']! };
+  await expect(commitSnapshot(root, compiled, Object.keys(version(1)), false)).rejects.toThrow('在别处被改动过');
+  expect(await filesIn(root)).toEqual(present);
 });
 
 test('what somebody else has written is kept when a save replaces or deletes it', async () => {

@@ -28,6 +28,7 @@ import {
   listStoryFiles,
   MAIN_FILE,
   namedFiles,
+  nullWhenAbsent,
   parseRecord,
   readMain,
   readOwnFile,
@@ -91,8 +92,9 @@ export const commitSnapshot = (
   projectRoot: string,
   entries: Record<string, string>,
   manifestPaths?: string[],
+  isAsked = true,
 ): Promise<string | null> =>
-  inProjectOrder(projectRoot, () => commitSnapshotUnqueued(projectRoot, entries, manifestPaths));
+  inProjectOrder(projectRoot, () => commitSnapshotUnqueued(projectRoot, entries, manifestPaths, isAsked));
 
 /** Run before a work is read: finishes or drops an interrupted save and mends a damaged story. */
 export const recoverSnapshot = (projectRoot: string): Promise<OpenedSnapshot> =>
@@ -117,7 +119,8 @@ export const savesEnd = (): Promise<unknown> => inOrder.idle();
 async function commitSnapshotUnqueued(
   projectRoot: string,
   entries: Record<string, string>,
-  manifestPaths?: string[],
+  manifestPaths: string[] | undefined,
+  isAsked: boolean,
 ): Promise<string | null> {
   const paths = journalPaths(projectRoot);
   const story = normalizeEntries(entries);
@@ -143,6 +146,10 @@ async function commitSnapshotUnqueued(
     if (!(await exists(paths.lastGood))) await copyLiveToLastGood(projectRoot);
     return keptBefore;
   }
+  const replaced = [...dirty.keys(), ...orphansAmong(live, manifest)];
+  if (!isAsked && (await findOutsideChanges(projectRoot, replaced)).size > 0) {
+    throw new SnapshotJournalError('作品在别处被改动过，请先选择要保留的版本');
+  }
   const noteOwnTexts = () => dirty.forEach((text, path) => noteOwnText(projectRoot, path, text));
   noteOwnTexts();
   const lastGoodIsInStep = isInStep && !stuck && lost.length === 0;
@@ -154,7 +161,7 @@ async function commitSnapshotUnqueued(
   }
   // Staging takes a while, in which a sync may bring another version, or another work.
   await assertSameWork(projectRoot);
-  const originals = await keepOutsideChanges(projectRoot, [...dirty.keys(), ...orphansAmong(live, manifest)]);
+  const originals = await keepOutsideChanges(projectRoot, replaced);
   // Once the save is complete, the files count as holding the texts noted last: those of this save, not the kept ones.
   if (originals) noteOwnTexts();
   await install(projectRoot, [...dirty.keys()], manifest, wasInterrupted ? await listStoryFiles(projectRoot) : live);
@@ -326,8 +333,17 @@ async function install(projectRoot: string, staged: string[], manifest: string[]
   for (const path of [...staged.filter((path) => path !== MAIN_FILE), ...staged.filter((path) => path === MAIN_FILE)]) {
     await moveFileAtomicStrict(join(incoming, path), join(projectRoot, path));
   }
-  for (const path of orphansAmong([...live, ...staged], manifest))
-    await fs.rm(join(projectRoot, path), { force: true });
+  const orphans = orphansAmong([...live, ...staged], manifest);
+  const staying = orphans.length > 0 ? await Promise.all(manifest.map((path) => identify(projectRoot, path))) : [];
+  for (const path of orphans) {
+    if (!staying.includes(await identify(projectRoot, path))) await fs.rm(join(projectRoot, path), { force: true });
+  }
+}
+
+/** Most disks know a file by its name in any letter case. */
+async function identify(projectRoot: string, path: string): Promise<string> {
+  const state = await fs.stat(join(projectRoot, path), { bigint: true }).catch(nullWhenAbsent);
+  return state?.ino ? `${state.dev} ${state.ino}` : path;
 }
 
 /** Chapters that the story has no more. A list without any deletes nothing: it says more about the list than about the story. */

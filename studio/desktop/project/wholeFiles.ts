@@ -12,6 +12,8 @@ const LONGEST_WRITE_MS = 86_400_000;
 
 let writes = 0;
 
+export const unfinishedIn = (folder: string): string => join(folder, `.tmp-${process.pid}-${Date.now()}-${++writes}`);
+
 /** `fill` writes the file or folder at the path that it is given, and `place` moves it from there to where it belongs. */
 export async function writeWhole<Place>(
   folder: string,
@@ -19,7 +21,7 @@ export async function writeWhole<Place>(
   place: (whole: string) => Place | Promise<Place>,
 ): Promise<Place> {
   await dropRemains(folder);
-  const unfinished = join(folder, `.tmp-${process.pid}-${Date.now()}-${++writes}`);
+  const unfinished = unfinishedIn(folder);
   try {
     await fill(unfinished);
     await flush(unfinished);
@@ -35,7 +37,7 @@ export async function writeWhole<Place>(
 }
 
 /** What is younger may be the work of another computer that has the folder too. */
-async function dropRemains(folder: string): Promise<void> {
+export async function dropRemains(folder: string): Promise<void> {
   const earliest = Date.now() - LONGEST_WRITE_MS;
   const names = await fs.readdir(folder).catch(() => []);
   const remains = names.filter((name) => Number(UNFINISHED_WRITE.exec(name)?.[1]) < earliest);

@@ -120,7 +120,7 @@ export class WriteGuard {
 
 const isStudioProject = (folder: string): Promise<boolean> => pathExists(join(folder, SYSTEM_DIR, PROJECT_META_FILE));
 
-async function findStudioProject(path: string): Promise<string | null> {
+export async function findStudioProject(path: string): Promise<string | null> {
   let folder = path;
   for (let i = 0; i < MAX_FOLDERS_UPWARDS; i++) {
     if (await isStudioProject(folder)) return folder;

@@ -5,12 +5,12 @@ import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
-import { followSaveStatus, getSaveStatus } from '#studio/state/saving/saveStatus.ts';
+import { tellOfKeptFile } from '#studio/state/files/originals.ts';
 import { switchToFolder } from './openProject.ts';
 
 const NOTICE = 'changed-elsewhere';
 
-/** Looks whenever the author comes back to the window, and after a save that may have taken the place of what was told of. */
+/** Looks whenever the author comes back to the window, and when files change: a save may have taken the place of what was told of. */
 export function useChangesElsewhere(desktopMode: boolean, projectRoot: string | null): void {
   useEffect(() => {
     if (!desktopMode || !projectRoot) return undefined;
@@ -27,12 +27,12 @@ export function useChangesElsewhere(desktopMode: boolean, projectRoot: string | 
     };
     const lookNow = () => void look();
     window.addEventListener('focus', lookNow);
-    const stopFollowing = followSaveStatus(() => {
-      if (told && getSaveStatus().status === 'saved') lookNow();
-    });
+    const stopTelling = getProjectBridge().onFileKept(tellOfKeptFile);
+    const stopWatching = getProjectBridge().onDirChanged(lookNow);
     return () => {
       window.removeEventListener('focus', lookNow);
-      stopFollowing();
+      stopWatching();
+      stopTelling();
       dismissNotice(NOTICE);
     };
   }, [desktopMode, projectRoot]);

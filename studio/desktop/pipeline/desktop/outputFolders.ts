@@ -1,49 +1,35 @@
 // "build/desktop" holds one application's folder, the newest, and the installers.
-import { rm } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { basename, join } from 'node:path';
 import { readEntries } from '../../project/folderEntries.ts';
-import { copyNumber, pathExists } from '../../project/projectFs.ts';
-import { renameWithRetries } from '../../project/strictWrite.ts';
+import { dropMade, isMadeFor, markMade, replaceMade } from '../../project/madeFiles.ts';
+import { copyNumber, findFreePath, pathExists } from '../../project/projectFs.ts';
+import { dropRemains } from '../../project/wholeFiles.ts';
 import { dirSize } from '../shippedFiles.ts';
-import { HOST_MANIFEST } from './host.ts';
 
-const LAST_NUMBER = 98;
-const UNFINISHED = /^\.(?:staging|nsis)-\d+/;
-
-/** Answers where the folder went: beside the old one, when that is being played and cannot be moved. */
-export async function publishOutputDir(staging: string, final: string): Promise<string> {
-  // Moved aside rather than removed, so that nothing half removed ever bears the name.
-  const aside = `${staging}-old`;
-  const wasMoved = await renameWithRetries(final, aside).then(
-    () => true,
-    () => false,
-  );
-  let target = final;
-  for (let number = 2; await pathExists(target); number++) {
-    if (number > LAST_NUMBER) throw new Error(`产物名冲突过多，请先清理：${dirname(final)}`);
-    target = final + copyNumber(number);
-  }
-  try {
-    await renameWithRetries(staging, target);
-  } catch (error) {
-    if (wasMoved) await renameWithRetries(aside, final);
-    throw error;
-  }
-  return target;
+/** Answers where the application went: beside the last one, where that is being played or was made by somebody else. */
+export async function publishOutputDir(staging: string, folder: string, name: string, workId: string): Promise<string> {
+  const put = async (target: string) => {
+    await markMade(staging, workId, basename(target));
+    await replaceMade([{ staged: staging, target }]);
+    return target;
+  };
+  const putBeside = async () => put(await findFreePath(folder, name, true, copyNumber));
+  const usual = join(folder, name);
+  return (await isMadeFor(workId, usual)) ? put(usual).catch(putBeside) : putBeside();
 }
 
-/** Deletes only what packagings have made: what they left unfinished, and applications with the host's mark. */
-export async function cleanupOutputDirs(root: string, kept: string) {
+/** Of the earlier applications of this work only what somebody has put beside them stays. */
+export async function cleanupOutputDirs(root: string, kept: string, workId: string) {
   const result = { removed: 0, failed: 0, freedBytes: 0 };
+  await dropRemains(root);
   for (const entry of await readEntries(root)) {
     const folder = join(root, entry.name);
-    if (!entry.isDirectory() || folder.normalize() === kept.normalize()) continue;
-    if (!UNFINISHED.test(entry.name) && !(await pathExists(join(folder, HOST_MANIFEST)))) continue;
+    if (folder.normalize() === kept.normalize() || !entry.isDirectory() || !(await isMadeFor(workId, folder))) continue;
     try {
       const bytes = await dirSize(folder);
-      await rm(folder, { recursive: true });
+      await dropMade(folder);
       result.removed++;
-      result.freedBytes += bytes;
+      result.freedBytes += bytes - ((await pathExists(folder)) ? await dirSize(folder) : 0);
     } catch {
       result.failed++;
     }

@@ -22,6 +22,8 @@ import { writePageTitle } from '../web/shell.ts';
 import { applyWindowsBranding, buildIco } from './branding.ts';
 import { HOST_NAME, hostFolderName, resolveDesktopBasePath } from './host.ts';
 import { buildWindowsInstaller, type InstallerProgress, resolveMakensis } from './installer.ts';
+import { readMain, workIdIn } from '../../project/storyFiles.ts';
+import { unfinishedIn } from '../../project/wholeFiles.ts';
 import { cleanupOutputDirs, publishOutputDir } from './outputFolders.ts';
 import { applyWindowsSignature, openSigningStore, type WindowsSigner } from './signing.ts';
 import { messageOf } from '../../unknownValues.ts';
@@ -150,7 +152,7 @@ class DesktopPackage {
     // Windows drops the dots and blanks at the end of a folder's name.
     this.#safeTitle = safeTitle(this.#title, config.packageName, HOST_NAME);
     this.#outputRoot = join(projectRoot, OUTPUT_FOLDER);
-    this.staging = join(this.#outputRoot, `.staging-${Date.now()}`);
+    this.staging = unfinishedIn(this.#outputRoot);
     this.#isWindows = config.platform === 'win32';
     this.#program = this.#isWindows ? `${this.#safeTitle}.exe` : `${HOST_NAME}.app/Contents/MacOS/${HOST_NAME}`;
     this.#resources = join(this.staging, this.#isWindows ? 'resources' : `${HOST_NAME}.app/Contents/Resources`);
@@ -276,10 +278,11 @@ class DesktopPackage {
   }
 
   async #publish(): Promise<string> {
-    const outputDir = await publishOutputDir(this.staging, join(this.#outputRoot, this.#safeTitle));
+    const workId = workIdIn(await readMain(this.projectRoot)) ?? '';
+    const outputDir = await publishOutputDir(this.staging, this.#outputRoot, this.#safeTitle, workId);
 
     this.notify({ stage: 'verify', percent: 97, title: '正在清理历史产物...' });
-    const { removed, failed, freedBytes } = await cleanupOutputDirs(this.#outputRoot, outputDir);
+    const { removed, failed, freedBytes } = await cleanupOutputDirs(this.#outputRoot, outputDir, workId);
     const freed = logLine('info', `释放 ${megabytes(freedBytes)} MB，删除 ${removed} 项`);
     if (removed > 0) this.notify({ stage: 'verify', percent: 98, title: '已清理历史产物', ...freed });
     if (failed > 0) this.#warnings.push(`有 ${failed} 个历史产物被占用，本次未清理（关闭正在运行的作品后会自动清理）`);

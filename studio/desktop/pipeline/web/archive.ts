@@ -1,35 +1,44 @@
 // Delivers the website as one archive, and in a folder of the author's choice also ready to run.
-import { randomUUID } from 'node:crypto';
-import { mkdir, mkdtemp, readdir, rm, rmdir, stat } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { mkdir, mkdtemp, rm, rmdir, stat } from 'node:fs/promises';
+import { basename, join, resolve } from 'node:path';
 import { packFolder } from '../../archive.ts';
 import { createQueues } from '../../bridge/queue.ts';
 import type { WebArchive } from '../../bridge/records.ts';
-import { isPathInsideRoot } from '../../project/projectFs.ts';
+import { archiveMark, isMadeFor, markMade, replaceMade } from '../../project/madeFiles.ts';
+import { copyNumber, isPathInsideRoot, pathExists } from '../../project/projectFs.ts';
+import { readMain, workIdIn } from '../../project/storyFiles.ts';
+import { dropRemains, unfinishedIn } from '../../project/wholeFiles.ts';
 import { distFolder } from '../buildCache.ts';
 import { checkAbort } from '../packagingJobs.ts';
 import { copyFiles, listShippedFiles, safeTitle, withSlashes } from '../shippedFiles.ts';
-import { assertWebExportIdle, publishWebExport } from './publish.ts';
+import { assertWebExportIdle } from './publish.ts';
 import { validateWebExport } from './validate.ts';
-import { messageOf } from '../../unknownValues.ts';
 
-const STAGING_PREFIX = '.web-export-';
-/** By output folder: whatever a run finds staged there was left by a studio that was ended. */
+/** By output folder. */
 const deliveries = createQueues();
 
-function deliveryOf(projectRoot: string, title: string, chosenFolder: string | undefined) {
+/** In a folder of the author's choice, the first names that are free or have this work's last export. */
+async function deliveryOf(projectRoot: string, title: string, chosenFolder: string | undefined) {
+  const workId = workIdIn(await readMain(projectRoot)) ?? '';
   const output = resolve(chosenFolder ?? join(projectRoot, 'build'));
   const name = safeTitle(title.replaceAll('%', '_'), '未命名影游');
-  return {
-    output,
-    fileName: `${name}-web.zip`,
-    delivery: chosenFolder && join(output, `${name}-Web独立播放版`),
-  };
+  const isTaken = async (path: string) => (await pathExists(path)) && !(await isMadeFor(workId, path));
+  for (let n = 1; ; n++) {
+    const stem = join(output, n === 1 ? name : name + copyNumber(n));
+    const zipPath = `${stem}-web.zip`;
+    const delivery = chosenFolder && `${stem}-Web独立播放版`;
+    if (!delivery || !((await isTaken(delivery)) || (await isTaken(zipPath))))
+      return { workId, output, zipPath, delivery };
+  }
 }
 
 /** Pages ask it before the films are converted, which can take an hour. */
-export function assertWebZipDeliverable(projectRoot: string, title: string, chosenFolder?: string): Promise<void> {
-  const { output, delivery } = deliveryOf(projectRoot, title, chosenFolder);
+export async function assertWebZipDeliverable(
+  projectRoot: string,
+  title: string,
+  chosenFolder?: string,
+): Promise<void> {
+  const { output, delivery } = await deliveryOf(projectRoot, title, chosenFolder);
   return deliveries(output, async () => {
     await openOutput(output, await distFolder(projectRoot));
     // Only a try tells on all systems whether a folder takes files.
@@ -43,19 +52,15 @@ async function openOutput(output: string, distDir: string): Promise<void> {
   await mkdir(output, { recursive: true });
 }
 
-export function packageProjectWebZip(
+export async function packageProjectWebZip(
   projectRoot: string,
   distDir: string,
   title = '',
   chosenFolder?: string,
   signal?: AbortSignal,
 ): Promise<WebArchive> {
-  const { output, fileName, delivery } = deliveryOf(projectRoot, title, chosenFolder);
-  const zipPath = join(output, fileName);
-  const token = randomUUID();
-  const staging = join(output, STAGING_PREFIX + token);
-  const stagedZip = `${staging}.zip`;
-  const replacement = (staged: string, target: string) => ({ staged, target, backup: `${target}.backup-${token}` });
+  const { workId, output, zipPath, delivery } = await deliveryOf(projectRoot, title, chosenFolder);
+  const [staging, stagedZip] = [unfinishedIn(output), unfinishedIn(output)];
 
   const deliver = async (): Promise<WebArchive> => {
     if (delivery) await assertWebExportIdle(delivery);
@@ -64,38 +69,35 @@ export function packageProjectWebZip(
     // Archive and folder are written side by side. When one fails, the other is waited for, so that neither still
     // writes.
     const writes = await Promise.allSettled([
-      packFolder(distDir, stagedZip, signal, files),
+      packFolder(distDir, stagedZip, signal, files, archiveMark(workId)),
       delivery && copyFiles(distDir, files, staging, signal),
     ]);
     checkAbort(signal);
     for (const write of writes) if (write.status === 'rejected') throw write.reason;
     const { size } = await stat(stagedZip);
-    // The author may have started the delivered website in the meantime.
-    if (delivery) await assertWebExportIdle(delivery);
+    if (delivery) {
+      await markMade(staging, workId, basename(delivery));
+      // The author may have started the delivered website in the meantime.
+      await assertWebExportIdle(delivery);
+    }
     checkAbort(signal);
-    await publishWebExport([...(delivery ? [replacement(staging, delivery)] : []), replacement(stagedZip, zipPath)]);
+    await replaceMade([
+      ...(delivery ? [{ staged: staging, target: delivery }] : []),
+      { staged: stagedZip, target: zipPath },
+    ]);
     const folder = delivery && withSlashes(delivery);
+    const fileName = basename(zipPath);
     return { success: true, zipPath: withSlashes(zipPath), fileName, sizeBytes: size, ...(folder && { folder }) };
   };
 
   return deliveries(output, async () => {
     await openOutput(output, distDir);
-    await removeStaged(output);
-    const [outcome] = await Promise.allSettled([deliver()]);
-    const errors = await removeStaged(output);
-    const failures: unknown[] = outcome.status === 'rejected' ? [outcome.reason] : [];
-    if (errors.length > 0) {
-      const reason = messageOf(failures[0] ?? 'Web 导出临时文件清理失败');
-      throw new AggregateError([...failures, ...errors], `${reason}；临时文件未能完全清理：${staging}, ${stagedZip}`);
+    await dropRemains(output);
+    try {
+      return await deliver();
+    } finally {
+      // What can't be deleted now goes before an export of the next day.
+      for (const path of [staging, stagedZip]) await rm(path, { recursive: true, force: true }).catch(() => undefined);
     }
-    if (outcome.status === 'rejected') throw outcome.reason;
-    return outcome.value;
   });
-}
-
-/** Answers why some could not be removed. */
-async function removeStaged(output: string): Promise<unknown[]> {
-  const staged = (await readdir(output)).filter((name) => name.startsWith(STAGING_PREFIX));
-  const removals = await Promise.allSettled(staged.map((name) => rm(join(output, name), { recursive: true })));
-  return removals.flatMap((removal): unknown[] => (removal.status === 'rejected' ? [removal.reason] : []));
 }

@@ -1,12 +1,12 @@
-import { readdir, readFile, rename, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { mkdir, readdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
 import { unzipSync } from 'fflate';
 import { expect, test, vi } from 'vitest';
+import { replaceMade } from '../../project/madeFiles.ts';
 import { type Files, filesIn, folderWith, putFiles } from '../../project/testFolder.ts';
 import { ensurePlayerBuildFresh } from '../playerBuild.ts';
 import { COMMON_FILES, WINDOWS_LAUNCHER } from '../shippedFiles.ts';
 import { packageProjectWebZip } from './archive.ts';
-import { publishWebExport } from './publish.ts';
 import { installWebPlayerShellFromSources } from './shell.ts';
 
 const [USED, DELETED] = ['a'.repeat(64), 'b'.repeat(64)];
@@ -30,7 +30,7 @@ async function built(changes: Files = {}) {
 test('what earlier exports and a killed one have left does not go out', async () => {
   const leftovers = [`assets/${DELETED}.mp4`, '.build-manifest.json', 'app-config.json', 'splash-custom.png'];
   const { root, dist } = await built(Object.fromEntries(leftovers.map((name) => [name, 'old'])));
-  await putFiles(root, { 'build/.web-export-killed/index.html': 'half' });
+  await putFiles(root, { 'build/.tmp-1-1000000000000-1/index.html': 'half' });
   const { zipPath } = await packageProjectWebZip(root, dist, 'a/b:c');
   expect(await readdir(join(root, 'build'))).toEqual(['a_b_c-web.zip', 'dist']);
   expect(Object.keys(unzipSync(await readFile(zipPath))).toSorted()).toEqual([
@@ -58,17 +58,50 @@ test.each<[string, Files, AbortSignal?]>([
   expect(await readdir(output)).toHaveLength(2);
 });
 
+test('an export replaces what the last one of this work has made, and nothing else', async () => {
+  const { root, dist } = await built({ 'nginx.conf': 'new' });
+  const main = (bundleId: string) => ({ 'main.json': json({ meta: { bundleId } }) });
+  await putFiles(root, main('rain'));
+  const output = await folderWith();
+  const publish = async () => (await packageProjectWebZip(root, dist, 'x', output)).folder!;
+  const site = await publish();
+  await putFiles(site, { CNAME: 'film.example', 'nginx.conf': 'own port', '.git/refs/heads/main': '1' });
+  await mkdir(join(site, '.git/objects'));
+  await writeFile(join(dist, 'index.html'), '<html lang>');
+  expect(await publish()).toBe(site);
+  expect(await filesIn(site)).toMatchObject({
+    'index.html': '<html lang>',
+    'nginx.conf': 'new',
+    'nginx (2).conf': 'own port',
+    CNAME: 'film.example',
+  });
+  expect((await readdir(join(site, '.git'))).toSorted()).toEqual(['objects', 'refs']);
+
+  // Another work of the same title, and a studio that was ended before the new website had its name.
+  await putFiles(root, main('storm'));
+  expect(await publish()).toBe(`${output}/x (2)-Web独立播放版`);
+  await putFiles(root, main('rain'));
+  await rename(site, join(output, `.last-${basename(site)}`));
+  expect(await publish()).toBe(site);
+  expect(await filesIn(site)).toMatchObject({ CNAME: 'film.example' });
+  expect((await readdir(output)).toSorted()).toEqual([
+    'x (2)-Web独立播放版',
+    'x (2)-web.zip',
+    'x-Web独立播放版',
+    'x-web.zip',
+  ]);
+});
+
 test('when the archive cannot be put in place, the folder goes back too', async () => {
   const before = { 'folder/a': 'old', 'new-folder/a': 'new', 'new-zip': 'new', zip: 'old' };
   const root = await folderWith(before);
   const replacements = ['folder', 'zip'].map((name) => ({
     staged: join(root, `new-${name}`),
     target: join(root, name),
-    backup: join(root, `backup-${name}`),
   }));
   const failing: typeof rename = (from, to) =>
     from === replacements[1]!.staged ? Promise.reject(new Error('EBUSY')) : rename(from, to);
-  await expect(publishWebExport(replacements, failing)).rejects.toThrow('原有输出已保留或恢复');
+  await expect(replaceMade(replacements, failing)).rejects.toThrow('原有输出已保留或恢复');
   expect(await filesIn(root)).toEqual(before);
 });
 

@@ -7,6 +7,7 @@ import { assertAgentWritablePath, assertReadableProjectPath } from '#studio/stat
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { readAsText } from '../docs/documentText.ts';
+import { knowsText, noteReading } from '../readings.ts';
 import { childPath, linesOf, listProjectFiles, type ProjectFile } from '../projectTree.ts';
 import { changeSources, ensureTaskCodeCheckpoint, sourcesOfTask } from './checkpoints.ts';
 
@@ -50,10 +51,11 @@ export async function listCodeFiles(
 }
 
 /** From a line on, counted from 1. */
-export async function readTextFile(rawPath: string, { fs }: StudioExecutionContext, startLine = 1) {
+export async function readTextFile(rawPath: string, context: StudioExecutionContext, startLine = 1) {
   const relativePath = assertReadableProjectPath(rawPath);
-  const text = await readAsText(relativePath, fs);
+  const text = await readAsText(relativePath, context.fs);
   if (text === null) throw new StudioApiError('FILE_NOT_FOUND', `未找到文件: ${relativePath}`);
+  noteReading(relativePath, text, context);
   const lines = linesOf(text);
   const content = startLine > 1 ? lines.slice(startLine - 1).join('\n') : text;
   return { relativePath, content, linesCount: lines.length };
@@ -76,9 +78,11 @@ const isGuarded = ({ caller: { taskId } }: StudioExecutionContext): boolean =>
 export const writeTextFile = (rawPath: string, content: string, context: StudioExecutionContext) =>
   changeFile(rawPath, context, async (relativePath) => {
     const { fs, projectRoot } = context;
-    const before = isGuarded(context) ? null : await fs.readTextFileIfExists(relativePath);
-    if (before && before !== content) await keepOriginal(projectRoot, relativePath, before);
-    await fs.writeTextFile(relativePath, content);
+    const before = await readAsText(relativePath, fs);
+    const isKept = knowsText(relativePath, before, context) && isGuarded(context);
+    if (!isKept && before && before !== content) await keepOriginal(projectRoot, relativePath, before);
+    await fs.writeTextFile(relativePath, content, before);
+    noteReading(relativePath, content, context);
     if ((await fs.readTextFileIfExists(relativePath)) !== content) {
       throw new StudioApiError(
         'WRITE_VERIFY_FAILED',

@@ -77,6 +77,21 @@ test('the text that a document replaces is kept, also one in GBK', async () => {
   );
 });
 
+test('what the author has written since a tool has read it is refused to the tool once, and kept after that', async () => {
+  const kept: string[] = [];
+  vi.stubGlobal('vantoroDesktop', {
+    project: { writeTextFile: async (_: string, text: string) => void kept.push(text) },
+  });
+  const { call, refusal, files } = openTestStudio(story({}), { 'docs/a.md': 'old' });
+  await call('docs.readDocument', { path: 'docs/a.md' });
+  files['docs/a.md'] = 'the author';
+  const request = { path: 'docs/a.md', content: 'a tool' };
+  expect(await refusal('docs.updateDocument', request)).toMatch('CHANGED_SINCE_READ');
+  expect([files['docs/a.md'], kept]).toEqual(['the author', []]);
+  await call('docs.updateDocument', request);
+  expect([files['docs/a.md'], kept]).toEqual(['a tool', ['the author']]);
+});
+
 test('a script with a byte-order mark, as Windows writes it, keeps its first heading', async () => {
   const utf16 = Uint16Array.from('\ufeff# 雨夜\n## 灯塔\n她推门', (sign) => sign.charCodeAt(0));
   const { call } = openTestStudio(story({}), { 'docs/a.txt': new Uint8Array(utf16.buffer) });

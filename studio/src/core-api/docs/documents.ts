@@ -4,6 +4,7 @@ import { keepOriginal } from '#studio/state/files/originals.ts';
 import { assertReadableProjectPath } from '#studio/state/files/projectPaths.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
+import { knowsText, noteReading } from '../readings.ts';
 import { linesOf, listProjectFiles, type ProjectFile } from '../projectTree.ts';
 import { isPdfPath, isWordPath, readAsText } from './documentText.ts';
 import { extractSection, parseHeadings } from './headings.ts';
@@ -66,6 +67,7 @@ async function readWhole(rawPath: string, context: StudioExecutionContext) {
     const kind = isPdfPath(path) ? ' PDF ' : isWordPath(path) ? ' Word ' : '剧本';
     throw new StudioApiError('DOC_NOT_FOUND', `未找到指定的${kind}文档: ${path}`);
   }
+  noteReading(path, text, context);
   const lines = linesOf(text);
   const headings = isPdfPath(path) ? [] : parseHeadings(text);
   return { path, text, lines, headings, totals: { totalWordCount: text.length, totalLines: lines.length } };
@@ -182,7 +184,8 @@ async function* findLines(needle: string, search: ScriptSearch, context: StudioE
 // Writing
 
 /** No undo step takes it back, so what was there before is kept: models tend to write back less than they have read. */
-export async function updateDocument(rawPath: string, content: string, { fs, projectRoot }: StudioExecutionContext) {
+export async function updateDocument(rawPath: string, content: string, context: StudioExecutionContext) {
+  const { fs, projectRoot } = context;
   const path = assertReadableProjectPath(rawPath);
   if (isWordPath(path))
     throw new StudioApiError('UNSUPPORTED_OPERATION', '直接写入 .docx 文件不受支持，请写入 .md 格式');
@@ -191,7 +194,9 @@ export async function updateDocument(rawPath: string, content: string, { fs, pro
     throw new StudioApiError('PATH_NOT_WRITABLE', `剧本文档仅允许写入 docs/ 下，拒绝: ${path}`);
   }
   const before = await readAsText(path, fs);
+  knowsText(path, before, context);
   const previousVersion = before && before !== content ? await keepOriginal(projectRoot, path, before) : undefined;
-  await fs.writeTextFile(path, content);
+  await fs.writeTextFile(path, content, before);
+  noteReading(path, content, context);
   return { success: true, path, ...(previousVersion && { previousVersion }) };
 }

@@ -3,7 +3,7 @@ import type { CompileProfile } from '#studio/extensibility/compile/runtimeBundle
 import { activateExtension } from '#studio/extensibility/host/activation.ts';
 import { getExtensionActivationError, setExtensionActivationOk } from '#studio/extensibility/host/status.ts';
 import { EDITOR_ENTRY, sdkTypingsFor } from '#studio/extensibility/lifecycle/creating.ts';
-import { parseManifestObject } from '#studio/extensibility/lifecycle/devExtensions.ts';
+import { parseManifestObject, patchRuntimeManifest } from '#studio/extensibility/lifecycle/devExtensions.ts';
 import { trackDevExtension } from '#studio/extensibility/lifecycle/lifecycle.ts';
 import {
   agreeToSources,
@@ -16,6 +16,7 @@ import { persistRuntimeArtifact } from '#studio/extensibility/workspace/registry
 import { MANIFEST_FILE } from '#studio/platform/desktopBridge.ts';
 import { hasRuntimeManifest } from '#studio/state/files/assetFiles.ts';
 import { syncRuntimeExtensionAssets } from '#studio/state/files/extensionSources.ts';
+import { changeText } from '#studio/state/files/changeText.ts';
 import { readRuntimeManifest } from '#studio/state/files/runtimeManifest.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
@@ -62,8 +63,7 @@ export async function compileDevExtension(
 
 async function healSdkTypings(folder: string, isRuntime: boolean, { fs }: StudioExecutionContext): Promise<void> {
   for (const [name, text] of Object.entries(sdkTypingsFor(isRuntime))) {
-    if ((await fs.readTextFileIfExists(`${folder}/${name}`)) !== text)
-      await fs.writeTextFile(`${folder}/${name}`, text);
+    await changeText(fs, `${folder}/${name}`, () => text);
   }
 }
 
@@ -73,10 +73,8 @@ async function compileForPlayer({ folder, extensionId, manifest, profile }: Job,
   const { entry, assets: declared } = readRuntimeManifest(manifest).runtime;
   const { assets } = await syncRuntimeExtensionAssets(context, folder, declared);
   await ensureTaskCodeCheckpoint(manifestPath, context);
-  const manifestText = (fields: object) =>
-    JSON.stringify({ ...manifest, runtime: { ...(manifest.runtime as object), assets, ...fields } }, null, 2);
   // The compiler takes the assets from the file.
-  await fs.writeTextFile(manifestPath, manifestText({}));
+  await patchRuntimeManifest(fs, manifestPath, { assets });
 
   const { compileRuntimeExtension } = await loadCompilers();
   const artifact = await compileRuntimeExtension(entry, (path) => fs.readTextFileIfExists(`${folder}/${path}`), {
@@ -84,10 +82,15 @@ async function compileForPlayer({ folder, extensionId, manifest, profile }: Job,
   });
   const { dependencies, dependencyLock, configSchema, viewConfigSchemas, viewResultVariables, warnings } = artifact;
   const declarations = { configSchema, viewConfigSchemas, viewResultVariables };
-  const finalText = manifestText({ dependencies, dependencyLock, ...declarations });
-  if (finalText !== manifestText({})) await fs.writeTextFile(manifestPath, finalText);
+  const fields = { dependencies, dependencyLock, ...declarations };
+  const text = await patchRuntimeManifest(fs, manifestPath, fields);
 
-  const saved = { projectRoot, extensionId, manifest: readRuntimeManifest(JSON.parse(finalText)), artifact };
+  const saved = {
+    projectRoot,
+    extensionId,
+    manifest: readRuntimeManifest(parseManifestObject(text) ?? manifest),
+    artifact,
+  };
   const { bindingId } = await persistRuntimeArtifact({ ...saved, source: 'agent', profile, context });
   setExtensionActivationOk(extensionId);
   for (const warning of warnings) context.log('warn', `运行扩展 ${extensionId}：${warning}`);

@@ -1,4 +1,6 @@
 /** The extensions that are written inside a project: a folder each, with a manifest. */
+import { changeText } from '#studio/state/files/changeText.ts';
+import type { StudioFsBridge } from '#studio/state/operations/executionContext.ts';
 import { isPlainObject, type PloqRuntimeExtension } from '#schema';
 import { type ExtensionManifest, getProjectBridge, MANIFEST_FILE } from '#studio/platform/desktopBridge.ts';
 import { parseJson } from '#studio/platform/parseJson.ts';
@@ -30,6 +32,14 @@ export function parseManifestObject(text: string | null): Record<string, unknown
   const parsed = parseJson(text);
   return isPlainObject(parsed) ? parsed : null;
 }
+
+/** Changes what the studio keeps in the manifest of a runtime extension, and nothing that its author may be writing meanwhile. */
+export const patchRuntimeManifest = (fs: StudioFsBridge, path: string, fields: object): Promise<string | null> =>
+  changeText(fs, path, (latest) => {
+    const manifest = parseManifestObject(latest);
+    const next = manifest && { ...manifest, runtime: { ...(manifest.runtime as object), ...fields } };
+    return JSON.stringify(next) === JSON.stringify(manifest) ? latest : JSON.stringify(next, null, 2);
+  });
 
 function parseDevManifest(text: string | null): DevExtensionManifest | null {
   const manifest = parseManifestObject(text);

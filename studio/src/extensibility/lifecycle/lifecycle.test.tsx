@@ -14,7 +14,7 @@ import {
 import { HAS_HUNG } from '../host/hangs.ts';
 import { AWAITING_YES, getExtensionActivationError } from '../host/status.ts';
 import { awaitsYes, whileToolWrites } from '../workspace/consent.ts';
-import { createDevExtension, listDevExtensions } from './devExtensions.ts';
+import { createDevExtension, listDevExtensions, patchRuntimeManifest } from './devExtensions.ts';
 import * as lifecycle from './lifecycle.ts';
 
 const ROOT = 'rain';
@@ -71,6 +71,21 @@ function receiveEditorExtension(body = `host.commandRegistry.register({ id: 'ext
   files[`${FOLDER}/manifest.json`] = '{"id": "ext.dev.a", "name": {}, "main": "./index.ts"}';
   files[`${FOLDER}/index.ts`] = `export function activate(host) { ${body} }`;
 }
+
+test('the studio adds to a manifest, whatever its author writes there meanwhile', async () => {
+  files['manifest.json'] = '{"name":"old","runtime":{"entry":"a.ts"}}';
+  const disk = folderInMemory(files);
+  const readTextFileIfExists = async (path: string) => {
+    const text = await disk.readTextFileIfExists(path);
+    files[path] = '{"name":"new","runtime":{"entry":"a.ts"}}';
+    return text;
+  };
+  await patchRuntimeManifest({ ...disk, readTextFileIfExists }, 'manifest.json', { assets: { 'a.mp3': '1' } });
+  expect(JSON.parse(files['manifest.json'] as string)).toEqual({
+    name: 'new',
+    runtime: { entry: 'a.ts', assets: { 'a.mp3': '1' } },
+  });
+});
 
 test('a received editor extension is off until the author reloads it, and goes with its folder’s name', async () => {
   receiveEditorExtension();

@@ -16,7 +16,7 @@ import {
   persistRuntimeArtifact,
   waitForRuntimeExtensionWorkspaceContext,
 } from '../workspace/registry.ts';
-import { type DevExtension, parseManifestObject } from './devExtensions.ts';
+import { type DevExtension, parseManifestObject, patchRuntimeManifest } from './devExtensions.ts';
 
 export async function loadRuntimeDev({ folderPath, manifest }: DevExtension): Promise<void> {
   const context = await waitForRuntimeExtensionWorkspaceContext();
@@ -84,8 +84,6 @@ async function syncDevRuntimeAssets(
   const onDisk = directory && parseManifestObject(await context.fs.readTextFileIfExists(path));
   if (!directory || !onDisk) return manifest;
   const { assets } = await syncRuntimeExtensionAssets(context, directory, readRuntimeManifest(onDisk).runtime.assets);
-  const next = { ...onDisk, runtime: { ...(onDisk.runtime as object), assets } };
-  if (JSON.stringify(next) !== JSON.stringify(onDisk))
-    await context.fs.writeTextFile(path, JSON.stringify(next, null, 2));
-  return readRuntimeManifest(next);
+  const latest = parseManifestObject(await patchRuntimeManifest(context.fs, path, { assets }));
+  return latest ? readRuntimeManifest(latest) : manifest;
 }

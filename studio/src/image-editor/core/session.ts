@@ -1,12 +1,11 @@
 /** An editor together with its files: how it opens, saves and ends. */
 import { notify } from '#studio/components/notice.tsx';
-import { blobToBase64, decodeBase64ToBytes } from '#studio/platform/base64.ts';
+import { blobToBase64 } from '#studio/platform/base64.ts';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 import { fileNameOf } from '#studio/state/files/assetKinds.ts';
 import { digestHex } from '#studio/state/files/assetFiles.ts';
-import { keepOriginalBytes, tellOfOutsideChanges } from '#studio/state/files/originals.ts';
 import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
 import { isAnimatedPicture, loadCanvasImage } from '#studio/state/images/pictures.ts';
 import { persistImageBlob } from '#studio/state/images/projectImages.ts';
@@ -91,27 +90,18 @@ export const overwriteImage = (session: EditorSession): Promise<void> =>
     if (!(await mayLoseAnimation(editor))) return undefined;
     const picture = await renderEdit(editor);
     const [content, digest] = [await blobToBase64(picture), await digestOf(picture)];
+    const opened = await session.openedDigest;
     // Read only now: the picture may have been renamed during the bake.
     const { projectRoot, relativePath } = editor.file;
-    const kept = await keepOutsideVersion(session);
     // Written directly, because the path rules of the tools refuse a name such as "wait...png".
     await layerDocument.mergeInto(digest, () =>
-      getProjectBridge().writeBinaryFile(`${projectRoot}/${relativePath}`, content, projectRoot),
+      getProjectBridge().writeBinaryFile(`${projectRoot}/${relativePath}`, content, projectRoot, opened),
     );
     clearProjectThumbnailMemory(projectRoot);
     markProjectFileRewritten(projectRoot, relativePath);
     notify('success', editorText('overwritten', '已覆盖保存：{path}', { path: relativePath }));
-    if (kept) tellOfOutsideChanges(projectRoot, kept);
     return relativePath;
   });
-
-/** Another program may have saved the picture since it was opened. Gives the place of that version in the project. */
-async function keepOutsideVersion({ editor, openedDigest }: EditorSession): Promise<string | undefined> {
-  const { projectRoot, relativePath } = editor.file;
-  const present = await getProjectBridge().readBinaryFileIfExists(`${projectRoot}/${relativePath}`, projectRoot);
-  if (!present || (await digestHex(decodeBase64ToBytes(present))) === (await openedDigest)) return undefined;
-  return keepOriginalBytes(projectRoot, relativePath, present);
-}
 
 /** The editor shows a picture moving, but saves its first frame. */
 async function mayLoseAnimation(editor: ImageEditor): Promise<boolean> {

@@ -220,7 +220,7 @@ export function confirmDelete(
       nodes.length > 1
         ? t('left_sidebar.resources.delete_multi_message', '确定删除选中的 {count} 项？', { count: nodes.length })
         : t('left_sidebar.resources.delete_message', '确定删除素材「{name}」？', { name: nodes[0]!.name }),
-    detail: t('left_sidebar.resources.delete_detail', '此操作会删除对应磁盘文件，不可撤销。'),
+    detail: t('left_sidebar.resources.delete_detail', '文件会移到系统回收站，可以从那里取回。'),
     note:
       users.length > 0 &&
       t('left_sidebar.resources.delete_in_use', '{count} 个节点正在使用：{names}', {

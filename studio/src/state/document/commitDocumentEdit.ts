@@ -18,6 +18,8 @@ export interface DocumentEditMeta {
    * same `coalesceKey`, the last one alone.
    */
   isLasting?: boolean | undefined;
+  /** False for what only follows files: its save takes the place of no version from elsewhere. */
+  isAsked?: boolean | undefined;
 }
 
 export interface DocumentEdit {

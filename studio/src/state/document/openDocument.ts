@@ -53,8 +53,11 @@ export interface OpenWork extends DocumentRef {
   upToDate: (state: PloqSnapshot) => PloqSnapshot;
 }
 
-/** Hears of every state that an edit, an undo or a redo leaves behind, with the work that it belongs to. */
-export type DocumentFollower = (work: OpenWork, snapshot: PloqSnapshot) => void;
+/**
+ * Hears of every state that an edit, an undo or a redo leaves behind, with the work that it belongs to. `isAsked` is false for
+ * what only follows files, such as the record of an extension whose sources have changed.
+ */
+export type DocumentFollower = (work: OpenWork, snapshot: PloqSnapshot, isAsked: boolean) => void;
 
 /**
  * The open work of this window. Edits change `current` at once, so that each builds on the one before; the view follows. Nothing
@@ -151,7 +154,8 @@ export class OpenDocument implements DocumentRef {
         const changed = before && change(before);
         if (!changed || changed === before) return false;
         const after = reconcileCommercialSnapshot(changed);
-        commitDocumentEdit({ before, after, meta, apply: this.#commit, getCurrent }, this.#history);
+        const apply = (state: PloqSnapshot | null) => this.#commit(state, meta?.isAsked);
+        commitDocumentEdit({ before, after, meta, apply, getCurrent }, this.#history);
         return true;
       },
       upToDate: (state) => lastingChanges.upToDate(state),
@@ -160,13 +164,13 @@ export class OpenDocument implements DocumentRef {
   }
 
   /** Makes a state current, which may be an earlier one that undo or redo brings back. */
-  #commit = (state: PloqSnapshot | null): void => {
+  #commit = (state: PloqSnapshot | null, isAsked = true): void => {
     const latest = state && this.#lastingChanges.upToDate(state);
     // What follows a lasting change is made anew, also where it now says what the current work says.
     const snapshot = latest === state ? state : shareUnchanged(this.#current, latest);
     if (snapshot && this.#current) tellOfStickersBehindLoops(this.#current, snapshot);
     // Before the views, which may answer with the next edit.
-    if (snapshot) this.#followers.forEach((follow) => follow(this.#work, snapshot));
+    if (snapshot) this.#followers.forEach((follow) => follow(this.#work, snapshot, isAsked));
     this.#replace(snapshot);
   };
 

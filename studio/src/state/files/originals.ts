@@ -1,7 +1,7 @@
 import { notify } from '#studio/components/notice.tsx';
 import { showFolder } from '#studio/components/showFolder.ts';
 import { translate } from '#studio/i18n/language.tsx';
-import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { getProjectBridge, type KeptFile } from '#studio/platform/desktopBridge.ts';
 import { openDocument } from '../document/openWork.ts';
 import { fileNameOf } from './assetKinds.ts';
 
@@ -22,49 +22,12 @@ export async function keepOriginal(projectRoot: string, path: string, text: stri
   return files && kept;
 }
 
-/** The same for a file that is no text, given as Base64. */
-export async function keepOriginalBytes(projectRoot: string, path: string, base64: string): Promise<string> {
-  const kept = `${newOriginalsFolder()}/${path}`;
-  await getProjectBridge().writeBinaryFile(`${projectRoot}/${kept}`, base64);
-  return kept;
-}
-
-interface OverwrittenText {
-  /** What the file held when it was read or written here last. */
-  known: string;
-  /** What it holds now. */
-  found: string;
-}
-
-/** Writes over a text file. What somebody else has put there since is kept, and told of. */
-export async function writeOver(
-  projectRoot: string,
-  path: string,
-  text: string,
-  { known, found }: OverwrittenText,
-): Promise<void> {
-  const kept = found !== known && found !== text && (await keepOriginal(projectRoot, path, found));
-  await getProjectBridge().writeTextFile(`${projectRoot}/${path}`, text);
-  if (kept) tellOfOutsideChanges(projectRoot, kept);
-}
-
 /** Keeps a file or a whole folder instead of deleting it. Gives its new path in the project; none where there is nothing. */
-export const moveToOriginals = (projectRoot: string, path: string): Promise<string | undefined> =>
-  bringToOriginals(projectRoot, path, (source, folder) => getProjectBridge().movePaths([source], folder, projectRoot));
-
-/** The same for a file that another is about to replace. It stays until then, for the disk may refuse the other. */
-export const copyToOriginals = (projectRoot: string, path: string): Promise<string | undefined> =>
-  bringToOriginals(projectRoot, path, (source, folder) => getProjectBridge().copyPaths([source], folder));
-
-async function bringToOriginals(
-  projectRoot: string,
-  path: string,
-  bring: (source: string, folder: string) => Promise<unknown>,
-): Promise<string | undefined> {
+export async function moveToOriginals(projectRoot: string, path: string): Promise<string | undefined> {
   const source = `${projectRoot}/${path}`;
   if (!(await globalThis.vantoroDesktop?.project.pathExists(source))) return undefined;
   const kept = `${newOriginalsFolder()}/${path}`;
-  await bring(source, `${projectRoot}/${kept.slice(0, kept.lastIndexOf('/'))}`);
+  await getProjectBridge().movePaths([source], `${projectRoot}/${kept.slice(0, kept.lastIndexOf('/'))}`, projectRoot);
   return kept;
 }
 
@@ -78,6 +41,15 @@ export function tellOfKeptFiles(text: string, projectRoot: string, place: string
       run: () => void showFolder(`${projectRoot}/${place}`),
     },
   });
+}
+
+/** The main process has kept what a page's call would have replaced or deleted. */
+export function tellOfKeptFile({ projectRoot, place, isDeleted }: KeptFile): void {
+  if (!isDeleted) return tellOfOutsideChanges(projectRoot, place);
+  const text = translate('save.kept_deleted', '这里没有系统回收站，删除的文件移到了作品文件夹的 {folder}。', {
+    folder: place,
+  });
+  tellOfKeptFiles(text, projectRoot, place);
 }
 
 /** `place` is where the other version lies in the project now. */

@@ -9,7 +9,10 @@ export interface StudioFsBridge {
   readTextFileIfExists: (path: string) => Promise<string | null>;
   /** Reads bytes. Absent, like `writeBinaryFile`, where only texts can be reached. */
   readBinaryFileIfExists?: (path: string) => Promise<Uint8Array | null>;
-  writeTextFile: (path: string, text: string) => Promise<void>;
+  /** What the file holds is kept, unless it is what the text was made from. */
+  writeTextFile: (path: string, text: string, madeFrom?: string | null) => Promise<void>;
+  /** False, and nothing is written, where the file holds something else by now. */
+  writeTextIfUnchanged: (path: string, text: string, madeFrom: string | null) => Promise<boolean>;
   writeBinaryFile?: (path: string, bytes: Uint8Array) => Promise<void>;
   deletePath: (path: string) => Promise<void>;
   /** Empty for a missing folder. */
@@ -34,6 +37,8 @@ export interface CommitMeta {
   coalesceKey?: string;
   /** It follows something outside the work, where no undo reaches. */
   isLasting?: boolean;
+  /** False for what nobody has asked for, as after a hot reload. */
+  isAsked?: boolean;
 }
 
 export interface StudioExecutionContext {

@@ -25,7 +25,10 @@ export function createStudioFsBridge(projectRoot: string): Required<StudioFsBrid
         return null;
       }
     },
-    writeTextFile: async (path, text) => requireDesktop().writeTextFile(place(path), text, projectRoot),
+    writeTextFile: async (path, text, madeFrom) =>
+      requireDesktop().writeTextFile(place(path), text, projectRoot, madeFrom),
+    writeTextIfUnchanged: async (path, text, madeFrom) =>
+      requireDesktop().writeTextIfUnchanged(place(path), text, madeFrom, projectRoot),
     writeBinaryFile: async (path, bytes) =>
       requireDesktop().writeBinaryFile(place(path), uint8ToBase64(bytes), projectRoot),
     deletePath: async (path) => requireDesktop('删除').deletePath(place(path), projectRoot),

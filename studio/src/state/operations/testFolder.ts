@@ -33,6 +33,11 @@ export function folderInMemory(files: Files): StudioFsBridge {
     readBinaryFileIfExists: async (path) => bytesAt(path),
     writeTextFile: write,
     writeBinaryFile: write,
+    writeTextIfUnchanged: async (path, text, madeFrom) => {
+      if ((await textAt(path)) !== madeFrom) return false;
+      await write(path, text);
+      return true;
+    },
     deletePath: async (path) => [path, ...below(path)].forEach((file) => delete files[file]),
     readTree: async (path) => treeAt(sanitizeRelativePath(path)),
     listDirectory: async (path) => {

@@ -1,11 +1,11 @@
 import { translate } from '#studio/i18n/language.tsx';
+import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { workKeyAt } from '../document/openedWorks.ts';
 import { decodeText, type TextEncodingName } from '../files/decodeText.ts';
 import { FileTooLargeError, HttpStatusError, readBounded, TEXT_LIMIT_MB } from '../files/boundedRead.ts';
-import { copyToOriginals, tellOfOutsideChanges, writeOver } from '../files/originals.ts';
 import { lastWrites } from './lastWrites.ts';
 import { toProjectFileUrl } from './projectFileUrl.ts';
 
@@ -158,11 +158,7 @@ export class TextFileDraft {
 
   async #send(text: string, baseline: string): Promise<Partial<TextFileState>> {
     try {
-      const { content: found = baseline, encoding } = await this.#read();
-      // Kept as a text, any other file would be damaged.
-      const kept = encoding !== 'UTF-8' && (await copyToOriginals(this.projectRoot, this.relativePath));
-      await writeOver(this.projectRoot, this.relativePath, text, { known: baseline, found: kept ? baseline : found });
-      if (kept) tellOfOutsideChanges(this.projectRoot, kept);
+      await getProjectBridge().writeTextFile(this.#path, text, undefined, baseline);
       return { baseline: text, saveStatus: 'saved', lastSavedAt: new Date() };
     } catch (error) {
       return { saveStatus: 'error', saveError: errorText(error) };

@@ -39,9 +39,9 @@ const UNTITLED = '未命名作品';
 // Saving
 
 /** Sends the changed story files; the main process installs them all or none. */
-async function commitEntries(projectRoot: string, entries: StoryEntries): Promise<void> {
+async function commitEntries(projectRoot: string, entries: StoryEntries, isAsked: boolean): Promise<void> {
   await commitEntriesDelta(projectRoot, entries, async (...files) => {
-    const originals = await getProjectBridge().commitSnapshot(...files);
+    const originals = await getProjectBridge().commitSnapshot(...files, isAsked);
     if (originals) tellOfOutsideChanges(projectRoot, originals);
     return Boolean(originals);
   });
@@ -50,14 +50,20 @@ async function commitEntries(projectRoot: string, entries: StoryEntries): Promis
 /** Saves run in the order in which they were asked for, since a small work would overtake a large one. */
 const inSaveOrder = createQueues();
 
-export async function saveSnapshotToProjectFolder(projectRoot: string, snapshot: PloqSnapshot): Promise<void> {
+export async function saveSnapshotToProjectFolder(
+  projectRoot: string,
+  snapshot: PloqSnapshot,
+  isAsked = true,
+): Promise<void> {
   try {
     await inSaveOrder(normalizeRootKey(projectRoot), async () => {
       await prepareChapterTexts(snapshot.chapters);
-      await commitEntries(projectRoot, packPloqEntries(snapshot));
+      await commitEntries(projectRoot, packPloqEntries(snapshot), isAsked);
     });
   } catch (error) {
     const message = errorText(error);
+    // It only follows files, and is made anew once the author has chosen a version.
+    if (!isAsked && message.includes('请先选择要保留的版本')) return;
     if (message.includes('章节数为 0')) logEmptyChapters(projectRoot, snapshot, message);
     throw error;
   }

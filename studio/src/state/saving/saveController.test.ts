@@ -156,15 +156,18 @@ test('every edit of the open work, and its undo, waits for the disk of that work
   openDocument.open(opened, ROOT);
   expect(schedule).not.toHaveBeenCalled();
   openDocument.work.edit((work) => ({ ...work, markdown: '雨' }));
-  expect(schedule.mock.lastCall).toEqual([ROOT, openDocument.current]);
+  expect(schedule.mock.lastCall).toEqual([ROOT, openDocument.current, true]);
   editHistory.undo();
-  expect(schedule.mock.lastCall).toEqual([ROOT, opened]);
+  expect(schedule.mock.lastCall).toEqual([ROOT, opened, true]);
+  // A hot reload.
+  openDocument.work.edit((work) => ({ ...work, markdown: '雾' }), { isLasting: true, isAsked: false });
+  expect(schedule.mock.lastCall).toEqual([ROOT, openDocument.current, false]);
   openDocument.open(edit(), '/works/harbour');
   openDocument.work.edit((work) => ({ ...work, markdown: '港' }));
-  expect(schedule.mock.lastCall).toEqual(['/works/harbour', openDocument.current]);
+  expect(schedule.mock.lastCall).toEqual(['/works/harbour', openDocument.current, true]);
   openDocument.load(edit());
   openDocument.work.edit((work) => ({ ...work, markdown: '雪' }));
-  expect(schedule).toHaveBeenCalledTimes(3);
+  expect(schedule).toHaveBeenCalledTimes(4);
   openDocument.close();
 });
 

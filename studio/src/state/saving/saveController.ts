@@ -19,7 +19,7 @@ const AUTO_RETRY_BACKOFF_MS = [3000, 10_000, 30_000];
 
 export interface ProjectSaveController {
   /** Says that a work has changed. */
-  schedule: (projectRoot: string, snapshot: PloqSnapshot) => void;
+  schedule: (projectRoot: string, snapshot: PloqSnapshot, isAsked?: boolean) => void;
   /** Says that the author is typing: the write waits for a pause, and for the end of a composition. */
   noteInput: (projectRoot: string, composing?: boolean) => void;
   /** Settles when everything that waits is written, of one project or of all; fails with the first failure. */
@@ -33,6 +33,8 @@ interface SaveSlot {
   readonly projectRoot: string;
   /** The newest snapshot that no write has taken yet. */
   dirty: PloqSnapshot | null;
+  /** Whether somebody has edited the work since the last save. Else it takes the place of no version from elsewhere. */
+  isAsked: boolean;
   isWriting: boolean;
   /** Ends the quiet period, in `performance.now()` time, which a changed system clock leaves alone. */
   dueAt: number;
@@ -65,6 +67,7 @@ export function createProjectSaveController({
     const slot: SaveSlot = {
       projectRoot,
       dirty: null,
+      isAsked: false,
       isWriting: false,
       dueAt: 0,
       latestAt: 0,
@@ -122,7 +125,8 @@ export function createProjectSaveController({
     slot.isWriting = true;
     setSaveStatus('saving');
     try {
-      await commit(slot.projectRoot, snapshot);
+      await commit(slot.projectRoot, snapshot, slot.isAsked);
+      if (!slot.dirty) slot.isAsked = false;
       stopRetrying(slot);
     } catch (error) {
       if (slot.isWriting) {
@@ -148,8 +152,9 @@ export function createProjectSaveController({
   }
 
   return {
-    schedule(projectRoot, snapshot) {
+    schedule(projectRoot, snapshot, isAsked = true) {
       const slot = slotOf(projectRoot);
+      slot.isAsked ||= isAsked;
       stopRetrying(slot);
       letWait(slot, snapshot);
       if (!slot.isWriting) setSaveStatus('pending');
@@ -194,7 +199,7 @@ function stopRetrying(slot: SaveSlot): void {
 }
 
 export const projectSaveController = createProjectSaveController();
-openDocument.follow(({ projectRoot }, snapshot) => {
-  if (projectRoot) projectSaveController.schedule(projectRoot, snapshot);
+openDocument.follow(({ projectRoot }, snapshot, isAsked) => {
+  if (projectRoot) projectSaveController.schedule(projectRoot, snapshot, isAsked);
 });
 registerSaveRetryHandler(() => projectSaveController.flush());

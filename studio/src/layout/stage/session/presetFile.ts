@@ -5,7 +5,7 @@ import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { remapDetachedReferences } from '#studio/state/export/assetReferences.ts';
-import { keepOriginal, writeOver } from '#studio/state/files/originals.ts';
+import { keepOriginal } from '#studio/state/files/originals.ts';
 import { toPosixRelative } from '#studio/state/files/projectPaths.ts';
 import { followReference, type PathChange } from '#studio/state/files/renamedPaths.ts';
 import { parseStage, type StageUpdater } from '#studio/state/stages/stageData.ts';
@@ -89,8 +89,7 @@ export class PresetFile {
     const path = toPosixRelative(this.#path, this.#projectRoot);
     if (this.#opened !== null) await keepOriginal(this.#projectRoot, path, this.#opened);
     this.#opened = null;
-    const found = (await getProjectBridge().readTextFileIfExists(this.#path)) ?? this.#written;
-    await writeOver(this.#projectRoot, path, text, { known: this.#written, found });
+    await getProjectBridge().writeTextFile(this.#path, text, undefined, this.#written);
     this.#written = text;
   }
 

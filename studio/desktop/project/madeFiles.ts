@@ -1,0 +1,147 @@
+// What exports make lies in folders that people use too: a publisher keeps a repository in the website, an author a readme
+// beside the game. A mark inside says for which work a thing was made, and a folder's lists its files: only those ever go.
+import { lstat, open, rm, rmdir } from 'node:fs/promises';
+import { basename, dirname, join, relative, sep } from 'node:path';
+import { readEntries } from './folderEntries.ts';
+import { copyNumber, findFreePath, nullWhenMissing, readJsonRecord } from './projectFs.ts';
+import { forAll, renameWithRetries, withRetries, writeFileFlushed } from './strictWrite.ts';
+import { moveToFreeName } from './wholeFiles.ts';
+
+const MARK_FILE = '.vantoro-made.json';
+/** Memory sticks round times. */
+const COARSEST_CLOCK_MS = 2000;
+
+/** Size and time of the files in a folder, by their paths there; of a single file, by "". */
+export type Listing = Record<string, [size: number, mtimeMs: number]>;
+
+interface Mark {
+  workId: string;
+  /** The folder's own: one that somebody has renamed is theirs. */
+  name: string;
+  files: Listing;
+}
+
+const lookAt = (path: string) => lstat(path).catch(nullWhenMissing);
+
+export async function listFiles(folder: string): Promise<Listing> {
+  const files: Listing = {};
+  const isFolder = (await lstat(folder)).isDirectory();
+  const entries = isFolder ? (await readEntries(folder, true)).filter((entry) => !entry.isDirectory()) : [];
+  const paths = isFolder ? entries.map(({ parentPath, name }) => join(parentPath, name)) : [folder];
+  await forAll(paths, async (path) => {
+    const { size, mtimeMs } = await lstat(path);
+    files[relative(folder, path).replaceAll(sep, '/')] = [size, mtimeMs];
+  });
+  return files;
+}
+
+/** Deletes the files that are still as they were listed, and the folders that are empty without them. False where something stays. */
+export async function dropListed(folder: string, listed: Listing): Promise<boolean> {
+  const emptied = new Set([folder]);
+  // What the folder holds decides, and not the list alone, which may come from elsewhere and name any path.
+  await forAll(Object.entries(await listFiles(folder)), async ([path, [size, time]]) => {
+    const known = listed[path];
+    if (!known || known[0] !== size || Math.abs(known[1] - time) > COARSEST_CLOCK_MS) return;
+    await withRetries(() => rm(join(folder, path)));
+    for (let above = dirname(path); above !== '.'; above = dirname(above)) emptied.add(join(folder, above));
+  });
+  for (const each of [...emptied].toSorted((a, b) => b.length - a.length)) await rmdir(each).catch(() => undefined);
+  return !(await lookAt(folder));
+}
+
+/** To be called when the folder is whole, before it gets its name. */
+export async function markMade(folder: string, workId: string, name: string): Promise<void> {
+  const mark: Mark = { workId, name, files: await listFiles(folder) };
+  await writeFileFlushed(join(folder, MARK_FILE), JSON.stringify(mark));
+}
+
+async function readMark(folder: string): Promise<Mark | null> {
+  const mark = (await readJsonRecord(join(folder, MARK_FILE))) as Mark | null;
+  return mark?.files ? mark : null;
+}
+
+/** The comment of an archive, which holds plain letters only. */
+export const archiveMark = (workId: string): string => encodeURIComponent(workId);
+
+/** Whether the exports of this work have made what lies there. */
+export async function isMadeFor(workId: string, path: string): Promise<boolean> {
+  const state = await lookAt(path);
+  if (state?.isDirectory()) {
+    const mark = await readMark(path);
+    return Boolean(workId) && mark?.workId === workId && mark.name === basename(path);
+  }
+  const id = Buffer.from(archiveMark(workId));
+  if (!workId || !state?.isFile() || state.size < id.length) return false;
+  const file = await open(path);
+  try {
+    const { buffer } = await file.read(Buffer.alloc(id.length), 0, id.length, state.size - id.length);
+    return buffer.equals(id);
+  } finally {
+    await file.close();
+  }
+}
+
+/** Deletes what the studio has made in a folder. False where something of somebody else's stays. */
+export async function dropMade(folder: string): Promise<boolean> {
+  const mark = await readMark(folder);
+  if (mark) await dropListed(folder, mark.files);
+  // Last, so that a studio which is ended in between goes on where it was.
+  await rm(join(folder, MARK_FILE), { force: true });
+  return rmdir(folder).then(
+    () => true,
+    () => false,
+  );
+}
+
+export interface Replacement {
+  staged: string;
+  /** Free, or made for this work. */
+  target: string;
+}
+
+/** Puts finished files and folders in the place of the last ones: all of them or none. */
+export async function replaceMade(replacements: Replacement[], rename = renameWithRetries): Promise<void> {
+  const undo: (() => Promise<void>)[] = [];
+  const move = async (from: string, to: string) => {
+    await rename(from, to);
+    undo.unshift(() => rename(to, from));
+  };
+  try {
+    for (const { staged, target } of replacements) {
+      await settle(target, rename);
+      if (await lookAt(target)) await move(target, lastOf(target));
+      await move(staged, target);
+    }
+  } catch (failure) {
+    const errors: unknown[] = [];
+    for (const step of undo) await step().catch((error: unknown) => errors.push(error));
+    const outcome = errors.length > 0 ? '旧的导出仍在同一文件夹中，名称以 .last- 开头。' : '原有输出已保留或恢复。';
+    throw new AggregateError([failure, ...errors], `导出发布失败；请关闭正在运行的作品后重试。${outcome}`);
+  }
+  for (const { target } of replacements) {
+    await settle(target, rename).catch((error: unknown) => console.warn('[export] 旧输出未能清理:', target, error));
+  }
+}
+
+const lastOf = (target: string): string => join(dirname(target), `.last-${basename(target)}`);
+
+/** Clears the last export away, or puts it back where a studio was ended before the new one had its place. */
+async function settle(target: string, rename: typeof renameWithRetries): Promise<void> {
+  const last = lastOf(target);
+  const state = await lookAt(last);
+  if (!state) return;
+  if (!(await lookAt(target))) await rename(last, target);
+  else if (!state.isDirectory()) await rm(last);
+  else if (!(await dropMade(last))) await bringAlong(last, target);
+}
+
+/** What people have put into a folder goes on lying in the next one, with a number where the export has a file of that name. */
+async function bringAlong(from: string, to: string): Promise<void> {
+  for (const entry of await readEntries(from)) {
+    const [source, place] = [join(from, entry.name), join(to, entry.name)];
+    const isFolder = entry.isDirectory();
+    if (isFolder && (await lookAt(place))?.isDirectory()) await bringAlong(source, place);
+    else await moveToFreeName(source, () => findFreePath(to, entry.name, isFolder, copyNumber));
+  }
+  await rmdir(from);
+}
