@@ -130,6 +130,6 @@ async function fillProject(root: string): Promise<void> {
   }
   const script = zipSync({ 'word/document.xml': strToU8('<w:p><w:r><w:t>雨一直下。</w:t></w:r></w:p>'.repeat(5000)) });
   for (let index = 0; index < 20; index++) {
-    await projectFs.writeBinaryFile(join(root, 'docs', `剧本${index}.docx`), Buffer.from(script).toString('base64'));
+    await projectFs.writeTextFile(join(root, 'docs', `剧本${index}.docx`), script);
   }
 }

@@ -6,7 +6,7 @@ import { useMcpBridgeEffect } from './mcp/requests.ts';
 import { isDesktopRuntime } from './platform/desktopBridge.ts';
 import { setDialogPush } from './registries/dialogs.ts';
 import { useUpdateNotice } from './settings/window/UpdateNoticeDialog.tsx';
-import { useChangesElsewhere } from './shell/changedElsewhere.ts';
+import { useChangesElsewhere, useKeptFileNotices } from './shell/changedElsewhere.ts';
 import { useDocumentEditShortcuts } from './shell/editHistoryHooks.ts';
 import { useShownContext, useStudioContextMirrors, useStudioGlobalShortcuts } from './shell/lifecycle.ts';
 import {
@@ -95,6 +95,7 @@ function WindowDuties({ desktopMode, projectRoot }: { desktopMode: boolean; proj
   const title = useWork(({ main }) => main.meta.title);
   useProjectFolderWatch(desktopMode, projectRoot);
   useChangesElsewhere(desktopMode, projectRoot);
+  useKeptFileNotices(desktopMode);
   useRestoredDownloads(desktopMode, projectRoot);
   useSavesBesideTyping();
   useCloseHandshake(desktopMode);

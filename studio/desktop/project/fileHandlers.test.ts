@@ -1,5 +1,5 @@
 import disk from 'node:fs';
-import { readdir, readFile, symlink } from 'node:fs/promises';
+import { readdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
@@ -66,7 +66,9 @@ test('through the system folder no link leads anywhere; the folders of the autho
 });
 
 test('a version that the writer has never seen is kept and told of, and what is deleted can be had back', async () => {
-  const { at, ask, from, runtime } = await studioOn({ [`work/${META}`]: '{}', 'work/a.md': 'theirs', 'work/b/c': '1' });
+  const { at, ask, from, runtime } = await studioOn({ [`work/${META}`]: '{}', 'work/b/c': '1' });
+  const theirs = Buffer.from([0xc4, 0xe3]);
+  await writeFile(at('work/a.md'), theirs);
   const kept = () =>
     from.sent.flatMap(([channel, file]) => (channel === 'project:file-kept' ? [file as KeptFile] : []));
   await ask('write-text-file', at('work/a.md'), 'mine', undefined, 'old');
@@ -74,7 +76,7 @@ test('a version that the writer has never seen is kept and told of, and what is 
   await ask('write-text-file', at('work/.HV/queue.json'), '1');
   await ask('write-text-file', at('work/.HV/queue.json'), '2');
   expect(kept()).toEqual([{ projectRoot: at('work'), place: expect.stringMatching(/^\.HV\/originals\/.+\/a\.md$/) }]);
-  expect(await readFile(at(`work/${kept()[0]!.place}`), 'utf8')).toBe('theirs');
+  expect(await readFile(at(`work/${kept()[0]!.place}`))).toEqual(theirs);
 
   expect(await ask('write-text-if-unchanged', at('work/a.md'), 'a tool', 'mine')).toBe(false);
   expect(await ask('write-text-if-unchanged', at('work/a.md'), 'a tool', 'mine too')).toBe(true);

@@ -27,15 +27,18 @@ export function useChangesElsewhere(desktopMode: boolean, projectRoot: string | 
     };
     const lookNow = () => void look();
     window.addEventListener('focus', lookNow);
-    const stopTelling = getProjectBridge().onFileKept(tellOfKeptFile);
     const stopWatching = getProjectBridge().onDirChanged(lookNow);
     return () => {
       window.removeEventListener('focus', lookNow);
       stopWatching();
-      stopTelling();
       dismissNotice(NOTICE);
     };
   }, [desktopMode, projectRoot]);
+}
+
+/** For as long as the window is there: also a closing work may still write. */
+export function useKeptFileNotices(desktopMode: boolean): void {
+  useEffect(() => (desktopMode ? getProjectBridge().onFileKept(tellOfKeptFile) : undefined), [desktopMode]);
 }
 
 function tellOfNewVersion(projectRoot: string): void {

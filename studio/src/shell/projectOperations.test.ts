@@ -117,7 +117,7 @@ test('what is edited while the next work is read is saved too', async () => {
     openDocument.work.edit((work) => ({ ...work, markdown: '雨停了。' }));
     return { projectRoot: SNOW, snapshot: createMinimalPloqSnapshot() };
   });
-  expect(commitSnapshot.mock.lastCall).toMatchObject([RAIN, { 'interactive.md': '雨停了。' }, {}]);
+  expect(commitSnapshot.mock.lastCall).toMatchObject([RAIN, { 'interactive.md': '雨停了。' }, {}, true]);
 });
 
 test('the open work, opened again, shows the chapter in which the author was, though a note could not be written', async () => {

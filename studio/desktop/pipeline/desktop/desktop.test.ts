@@ -18,6 +18,7 @@ beforeEach(({ skip }) => skip(!hasTools, 'needs Go and NSIS'));
 async function packaging() {
   const data = ['bundle.json', 'index.json', 'loading-screen.json', 'index.html', 'nginx.conf', 'app-config.json'];
   const root = await folderWith({
+    'main.json': '{"meta":{"bundleId":"rain"}}',
     ...Object.fromEntries(data.map((name) => [`build/dist/${name}`, '{}'])),
     'build/dist/boot-splash.json': '{"mode": "none"}',
     'build/desktop/Last/Last.exe': 'last',
@@ -49,7 +50,7 @@ test('no name leads out of the output folder or into the installer script', asyn
   expect(await run({ title: '雨'.repeat(200) })).toMatchObject({ success: true });
 
   await run({ title: '$100 ${Heist}', versionName: '../1"\n!error x', makeInstaller: true });
-  expect(await readdir(output)).toEqual(['$100 ${Heist}', '$100 ${Heist}-.._1__!error x-setup.exe']);
+  expect(await readdir(output)).toEqual(['$100 ${Heist}', '$100 ${Heist}-.._1__!error x-setup.exe', 'Last']);
 });
 
 test('that no installer can be made is told before anything is converted', async () => {

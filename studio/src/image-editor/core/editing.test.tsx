@@ -4,6 +4,7 @@ import { decodeBase64ToBytes } from '#studio/platform/base64.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 import { DEFAULT_ADJUST, DEFAULT_TRANSFORM, flipAsShown } from '#studio/state/images/adjustments.ts';
 import { createPen, encodeCanvas } from '#studio/state/images/pictures.ts';
+import { digestHex } from '#studio/state/files/assetFiles.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
 import { createSticker, createText } from '../layers/records.ts';
@@ -190,16 +191,17 @@ test('only a save that got through writes over the picture, which then has anoth
   expect(toProjectFileUrl('/film', 'b.png')).not.toBe(address);
 });
 
-test('what another program has saved into the picture meanwhile is kept', async () => {
-  const { open, files, namesIn } = stubEditors();
+test('a picture is written over as the version that was opened, so that any other is kept', async () => {
+  const { open, files, project } = stubEditors();
+  const opened = await testPicture();
+  files.set('/film/b.png', opened);
   const session = await open('b.png');
   session.editor.change({ filterPreset: 'bw' });
-  const theirs = await testPicture(20, 20);
-  files.set('/film/b.png', theirs);
+  await session.openedDigest;
+  files.set('/film/b.png', await testPicture(20, 20));
   await overwriteImage(session);
-  const [kept, ...others] = namesIn('/film/.HV/originals');
-  expect([kept, others]).toEqual([expect.stringMatching(/\/b\.png$/), []]);
-  expect(await files.get(`/film/.HV/originals/${kept}`)!.bytes()).toEqual(await theirs.bytes());
+  const digest = await digestHex(new Uint8Array(await opened.arrayBuffer()));
+  expect(project.writeBinaryFile).toHaveBeenCalledWith('/film/b.png', expect.any(String), '/film', digest);
 });
 
 test('an animation is written over only after a question', async () => {

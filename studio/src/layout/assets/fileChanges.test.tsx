@@ -23,6 +23,7 @@ const project = {
   pathExists: vi.fn<(path: string) => Promise<boolean>>(),
   readTextFileIfExists: async (path: string) => texts.get(path) ?? null,
   writeTextFile: async (path: string, text: string) => void texts.set(path, text),
+  writeTextIfUnchanged: async (path: string, text: string) => Boolean(texts.set(path, text)),
   changeRecycleBin: changeRecycleBinIn(texts),
 };
 const bin = () => texts.get('/rain/.HV/recycle-bin.json') ?? '';

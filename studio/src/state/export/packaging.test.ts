@@ -24,7 +24,10 @@ test.each([
 test('no password reaches the file, and the next dialog reads what the last has saved', async () => {
   let file = 'no JSON';
   const writeTextFile = async (_path: string, text: string) => void (file = await Promise.resolve(text));
-  vi.stubGlobal('vantoroDesktop', { project: { writeTextFile, readTextFileIfExists: async () => file } });
+  const writeTextIfUnchanged = async (path: string, text: string) => writeTextFile(path, text).then(() => true);
+  vi.stubGlobal('vantoroDesktop', {
+    project: { writeTextFile, writeTextIfUnchanged, readTextFileIfExists: async () => file },
+  });
   const config = await loadPackagingConfig('/work');
   config.desktop.signing = { certificatePath: 'a.pfx', password: 'secret' };
   Object.assign(config.android.signing, { keystorePassword: 'secret' });

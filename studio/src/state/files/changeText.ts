@@ -10,9 +10,12 @@ export async function changeText<Text extends string | null>(
   path: string,
   change: (latest: string | null) => Text,
 ): Promise<Text> {
-  for (;;) {
+  for (let refused: string | null | undefined; ;) {
     const latest = await files.readTextFileIfExists(path);
+    // The file holds other bytes than this text stands for, which would be lost.
+    if (latest === refused) throw new Error(`不是 UTF-8 编码的文本，没有写入: ${path}`);
     const next = change(latest);
     if (next === null || next === latest || (await files.writeTextIfUnchanged(path, next, latest))) return next;
+    refused = latest;
   }
 }

@@ -116,6 +116,7 @@ beforeEach(() => {
     readTextFileIfExists: async (path) => (files.has(path) ? fs.readTextFile(path) : null),
     readBinaryFileIfExists: async (path) => files.get(path) ?? null,
     writeTextFile: async (path, text) => void files.set(path, encode(text)),
+    writeTextIfUnchanged: async (path, text) => fs.writeTextFile(path, text).then(() => true),
     writeBinaryFile: async (path, bytes) => void files.set(path, bytes),
     deletePath: async (path) => void files.delete(path),
     listDirectory: async (folder) => {

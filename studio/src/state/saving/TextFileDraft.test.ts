@@ -69,7 +69,7 @@ test('a text that cannot be written stops the closing, and is there again when i
   expect(written()).toEqual(['other words', 'last words']);
 });
 
-test('what somebody else has written is shown, and kept when there are edits already', async () => {
+test('what somebody else has written is shown, unless there are edits already: their text names the version that it was made from', async () => {
   const draft = await open(new Response('old'));
   const onDisk = (text: string) => vi.stubGlobal('fetch', async () => new Response(text));
   onDisk('theirs');
@@ -80,21 +80,8 @@ test('what somebody else has written is shown, and kept when there are edits alr
   onDisk('theirs too');
   await draft.followDisk();
   await draft.flush();
-  expect(writeTextFile.mock.calls).toEqual([
-    [expect.stringMatching(/^\/rain\/\.HV\/originals\/.+\/a\.txt$/), 'theirs too'],
-    ['/rain/a.txt', 'mine'],
-  ]);
-});
-
-test('a file that somebody else has put there in another encoding is kept as it is', async () => {
-  const copyPaths = vi.fn();
-  const draft = await open(new Response('old'));
-  vi.stubGlobal('vantoroDesktop', { project: { writeTextFile, copyPaths, pathExists: async () => true } });
-  draft.setContent('mine');
-  vi.stubGlobal('fetch', async () => new Response(new Uint8Array([0xc4, 0xe3])));
-  await draft.flush();
-  expect(copyPaths).toHaveBeenCalledWith(['/rain/a.txt'], expect.stringContaining('/.HV/originals/'));
-  expect(written()).toEqual(['mine']);
+  // The main process keeps what the file holds, unless it is this.
+  expect(writeTextFile.mock.calls).toEqual([['/rain/a.txt', 'mine', undefined, 'theirs']]);
 });
 
 test.each([

@@ -44,7 +44,7 @@ test('what was typed is written as soon as the field is left', async () => {
   controller.setDelayMs(30_000);
   await userEvent.type(field, '雨');
   await userEvent.click(other);
-  await vi.waitFor(() => expect(commit).toHaveBeenCalledExactlyOnceWith(ROOT, opened.current));
+  await vi.waitFor(() => expect(commit).toHaveBeenCalledExactlyOnceWith(ROOT, opened.current, true));
 });
 
 test('a field that goes away while text is being composed in it does not hold the save back', async () => {

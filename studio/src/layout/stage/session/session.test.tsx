@@ -178,7 +178,9 @@ test('a preset is edited in its file, which keeps what else it holds and can be 
   ]);
   const project = {
     readTextFileIfExists: async (path: string) => files.get(path),
-    writeTextFile: async (path: string, text: string) => void files.set(path, text),
+    writeTextFile: vi.fn(async (path: string, text: string, _within?: string, _madeFrom?: string) => {
+      files.set(path, text);
+    }),
   };
   vi.stubGlobal('vantoroDesktop', { project, apiRequest: vi.fn() });
   const unseen = openWork();
@@ -201,10 +203,11 @@ test('a preset is edited in its file, which keeps what else it holds and can be 
     endingStage: { victory: stage, failure: stage },
   });
   expect(openDocument.current).toBe(unseen);
-  files.set('/story/a.ending-preset.json', '{"name":"乙"}');
+  const written = files.get('/story/a.ending-preset.json');
   session().addEntity('image');
   await session().savePresetEdits();
-  expect(originals()).toContain('{"name":"乙"}');
+  // Another version than this would be kept.
+  expect(project.writeTextFile.mock.lastCall?.[3]).toBe(written);
   session().updateEntity(session().selectedEntityId!, { visual: { backgroundAssetId: 'old.png' } });
   for (const follow of pathFollowers) follow('/story', [{ oldRelPath: 'old.png', newRelPath: 'new.png' }]);
   session().addEntity('image');
