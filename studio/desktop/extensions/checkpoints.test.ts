@@ -68,6 +68,41 @@ test.runIf(hasGit)(
   },
 );
 
+test.runIf(hasGit)('a restore keeps the pictures of a folder that lies in the place of a file', async () => {
+  const root = await folderWith({ 'extensions-dev/dice/art': 'a list of pictures' });
+  const { commit } = await createCodeCheckpoint(root, 'task');
+  await rm(join(root, 'extensions-dev/dice/art'));
+  await putFiles(root, { 'extensions-dev/dice/art/sea.png': 'painted', 'extensions-dev/dice/art/list.ts': 'new' });
+  expect(await restoreCodeCheckpoint(root, commit!, ['dice'])).toEqual({ ok: true });
+  expect(await filesIn(join(root, 'extensions-dev'))).toEqual({ 'dice/art': 'a list of pictures' });
+  const kept = Object.entries(await filesIn(join(root, '.HV/originals')));
+  expect(kept.map(([path, text]) => [path.slice(path.indexOf('/')), text])).toEqual([
+    ['/extensions-dev/dice/art/list.ts', 'new'],
+    ['/extensions-dev/dice/art/sea.png', 'painted'],
+  ]);
+});
+
+test.runIf(hasGit)('an extension whose folder the author has renamed since goes back under its new name', async () => {
+  const sources = (folder: string, text: string) => ({
+    [`extensions-dev/${folder}/manifest.json`]: '{"id":"ext.dice"}',
+    [`extensions-dev/${folder}/Game.vue`]: text,
+  });
+  const root = await folderWith({ ...sources('dice', 'old'), 'extensions-dev/hud/manifest.json': '{"id":"ext.hud"}' });
+  const { commit } = await createCodeCheckpoint(root, 'task');
+  await rm(join(root, 'extensions-dev/dice'), { recursive: true });
+  await putFiles(root, sources('roll', 'new'));
+  expect(await restoreCodeCheckpoint(root, commit!, ['dice'])).toEqual({ ok: true });
+  expect(Object.keys(await filesIn(join(root, 'extensions-dev')))).toEqual([
+    'hud/manifest.json',
+    'roll/Game.vue',
+    'roll/manifest.json',
+  ]);
+  expect((await filesIn(join(root, 'extensions-dev/roll')))['Game.vue']).toBe('old');
+  // A task that has renamed the folder itself names both.
+  expect(await restoreCodeCheckpoint(root, commit!, ['dice', 'roll'])).toEqual({ ok: true });
+  expect(await readdir(join(root, 'extensions-dev'))).toEqual(['dice', 'hud']);
+});
+
 test('without git nothing is made', async () => {
   const root = await folderWith({ git: '' });
   vi.stubEnv('PATH', '.');

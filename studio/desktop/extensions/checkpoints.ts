@@ -1,15 +1,17 @@
 // Snapshots of a project's "extensions-dev" folder, in a private git repository beside any that the author keeps.
 // A project may come from a stranger, so nothing in it decides what git runs.
-import { cp, lstat, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { cp, lstat, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { MANIFEST_FILE } from '../bridge/extensions.ts';
 import { createQueues } from '../bridge/queue.ts';
 import type { CodeCheckpoint, CodeRestore } from '../bridge/records.ts';
 import { findOnSearchPath } from '../pipeline/installation.ts';
 import { readEntries } from '../project/folderEntries.ts';
 import { ownFolder } from '../project/ownPlaces.ts';
 import { newOriginalsFolder, SYSTEM_DIR } from '../project/projectMeta.ts';
+import { nullWhenMissing } from '../project/projectFs.ts';
 import { nullWhenAbsent } from '../project/storyFiles.ts';
-import { errorCode } from '../project/strictWrite.ts';
+import { errorCode, makeFolder, renameWithRetries } from '../project/strictWrite.ts';
 import { UNFINISHED_WRITE } from '../project/wholeFiles.ts';
 import type { WriteGuard } from '../project/writeGuard.ts';
 import type { DesktopRuntime } from '../runtime/index.ts';
@@ -80,18 +82,23 @@ export async function restoreCodeCheckpoint(
   if (!git) return { ok: false, error: 'git_not_found' };
   try {
     await prepareRepository(projectRoot, git);
-    // Restoring removes files that are in the index but not in the checkpoint, so the index takes in all present sources.
-    const present = new Set(await stageSources(projectRoot, git));
-    const places = (folders ?? ['']).map((name) => `${TRACKED}/${name}`);
-    const differing = await git(['diff-index', '--cached', '--name-only', '-z', commit, '--', ...places]);
-    const paths = differing.split('\0').filter(Boolean);
-    if (paths.length === 0) return { ok: true };
-    await keepOriginals(
-      projectRoot,
-      paths.filter((path) => present.has(path)),
-    );
-    const options = ['--staged', '--worktree', '--no-overlay', '--pathspec-from-file=-', '--pathspec-file-nul'];
-    await git(['restore', '--source', commit, ...options], paths.join('\0'));
+    // What is in the index but not in the checkpoint is removed, so the index takes in all present sources.
+    await stageSources(projectRoot, git);
+    const { tree, places } = folders
+      ? await underPresentNames(projectRoot, commit, folders, git)
+      : { tree: commit, places: [TRACKED] };
+    const differing = await git(['diff-index', '--cached', '--name-status', '-z', tree, '--', ...places]);
+    const changes = Array.from(differing.matchAll(/(\w)\0([^\0]+)/g));
+    const pathsThat = (kinds: string) => changes.flatMap(([, kind, path]) => (kinds.includes(kind!) ? path! : []));
+    await keepOriginals(projectRoot, pathsThat('AMT'));
+    const restore = async (paths: string[]) => {
+      const options = ['--staged', '--worktree', '--no-overlay', '--pathspec-from-file=-', '--pathspec-file-nul'];
+      if (paths.length > 0) await git(['restore', '--source', tree, ...options], paths.join('\0'));
+    };
+    // What was added goes first: on most disks "Match.vue" and "match.vue" are one file.
+    await restore(pathsThat('A'));
+    await clearWay(projectRoot, pathsThat('DMT'));
+    await restore(pathsThat('DMT'));
     return { ok: true };
   } catch (error) {
     return { ok: false, error: String(error) };
@@ -102,6 +109,55 @@ export async function restoreCodeCheckpoint(
 async function keepOriginals(projectRoot: string, paths: string[]): Promise<void> {
   const originals = join(projectRoot, newOriginalsFolder());
   for (const path of paths) await cp(join(projectRoot, path), join(originals, path), { verbatimSymlinks: true });
+}
+
+/** Git would delete a folder that lies in the place of a file, with pictures of which no checkpoint has a copy. */
+async function clearWay(projectRoot: string, paths: string[]): Promise<void> {
+  const originals = join(projectRoot, newOriginalsFolder());
+  for (const path of paths) {
+    const names = path.split('/');
+    for (const depth of names.keys()) {
+      const place = names.slice(0, depth + 1).join('/');
+      const found = await lstat(join(projectRoot, place)).catch(nullWhenMissing);
+      if (!found) break;
+      const isFolderWanted = place !== path;
+      if (found.isDirectory() === isFolderWanted) continue;
+      await makeFolder(dirname(join(originals, place)));
+      await renameWithRetries(join(projectRoot, place), join(originals, place));
+    }
+  }
+}
+
+/**
+ * The folders of a checkpoint, each as the author has called it since. An extension is known by its id; where the task itself
+ * has written under the new name too, both go back.
+ */
+async function underPresentNames(projectRoot: string, commit: string, folders: string[], git: Git) {
+  const present = (await readdir(join(projectRoot, TRACKED)).catch(nullWhenMissing)) ?? [];
+  const listed = (await git(['ls-tree', '-z', commit, `${TRACKED}/`])).split('\0').filter(Boolean);
+  const entries = listed.map((line) => line.split(`\t${TRACKED}/`) as [object: string, name: string]);
+  const former = entries.map(([, name]) => name);
+  const renamed = new Map<string, string>();
+  for (const name of folders.filter((each) => former.includes(each) && !present.includes(each))) {
+    const id = idIn(await git(['show', `${commit}:${TRACKED}/${name}/${MANIFEST_FILE}`]).catch(() => ''));
+    for (const other of id ? present.filter((each) => !former.includes(each) && !folders.includes(each)) : []) {
+      const manifest = await readFile(join(projectRoot, TRACKED, other, MANIFEST_FILE), 'utf8').catch(() => '');
+      if (idIn(manifest) === id) renamed.set(name, other);
+    }
+  }
+  const places = folders.map((name) => `${TRACKED}/${renamed.get(name) ?? name}`);
+  if (renamed.size === 0) return { tree: commit, places };
+  const makeTree = (lines: string[]) => git(['mktree', '-z'], lines.map((line) => `${line}\0`).join(''));
+  const sources = await makeTree(entries.map(([object, name]) => `${object}\t${renamed.get(name) ?? name}`));
+  return { tree: await makeTree([`040000 tree ${sources}\t${TRACKED}`]), places };
+}
+
+function idIn(manifest: string): unknown {
+  try {
+    return (JSON.parse(manifest) as { id?: unknown }).id;
+  } catch {
+    return undefined;
+  }
 }
 
 // The repository
@@ -157,13 +213,12 @@ async function prepareRepository(projectRoot: string, git: Git): Promise<boolean
 
 /**
  * Fills the empty index, by name: "add" would obey the author's ignore files, and leave out an extension that is a repository
- * of its own. Answers the paths.
+ * of its own.
  */
-async function stageSources(projectRoot: string, git: Git): Promise<string[]> {
+async function stageSources(projectRoot: string, git: Git): Promise<void> {
   const hasFolder = (await lstat(join(projectRoot, TRACKED)).catch(() => null)) !== null;
   const paths = hasFolder ? await listSources(projectRoot, TRACKED) : [];
   await git(['update-index', '--add', '-z', '--stdin'], paths.map((path) => `${path}\0`).join(''));
-  return paths;
 }
 
 async function listSources(projectRoot: string, folder: string): Promise<string[]> {

@@ -18,7 +18,8 @@ export async function restoreSources(work: OpenWork, restores: readonly SourceRe
     return saved.filter(({ id }) => folders.some(({ manifest }) => manifest.id === id));
   };
   const before = await withFolder();
-  for (const { checkpoint, folders } of restores) {
+  // The oldest last: a folder that its author has renamed in between may stand in two of them.
+  for (const { checkpoint, folders } of restores.toReversed()) {
     if (!(await restoreCodeCheckpoint(root, checkpoint, folders)))
       throw new Error(translate('agent_sidebar.code_not_restored', '代码文件未能还原'));
   }
