@@ -69,7 +69,8 @@ export interface AgentLoopResult {
 
 const SUMMARY_LINES = 10;
 
-const unfinished = () => translate('agent.task.unfinished', '本次任务未能完成，请检查结果或缩小任务范围后重试。');
+export const unfinished = () =>
+  translate('agent.task.unfinished', '本次任务未能完成，请检查结果或缩小任务范围后重试。');
 
 const ending = (terminationKind: TerminationKind, finalText = ''): AgentLoopResult => ({ terminationKind, finalText });
 
@@ -228,7 +229,7 @@ class Segment {
       return ending('abort', translate('agent.task.model_failed', '模型调用失败：{reason}', { reason }));
     }
     this.#wasTooLong = false;
-    const isCutOff = reply.finishReason === 'length' && reply.toolCalls.length > 0;
+    const isCutOff = reply.finishReason === 'length';
     const { content, thinking, toolCalls: asked } = reply.toolCalls.length > 0 ? reply : salvage(reply);
     const message: AgentChatMessage = { role: 'assistant', content, ...(thinking.trim() && { thinking }) };
     if (asked.length === 0 || isCutOff) {

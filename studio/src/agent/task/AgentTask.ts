@@ -26,7 +26,13 @@ import { newAgentId } from '../ids.ts';
 import type { AgentLoopEvent, CompactionReport } from '../loop/events.ts';
 import { InputQueue } from '../loop/InputQueue.ts';
 import { type AgentTool, type AgentToolCall, toolMessage } from '../loop/messages.ts';
-import { type AgentLoopInput, type AgentLoopResult, DEFAULT_LIMITS, runAgentLoop } from '../loop/runAgentLoop.ts';
+import {
+  type AgentLoopInput,
+  type AgentLoopResult,
+  DEFAULT_LIMITS,
+  runAgentLoop,
+  unfinished,
+} from '../loop/runAgentLoop.ts';
 import { CHAT_TOOLS, generateAgentTools } from '../loop/studioTools.ts';
 import { parseToolArgs } from '../loop/toolCalls.ts';
 import { chooseAdapters } from '../models/adapters.ts';
@@ -286,15 +292,28 @@ export class AgentTask implements SessionTaskHandlers {
       finalText: errorText(error),
     }));
     if (this.#ended.signal.aborted) return;
-    const { terminationKind, finalText, pendingToolCalls = [] } = result;
+    const {
+      terminationKind,
+      finalText,
+      pendingToolCalls = [],
+    } = this.#endsInSilence(result) ? ({ terminationKind: 'forceFinalize', finalText: unfinished() } as const) : result;
     if (terminationKind === 'suspend') return this.#suspend(pendingToolCalls);
     if (terminationKind === 'final') return this.#finish('success');
     if (terminationKind === 'forceFinalize') {
       this.#patch((message) =>
-        message.text === finalText ? message : { ...message, text: `${message.text}\n\n${finalText}` },
+        message.text === finalText
+          ? message
+          : { ...message, text: [message.text, finalText].filter(Boolean).join('\n\n') },
       );
     }
     return this.#finish('error', finalText);
+  }
+
+  /** Whether a step has failed and the model has nothing to say of it, as when its thoughts use up the length. */
+  #endsInSilence({ terminationKind, finalText }: AgentLoopResult): boolean {
+    const steps = this.#conversations.getSessionMessages(this.#sessionId).findLast(this.#isOwnMessage)?.toolCalls;
+    const hasFailed = steps?.some(({ status }) => status === 'error') === true;
+    return terminationKind === 'final' && !finalText.trim() && hasFailed;
   }
 
   async #suspend(calls: AgentToolCall[]): Promise<void> {

@@ -311,7 +311,7 @@ test('deleting waits for the author, who may refuse, edit meanwhile, steer and a
     { calls: [remove] },
     { calls: [add('乙')] },
     { calls: [remove] },
-    {},
+    { text: '好' },
   );
   expect(state()).toMatchObject({ phase: 'awaiting-approval', pending: [{ toolName: 'graph_deleteNodes' }] });
   expect(await agent.revertModification(1)).toBe(false);
@@ -347,6 +347,8 @@ test.each([
   ['a refusal', [{ status: 500 }], 'error', '模型服务出错'],
   ['no credits', [{ status: 402 }], 'error', '积分不足'],
   ['calls cut by the length limit', [{ calls: [add('甲')], finishReason: 'length' }], 'error', '输出被截断'],
+  ['an answer cut by the length limit', [{ text: '我先', finishReason: 'length' }], 'error', '输出被截断'],
+  ['a failed step and no word of it', [{ calls: [call('nothing')] }, {}], 'error', '未能完成'],
   ['the same call for ever', times(4, () => reading), 'error', '陷入循环'],
   [
     'twenty rounds',
@@ -358,9 +360,14 @@ test.each([
   ['a smaller window than chosen', [reading, tooLong, { text: '摘要' }, { text: '好' }], 'success', '压缩上下文'],
   ['a window too small for that', [reading, tooLong, { text: '摘要' }, tooLong], 'error', 'maximum context length'],
   ['a full context', [overflowing, { text: '摘要' }, { text: '好' }], 'success', '压缩上下文'],
-  ['broken arguments', [{ calls: [call('graph_formatLayout', '{"chapterIndex":1,}')] }, {}], 'success', '操作未执行'],
+  [
+    'broken arguments',
+    [{ calls: [call('graph_formatLayout', '{"chapterIndex":1,}')] }, { text: '好' }],
+    'success',
+    '操作未执行',
+  ],
   ['a name with a dot', [{ calls: [call('graph.getChapter')] }, {}], 'success', '已加载'],
-  ['an unknown tool', [{ calls: [call('nothing')] }, {}], 'success', '未知工具：nothing'],
+  ['an unknown tool', [{ calls: [call('nothing')] }, { text: '好' }], 'success', '未知工具：nothing'],
   ['a call written as text', [{ text: '<tool_code>{"name":"graph_getChapter"}</tool_code>' }, {}], 'success', '已加载'],
   ['a manifest in a fence', [{ text: '```json\n{"name":"demo"}\n```' }], 'success', 'demo.*"status":"success"'],
 ])('after %s the task says what happened and the next message works', async (_, replies, status, told) => {
