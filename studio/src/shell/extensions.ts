@@ -68,14 +68,16 @@ function enterProject(projectRoot: string): () => void {
     timer = setTimeout(reload, RELOAD_DELAY_MS);
   });
 
-  // An undo may switch on again what was edited while it was off.
+  // An undo may switch on again what was edited while it was off, and taking back a task brings older code.
   const listPlayed = () =>
-    openDocument.current?.runtimeExtensions?.flatMap(({ id, enabled }) => (enabled ? id : [])) ?? [];
+    openDocument.current?.runtimeExtensions?.flatMap(({ id, enabled, source }) =>
+      enabled ? `${id} ${source.digest}` : [],
+    ) ?? [];
   let played = listPlayed();
   const stopFollowing = openDocument.subscribe(() => {
     const before = played;
     played = listPlayed();
-    if (played.some((id) => !before.includes(id))) lifecycle.followPlayedVersions().catch(report);
+    if (played.some((version) => !before.includes(version))) lifecycle.followPlayedVersions().catch(report);
   });
 
   return () => {
