@@ -16,7 +16,13 @@ import {
   reportExtensionFailure,
   setExtensionActivationError,
 } from '../host/status.ts';
-import { awaitsYes, grantDevExtensionConsent, inCompileOrder, inCompileOrderForAuthor } from '../workspace/consent.ts';
+import {
+  awaitsYes,
+  folderName,
+  grantDevExtensionConsent,
+  inCompileOrder,
+  inCompileOrderForAuthor,
+} from '../workspace/consent.ts';
 import { forgetProjectDevExtensions, knownDevExtensionIdsByProject } from '../workspace/devState.ts';
 import { getRuntimeExtensionWorkspaceContext } from '../workspace/registry.ts';
 import { type DevExtension, hasSourcesOf, listDevExtensions } from './devExtensions.ts';
@@ -243,7 +249,7 @@ function loadEnabledDevExtensions(projectRoot: string, run: Run, isCurrent: Stil
     // An editor extension that is off now has lost its yes, as with a new name of its folder.
     const staying = items.filter((item) => item.isFollowed || hasRuntimeManifest(item.manifest));
     const gone = reconcileVanishedDevExtensions(projectRoot, new Set(staying.map(({ manifest }) => manifest.id)));
-    gone.forEach(tellIfPlayed);
+    gone.forEach((id) => tellIfPlayed(id, items));
     // Those that are installed too run in that version from now on.
     await activateInstalledExtensions(gone);
     for (const item of items) {
@@ -281,10 +287,15 @@ function reconcileVanishedDevExtensions(projectRoot: string, currentIds: Readonl
   return vanished;
 }
 
-/** Deleting a runtime extension's folder takes nothing out of the work, which brings the folder back at its next opening. */
-function tellIfPlayed(id: string): void {
+/**
+ * Deleting a runtime extension's folder takes nothing out of the work, which brings the folder back at its next opening. One that
+ * has got another id is still there.
+ */
+function tellIfPlayed(id: string, items: readonly DevExtension[]): void {
   const records = getRuntimeExtensionWorkspaceContext()?.getSnapshot().runtimeExtensions ?? [];
-  if (!records.some((record) => record.id === id && record.source.channel !== 'installed')) return;
+  const { source } = records.find((record) => record.id === id) ?? {};
+  const isFolderOf = ({ folderPath }: DevExtension) => folderName(folderPath) === folderName(source?.directory ?? '');
+  if (!source || source.channel === 'installed' || items.some(isFolderOf)) return;
   notify(
     'info',
     translate(

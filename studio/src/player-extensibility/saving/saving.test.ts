@@ -179,6 +179,35 @@ describe('saving', () => {
     ]);
   });
 
+  test('an extension that gets another id keeps its place in the work, also after an undo', async () => {
+    const views = { pay: 'hudItem', game: 'interaction' };
+    await save(folderWith(views));
+    const mount = { id: 'mount', viewId: 'game', nodeId: 'ask', enabled: true, config: { tries: 3 } };
+    openDocument.work.edit((latest) => ({ ...latest, markdown: 'before' }));
+    changeRecord({ bindings: [...recordOf().bindings, mount] });
+
+    const id = 'ext.me.game';
+    const files = Object.entries(folderWith(views)).map(([name, text]) => [name, text.replaceAll(ID, id)] as const);
+    const request = await compile(Object.fromEntries(files));
+    for (const [name, text] of files) {
+      delete project[`extensions-dev/${id}/${name}`];
+      project[`extensions-dev/${ID}/${name}`] = text;
+    }
+    // Of a copy that keeps the old id.
+    project['extensions-dev/copy/manifest.json'] = JSON.stringify({ id: ID });
+    await persistRuntimeArtifact(request);
+    expect(recordOf(id).bindings).not.toContainEqual(mount);
+    editHistory.undo();
+
+    delete project['extensions-dev/copy/manifest.json'];
+    await persistRuntimeArtifact(request);
+    expect(work().runtimeExtensions).toMatchObject([{ id, bindings: [{ id: `runtime:${id}` }, mount] }]);
+    expect(work().main.controlLayout!.hudItems).toContain(`ext:${id}:pay`);
+    editHistory.undo();
+    expect(work().runtimeExtensions).toMatchObject([{ id, bindings: [{ id: `runtime:${id}` }] }]);
+    expect(recordOf(id).code).toContain(id);
+  });
+
   test.each([
     ['index.ts', folderWith({ other: 'overlay' })['index.ts'], '源码与编译产物不一致'],
     ['manifest.json', folderWith({}, { entry: 'main.ts' })['manifest.json'], '清单已变化'],

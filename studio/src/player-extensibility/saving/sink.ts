@@ -25,6 +25,7 @@ import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { followMounts } from '../mounts/commit.ts';
 import { carryOver, type CarriedOver, firstBindingId } from './carryOver.ts';
 import { collectInstalledRuntimeArtifactSources } from './installedSources.ts';
+import { followNewId } from './newId.ts';
 import { buildRecord, readArchivedManifest } from './record.ts';
 
 /** Saves run one after another. */
@@ -55,7 +56,7 @@ async function save(request: RuntimeArtifactRequest, getContext: WorkspaceProvid
   if (source === 'installed') {
     await registerArchivedMedia(compiled, context);
     assertSameWork();
-  }
+  } else await followNewId(compiled, context);
 
   const { record, renames, diagnostics } = commitRecord(compiled, context);
   for (const [from, to] of renames) {

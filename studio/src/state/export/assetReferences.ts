@@ -30,7 +30,8 @@ export function walkAssetIdFields<T>(value: T, visit: ReferenceVisitor): T {
   });
 }
 
-function mapMembers<T>(value: T, change: (member: unknown, name: string) => unknown): T {
+/** Members that stay, and records in which all do, are the same objects. */
+export function mapMembers<T>(value: T, change: (member: unknown, name: string) => unknown): T {
   if (typeof value !== 'object' || value === null) return value;
   let copy: Record<string, unknown> | undefined;
   for (const [name, member] of Object.entries(value)) {

@@ -99,13 +99,19 @@ async function registerMedia(context: PoolContext, directory: string): Promise<M
   return registered;
 }
 
-export async function findDevExtensionDirectory({ fs }: ReadContext, extensionId: string): Promise<string> {
+/** More than one where the author has copied the folder. */
+export async function listDirectoriesOf({ fs }: ReadContext, extensionId: string): Promise<string[]> {
   const found: string[] = [];
   for (const { name, isDirectory } of await fs.listDirectory(DEV_DIR)) {
     if (!isDirectory) continue;
     const directory = `${DEV_DIR}/${normalizeRuntimePath(name)}`;
     if ((await readManifestId(fs, directory)) === extensionId) found.push(directory);
   }
+  return found;
+}
+
+export async function findDevExtensionDirectory(context: ReadContext, extensionId: string): Promise<string> {
+  const found = await listDirectoriesOf(context, extensionId);
   const [directory] = found;
   if (!directory) throw new Error(`运行扩展源码目录必须唯一：${extensionId}，找到 0 个`);
   if (found.length > 1)
