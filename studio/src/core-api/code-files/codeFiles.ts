@@ -7,7 +7,7 @@ import { assertAgentWritablePath, assertReadableProjectPath } from '#studio/stat
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { readAsText } from '../docs/documentText.ts';
-import { knowsText, noteReading } from '../readings.ts';
+import { knowsContent, noteReading } from '../readings.ts';
 import { childPath, linesOf, listProjectFiles, type ProjectFile } from '../projectTree.ts';
 import { changeSources, ensureTaskCodeCheckpoint, sourcesOfTask } from './checkpoints.ts';
 
@@ -79,8 +79,9 @@ export const writeTextFile = (rawPath: string, content: string, context: StudioE
   changeFile(rawPath, context, async (relativePath) => {
     const { fs, projectRoot } = context;
     const before = await readAsText(relativePath, fs);
-    const isKept = knowsText(relativePath, before, context) && isGuarded(context);
-    if (!isKept && before && before !== content) await keepOriginal(projectRoot, relativePath, before);
+    const isKept = knowsContent(relativePath, before, context) && isGuarded(context);
+    const mustKeep = !isKept && before && before !== content;
+    const previousVersion = mustKeep ? await keepOriginal(projectRoot, relativePath, before) : undefined;
     await fs.writeTextFile(relativePath, content, before);
     noteReading(relativePath, content, context);
     if ((await fs.readTextFileIfExists(relativePath)) !== content) {
@@ -89,7 +90,8 @@ export const writeTextFile = (rawPath: string, content: string, context: StudioE
         `写入 ${relativePath} 后读回不一致（返回成功但未真正落盘或被并发覆盖）；请重试或改用 exec 直接生成`,
       );
     }
-    return { success: true, relativePath, bytesWritten: new TextEncoder().encode(content).length };
+    const bytesWritten = new TextEncoder().encode(content).length;
+    return { success: true, relativePath, bytesWritten, ...(previousVersion && { previousVersion }) };
   });
 
 /** Keeps what it deletes: a folder may hold pictures too, of which no checkpoint has a copy. */

@@ -4,7 +4,7 @@ import { keepOriginal } from '#studio/state/files/originals.ts';
 import { assertReadableProjectPath } from '#studio/state/files/projectPaths.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
-import { knowsText, noteReading } from '../readings.ts';
+import { knowsContent, noteReading } from '../readings.ts';
 import { linesOf, listProjectFiles, type ProjectFile } from '../projectTree.ts';
 import { isPdfPath, isWordPath, readAsText } from './documentText.ts';
 import { extractSection, parseHeadings } from './headings.ts';
@@ -194,7 +194,7 @@ export async function updateDocument(rawPath: string, content: string, context: 
     throw new StudioApiError('PATH_NOT_WRITABLE', `剧本文档仅允许写入 docs/ 下，拒绝: ${path}`);
   }
   const before = await readAsText(path, fs);
-  knowsText(path, before, context);
+  knowsContent(path, before, context);
   const previousVersion = before && before !== content ? await keepOriginal(projectRoot, path, before) : undefined;
   await fs.writeTextFile(path, content, before);
   noteReading(path, content, context);

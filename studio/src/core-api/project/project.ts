@@ -7,6 +7,7 @@ import type { StudioExecutionContext } from '#studio/state/operations/executionC
 import { changeStarChartOrientation, patchStarMap } from '#studio/state/star-map/edits.ts';
 import { givenFields } from '../givenFields.ts';
 import { workTitle } from '../graph/reading.ts';
+import { replaceStage } from '../readings.ts';
 import { validateProjectHealth } from './health.ts';
 
 export function getMeta(snapshot: PloqSnapshot) {
@@ -39,13 +40,16 @@ export function updateMeta(params: MetaUpdate, context: StudioExecutionContext) 
     loadingScreen: params.loadingScreen,
   });
   const { loadingScreen, ...fields } = walkAssetIdFields(given, assertMediaReference);
-  context.edit(
-    (work) => {
-      const main = loadingScreen ? { ...work.main, loadingScreen } : work.main;
-      return withMeta({ ...work, main }, { ...main.meta, ...fields });
-    },
-    { description: '更新工程基础元数据' },
-  );
+  const update = () =>
+    context.edit(
+      (work) => {
+        const main = loadingScreen ? { ...work.main, loadingScreen } : work.main;
+        return withMeta({ ...work, main }, { ...main.meta, ...fields });
+      },
+      { description: '更新工程基础元数据' },
+    );
+  if (loadingScreen) replaceStage('loading', context, update);
+  else update();
   return { success: true };
 }
 

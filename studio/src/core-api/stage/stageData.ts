@@ -10,6 +10,7 @@ import {
   type UniversalStageData,
 } from '#schema';
 import { defineStudioApi } from '#studio/state/operations/studioApi.ts';
+import { noteStage } from '../readings.ts';
 import { withoutDefaults } from '../withoutDefaults.ts';
 import { targetSchema } from './editStage.ts';
 import { resolveTargetStage } from './targets.ts';
@@ -31,6 +32,7 @@ export const getStageData = defineStudioApi({
     entityIds: z.array(z.string()).optional().describe('只返回这些贴片，其余字段照常；非空时优先于 view'),
   }),
   execute: async ({ view, entityIds = [], ...target }, context) => {
+    if (target.targetType === 'loading') noteStage('loading', context);
     const stage = resolveTargetStage(context.getSnapshot(), target) ?? EMPTY_UNIVERSAL_STAGE;
     if (entityIds.length > 0) return { ...stage, entities: stage.entities.filter(({ id }) => entityIds.includes(id)) };
     if (view === 'summary') return projectSummaryView(stage);

@@ -1,8 +1,9 @@
 /** The operations on the themes that interactions and endings follow. */
 import { z } from 'zod';
-import { PloqThemeNodeTypeSchema, PloqThemeSchema, withRoomyOptions } from '#schema';
+import { EndingTypeSchema, PloqThemeNodeTypeSchema, PloqThemeSchema, withRoomyOptions } from '#schema';
 import { randomDigits } from '#studio/state/edits/ids.ts';
 import { defineStudioApi, type StudioApiDefinition, StudioApiError } from '#studio/state/operations/studioApi.ts';
+import { noteStage } from '../readings.ts';
 import { withoutDefaults } from '../withoutDefaults.ts';
 import { describeStageInFull } from '../stage/stageData.ts';
 import { endingDefaultsApis } from './endingDefaults.ts';
@@ -34,7 +35,13 @@ const getTheme = defineStudioApi({
   title: '获取主题详情',
   description: '按主题 ID 返回完整的样式配置：交互排版（选项网格、倒计时条等）或结局卡片。',
   parameters: z.object({ themeId }),
-  execute: async ({ themeId: id }, context) => ({ theme: findTargetTheme(readThemes(context), id) }),
+  execute: async ({ themeId: id }, context) => {
+    const theme = findTargetTheme(readThemes(context), id);
+    if (theme.nodeType === 'ending' && theme.isActive) {
+      for (const variant of EndingTypeSchema.options) noteStage(variant, context);
+    }
+    return { theme };
+  },
   // A theme is for one kind of node; what it has for the other is never shown.
   toModel: ({ theme: { layout, bgm, ending, endingStage, ...theme } }) => ({
     theme:

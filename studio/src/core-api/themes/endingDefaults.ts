@@ -4,6 +4,7 @@ import { EndingTypeSchema } from '#schema';
 import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
 import { applyDefaultEndingStage, setDefaultEndingStage } from '#studio/state/stages/endings.ts';
 import { withCheckedMedia } from '../parameters.ts';
+import { replaceStage } from '../readings.ts';
 import { wholeStageSchema } from '../stage/entitySchemas.ts';
 
 export const endingDefaultsApis: StudioApiDefinition[] = [
@@ -20,9 +21,10 @@ export const endingDefaultsApis: StudioApiDefinition[] = [
       stage: wholeStageSchema.describe('完整的默认结局舞台，含贴片、局部变量、输出与行为'),
     }),
     execute: async ({ variant, stage }, context) => {
-      context.edit((work) => setDefaultEndingStage(work, variant, withCheckedMedia(stage)), {
-        description: `设置默认结局舞台: ${variant}`,
-      });
+      const meta = { description: `设置默认结局舞台: ${variant}` };
+      replaceStage(variant, context, () =>
+        context.edit((work) => setDefaultEndingStage(work, variant, withCheckedMedia(stage)), meta),
+      );
       return { success: true, variant };
     },
   }),
