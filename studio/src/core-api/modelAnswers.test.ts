@@ -97,14 +97,17 @@ test('the longest part of an answer is cut, and what stands behind it stays', ()
   );
 });
 
-test('a model reads how its command ended, however long the script that it ran', async () => {
+test('a model reads how its command ended, however long the script that it ran, and that the story is another now', async () => {
   vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} });
   const argv = ['node', '-e', '"rain";\n'.repeat(900)];
   const runSandboxCommand = async () => ({ ok: false, argv, stdout: `${'ok\n'.repeat(9000)}1 failed`, stderr: '' });
-  vi.stubGlobal('vantoroDesktop', { project: { readSourceVersions: async () => ({}), runSandboxCommand } });
+  const markOutsideChanges = vi.fn().mockResolvedValueOnce(null).mockResolvedValue('another version');
+  const project = { readSourceVersions: async () => ({}), runSandboxCommand, markOutsideChanges };
+  vi.stubGlobal('vantoroDesktop', { project });
   const answer = await openTestStudio(story({})).read('exec.runCommand', { argv }, ROOM);
   expect(answer.length).toBeLessThanOrEqual(ROOM);
   expect(answer).toContain('1 failed');
+  expect(answer).toContain('载入新版本');
   expect(endingOf('rain', 0)).not.toContain('rain');
 });
 

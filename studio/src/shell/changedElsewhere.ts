@@ -4,13 +4,17 @@ import { dismissNotice, notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
+import { followStoryLooks } from '#studio/registries/signals/storyFiles.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { tellOfKeptFile } from '#studio/state/files/originals.ts';
 import { switchToFolder } from './openProject.ts';
 
 const NOTICE = 'changed-elsewhere';
 
-/** Looks whenever the author comes back to the window, and when files change: a save may have taken the place of what was told of. */
+/**
+ * Looks whenever the author comes back to the window, after a tool's command, and when files change: a save may have taken the place
+ * of what was told of.
+ */
 export function useChangesElsewhere(desktopMode: boolean, projectRoot: string | null): void {
   useEffect(() => {
     if (!desktopMode || !projectRoot) return undefined;
@@ -27,9 +31,11 @@ export function useChangesElsewhere(desktopMode: boolean, projectRoot: string | 
     };
     const lookNow = () => void look();
     window.addEventListener('focus', lookNow);
+    const stopFollowing = followStoryLooks(lookNow);
     const stopWatching = getProjectBridge().onDirChanged(lookNow);
     return () => {
       window.removeEventListener('focus', lookNow);
+      stopFollowing();
       stopWatching();
       dismissNotice(NOTICE);
     };

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { errorText } from '#studio/platform/errorText.ts';
 import { stoppableCall } from '#studio/platform/stoppableCall.ts';
+import { lookForChangedStory } from '#studio/registries/signals/storyFiles.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { defineStudioApi, type StudioApiDefinition, StudioApiError } from '#studio/state/operations/studioApi.ts';
 import {
@@ -13,6 +14,7 @@ import {
 } from '../../../desktop/bridge/commandRules.ts';
 import { endingOf, lengthOf, withinRoom } from '../modelAnswers.ts';
 import { changeSources } from '../code-files/checkpoints.ts';
+import { warningsOf } from '../parameters.ts';
 
 export const execApis: StudioApiDefinition[] = [
   defineStudioApi({
@@ -50,6 +52,13 @@ export const execApis: StudioApiDefinition[] = [
   }),
 ];
 
+const STORY_CHANGED =
+  '作品的故事文件已在磁盘上改变，但打开着的作品还是之前的版本，下一次保存会换掉磁盘上的版本。请作者在提示中选择「载入新版本」';
+
+/** Differs once a command has changed the story's files, as when it brings back an older version. */
+const markStory = async (projectRoot: string) =>
+  globalThis.vantoroDesktop?.project.markOutsideChanges(projectRoot).catch(() => null);
+
 async function runCommand(request: CommandRequest, context: StudioExecutionContext) {
   const { projectRoot, signal } = context;
   try {
@@ -57,10 +66,12 @@ async function runCommand(request: CommandRequest, context: StudioExecutionConte
     if (!projectRoot) throw new StudioApiError('PROJECT_ROOT_REQUIRED', '当前没有打开的工程，无法运行命令');
     const run = globalThis.vantoroDesktop?.project.runSandboxCommand;
     if (!run) throw new StudioApiError('UNSUPPORTED_OPERATION', '当前环境不支持在工程内运行命令');
+    const before = await markStory(projectRoot);
     const { cwd: _, ...result } = await changeSources(context, () =>
       stoppableCall(signal, (jobId) => run(projectRoot, { argv, cwdRelative, timeoutMs }, jobId)),
-    );
-    return { ...result, cwdRelative };
+    ).finally(lookForChangedStory);
+    const after = await markStory(projectRoot);
+    return { ...result, cwdRelative, ...warningsOf(after && after !== before ? [STORY_CHANGED] : []) };
   } catch (error) {
     if (error instanceof StudioApiError) throw error;
     throw new StudioApiError(
