@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, onTestFinished, test } from 'vitest';
 import { z } from 'zod';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { peek, withPatch } from '#studio/state/edits/records.ts';
@@ -6,6 +6,7 @@ import { scene, story } from '#studio/state/edits/testStory.ts';
 import { editHistory } from '#studio/state/history/editHistory.ts';
 import { defineStudioApi, StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
+import { setSaveStatus } from '#studio/state/saving/saveStatus.ts';
 import { StudioApiRegistryImpl } from './registry.ts';
 import { apiToMcpTool, describedElsewhere, schemaToJsonSchema } from './toolDescriptors.ts';
 
@@ -41,6 +42,10 @@ test('an operation runs with validated parameters, and fails with a code', async
   expect(await run('graph.echo', stray)).toEqual(taken);
   const answer = await registry.answer('graph.echo', stray, contextOfOpenWork(), 8000);
   expect(answer).toEqual({ ignoredParameters: ['places.1.left', 'stray'], ...taken });
+  setSaveStatus('error', '磁盘空间不足');
+  onTestFinished(() => setSaveStatus('idle'));
+  const warned = await registry.answer('graph.echo', taken, contextOfOpenWork(), 8000);
+  expect(warned).toEqual({ notSaved: expect.stringContaining('磁盘空间不足'), ...taken });
   await expect(run('graph.none', {})).rejects.toMatchObject({ errorCode: 'API_NOT_FOUND' });
   await expect(run('graph.echo', { count: 3 })).rejects.toMatchObject({ errorCode: 'NODE_NOT_FOUND' });
   await expect(run('graph.echo', { count: '1' })).rejects.toMatchObject({

@@ -7,6 +7,7 @@ import {
   type StudioApiDefinition,
   StudioApiError,
 } from '#studio/state/operations/studioApi.ts';
+import { getSaveStatus } from '#studio/state/saving/saveStatus.ts';
 import { ignoredFields } from './givenFields.ts';
 import { isImageResult, withinRoom } from './modelAnswers.ts';
 
@@ -78,13 +79,17 @@ export async function runStudioApi(
   const parsed = definition.parameters.safeParse(rawParameters ?? {}, NAMING_KEYS);
   if (!parsed.success) throw new Error(`参数校验失败\n${z.prettifyError(parsed.error)}`, { cause: parsed.error });
   const ignored = definition.parameters instanceof z.ZodObject ? ignoredFields(rawParameters, parsed.data) : [];
+  // An edit begins a new attempt, and with it another status.
+  const { status, errorMessage } = getSaveStatus();
+  const notSaved = status === 'error' && `作品的修改现在存不到磁盘上，请先告诉作者：${errorMessage}`;
   const result = await definition.execute(parsed.data, context);
   const toModel = (room: number) => {
     if (isImageResult(result)) return result;
     const answer = definition.toModel ? definition.toModel(result, parsed.data, room) : result;
-    // Or the model would take the answer for what it has asked.
-    const told = ignored.length > 0 && isPlainObject(answer) ? { ignoredParameters: ignored, ...answer } : answer;
-    return withinRoom(told, room);
+    if (!isPlainObject(answer)) return withinRoom(answer, room);
+    // Or the model would take the answer for what it has asked, and the change for kept.
+    const notes = { ...(notSaved && { notSaved }), ...(ignored.length > 0 && { ignoredParameters: ignored }) };
+    return withinRoom({ ...notes, ...answer }, room);
   };
   return { result, toModel };
 }
