@@ -25,6 +25,7 @@ import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { followMounts } from '../mounts/commit.ts';
 import { carryOver, type CarriedOver, firstBindingId } from './carryOver.ts';
 import { collectInstalledRuntimeArtifactSources } from './installedSources.ts';
+import { tellOfFirstViews } from './firstViews.ts';
 import { followNewId } from './newId.ts';
 import { buildRecord, readArchivedManifest } from './record.ts';
 
@@ -58,7 +59,9 @@ async function save(request: RuntimeArtifactRequest, getContext: WorkspaceProvid
     assertSameWork();
   } else await followNewId(compiled, context);
 
+  const isNew = !findRecord(context.getSnapshot(), extensionId);
   const { record, renames, diagnostics } = commitRecord(compiled, context);
+  if (isNew) tellOfFirstViews(record, context);
   for (const [from, to] of renames) {
     const line = `运行扩展 ${extensionId}：素材改名 ${from} → ${to}，已自动迁移已保存配置里的引用`;
     context.log('info', line, { from, to });
