@@ -1,5 +1,5 @@
 // An author sorts the files of a work, and looks at them without leaving the studio.
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { strToU8, zipSync } from 'fflate';
 import { centreOf, drag, dropFiles, makeClips } from './hand.ts';
@@ -47,6 +47,8 @@ const test = base.extend({
   studio: async ({}, provide) => {
     const studio = new StudioApp();
     const work = studio.copySample();
+    // The story names them in small letters.
+    renameSync(join(work, 'assets/films'), join(work, 'assets/Films'));
     writeFileSync(join(work, 'cast.csv'), '\uFEFFname\r\nkeeper\n');
     writeFileSync(join(work, 'lamp.tsx'), 'const lamp = { wick: <b>{ unknown }</b> };\nlamp');
     writeFileSync(join(work, 'night.md'), 'Rain\n\n![塔](assets/images/scenes/storm.jpg)\n\n[灯](./lamp.tsx)');
@@ -87,7 +89,7 @@ test('files are imported, sorted, looked at and edited, and the story keeps find
     await search.fill('');
     await expect(row('harbour.mp4')).toHaveCount(0);
     await row('assets').click();
-    await row('films').click({ button: 'right' });
+    await row('Films').click({ button: 'right' });
     await page.getByRole('menuitem', { name: '重命名' }).click();
     await page.getByRole('textbox', { name: '新名称' }).fill('reels');
     await page.keyboard.press('Enter');

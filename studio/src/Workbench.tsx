@@ -4,7 +4,6 @@ import { registerBuiltinHostInspectors } from './layout/inspector/host-controls/
 import { collectPreviewDiagnostics } from './core-api/preview/diagnostics.ts';
 import { useLanguage } from './i18n/language.tsx';
 import './i18n/workbenchTexts.ts';
-import { useFollowedFiles } from './layout/assets/useLocalFsTree.ts';
 import { AgentSidebar } from './layout/frame/sidebar/AgentSidebar.tsx';
 import { LeftSidebar } from './layout/frame/sidebar/LeftSidebar.tsx';
 import { StatusBar } from './layout/frame/StatusBar.tsx';
@@ -13,7 +12,7 @@ import { useSignalStore } from './platform/signalStore.ts';
 import { panelRegistry } from './registries/registries.ts';
 import { registerBuiltinPanels } from './shell/builtinPanels.tsx';
 import { openNewWindow } from './shell/lifecycle.ts';
-import { useInterruptedMoves } from './shell/movedFiles.ts';
+import { useDiskSpelling, useInterruptedMoves } from './shell/movedFiles.ts';
 import * as operations from './shell/projectOperations.ts';
 import { Viewport } from './shell/Viewport.tsx';
 import { useDerivedData } from './state/document/derived.ts';
@@ -41,7 +40,7 @@ export function Workbench({ assetResolverVersion }: { assetResolverVersion: numb
   const work = useOpenWork();
   usePaidTaskAutoRecovery(work.projectRoot);
   useInterruptedMoves(work);
-  useFollowedFiles(work.projectRoot);
+  useDiskSpelling(work);
   // Another work starts with its own panel and tab.
   const bundleId = useWork(({ main }) => main.meta.bundleId);
   const projectKey = work.projectRoot ?? bundleId;

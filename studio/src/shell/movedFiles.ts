@@ -1,8 +1,12 @@
 import { useEffect } from 'react';
+import { nameFinder, type PloqSnapshot } from '#schema';
 import { followMove } from '#studio/layout/assets/fileChanges.ts';
+import { flattenFiles } from '#studio/layout/assets/fsTree.ts';
+import { treeOf } from '#studio/layout/assets/useLocalFsTree.ts';
 import type { OpenWork } from '#studio/state/document/openWork.ts';
 import { findInterruptedMoves } from '#studio/state/files/moveLog.ts';
 import { pathFollowers } from '#studio/state/files/pathFollowers.ts';
+import { spellAsOnDisk } from '#studio/state/files/renamedPaths.ts';
 
 const warn = (error: unknown) => console.warn('[movedFiles] 引用未能更新', error);
 
@@ -16,6 +20,24 @@ pathFollowers.add((projectRoot, changes) => {
   for (const follower of followers)
     follower.then(({ followMovedFiles }) => followMovedFiles(projectRoot, changes)).catch(warn);
 });
+
+/** The work names its files as the disk does, also after another system or program has spelled them anew. */
+export function useDiskSpelling(work: OpenWork): void {
+  useEffect(() => {
+    const { projectRoot } = work;
+    if (!projectRoot) return undefined;
+    const files = treeOf(projectRoot);
+    const follow = () => {
+      const { tree } = files.state.get();
+      if (!tree) return;
+      const findFile = nameFinder(flattenFiles(tree).map(({ relativePath }) => relativePath));
+      const spell = (state: PloqSnapshot) => spellAsOnDisk(state, findFile);
+      work.edit(spell, { isLasting: true, coalesceKey: 'disk-spelling', canWait: true });
+    };
+    follow();
+    return files.subscribe(follow);
+  }, [work]);
+}
 
 /** The work follows the files whose move the studio did not outlive. */
 export function useInterruptedMoves(work: OpenWork): void {

@@ -31,6 +31,20 @@ export function normalizePloqRelPath(path: string): string {
  */
 export const nameKey = (path: string): string => path.replaceAll('\\', '/').normalize('NFC').toLowerCase();
 
+/** Finds the name that is meant: the same one, else the only one with its key. */
+export function nameFinder(names: Iterable<string>): (wanted: string) => string | undefined {
+  const exact = new Set(names);
+  let byKey: Map<string, string | undefined> | undefined;
+  const findByKey = (wanted: string) => {
+    if (!byKey) {
+      byKey = new Map();
+      for (const name of exact) byKey.set(nameKey(name), byKey.has(nameKey(name)) ? undefined : name);
+    }
+    return byKey.get(nameKey(wanted));
+  };
+  return (wanted) => (exact.has(wanted) ? wanted : findByKey(wanted));
+}
+
 /** Whether a path names a story file. An unsafe path throws. */
 export function isPloqSnapshotRelPath(path: string): boolean {
   const normal = normalizePloqRelPath(path);

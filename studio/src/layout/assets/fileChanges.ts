@@ -1,5 +1,5 @@
 /** Changes to the project's files. Each says why when it fails, and has the list of files read again either way. */
-import type { PloqSnapshot } from '#schema';
+import { nameKey, type PloqSnapshot } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { joined, translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import { getProjectBridge, sanitizeItemName } from '#studio/platform/desktopBridge.ts';
@@ -21,7 +21,8 @@ import {
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { resetPreview } from '#studio/state/view/preview.ts';
 import { getView, setView } from '#studio/state/view/viewState.ts';
-import { endingOf, type FsTreeNode, isWithin, normalizeSlashes, parentPathOf } from './fsTree.ts';
+import { endingOf, type FsTreeNode, hasNamesake, isWithin, normalizeSlashes, parentPathOf } from './fsTree.ts';
+import { treeOf } from './useLocalFsTree.ts';
 
 /** The files of the open work. */
 export interface AssetPool {
@@ -92,18 +93,23 @@ async function moveFiles(
   move: (done: PathChange[]) => Promise<void>,
 ): Promise<PathChange[]> {
   const at = Date.now();
+  const tree = treeOf(pool.projectRoot).state.get().tree;
+  const withNamesake = (change: PathChange): PathChange =>
+    tree && hasNamesake(tree, change.oldRelPath) ? { ...change, hadNamesake: true } : change;
   // A file whose new name is taken gets another, which only the move itself knows.
   const isTaken = await Promise.all(
     planned.map(({ newRelPath }) => getProjectBridge().pathExists(absolutePathOf(pool, newRelPath))),
   );
-  const names = planned.map(({ newRelPath }) => newRelPath.toLowerCase());
-  const changes = planned.filter((_, index) => !isTaken[index] && names.indexOf(names[index]!) === index);
+  const names = planned.map(({ newRelPath }) => nameKey(newRelPath));
+  const changes = planned
+    .filter((_, index) => !isTaken[index] && names.indexOf(names[index]!) === index)
+    .map(withNamesake);
   await logMove(pool.projectRoot, { at, changes, isUnderWay: true });
   const done: PathChange[] = [];
   try {
     await move(done);
   } finally {
-    followMove(pool, at, done);
+    followMove(pool, at, done.map(withNamesake));
   }
   return done;
 }
@@ -169,7 +175,7 @@ export function movableEntries(projectRoot: string, paths: readonly string[], fo
   const own = paths
     .map(normalizeSlashes)
     .flatMap((path) => (path.startsWith(root) && !path.includes('/../') ? [path.slice(root.length)] : []));
-  return outermost(own).filter((path) => !isWithin(folder, path) && parentPathOf(path) !== folder);
+  return outermost(own).filter((path) => !`${folder}/`.startsWith(`${path}/`) && parentPathOf(path) !== folder);
 }
 
 /** References follow every move that happened, also when a later one fails. */

@@ -67,7 +67,16 @@ export function isSameFsTree(a: FsTreeNode | null | undefined, b: FsTreeNode | n
 }
 
 /** Whether a path names an entry or something inside it. */
-export const isWithin = (path: string, entry: string): boolean => path === entry || path.startsWith(`${entry}/`);
+export const isWithin = (path: string, entry: string): boolean => `${nameKey(path)}/`.startsWith(`${nameKey(entry)}/`);
+
+/** Whether the folder holds another entry whose path has the same key. */
+export function hasNamesake(folder: FsFolder, relativePath: string): boolean {
+  return folder.children.some((child) => {
+    if (!isWithin(relativePath, child.relativePath)) return false;
+    const isMeant = nameKey(child.relativePath) === nameKey(relativePath);
+    return isMeant ? child.relativePath !== relativePath : child.isDir && hasNamesake(child, relativePath);
+  });
+}
 
 /** Empty for an entry of the project folder itself. */
 export const parentPathOf = (relativePath: string): string =>

@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { renderHook } from 'vitest-browser-react';
 import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
-import { useFollowedFiles } from './useLocalFsTree.ts';
+import { treeOf } from './useLocalFsTree.ts';
 
 test('a film that another program replaces has another address, also when the old one was deleted first', async () => {
   const files = new Map([
@@ -27,7 +26,9 @@ test('a film that another program replaces has another address, also when the ol
   vi.stubGlobal('vantoroDesktop', { project: { readDirTree, onDirChanged, cancelThumbnails: async () => 0 } });
   const addresses = () => ['雨.mp4', '风.mp4'].map((name) => toProjectFileUrl('/film', name));
   const before = addresses();
-  await renderHook(() => useFollowedFiles('/film'));
+  const tree = treeOf('/film');
+  tree.subscribe(() => undefined);
+  await vi.waitFor(() => expect(tree.state.get().loading).toBe(false));
 
   files.delete('雨.mp4');
   notifyChange();

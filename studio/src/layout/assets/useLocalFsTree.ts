@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useSyncExternalStore } from 'react';
+import { useMemo, useSyncExternalStore } from 'react';
 import { getCloudDraftManifest, subscribeCloudDraftManifests } from '#studio/state/downloads/cloudDrafts.ts';
 import { isMediaFile } from '#studio/state/files/assetKinds.ts';
 import { forgetThumbnail } from '#studio/state/media/thumbnails.ts';
@@ -76,15 +76,11 @@ class ProjectTree {
 
 const trees = new Map<string, ProjectTree>();
 
-function treeOf(projectRoot: string): ProjectTree {
+/** While somebody is subscribed, pictures and films that other programs replace are shown anew. */
+export function treeOf(projectRoot: string): ProjectTree {
   const tree = trees.get(projectRoot) ?? new ProjectTree(projectRoot);
   trees.set(projectRoot, tree);
   return tree;
-}
-
-/** Keeps pictures and films up to date where no view lists the files. */
-export function useFollowedFiles(projectRoot: string | null): void {
-  useEffect(() => (projectRoot ? treeOf(projectRoot).subscribe(nothing) : undefined), [projectRoot]);
 }
 
 const NO_TREE: LocalTree = { tree: null, loading: false };

@@ -20,6 +20,8 @@ export interface DocumentEditMeta {
   isLasting?: boolean | undefined;
   /** False for what only follows files: its save takes the place of no version from elsewhere. */
   isAsked?: boolean | undefined;
+  /** Each opening makes the edit again, so by itself it is not saved: in a work that nobody edits, no file changes. */
+  canWait?: boolean | undefined;
 }
 
 export interface DocumentEdit {

@@ -54,7 +54,7 @@ export interface OpenWork extends DocumentRef {
 }
 
 /**
- * Hears of every state that an edit, an undo or a redo leaves behind, with the work that it belongs to. `isAsked` is false for
+ * Hears of every state that an edit, an undo or a redo leaves behind, unless it can wait, with the work that it belongs to. `isAsked` is false for
  * what only follows files, such as the record of an extension whose sources have changed.
  */
 export type DocumentFollower = (work: OpenWork, snapshot: PloqSnapshot, isAsked: boolean) => void;
@@ -154,7 +154,7 @@ export class OpenDocument implements DocumentRef {
         const changed = before && change(before);
         if (!changed || changed === before) return false;
         const after = reconcileCommercialSnapshot(changed);
-        const apply = (state: PloqSnapshot | null) => this.#commit(state, meta?.isAsked);
+        const apply = (state: PloqSnapshot | null) => this.#commit(state, meta);
         commitDocumentEdit({ before, after, meta, apply, getCurrent }, this.#history);
         return true;
       },
@@ -164,13 +164,13 @@ export class OpenDocument implements DocumentRef {
   }
 
   /** Makes a state current, which may be an earlier one that undo or redo brings back. */
-  #commit = (state: PloqSnapshot | null, isAsked = true): void => {
+  #commit = (state: PloqSnapshot | null, { isAsked = true, canWait }: DocumentEditMeta = {}): void => {
     const latest = state && this.#lastingChanges.upToDate(state);
     // What follows a lasting change is made anew, also where it now says what the current work says.
     const snapshot = latest === state ? state : shareUnchanged(this.#current, latest);
     if (snapshot && this.#current) tellOfStickersBehindLoops(this.#current, snapshot);
     // Before the views, which may answer with the next edit.
-    if (snapshot) this.#followers.forEach((follow) => follow(this.#work, snapshot, isAsked));
+    if (snapshot && !canWait) this.#followers.forEach((follow) => follow(this.#work, snapshot, isAsked));
     this.#replace(snapshot);
   };
 

@@ -1,12 +1,14 @@
 import { expect, test } from 'vitest';
-import { ingestPloqEntries, PloqRuntimeExtensionSchema, UniversalStageDataSchema } from '#schema';
+import { ingestPloqEntries, nameFinder, PloqRuntimeExtensionSchema, UniversalStageDataSchema } from '#schema';
 import { buildChapter, buildScene, buildWork } from '#schema/testing/work-builder.ts';
-import { refactorAssetPathsInSnapshot, resolveRenamedPath } from './renamedPaths.ts';
+import { refactorAssetPathsInSnapshot, resolveRenamedPath, spellAsOnDisk } from './renamedPaths.ts';
 
 const changes = [
   { oldRelPath: 'same', newRelPath: 'same' },
   { oldRelPath: '/img', newRelPath: 'art\\stills' },
   { oldRelPath: 'img/a.png', newRelPath: 'never.png' },
+  { oldRelPath: 'tempête', newRelPath: 'storm' },
+  { oldRelPath: 'films', newRelPath: 'clips', hadNamesake: true },
 ];
 
 test.each([
@@ -15,6 +17,10 @@ test.each([
   ['img2/a.png', null],
   ['a/img/a.png', null],
   ['same', null],
+  ['Img/é/B.png', 'art/stills/é/B.png'],
+  ['Tempête/a.mp4'.normalize('NFD'), 'storm/a.mp4'],
+  ['FILMS/a.mp4', null],
+  ['films/a.mp4', 'clips/a.mp4'],
   [7, null],
 ])('%s becomes %s', (value, expected) => expect(resolveRenamedPath(value, changes)).toBe(expected));
 
@@ -67,4 +73,30 @@ test("scenes, themes' ending stages, settings of extensions and the pool follow 
   });
   expect(next.chapters[1]).toBe(work.chapters[1]);
   expect(refactorAssetPathsInSnapshot(next, changes).nextSnapshot).toBe(next);
+});
+
+test('the work takes over the spelling of the disk where only one file can be meant, and leaves ids of its pool alone', () => {
+  const covers = ['films/rain.png', 'été.png', 'a.png', 'B.png', 'HERO.png', 'gone.png', 'game-asset://local/sea.png'];
+  const images = { id: 'i', name: 'i', children: [], assets: [{ id: 'HERO.png', name: '', url: 'https://cdn/hero' }] };
+  const empty = { id: 'e', name: 'e', assets: [], children: [] };
+  const work = ingestPloqEntries(
+    buildWork({
+      chapters: [
+        buildChapter({ scenes: covers.map((coverAssetId, index) => buildScene(`s${index}`, { coverAssetId })) }),
+      ],
+      resources: { images, videos: empty, audios: empty },
+    }),
+  );
+  const onDisk = ['Films/rain.png', 'été.png'.normalize('NFD'), 'a.png', 'A.png', 'b.PNG', 'hero.png', 'Sea.png'];
+  const spelled = spellAsOnDisk(work, nameFinder(onDisk));
+  expect(spelled.chapters[0]!.scenes.map(({ coverAssetId }) => coverAssetId)).toEqual([
+    ...onDisk.slice(0, 3),
+    'b.PNG',
+    'HERO.png',
+    'gone.png',
+    'game-asset://local/Sea.png',
+  ]);
+  expect(spellAsOnDisk(spelled, nameFinder(onDisk))).toBe(spelled);
+  // On Linux both may lie there, and neither is the one that was written.
+  expect(spellAsOnDisk(spelled, nameFinder(['FILMS/rain.png', 'films/rain.png']))).toBe(spelled);
 });

@@ -1,19 +1,24 @@
-/** When files or folders get another name or place, the work's references follow them. */
+/** When files or folders get another name, spelling or place, the work's references follow them. */
 import {
   findAssetInAnyTree,
   GAME_ASSET_PREFIX,
   logicalAssetPath,
+  type nameFinder,
+  nameKey,
   type PloqAssetFolder,
   type PloqResources,
   type PloqSnapshot,
 } from '#schema';
 import { mapChanged, withFields } from '../edits/records.ts';
 import { remapAssetReferences } from '../export/assetReferences.ts';
+import { isFullAddress } from '../export/mediaBindings.ts';
 
 /** Both are paths in the project. The pairs of one list never chain. */
 export interface PathChange {
   oldRelPath: string;
   newRelPath: string;
+  /** On Linux another entry may have had the same key: what names that one stays. */
+  hadNamesake?: boolean;
 }
 
 export const normalizePath = (path: string): string => path.replaceAll('\\', '/').replace(/^\/+/, '');
@@ -22,30 +27,54 @@ export const normalizePath = (path: string): string => path.replaceAll('\\', '/'
 export function resolveRenamedPath(value: unknown, changes: readonly PathChange[]): string | null {
   if (typeof value !== 'string') return null;
   const path = normalizePath(value.trim());
-  for (const change of changes) {
-    const [from, to] = [normalizePath(change.oldRelPath), normalizePath(change.newRelPath)];
+  const key = nameKey(path);
+  for (const { oldRelPath, newRelPath, hadNamesake } of changes) {
+    const [from, to] = [normalizePath(oldRelPath), normalizePath(newRelPath)];
     if (!from || !to || from === to) continue;
-    if (path === from || path.startsWith(`${from}/`)) return to + path.slice(from.length);
+    const isConcerned = hadNamesake ? `${path}/`.startsWith(`${from}/`) : `${key}/`.startsWith(`${nameKey(from)}/`);
+    if (!isConcerned) continue;
+    // Two spellings of a name may differ in length.
+    const followed = [to, ...path.split('/').slice(from.split('/').length)].join('/');
+    return followed === path ? null : followed;
   }
   return null;
 }
 
 /** The reference that takes the place of a stored one after a move; null when no change concerns it. */
-export function followReference(reference: string, changes: readonly PathChange[]): string | null {
-  const path = resolveRenamedPath(logicalAssetPath(reference), changes);
-  return path !== null && reference.startsWith(GAME_ASSET_PREFIX) ? GAME_ASSET_PREFIX + path : path;
-}
+export const followReference = (reference: string, changes: readonly PathChange[]): string | null =>
+  withPath(reference, resolveRenamedPath(logicalAssetPath(reference), changes));
+
+const withPath = (reference: string, path: string | null): string | null =>
+  path !== null && reference.startsWith(GAME_ASSET_PREFIX) ? GAME_ASSET_PREFIX + path : path;
 
 /** `nextSnapshot` is the same object when no reference changes. */
 export function refactorAssetPathsInSnapshot(
   snapshot: PloqSnapshot,
   changes: readonly PathChange[],
 ): { nextSnapshot: PloqSnapshot; changedCount: number } {
+  return followFiles(snapshot, (reference) => followReference(reference, changes));
+}
+
+/** Has the work name its files as the disk does. The same object where it does already. */
+export function spellAsOnDisk(snapshot: PloqSnapshot, findFile: ReturnType<typeof nameFinder>): PloqSnapshot {
+  const spelled = (reference: string) => {
+    const path = logicalAssetPath(reference);
+    const found = isFullAddress(path) ? path : (findFile(normalizePath(path)) ?? path);
+    const isOfPool = () => !reference.startsWith(GAME_ASSET_PREFIX) && findAssetInAnyTree(snapshot.resources, path);
+    return found === path || isOfPool() ? null : withPath(reference, found);
+  };
+  return followFiles(snapshot, spelled).nextSnapshot;
+}
+
+function followFiles(
+  snapshot: PloqSnapshot,
+  followed: (reference: string) => string | null,
+): { nextSnapshot: PloqSnapshot; changedCount: number } {
   let changedCount = 0;
   const follow = (reference: string) => {
-    const followed = followReference(reference, changes);
-    if (followed !== null) changedCount++;
-    return followed ?? reference;
+    const next = followed(reference);
+    if (next !== null) changedCount++;
+    return next ?? reference;
   };
 
   const remapped = remapAssetReferences(snapshot, follow);

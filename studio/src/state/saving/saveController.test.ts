@@ -167,6 +167,8 @@ test('every edit of the open work, and its undo, waits for the disk of that work
   expect(schedule.mock.lastCall).toEqual(['/works/harbour', openDocument.current, true]);
   openDocument.load(edit());
   openDocument.work.edit((work) => ({ ...work, markdown: '雪' }));
+  openDocument.open(edit(), ROOT);
+  openDocument.work.edit((work) => ({ ...work, markdown: '霜' }), { isLasting: true, canWait: true });
   expect(schedule).toHaveBeenCalledTimes(4);
   openDocument.close();
 });
