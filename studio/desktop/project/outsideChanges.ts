@@ -4,6 +4,7 @@
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { shortenDigest } from '#schema/checksum.ts';
+import { nameKey } from '#schema/ploq/storyPaths.ts';
 import { MAIN_FILE, parseRecord, readMain, readOwnFile, SnapshotJournalError, workIdIn } from './storyFiles.ts';
 
 interface OwnStory {
@@ -40,6 +41,9 @@ function addText({ files, workIds }: OwnStory, path: string, text: string | Buff
   if (workId) workIds.add(workId);
 }
 
+/** To be called for a new folder: a work that lay there before may come back. */
+export const endWatch = (projectRoot: string): boolean => own.delete(projectRoot);
+
 export const ownWorkIds = (projectRoot: string): string[] => [...(own.get(projectRoot)?.workIds ?? [])];
 
 /**
@@ -73,6 +77,10 @@ export function noteSaved(projectRoot: string, paths: Iterable<string>): void {
   for (const path of paths) files?.set(path, files.get(path)?.slice(-1) ?? []);
 }
 
+/** A save may spell a chapter's name otherwise than the work did when it was opened. */
+const textsOf = (files: OwnStory['files'], path: string): string[] | undefined =>
+  files.get(path) ?? [...files].find(([known]) => nameKey(known) === nameKey(path))?.[1];
+
 /** Finds the files whose content the studio has neither read nor written, each with the digest of that. */
 export async function findOutsideChanges(projectRoot: string, paths: string[]): Promise<Map<string, string>> {
   const files = own.get(projectRoot)?.files;
@@ -80,7 +88,7 @@ export async function findOutsideChanges(projectRoot: string, paths: string[]): 
   const look = async (path: string): Promise<[string, string][]> => {
     const content = await readOwnFile(join(projectRoot, path));
     const found = content && digest(content);
-    return found && !files.get(path)?.includes(found) ? [[path, found]] : [];
+    return found && !textsOf(files, path)?.includes(found) ? [[path, found]] : [];
   };
   return new Map((await Promise.all(paths.map(look))).flat());
 }

@@ -3,6 +3,7 @@ import { join, resolve } from 'node:path';
 import type { LocalState, ProjectMeta } from '../bridge/records.ts';
 import type { LogDiskOp } from './diskOpLog.ts';
 import { assertFolderAnswers } from './folderAnswers.ts';
+import { endWatch } from './outsideChanges.ts';
 import { ownPlace } from './ownPlaces.ts';
 import { findFreePath, pathExists, readJsonRecord, sanitizeFolderName, writeJson } from './projectFs.ts';
 import { createQueues } from '../bridge/queue.ts';
@@ -101,7 +102,7 @@ export class ProjectMetaFiles {
     // A window may show a work whose folder was moved away, and would save it into one that takes its place.
     const isOpen = (path: string) => this.openRoots().some((root) => resolve(root) === resolve(path));
     await makeFolder(parentDir).catch(refuse);
-    return writeWhole(
+    const folder = await writeWhole(
       parentDir,
       async (unfinished) => {
         await mkdir(unfinished).catch(refuse);
@@ -110,6 +111,8 @@ export class ProjectMetaFiles {
       },
       (whole) => moveToFreeName(whole, () => findFreePath(parentDir, folderNameFor(title), true, undefined, isOpen)),
     );
+    endWatch(folder);
+    return folder;
   }
 
   /** Older versions kept both files at the project's root. */

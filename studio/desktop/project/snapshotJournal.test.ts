@@ -240,8 +240,17 @@ test('a chapter whose name differs from its new one in nothing but letter case, 
   await recoverSnapshot(root);
   await link(join(root, old), join(root, now));
   const story = { 'main.json': mainNaming([now]), [now]: '{"text":"night"}' };
-  await commitSnapshot(root, story, ['variables.json', ...Object.keys(story)]);
+  const paths = ['variables.json', ...Object.keys(story)];
+  expect(await commitSnapshot(root, story, paths)).toBeNull();
   expect((await filesIn(root))[old]).toBe('{"text":"night"}');
+
+  // The same for the last good copy, which may have the old name for long.
+  const copy = join(root, '.HV/last-good');
+  await rm(join(copy, now), { force: true });
+  await writeFile(join(copy, old), '{"text":"night"}');
+  await link(join(copy, old), join(copy, now));
+  expect(await commitSnapshot(root, { 'variables.json': '{"n":1}' }, paths)).toBeNull();
+  expect(await readdir(join(copy, 'chapters'))).toContain('01-Night.json');
 });
 
 test('a save that nobody has asked for leaves what came from elsewhere in its place', async () => {

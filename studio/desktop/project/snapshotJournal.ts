@@ -28,7 +28,6 @@ import {
   listStoryFiles,
   MAIN_FILE,
   namedFiles,
-  nullWhenAbsent,
   parseRecord,
   readMain,
   readOwnFile,
@@ -125,7 +124,7 @@ async function commitSnapshotUnqueued(
   const paths = journalPaths(projectRoot);
   const story = normalizeEntries(entries);
   const manifest = resolveManifestPaths(story, manifestPaths);
-  const [folders, live] = await Promise.all([findJournalFolders(projectRoot), listStoryFiles(projectRoot)]);
+  const [folders, live] = await Promise.all([findJournalFolders(projectRoot), listStoryFiles(projectRoot, manifest)]);
   await assertSameWork(projectRoot);
   if (!manifest.some(isChapter) && (await countChapters(projectRoot)) > 0) {
     throw new SnapshotJournalError('拒绝保存：待写入章节数为 0，但磁盘工程已有章节');
@@ -164,7 +163,7 @@ async function commitSnapshotUnqueued(
   const originals = await keepOutsideChanges(projectRoot, replaced);
   // Once the save is complete, the files count as holding the texts noted last: those of this save, not the kept ones.
   if (originals) noteOwnTexts();
-  await install(projectRoot, [...dirty.keys()], manifest, wasInterrupted ? await listStoryFiles(projectRoot) : live);
+  await install(projectRoot, [...dirty.keys()], manifest, wasInterrupted ? await listStoryFiles(projectRoot, manifest) : live);
   if (lastGoodIsInStep) {
     await updateLastGoodFromDelta(projectRoot, [...dirty.keys()], manifest);
   } else {
@@ -258,7 +257,8 @@ async function findLostFiles(
   const lost = manifest.filter((path) => !story.has(path) && !present.has(path));
   if (lost.length === 0) return lost;
   const { lastGood, incoming, incomingNext } = journalPaths(projectRoot);
-  const copies = new Set((await Promise.all([lastGood, incoming, incomingNext].map(listStoryFiles))).flat());
+  const folders = [lastGood, incoming, incomingNext];
+  const copies = new Set((await Promise.all(folders.map((folder) => listStoryFiles(folder, manifest)))).flat());
   const gone = lost.find((path) => !copies.has(path));
   if (gone) throw new SnapshotJournalError(`作品文件已丢失: ${gone}`);
   return lost;
@@ -319,8 +319,8 @@ async function installIncoming(projectRoot: string): Promise<string | null> {
   const { incoming, ready } = journalPaths(projectRoot);
   if (!(await exists(ready))) throw new SnapshotJournalError('installIncoming 要求 READY 已存在');
   const staged = await listStoryFiles(incoming);
-  const live = await listStoryFiles(projectRoot);
   const manifest = await readIncomingManifest(projectRoot, staged);
+  const live = await listStoryFiles(projectRoot, manifest);
   const originals = await keepOutsideChanges(projectRoot, [...staged, ...orphansAmong(live, manifest)]);
   await install(projectRoot, staged, manifest, live);
   return originals;
@@ -333,17 +333,8 @@ async function install(projectRoot: string, staged: string[], manifest: string[]
   for (const path of [...staged.filter((path) => path !== MAIN_FILE), ...staged.filter((path) => path === MAIN_FILE)]) {
     await moveFileAtomicStrict(join(incoming, path), join(projectRoot, path));
   }
-  const orphans = orphansAmong([...live, ...staged], manifest);
-  const staying = orphans.length > 0 ? await Promise.all(manifest.map((path) => identify(projectRoot, path))) : [];
-  for (const path of orphans) {
-    if (!staying.includes(await identify(projectRoot, path))) await fs.rm(join(projectRoot, path), { force: true });
-  }
-}
-
-/** Most disks know a file by its name in any letter case. */
-async function identify(projectRoot: string, path: string): Promise<string> {
-  const state = await fs.stat(join(projectRoot, path), { bigint: true }).catch(nullWhenAbsent);
-  return state?.ino ? `${state.dev} ${state.ino}` : path;
+  for (const path of orphansAmong([...live, ...staged], manifest))
+    await fs.rm(join(projectRoot, path), { force: true });
 }
 
 /** Chapters that the story has no more. A list without any deletes nothing: it says more about the list than about the story. */
@@ -428,7 +419,7 @@ async function copyLiveToLastGood(projectRoot: string): Promise<void> {
  */
 async function updateLastGoodFromDelta(projectRoot: string, changed: string[], manifest: string[]): Promise<void> {
   const { incoming, lastGood } = journalPaths(projectRoot);
-  const copied = await listStoryFiles(lastGood);
+  const copied = await listStoryFiles(lastGood, manifest);
   const stays = (path: string) => !isChapter(path) || manifest.includes(path);
   if (!copied.some(isChapter)) await makeFolder(join(lastGood, 'chapters'));
   for (const path of changed.filter(stays)) {

@@ -1,7 +1,7 @@
 // Story files as they lie in a folder: the live project, a staging or a copy.
 import fs from 'node:fs/promises';
 import { join } from 'node:path';
-import { isPloqSnapshotRelPath, normalizePloqRelPath } from '#schema/ploq/storyPaths.ts';
+import { isPloqSnapshotRelPath, nameKey, normalizePloqRelPath } from '#schema/ploq/storyPaths.ts';
 import { type FolderEntry, readEntries } from './folderEntries.ts';
 import { errorCode, writeFileAtomicStrict } from './strictWrite.ts';
 import { isRecord } from '../unknownValues.ts';
@@ -14,8 +14,11 @@ export class SnapshotJournalError extends Error {
 
 export const isChapter = (path: string): boolean => path.startsWith('chapters/');
 
-/** The story files that a folder holds, in the live project and in its copies alike. */
-export async function listStoryFiles(folder: string): Promise<string[]> {
+/**
+ * The story files that a folder holds, in the live project and in its copies alike. They are spelled as in the manifest where
+ * the disk takes both names for the same.
+ */
+export async function listStoryFiles(folder: string, manifest: string[] = []): Promise<string[]> {
   const [root, chapters] = await Promise.all([entriesIn(folder), entriesIn(join(folder, 'chapters'))]);
   root?.filter(({ name }) => name === 'chapters').forEach(refuseLink);
   const all = [
@@ -24,7 +27,18 @@ export async function listStoryFiles(folder: string): Promise<string[]> {
   ];
   const story = all.filter(({ path }) => !path.includes('..') && isPloqSnapshotRelPath(path));
   for (const { entry } of story) refuseLink(entry);
-  return story.filter(({ entry }) => entry.isFile()).map(({ path }) => path);
+  const files = story.filter(({ entry }) => entry.isFile());
+  return Promise.all(files.map(({ path }) => spellAsIn(manifest, folder, path)));
+}
+
+async function spellAsIn(manifest: string[], folder: string, path: string): Promise<string> {
+  const namesakes = manifest.includes(path) ? [] : manifest.filter((other) => nameKey(other) === nameKey(path));
+  const identify = (name: string) => fs.stat(join(folder, name), { bigint: true }).catch(nullWhenAbsent);
+  for (const name of namesakes) {
+    const [found, other] = await Promise.all([path, name].map(identify));
+    if (found && found.dev === other?.dev && found.ino === other.ino) return name;
+  }
+  return path;
 }
 
 /** Null for a folder that isn't there. */

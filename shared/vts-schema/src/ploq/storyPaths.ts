@@ -10,7 +10,8 @@ export const PLOQ_LIVE_ROOT_FILES: readonly string[] = [
   PLOQ_OFFICIAL_EXTENSIONS_PATH,
 ];
 
-const CHAPTER_FILE = /^chapters\/[^/]+\.json$/;
+/** Beside each file on a foreign disk macOS puts a hidden one, as "._01-night.json". */
+const CHAPTER_FILE = /^chapters\/[^./][^/]*\.json$/;
 
 /**
  * The one form of a path inside a work: forward slashes, no "." and no empty parts, so that "./main.json" is known

@@ -121,15 +121,15 @@ export function createProjectSaveController({
   }
 
   async function write(slot: SaveSlot, snapshot: PloqSnapshot): Promise<void> {
-    slot.dirty = null;
-    slot.isWriting = true;
+    const { isAsked } = slot;
+    Object.assign(slot, { dirty: null, isAsked: false, isWriting: true });
     setSaveStatus('saving');
     try {
-      await commit(slot.projectRoot, snapshot, slot.isAsked);
-      if (!slot.dirty) slot.isAsked = false;
+      await commit(slot.projectRoot, snapshot, isAsked);
       stopRetrying(slot);
     } catch (error) {
       if (slot.isWriting) {
+        slot.isAsked ||= isAsked;
         if (!slot.dirty) letWait(slot, snapshot);
         setSaveStatus('error', errorText(error));
         retryLater(slot);
@@ -175,7 +175,7 @@ export function createProjectSaveController({
     giveUp(projectRoot) {
       const slot = slotOf(projectRoot);
       if (slot.dirty) setSaveStatus('idle');
-      slot.dirty = null;
+      Object.assign(slot, { dirty: null, isAsked: false });
       // A write that is under way goes on, but nobody wants it tried again.
       slot.isWriting = false;
       stopTimer(slot);
