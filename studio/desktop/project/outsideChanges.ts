@@ -78,8 +78,9 @@ export function noteSaved(projectRoot: string, paths: Iterable<string>): void {
 }
 
 /** A save may spell a chapter's name otherwise than the work did when it was opened. */
-const textsOf = (files: OwnStory['files'], path: string): string[] | undefined =>
-  files.get(path) ?? [...files].find(([known]) => nameKey(known) === nameKey(path))?.[1];
+const knowsText = (files: OwnStory['files'], path: string, text: string): boolean =>
+  files.get(path)?.includes(text) ||
+  [...files].some(([known, texts]) => texts.includes(text) && nameKey(known) === nameKey(path));
 
 /** Finds the files whose content the studio has neither read nor written, each with the digest of that. */
 export async function findOutsideChanges(projectRoot: string, paths: string[]): Promise<Map<string, string>> {
@@ -88,7 +89,7 @@ export async function findOutsideChanges(projectRoot: string, paths: string[]): 
   const look = async (path: string): Promise<[string, string][]> => {
     const content = await readOwnFile(join(projectRoot, path));
     const found = content && digest(content);
-    return found && !textsOf(files, path)?.includes(found) ? [[path, found]] : [];
+    return found && !knowsText(files, path, found) ? [[path, found]] : [];
   };
   return new Map((await Promise.all(paths.map(look))).flat());
 }

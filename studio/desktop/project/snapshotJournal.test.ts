@@ -1,6 +1,7 @@
-import fs, { link, mkdir, readdir, rm, symlink, writeFile } from 'node:fs/promises';
+import { type Dirent, existsSync } from 'node:fs';
+import fs, { link, mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, type MockInstance, onTestFinished, test, vi } from 'vitest';
 import { FaultyDisk } from './faultyDisk.ts';
 import { commitSnapshot, markOutsideChanges, recoverSnapshot } from './snapshotJournal.ts';
 import { filesIn, folderWith, putFiles } from './testFolder.ts';
@@ -234,23 +235,24 @@ describe('opening a damaged work', () => {
   });
 });
 
-test('a chapter whose name differs from its new one in nothing but letter case, which the disk ignores, is not deleted', async () => {
+test('on a disk that ignores letter case a chapter stays that is saved under another spelling of its name', async () => {
   const [old, now] = ['chapters/01-Night.json', 'chapters/01-night.json'];
   const root = await folderWith({ 'main.json': mainNaming([old]), 'variables.json': '{}', [old]: '{"text":"night"}' });
   await recoverSnapshot(root);
+  // Found under both names, and listed under one.
   await link(join(root, old), join(root, now));
+  const list = fs.readdir.bind(fs) as (...args: unknown[]) => Promise<Dirent[]>;
+  const listing = vi.spyOn(fs, 'readdir') as unknown as MockInstance<typeof list>;
+  listing.mockImplementation(async (...args) => (await list(...args)).filter(({ name }) => name !== '01-night.json'));
+  onTestFinished(() => listing.mockRestore());
+
   const story = { 'main.json': mainNaming([now]), [now]: '{"text":"night"}' };
   const paths = ['variables.json', ...Object.keys(story)];
   expect(await commitSnapshot(root, story, paths)).toBeNull();
-  expect((await filesIn(root))[old]).toBe('{"text":"night"}');
-
-  // The same for the last good copy, which may have the old name for long.
-  const copy = join(root, '.HV/last-good');
-  await rm(join(copy, now), { force: true });
-  await writeFile(join(copy, old), '{"text":"night"}');
-  await link(join(copy, old), join(copy, now));
-  expect(await commitSnapshot(root, { 'variables.json': '{"n":1}' }, paths)).toBeNull();
-  expect(await readdir(join(copy, 'chapters'))).toContain('01-Night.json');
+  expect(existsSync(join(root, old))).toBe(true);
+  expect(await commitSnapshot(root, { [now]: '{"text":"storm"}' }, paths)).toBeNull();
+  for (const folder of ['', '.HV/last-good'])
+    expect(await readFile(join(root, folder, now), 'utf8')).toBe('{"text":"storm"}');
 });
 
 test('a save that nobody has asked for leaves what came from elsewhere in its place', async () => {

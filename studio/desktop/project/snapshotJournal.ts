@@ -163,7 +163,12 @@ async function commitSnapshotUnqueued(
   const originals = await keepOutsideChanges(projectRoot, replaced);
   // Once the save is complete, the files count as holding the texts noted last: those of this save, not the kept ones.
   if (originals) noteOwnTexts();
-  await install(projectRoot, [...dirty.keys()], manifest, wasInterrupted ? await listStoryFiles(projectRoot, manifest) : live);
+  await install(
+    projectRoot,
+    [...dirty.keys()],
+    manifest,
+    wasInterrupted ? await listStoryFiles(projectRoot, manifest) : live,
+  );
   if (lastGoodIsInStep) {
     await updateLastGoodFromDelta(projectRoot, [...dirty.keys()], manifest);
   } else {

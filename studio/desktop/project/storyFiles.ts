@@ -27,18 +27,14 @@ export async function listStoryFiles(folder: string, manifest: string[] = []): P
   ];
   const story = all.filter(({ path }) => !path.includes('..') && isPloqSnapshotRelPath(path));
   for (const { entry } of story) refuseLink(entry);
-  const files = story.filter(({ entry }) => entry.isFile());
-  return Promise.all(files.map(({ path }) => spellAsIn(manifest, folder, path)));
-}
-
-async function spellAsIn(manifest: string[], folder: string, path: string): Promise<string> {
-  const namesakes = manifest.includes(path) ? [] : manifest.filter((other) => nameKey(other) === nameKey(path));
-  const identify = (name: string) => fs.stat(join(folder, name), { bigint: true }).catch(nullWhenAbsent);
-  for (const name of namesakes) {
-    const [found, other] = await Promise.all([path, name].map(identify));
-    if (found && found.dev === other?.dev && found.ino === other.ino) return name;
-  }
-  return path;
+  const files = story.filter(({ entry }) => entry.isFile()).map(({ path }) => path);
+  const unseen = manifest.filter((path) => !files.includes(path));
+  return Promise.all(
+    files.map(async (path) => {
+      const other = !manifest.includes(path) && unseen.find((name) => nameKey(name) === nameKey(path));
+      return other && (await exists(join(folder, other))) ? other : path;
+    }),
+  );
 }
 
 /** Null for a folder that isn't there. */

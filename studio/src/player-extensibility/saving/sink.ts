@@ -126,7 +126,7 @@ function commitRecord(compiled: PloqRuntimeExtension, context: StudioExecutionCo
     // Undo doesn't reach the files that it was compiled from, so the work must not go back to older code.
     const follow = (state: PloqSnapshot) =>
       isNewerVersionOf(findRecord(state, id)) ? withRecord(state, compiled, media) : null;
-    context.edit(follow, { ...meta, isLasting: true, isAsked: false, coalesceKey: operationId });
+    context.edit(follow, { ...meta, isLasting: true, coalesceKey: operationId });
   } else context.edit((latest) => withRecord(latest, compiled, media), meta);
   return carried;
 }

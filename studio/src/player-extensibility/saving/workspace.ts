@@ -52,7 +52,8 @@ function refusingAfterSwitch(work: OpenWork, isActive: () => boolean): OpenWork 
   const bundleId = work.current?.main.meta.bundleId;
   return {
     projectRoot: work.projectRoot,
-    edit: work.edit,
+    // It follows files, which a pull brings as well: then no save may take the place of the story that came along.
+    edit: (change, meta) => work.edit(change, { ...meta, isAsked: false }),
     upToDate: work.upToDate,
     get current() {
       const { current } = work;

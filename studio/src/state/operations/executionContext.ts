@@ -37,8 +37,6 @@ export interface CommitMeta {
   coalesceKey?: string;
   /** It follows something outside the work, where no undo reaches. */
   isLasting?: boolean;
-  /** False for what nobody has asked for, as after a hot reload. */
-  isAsked?: boolean;
 }
 
 export interface StudioExecutionContext {
