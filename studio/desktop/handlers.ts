@@ -12,6 +12,7 @@ import { registerAssetServiceHandlers } from './asset-service/index.ts';
 import { handleApiRequest, isSignOut, resolveApiAddress } from './backend/apiProxy.ts';
 import { getLaunchInfo } from './backend/launchArgs.ts';
 import { toMegabytes } from './diagnostics/perfLog.ts';
+import { registerAgreementHandlers } from './extensions/agreements.ts';
 import { registerCodeTrackHandlers } from './extensions/checkpoints.ts';
 import { registerSandboxExecHandlers } from './extensions/commands/runner.ts';
 import { registerExtensionsFsHandlers } from './extensions/handlers.ts';
@@ -45,6 +46,7 @@ export function registerHandlers(studio: Studio): void {
   registerPackagingHandlers(studio.runtime, studio.project);
   registerDiskOpLogHandlers(studio.runtime, studio.project.diskOps);
   registerPerfLogHandlers(studio);
+  registerAgreementHandlers(studio.runtime);
   registerCodeTrackHandlers(studio.runtime, studio.project.guard);
   registerSandboxExecHandlers(studio.runtime, toolJobs);
   registerLocalLlmHandlers(studio.runtime);

@@ -260,6 +260,9 @@ const project = {
   ),
   /** A digest of the sources of each extension that is written in the project, by folder name. */
   readSourceVersions: call('project:read-source-versions', type<(projectRoot: string) => Record<string, string>>),
+  /** Which of that code this user lets run. What is kept outlives a power cut. */
+  readAgreements: call('project:read-agreements', type<() => Record<string, string>>),
+  keepAgreement: call('project:keep-agreement', type<(key: string, text: string) => void>),
   runSandboxCommand: call(
     'project:run-sandbox-command',
     type<(projectRoot: string, request: R.CommandRequest, jobId: string) => R.CommandResult>,

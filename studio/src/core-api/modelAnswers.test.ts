@@ -4,6 +4,7 @@ import { choice, scene, story } from '#studio/state/edits/testStory.ts';
 import { endingOf, withinRoom } from './modelAnswers.ts';
 import { openTestStudio } from './testStudio.ts';
 import { withoutDefaults } from './withoutDefaults.ts';
+import { agreementsInMemory } from '#studio/state/operations/testFolder.ts';
 
 const ROOM = 8000;
 
@@ -102,7 +103,12 @@ test('a model reads how its command ended, however long the script that it ran, 
   const argv = ['node', '-e', '"rain";\n'.repeat(900)];
   const runSandboxCommand = async () => ({ ok: false, argv, stdout: `${'ok\n'.repeat(9000)}1 failed`, stderr: '' });
   const markOutsideChanges = vi.fn().mockResolvedValueOnce(null).mockResolvedValue('another version');
-  const project = { readSourceVersions: async () => ({}), runSandboxCommand, markOutsideChanges };
+  const project = {
+    readSourceVersions: async () => ({}),
+    ...agreementsInMemory(),
+    runSandboxCommand,
+    markOutsideChanges,
+  };
   vi.stubGlobal('vantoroDesktop', { project });
   const answer = await openTestStudio(story({})).read('exec.runCommand', { argv }, ROOM);
   expect(answer.length).toBeLessThanOrEqual(ROOM);

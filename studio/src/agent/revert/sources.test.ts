@@ -3,7 +3,7 @@ import { createTestExtension } from '#studio/player-extensibility/mounts/testExt
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { openTestWork } from '#studio/state/saving/testWork.ts';
 import { story } from '#studio/state/edits/testStory.ts';
-import { folderInMemory } from '#studio/state/operations/testFolder.ts';
+import { agreementsInMemory, folderInMemory } from '#studio/state/operations/testFolder.ts';
 import { sourcesBefore } from './marks.ts';
 import { restoreSources } from './sources.ts';
 
@@ -17,6 +17,7 @@ test('an extension leaves the work with the folder that a revert removes, and on
       readDirTreeIfExists: disk.readTree,
       readLocalState: async () => ({}),
       readSourceVersions: async () => ({}),
+      ...agreementsInMemory(),
       restoreCodeCheckpoint: () => disk.deletePath('rain/extensions-dev/new').then(() => ({ ok: true })),
     },
   });

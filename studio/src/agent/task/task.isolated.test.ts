@@ -17,6 +17,7 @@ import { createBridgeHost } from '../panel/bridgeHost.ts';
 import { isWorkAsAgentLeftIt } from '../revert/handEdits.ts';
 import type { AgentSessionOptions } from './controls.ts';
 import { createSessionActions } from './sessionActions.ts';
+import { agreementsInMemory } from '#studio/state/operations/testFolder.ts';
 
 vi.hoisted(() => vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} }));
 const { notify } = vi.hoisted(() => ({ notify: vi.fn() }));
@@ -54,6 +55,7 @@ vi.stubGlobal('vantoroDesktop', {
     createCodeCheckpoint: async () => ({ commit: null, error: 'git_not_found' }),
     restoreCodeCheckpoint: async () => ({ ok: true }),
     readSourceVersions: async () => ({}),
+    ...agreementsInMemory(),
     readLocalState: async () => ({}),
     writeTextFile: async (path: string, text: string) => void disk.set(path, text),
     deletePath: async (path: string) => void disk.delete(path),

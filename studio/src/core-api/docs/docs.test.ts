@@ -4,6 +4,7 @@ import { story } from '#studio/state/edits/testStory.ts';
 import { deletePath, listTree, readTextFile, searchCode, writeTextFile } from '../code-files/codeFiles.ts';
 import { openTestStudio } from '../testStudio.ts';
 import { convertWordXmlToMarkdown } from './word.ts';
+import { agreementsInMemory } from '#studio/state/operations/testFolder.ts';
 
 const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`;
 const p = (text: string, look = '') => `<w:p><w:pPr>${look}</w:pPr>${run(text)}</w:p>`;
@@ -144,7 +145,13 @@ test('a task takes one checkpoint before it first changes code, and changes only
   const readSourceVersions = async () => ({});
   vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} });
   const [kept, moved] = [vi.fn(), vi.fn()];
-  const project = { writeTextFile: kept, movePaths: moved, pathExists: async () => true, readSourceVersions };
+  const project = {
+    writeTextFile: kept,
+    movePaths: moved,
+    pathExists: async () => true,
+    readSourceVersions,
+    ...agreementsInMemory(),
+  };
   vi.stubGlobal('vantoroDesktop', { project: { ...project, createCodeCheckpoint } });
   const inNewTask = () => ({ ...studio.context, caller: { source: 'agent', taskId: crypto.randomUUID() } as const });
   const context = inNewTask();

@@ -7,6 +7,7 @@ import { openDocument } from '#studio/state/document/openWork.ts';
 import { choice, story } from '#studio/state/edits/testStory.ts';
 import { forgetEntryBaseline } from '#studio/state/saving/entryBaseline.ts';
 import { openTestStudio } from '../testStudio.ts';
+import { agreementsInMemory } from '#studio/state/operations/testFolder.ts';
 
 afterEach(() => void vi.useRealTimers());
 
@@ -21,6 +22,7 @@ function openStudio(files: Record<string, string> = {}) {
       commitSnapshot: async () => {},
       readDirTreeIfExists: async () => null,
       readSourceVersions: async () => ({}),
+      ...agreementsInMemory(),
       writeTextFile: async () => {},
     },
   });
@@ -64,7 +66,7 @@ test('creating keeps the sources that a folder has, and gives no leave to run', 
     const path = `${context.projectRoot}/extensions-dev/${name}`;
     return hasDevExtensionConsent({ name, path, relativePath: name, isDir: true, children: [] }, `ext.author.${name}`);
   };
-  expect([mayRun('found'), mayRun('fresh')]).toEqual([false, false]);
+  expect([await mayRun('found'), await mayRun('fresh')]).toEqual([false, false]);
 });
 
 test('an outside client is refused without the author’s yes, in time, and for the work that it asked about', async () => {

@@ -108,7 +108,7 @@ export async function listDevExtensions(
       const record = records.find((other) => other.id === id);
       items.push({ folderPath, manifest, order, ...(await stateInWork(projectRoot, folderPath, record, flags[id])) });
     } else {
-      const enabled = flags[id] !== false && hasDevExtensionConsent(folder, id) && !hasHung(id);
+      const enabled = flags[id] !== false && !hasHung(id) && (await hasDevExtensionConsent(folder, id));
       items.push({ folderPath, manifest, order, enabled, isFollowed: enabled });
     }
   }

@@ -4,7 +4,7 @@ import { commandRegistry, panelRegistry } from '#studio/registries/registries.ts
 import { MANIFEST_FILE } from '#studio/platform/desktopBridge.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { story } from '#studio/state/edits/testStory.ts';
-import { type Files, folderInMemory } from '#studio/state/operations/testFolder.ts';
+import { agreementsInMemory, type Files, folderInMemory } from '#studio/state/operations/testFolder.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
 import {
   registerRuntimeArtifactSink,
@@ -31,6 +31,7 @@ beforeEach(() => {
       ...disk,
       readDirTreeIfExists: disk.readTree,
       readSourceVersions: async () => versionsOf(files),
+      ...agreementsInMemory(),
       createSubfolder: async (parent: string, name: string) => `${parent}/${name}`,
       // What a received folder says of itself.
       readLocalState: async () => ({ devExtensions: { enabled: { 'ext.dev.a': true } } }),

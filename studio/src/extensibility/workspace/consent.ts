@@ -1,6 +1,6 @@
 /**
- * Decides whether the code of an extension that is written inside a project may run. What the author has agreed to is
- * kept outside the project, whose folder travels.
+ * Decides whether the code of an extension that is written inside a project may run. The main process keeps what the author
+ * has agreed to outside the project, whose folder travels, and has it on the disk before the code is written or run.
  *
  * An editor extension runs with all of the studio's rights, and a work from somebody else may bring one. It stays off
  * until this user has said yes. That yes holds for one folder: not for another that claims the same id, nor for one that
@@ -13,12 +13,24 @@ import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import type { TreeNode } from '#studio/platform/desktopBridge.ts';
 import { createQueues } from '#studio/platform/queue.ts';
-import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 import { hasRuntimeManifest } from '#studio/state/files/assetFiles.ts';
 import { setDevExtensionEnabled } from './devState.ts';
 
 const withSlashes = (path: string) => path.replace(/[\\/]+/g, '/');
 export const folderName = (folderPath: string) => withSlashes(folderPath).split('/').at(-1)!;
+
+type Agreements = Record<string, string>;
+
+const PREFIX = 'halvenor:ext_dev_';
+
+/** Older studios kept them in the page's storage. */
+const readAgreements = async (): Promise<Agreements> => ({
+  ...Object.fromEntries(Object.entries(localStorage).filter(([key]) => key.startsWith(PREFIX))),
+  ...(await globalThis.vantoroDesktop?.project.readAgreements()),
+});
+
+const keepAgreement = async (key: string, text: string): Promise<void> =>
+  globalThis.vantoroDesktop?.project.keepAgreement(key, text);
 
 /** A click on the extension, or a compile that the author has confirmed. */
 export async function grantDevExtensionConsent(
@@ -31,22 +43,21 @@ export async function grantDevExtensionConsent(
   // A yes to a runtime extension, which only the player runs, is none to editor code that takes its place.
   if (hasRuntimeManifest(manifest)) return;
   const folder = await globalThis.vantoroDesktop?.project.readDirTreeIfExists(folderPath);
-  storeText(keyOf(folderPath, manifest.id), yesTo(folder));
+  await keepAgreement(keyOf(folderPath, manifest.id), yesTo(folder));
 }
 
 // Editor extensions
 
-const keyOf = (folderPath: string, id: string) =>
-  `halvenor:ext_dev_consent:${JSON.stringify([withSlashes(folderPath), id])}`;
+const keyOf = (folderPath: string, id: string) => `${PREFIX}consent:${JSON.stringify([withSlashes(folderPath), id])}`;
 
 const yesTo = (folder: TreeNode | null | undefined) => `yes:${(folder?.isDir && folder.createdMs) || 0}`;
 
-export const hasDevExtensionConsent = (folder: TreeNode, id: string): boolean =>
-  readStoredText(keyOf(folder.path, id)) === yesTo(folder);
+export const hasDevExtensionConsent = async (folder: TreeNode, id: string): Promise<boolean> =>
+  (await readAgreements())[keyOf(folder.path, id)] === yesTo(folder);
 
 /** Switches one folder off. A copy of it, which has the same id, stays as it is. */
-export const withdrawDevExtensionConsent = (folderPath: string, id: string): void =>
-  storeText(keyOf(folderPath, id), '');
+export const withdrawDevExtensionConsent = (folderPath: string, id: string): Promise<void> =>
+  keepAgreement(keyOf(folderPath, id), '');
 
 // What tools have written
 
@@ -81,14 +92,19 @@ export function inCompileOrderForAuthor<Result>(projectRoot: string, run: () => 
   });
 }
 
-const TRUST_PREFIX = 'halvenor:ext_dev_versions:';
+const TRUST_PREFIX = `${PREFIX}versions:`;
 const trustKey = (projectRoot: string) => TRUST_PREFIX + withSlashes(projectRoot);
 
-const readTrust = (projectRoot: string): SourceTrust =>
-  JSON.parse(readStoredText(trustKey(projectRoot)) ?? '{"agreed":[],"waiting":{}}') as SourceTrust;
+const trustIn = (agreements: Agreements, projectRoot: string): SourceTrust =>
+  JSON.parse(agreements[trustKey(projectRoot)] ?? '{"agreed":[],"waiting":{}}') as SourceTrust;
 
-const keepTrust = (projectRoot: string, { agreed, ...trust }: SourceTrust): void =>
-  storeText(trustKey(projectRoot), JSON.stringify({ ...trust, agreed: [...new Set(agreed)].slice(0, MAX_VERSIONS) }));
+const readTrust = async (projectRoot: string) => trustIn(await readAgreements(), projectRoot);
+
+const keepTrust = (projectRoot: string, { agreed, ...trust }: SourceTrust): Promise<void> =>
+  keepAgreement(
+    trustKey(projectRoot),
+    JSON.stringify({ ...trust, agreed: [...new Set(agreed)].slice(0, MAX_VERSIONS) }),
+  );
 
 const readVersions = async (projectRoot: string): Promise<Record<string, string>> =>
   (await globalThis.vantoroDesktop?.project.readSourceVersions(projectRoot)) ?? {};
@@ -97,16 +113,19 @@ const readVersions = async (projectRoot: string): Promise<Record<string, string>
  * The versions that wait in any project. A folder is known by them too, after it or its project was renamed, copied or opened
  * by another path.
  */
-const waitingVersions = (): string[] =>
-  Object.entries(localStorage).flatMap(([key, text]) =>
-    key.startsWith(TRUST_PREFIX) ? Object.values((JSON.parse(text as string) as SourceTrust).waiting) : [],
+const waitingVersions = (agreements: Agreements): string[] =>
+  Object.entries(agreements).flatMap(([key, text]) =>
+    key.startsWith(TRUST_PREFIX) ? Object.values((JSON.parse(text) as SourceTrust).waiting) : [],
   );
 
 /** Most authors let no tool write extensions, and are spared the reading. */
-const isAnythingHeld = ({ isChanging }: SourceTrust) => isChanging || waitingVersions().length > 0;
+const isAnythingHeld = (agreements: Agreements, projectRoot: string) =>
+  trustIn(agreements, projectRoot).isChanging || waitingVersions(agreements).length > 0;
 
-const mayRun = ({ agreed, waiting }: SourceTrust, name: string, version: string): boolean =>
-  agreed.includes(version) || !(Object.hasOwn(waiting, name) || waitingVersions().includes(version));
+function mayRun(agreements: Agreements, projectRoot: string, name: string, version: string): boolean {
+  const { agreed, waiting } = trustIn(agreements, projectRoot);
+  return agreed.includes(version) || !(Object.hasOwn(waiting, name) || waitingVersions(agreements).includes(version));
+}
 
 /**
  * Runs whatever a tool does to the sources, and a revert, which may bring back what a tool has written. `onWritten` gets
@@ -118,11 +137,14 @@ export function whileToolWrites<Result>(
   onWritten?: (folders: string[]) => void,
 ): Promise<Result> {
   return inCompileOrder(projectRoot, async () => {
-    if (readTrust(projectRoot).isChanging) await settle(projectRoot);
+    if ((await readTrust(projectRoot)).isChanging) await settle(projectRoot);
     const before = await readVersions(projectRoot);
-    const trust = readTrust(projectRoot);
-    const running = Object.entries(before).flatMap(([name, version]) => (mayRun(trust, name, version) ? version : []));
-    keepTrust(projectRoot, { ...trust, agreed: [...running, ...trust.agreed], isChanging: true });
+    const agreements = await readAgreements();
+    const running = Object.entries(before).flatMap(([name, version]) =>
+      mayRun(agreements, projectRoot, name, version) ? version : [],
+    );
+    const trust = trustIn(agreements, projectRoot);
+    await keepTrust(projectRoot, { ...trust, agreed: [...running, ...trust.agreed], isChanging: true });
     try {
       return await write();
     } finally {
@@ -134,27 +156,27 @@ export function whileToolWrites<Result>(
 
 async function settle(projectRoot: string): Promise<Record<string, string>> {
   const versions = await readVersions(projectRoot);
-  const { agreed } = readTrust(projectRoot);
+  const { agreed } = await readTrust(projectRoot);
   const waiting = Object.entries(versions).filter(([, version]) => !agreed.includes(version));
-  keepTrust(projectRoot, { agreed, waiting: Object.fromEntries(waiting) });
+  await keepTrust(projectRoot, { agreed, waiting: Object.fromEntries(waiting) });
   return versions;
 }
 
 /** Whether a tool has written the sources since the author's last yes. To be asked in compile order. */
 export async function awaitsYes(projectRoot: string, folderPath: string): Promise<boolean> {
-  if (readTrust(projectRoot).isChanging) await settle(projectRoot);
-  const trust = readTrust(projectRoot);
-  if (!isAnythingHeld(trust)) return false;
+  if ((await readTrust(projectRoot)).isChanging) await settle(projectRoot);
+  const agreements = await readAgreements();
+  if (!isAnythingHeld(agreements, projectRoot)) return false;
   const name = folderName(folderPath);
-  return !mayRun(trust, name, (await readVersions(projectRoot))[name] ?? '');
+  return !mayRun(agreements, projectRoot, name, (await readVersions(projectRoot))[name] ?? '');
 }
 
 /** Agrees to what lies in the folder now. What a tool writes after that waits again. */
 export async function agreeToSources(projectRoot: string, folderPath: string): Promise<void> {
-  if (!isAnythingHeld(readTrust(projectRoot))) return;
+  if (!isAnythingHeld(await readAgreements(), projectRoot)) return;
   const name = folderName(folderPath);
   const version = (await readVersions(projectRoot))[name];
-  const { agreed, waiting, ...trust } = readTrust(projectRoot);
+  const { agreed, waiting, ...trust } = await readTrust(projectRoot);
   const { [name]: _, ...others } = waiting;
-  if (version) keepTrust(projectRoot, { ...trust, agreed: [version, ...agreed], waiting: others });
+  if (version) await keepTrust(projectRoot, { ...trust, agreed: [version, ...agreed], waiting: others });
 }

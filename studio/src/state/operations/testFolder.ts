@@ -46,3 +46,12 @@ export function folderInMemory(files: Files): StudioFsBridge {
     },
   };
 }
+
+/** What the main process keeps of the author's answers about extensions. */
+export function agreementsInMemory() {
+  const kept: Record<string, string> = {};
+  return {
+    readAgreements: async () => ({ ...kept }),
+    keepAgreement: async (key: string, text: string) => void (kept[key] = text),
+  };
+}
