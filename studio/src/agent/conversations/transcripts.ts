@@ -1,8 +1,10 @@
-/** The model's side of a conversation, kept between tasks: a line for each compaction, then one with the whole history. */
+/** The model's side of a conversation, kept between tasks: a line for each compaction, one with the whole history, and its seal. */
 import { isPlainObject } from '#schema';
 import { setLruEntry } from '#studio/platform/lru.ts';
 import { parseJson } from '#studio/platform/parseJson.ts';
 import { createQueues } from '#studio/platform/queue.ts';
+import { readStoredText, storeText } from '#studio/platform/storedText.ts';
+import { jsonDigest } from '#studio/state/files/assetFiles.ts';
 import type { AgentChatMessage } from '../loop/messages.ts';
 import { agentFile, safeFileName } from './agentFiles.ts';
 import type { AgentUiMessage } from './records.ts';
@@ -34,29 +36,29 @@ const turns = createQueues();
 const fileOf = (root: string | null, sessionId: string) =>
   agentFile(root, `agent-threads/${safeFileName(sessionId)}.jsonl`);
 
-const isChatMessage = (value: unknown): value is AgentChatMessage =>
-  isPlainObject(value) &&
-  typeof value.content === 'string' &&
-  ['system', 'user', 'assistant', 'tool'].includes(value.role as string);
+function parseTranscript(text: string): AgentTranscript | null {
+  const records = text.split('\n').filter(Boolean).map(parseJson);
+  const { ts, ...snapshot } = (records.pop() ?? {}) as AgentTranscript & { ts: number };
+  return ts ? { ...snapshot, updatedAt: ts, marks: records as CompactMark[] } : null;
+}
 
-/** A damaged line loses nothing else. The older form is one object without a type. */
-function parseTranscript(raw: string, fileSessionId: string): AgentTranscript | null {
-  const marks: CompactMark[] = [];
-  let transcript: AgentTranscript | null = null;
-  for (const record of raw.split('\n').map(parseJson).filter(isPlainObject)) {
-    const sessionId = typeof record.sessionId === 'string' ? record.sessionId : fileSessionId;
-    const historyVersion = typeof record.historyVersion === 'number' ? record.historyVersion : 0;
-    const time = record.ts ?? record.updatedAt;
-    const updatedAt = typeof time === 'number' ? time : Date.now();
-    if (record.type === 'compact') {
-      marks.push({ type: 'compact', sessionId, historyVersion, ts: updatedAt });
-      if (transcript) Object.assign(transcript, { historyVersion, compacted: true, updatedAt });
-    } else if (Array.isArray(record.messages)) {
-      const messages = durableImageMessages(record.messages.filter(isChatMessage));
-      transcript = { sessionId, historyVersion, compacted: record.compacted === true, messages, updatedAt, marks };
-    }
-  }
-  return transcript;
+const SEAL_KEY = 'halvenor:agent_transcript_key';
+
+/**
+ * A received work may bring words that the panel doesn't show, and the model would take them for the author's. Only what this
+ * user's studio has written bears its seal.
+ */
+function sealOf(text: string): Promise<string> {
+  const key = readStoredText(SEAL_KEY) ?? crypto.randomUUID();
+  storeText(SEAL_KEY, key);
+  return jsonDigest([key, text]);
+}
+
+/** The last line holds the seal of all before it. */
+async function withoutSeal(raw: string): Promise<string> {
+  const end = raw.trimEnd().lastIndexOf('\n') + 1;
+  const [text, last] = [raw.slice(0, end), parseJson(raw.slice(end))];
+  return isPlainObject(last) && last.seal === (await sealOf(text)) ? text : '';
 }
 
 async function read(root: string | null, sessionId: string): Promise<AgentTranscript | null> {
@@ -64,7 +66,7 @@ async function read(root: string | null, sessionId: string): Promise<AgentTransc
   if (!file) return null;
   if (cache.has(file.path)) return cache.get(file.path) ?? null;
   try {
-    const transcript = parseTranscript((await file.read()) ?? '', sessionId);
+    const transcript = parseTranscript(await withoutSeal((await file.read()) ?? ''));
     setLruEntry(cache, file.path, transcript, CACHED_TRANSCRIPTS);
     return transcript;
   } catch (error) {
@@ -98,7 +100,8 @@ export function changeTranscript(
     const head = { sessionId, historyVersion, compacted };
     setLruEntry(cache, file.path, { ...head, messages, updatedAt: ts, marks }, CACHED_TRANSCRIPTS);
     const snapshot = { type: 'snapshot', ...head, messages: durableImageMessages(messages), ts };
-    await file.write([...marks, snapshot].map((record) => `${JSON.stringify(record)}\n`).join(''));
+    const text = [...marks, snapshot].map((record) => `${JSON.stringify(record)}\n`).join('');
+    await file.write(`${text}${JSON.stringify({ type: 'seal', seal: await sealOf(text) })}\n`);
   });
 }
 
