@@ -4,6 +4,8 @@ import { page } from 'vitest/browser';
 import { ingestPloqEntries } from '#schema';
 import { buildChapter, buildInteraction, buildScene, buildWork } from '#schema/testing/work-builder.ts';
 import { Notices } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { setCloudDraftManifest } from '#studio/state/downloads/cloudDrafts.ts';
 import { changeRecycleBinIn } from '#studio/state/edits/testRecycleBin.ts';
@@ -12,7 +14,7 @@ import { findInterruptedMoves } from '#studio/state/files/moveLog.ts';
 import { editHistory } from '#studio/state/history/editHistory.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { getStickerFormatClipboard, setStickerFormatClipboard } from '../stage-inspector/entities/styleClipboard.ts';
-import { type AssetPool, followMove, movableEntries, moveEntries, pasteEntries, renameEntry } from './fileChanges.ts';
+import { type AssetPool, confirmDelete, followMove, movableEntries, moveEntries, pasteEntries, renameEntry } from './fileChanges.ts';
 import type { FsTreeNode } from './fsTree.ts';
 
 const texts = new Map<string, string>();
@@ -105,6 +107,28 @@ test('a film stays one, whatever its author types', async () => {
   expect(await rename('大纲.md', '大纲 v1.2')).toBe('大纲 v1.2.md');
   expect(await rename('雨.zip', '雨 v1.2')).toBe('雨 v1.2.zip');
   expect(await rename('plan.md', 'plan.txt')).toBe('plan.txt');
+});
+
+test('the question before a deletion says how many files go, and names all that uses them', async () => {
+  const scene = buildScene('s0', { videoAssetId: 'art/a.mp4', coverAssetId: 'art/a.jpg' });
+  const chapter = buildChapter({ title: '雨夜', coverImageAssetId: 'art/a.jpg', scenes: [scene] });
+  const variables = { importantInfo: [], props: [{ id: 'lamp', name: '油灯', defaultValue: 0, iconAssetId: 'art/b.png' }] };
+  const meta = { gameCoverAssetId: 'art/a.jpg' };
+  openDocument.open(ingestPloqEntries(buildWork({ meta, chapters: [chapter], variables })), '/rain');
+  texts.set('/rain/.HV/packaging.json', JSON.stringify({ desktop: { appIconAssetId: 'art/b.png' } }));
+  const ask = vi.spyOn(dialogRegistry, 'open').mockReturnValue('');
+  const children = ['a.mp4', 'a.jpg', 'b.png'].map((name) => ({ ...fileOf(name), relativePath: `art/${name}` }));
+  const art: FsTreeNode = { name: 'art', path: '/rain/art', relativePath: 'art', isDir: true, children };
+  const question = async (...nodes: FsTreeNode[]) => {
+    await confirmDelete({ ...pool, work: openDocument.work }, nodes, translate, () => {});
+    return ask.mock.lastCall![1];
+  };
+  expect(await question(art)).toMatchObject({
+    message: '确定删除文件夹「art」和其中的 3 个文件？',
+    note: expect.stringMatching(/^5 处正在使用：作品封面、「.*雨夜」的封面、s0、油灯、打包设置$/) as string,
+  });
+  expect(await question(children[2]!)).toMatchObject({ note: '2 处正在使用：油灯、打包设置' });
+  expect(await question(fileOf('c.mp4'))).toMatchObject({ message: '确定删除素材「c.mp4」？', note: false });
 });
 
 test('on a full disk nothing moves, for the story could not follow', async () => {

@@ -7,8 +7,7 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 import type { OpenWork } from '#studio/state/document/openWork.ts';
 import { listPendingCloudAssets } from '#studio/state/downloads/cloudDrafts.ts';
-import { namesOfNodesWith } from '#studio/state/export/assetReferences.ts';
-import { fileNameOf, isSupportedPreviewFile, STRUCTURE_ENTRIES } from '#studio/state/files/assetKinds.ts';
+import { fileNameOf, isStructure, isSupportedPreviewFile } from '#studio/state/files/assetKinds.ts';
 import { logMove } from '#studio/state/files/moveLog.ts';
 import { pathFollowers } from '#studio/state/files/pathFollowers.ts';
 import { isMediaFilePath } from '#studio/state/files/projectPaths.ts';
@@ -21,7 +20,17 @@ import {
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { resetPreview } from '#studio/state/view/preview.ts';
 import { getView, setView } from '#studio/state/view/viewState.ts';
-import { endingOf, type FsTreeNode, hasNamesake, isWithin, normalizeSlashes, parentPathOf } from './fsTree.ts';
+import { usersOf } from './fileUsers.ts';
+import {
+  endingOf,
+  flattenFiles,
+  type FsTreeNode,
+  hasNamesake,
+  isWithin,
+  normalizeSlashes,
+  outermost,
+  parentPathOf,
+} from './fsTree.ts';
 import { treeOf } from './useLocalFsTree.ts';
 
 /** The files of the open work. */
@@ -56,9 +65,9 @@ async function attempt<Result>(
 }
 
 /** An entry of such a name would vanish from every view. */
-function assertVisibleName(name: string): void {
+function assertVisibleName(parent: string, name: string): void {
   if (name.startsWith('.')) throw new Error(translate('left_sidebar.resources.name_hidden', '名称不能以「.」开头'));
-  if (STRUCTURE_ENTRIES.has(name))
+  if (isStructure(pathIn(parent, name)))
     throw new Error(translate('left_sidebar.resources.name_reserved', '「{name}」是工程保留的名称', { name }));
 }
 
@@ -70,13 +79,6 @@ function assertDownloaded({ projectRoot }: AssetPool, entries: readonly string[]
       translate('left_sidebar.resources.still_in_cloud', '「{name}」还在云端，请先下载到本地', { name: remote }),
     );
 }
-
-/** Leaves out paths that lie in another folder of the list, which takes them along. */
-const outermost = (paths: readonly string[]): string[] => {
-  const all = new Set(paths);
-  const liesInAnother = (path: string): boolean => path !== '' && (all.has(path) || liesInAnother(parentPathOf(path)));
-  return [...all].filter((path) => !liesInAnother(parentPathOf(path)));
-};
 
 function localPreview(): string | null {
   const { previewAsset, previewUrl } = getView();
@@ -141,7 +143,7 @@ export function followMove(
 
 export const createFolder = (pool: AssetPool, parent: string, name: string) =>
   attempt(pool, 'create_failed', () => {
-    assertVisibleName(sanitizeItemName(name));
+    assertVisibleName(parent, sanitizeItemName(name));
     return getProjectBridge().createSubfolder(absolutePathOf(pool, parent), name);
   });
 
@@ -157,12 +159,10 @@ export const renameEntry = (pool: AssetPool, node: FsTreeNode, typed: string) =>
   attempt(pool, 'rename_failed', async () => {
     const { path, relativePath } = node;
     const name = withEnding(node, sanitizeItemName(typed));
-    assertVisibleName(name);
+    const parent = parentPathOf(relativePath);
+    assertVisibleName(parent, name);
     assertDownloaded(pool, [relativePath]);
-    const renamedTo = (newName: string) => ({
-      oldRelPath: relativePath,
-      newRelPath: pathIn(parentPathOf(relativePath), newName),
-    });
+    const renamedTo = (newName: string) => ({ oldRelPath: relativePath, newRelPath: pathIn(parent, newName) });
     const [renamed] = await moveFiles(pool, [renamedTo(name)], async (done) => {
       done.push(renamedTo(fileNameOf(await getProjectBridge().renamePath(path, name))));
     });
@@ -202,13 +202,26 @@ export const pasteEntries = (pool: AssetPool, entries: readonly string[], folder
     return getProjectBridge().copyPaths(sources, absolutePathOf(pool, target));
   });
 
-export function confirmDelete(
+/** The question, with all that goes: `nodes` are as the author means them. */
+function deletionOf(nodes: readonly FsTreeNode[], t: TranslateFn): string {
+  const [{ name, isDir }] = nodes as [FsTreeNode];
+  const count = nodes.length;
+  const files = nodes.flatMap(flattenFiles).length;
+  if (count === 1 && isDir)
+    return t('left_sidebar.resources.delete_folder', '确定删除文件夹「{name}」和其中的 {files} 个文件？', { name, files });
+  if (count === 1) return t('left_sidebar.resources.delete_message', '确定删除素材「{name}」？', { name });
+  return nodes.some((node) => node.isDir)
+    ? t('left_sidebar.resources.delete_multi_files', '确定删除选中的 {count} 项，共 {files} 个文件？', { count, files })
+    : t('left_sidebar.resources.delete_multi_message', '确定删除选中的 {count} 项？', { count });
+}
+
+export async function confirmDelete(
   pool: AssetPool,
   nodes: readonly FsTreeNode[],
   t: TranslateFn,
   onDeleted: () => void,
-): void {
-  const entries = outermost(nodes.map(({ relativePath }) => relativePath));
+): Promise<void> {
+  const entries = nodes.map(({ relativePath }) => relativePath);
   const remove = async () => {
     assertDownloaded(pool, entries);
     for (const entry of entries) {
@@ -217,19 +230,14 @@ export function confirmDelete(
     }
     onDeleted();
   };
-  const { current } = pool.work;
-  const isGone = (path: string) => entries.some((entry) => isWithin(path, entry));
-  const users = current ? namesOfNodesWith(current, isGone) : [];
+  const users = await usersOf(pool, entries);
   dialogRegistry.open('builtin.dialog.confirm', {
     title: t('left_sidebar.resources.delete_title', '删除确认'),
-    message:
-      nodes.length > 1
-        ? t('left_sidebar.resources.delete_multi_message', '确定删除选中的 {count} 项？', { count: nodes.length })
-        : t('left_sidebar.resources.delete_message', '确定删除素材「{name}」？', { name: nodes[0]!.name }),
+    message: deletionOf(nodes, t),
     detail: t('left_sidebar.resources.delete_detail', '文件会移到系统回收站，可以从那里取回。'),
     note:
       users.length > 0 &&
-      t('left_sidebar.resources.delete_in_use', '{count} 个节点正在使用：{names}', {
+      t('left_sidebar.resources.delete_in_use', "{count} 处正在使用：{names}", {
         count: users.length,
         names: joined(users.slice(0, 8)) + (users.length > 8 ? '…' : ''),
       }),

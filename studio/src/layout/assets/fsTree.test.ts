@@ -4,6 +4,7 @@ import {
   flattenFiles,
   type FsFolder,
   type FsTreeNode,
+  meantBy,
   mergeCloudPendingNodes,
   scopedAssetValue,
   subtreeAt,
@@ -21,13 +22,15 @@ const tree = node('', [
     node('clips/main.json'),
   ]),
   node('temp_audio', [node('temp_audio/v.webm')]),
+  node('season', [node('season/chapters', [node('season/chapters/one.mp4')])]),
   node('build', [node('build/a.mp4')]),
+  node('main.json'),
 ]) as FsFolder;
 const paths = (folder: FsFolder) => flattenFiles(folder).map(({ relativePath }) => relativePath);
 
 test.each([
-  [{}, ['clips/intro/a.mp4', 'clips/b.webm', 'temp_audio/v.webm']],
-  [{ kind: 'videos' }, ['clips/intro/a.mp4']],
+  [{}, ['clips/intro/a.mp4', 'clips/b.webm', 'clips/main.json', 'temp_audio/v.webm', 'season/chapters/one.mp4']],
+  [{ kind: 'videos' }, ['clips/intro/a.mp4', 'season/chapters/one.mp4']],
   [{ kind: 'audios' }, ['clips/b.webm', 'temp_audio/v.webm']],
   [{ searchQuery: ' INTRO ' }, ['clips/intro/a.mp4']],
 ])('the filter %o leaves %o', (filter, left) => {
@@ -38,6 +41,16 @@ test('a search finds names that a disk lists in another spelling', () => {
   const name = 'Tempête-한글.mp4';
   const listed = node('', [node(name.normalize('NFD'))]) as FsFolder;
   expect(paths(filterTree(listed, { searchQuery: 'tempête-한글' }))).toHaveLength(1);
+});
+
+test('a folder of which a search or a category hides something stands for what it shows, and nothing counts twice', () => {
+  const shown = filterTree(tree, { searchQuery: 'intro' });
+  const clips = shown.children[0] as FsFolder;
+  const [intro] = clips.children as [FsFolder];
+  const meant = (...rows: FsTreeNode[]) => meantBy(rows).map(({ relativePath }) => relativePath);
+  expect(meant(intro.children[0]!, clips, intro)).toEqual(['clips/intro']);
+  expect(meant(...filterTree(tree, { kind: 'videos' }).children)).toEqual(['clips/intro', 'season']);
+  expect(meant(...tree.children.slice(0, 2))).toEqual(['clips', 'temp_audio']);
 });
 
 test('of the JSON files only those that may be Lottie count as animations', () => {

@@ -1,6 +1,6 @@
 /** The project folder as a tree, and how views narrow it down. Dot-entries are never in it. */
 import { nameKey } from '#schema';
-import { type KnownFile, matchesKindExtension, STRUCTURE_ENTRIES } from '#studio/state/files/assetKinds.ts';
+import { type KnownFile, matchesKindExtension, isStructure } from '#studio/state/files/assetKinds.ts';
 
 interface FsEntry {
   name: string;
@@ -22,6 +22,8 @@ export interface FsFolder extends FsEntry {
   isDir: true;
   /** Folders first. */
   children: readonly FsTreeNode[];
+  /** A search or a category hides some of what lies in it. */
+  isPartial?: true;
 }
 
 export type FsTreeNode = FsFile | FsFolder;
@@ -44,13 +46,33 @@ export function filterTree(folder: FsFolder, { kind, searchQuery = '' }: TreeFil
   const isWanted = (file: FsFile) =>
     nameKey(file.relativePath).includes(query) && (!kind || matchesKindExtension(file, kind));
   const keep = (node: FsTreeNode): FsTreeNode[] => {
-    if (STRUCTURE_ENTRIES.has(node.name)) return [];
+    if (isStructure(node.relativePath)) return [];
     if (!node.isDir) return isWanted(node) ? [node] : [];
     if (node.children.length === 0) return kind || query ? [] : [node];
     const children = node.children.flatMap(keep);
-    return children.length > 0 ? [{ ...node, children }] : [];
+    if (children.length === 0) return [];
+    const isWhole = children.length === node.children.length && children.every((child, i) => child === node.children[i]);
+    return [isWhole ? node : { ...node, children, isPartial: true }];
   };
   return { ...folder, children: folder.children.flatMap(keep) };
+}
+
+/**
+ * What an author means by the rows of a tree: a folder that is shown in part stands for what is shown of it, and nothing counts
+ * twice.
+ */
+export function meantBy(rows: readonly FsTreeNode[]): FsTreeNode[] {
+  const meant = (node: FsTreeNode): FsTreeNode[] =>
+    node.isDir && node.isPartial ? node.children.flatMap(meant) : [node];
+  const byPath = new Map(rows.flatMap(meant).map((node) => [node.relativePath, node]));
+  return outermost([...byPath.keys()]).map((path) => byPath.get(path)!);
+}
+
+/** Leaves out paths that lie in another folder of the list, which takes them along. */
+export function outermost(paths: readonly string[]): string[] {
+  const all = new Set(paths);
+  const liesInAnother = (path: string): boolean => path !== '' && (all.has(path) || liesInAnother(parentPathOf(path)));
+  return [...all].filter((path) => !liesInAnother(parentPathOf(path)));
 }
 
 export const filterTreeByKind = (folder: FsFolder, kind: string): FsFolder => filterTree(folder, { kind });

@@ -48,17 +48,6 @@ export function remapDetachedReferences<T>(value: T, map: ReferenceVisitor): T {
   return mapStages(walkAssetIdFields(value, map), (stage) => visitOwnMediaVariables(stage, map));
 }
 
-/** The scenes and interactions that name such a file. */
-export function namesOfNodesWith(work: PloqSnapshot, isMeant: (path: string) => boolean): string[] {
-  const nodes = work.chapters.flatMap(({ scenes, interactions }) => [...scenes, ...interactions]);
-  const names = (node: object) => {
-    let isNamed = false;
-    remapDetachedReferences(node, (reference) => void (isNamed ||= isMeant(logicalAssetPath(reference))));
-    return isNamed;
-  };
-  return nodes.filter(names).map(({ label }) => label);
-}
-
 /** Visits the values of media variables that name a file, also those that the story gives them: each stage's own first. */
 export function visitStageMediaVariableAssets(snapshot: PloqSnapshot, visit: ReferenceVisitor): PloqSnapshot {
   const storyNames = new Set<string>();

@@ -11,13 +11,16 @@ export const KIND_EXTENSIONS: Readonly<Record<string, readonly string[]>> = {
   animation: ['lottie', 'json', 'pag'],
 };
 
-/** Names at the root of a project that are never media. */
-export const STRUCTURE_ENTRIES: ReadonlySet<string> = new Set([
+/** Only at the root of a project: anywhere else these are names like any other. */
+const STRUCTURE_ENTRIES: ReadonlySet<string> = new Set([
   ...PLOQ_LIVE_ROOT_FILES,
   'chapters',
   'build',
   CLOUD_DRAFT_MARKER,
 ]);
+
+/** Whether a path in the project is that of the studio's own data, which are never media. */
+export const isStructure = (relativePath: string): boolean => STRUCTURE_ENTRIES.has(relativePath);
 
 /** The last part of a path of any system. */
 export const fileNameOf = (path: string): string => path.split(/[/\\]/).at(-1) || path;
@@ -49,12 +52,11 @@ const PLAIN_JSON = /^extensions-dev\/.*\.json$|(?:^|\/)(?:manifest|package)\.jso
 export function matchesKindExtension(file: string | KnownFile, kind: string): boolean {
   const name = typeof file === 'string' ? file : file.name;
   if (typeof file !== 'string') {
-    if (PLAIN_JSON.test(file.relativePath)) return false;
+    if (PLAIN_JSON.test(file.relativePath) || isStructure(file.relativePath)) return false;
     if (getFileExtension(name) === 'webm')
       return kind === (file.mediaKind ?? (isVoiceRecording(file.relativePath) ? 'audios' : null));
   }
-  if (STRUCTURE_ENTRIES.has(name) || !Object.hasOwn(KIND_EXTENSIONS, kind)) return false;
-  return KIND_EXTENSIONS[kind]!.includes(getFileExtension(name));
+  return Object.hasOwn(KIND_EXTENSIONS, kind) && KIND_EXTENSIONS[kind]!.includes(getFileExtension(name));
 }
 
 const hasExtension =

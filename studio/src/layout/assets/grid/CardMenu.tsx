@@ -86,7 +86,7 @@ export function CardMenu({ pool, file, at, isOneOfMany, onDeleted, onClose }: Ca
       label: t('left_sidebar.resources.card_delete', '删除文件'),
       icon: <Trash2 />,
       danger: true,
-      run: () => confirmDelete(pool, [file], t, onDeleted),
+      run: () => void confirmDelete(pool, [file], t, onDeleted),
     },
   ];
   return (

@@ -122,7 +122,7 @@ export function MediaGridAssetGridPane(props: GridPaneProps) {
         <CardMenu
           {...menu}
           pool={pool}
-          isOneOfMany={selection.paths.size > 1}
+          isOneOfMany={selectedNodes(selection.paths, files).length > 1}
           onDeleted={() => setSelection(NO_SELECTION)}
           onClose={() => setMenu(null)}
         />

@@ -15,14 +15,16 @@ export interface OpenTreeMenu {
 }
 
 interface LocalAssetContextMenuProps extends OpenTreeMenu {
-  selectedCount: number;
+  isOneOfMany: boolean;
+  /** The number of files and folders that the commands concern. */
+  meantCount: number;
   hasClipboard: boolean;
   onClose: () => void;
 }
 
 /** Extensions can add to this menu. */
 export function LocalAssetContextMenu(props: LocalAssetContextMenuProps) {
-  const { node, depth, at, selectedCount, hasClipboard, onClose } = props;
+  const { node, depth, at, isOneOfMany, meantCount, hasClipboard, onClose } = props;
   const { t } = useLanguage();
   const context = {
     node,
@@ -32,9 +34,9 @@ export function LocalAssetContextMenu(props: LocalAssetContextMenuProps) {
     isMedia: node !== null && isMedia(node),
     isKeyableImage: node?.isDir === false && isKeyableImageName(node.name),
     canCreateFolderHere: node?.isDir ?? true,
-    isMultiSelected: node !== null && selectedCount > 1,
+    isMultiSelected: isOneOfMany,
     hasClipboard,
-    selectedCount,
+    selectedCount: meantCount,
   };
   const items = menuRegistry
     .getItemsFor('resource-pool-context', t, context)

@@ -109,7 +109,8 @@ export function LocalAssetsTree(props: LocalAssetsTreeProps) {
       {menu && (
         <LocalAssetContextMenu
           {...menu}
-          selectedCount={ops.selected.size}
+          isOneOfMany={ops.rowsOf(menu.node).length > 1}
+          meantCount={ops.operandsOf(menu.node).length}
           hasClipboard={ops.hasClipboard}
           onClose={() => setMenu(null)}
         />

@@ -11,7 +11,7 @@ import {
   showInFileManager,
 } from '../fileActions.ts';
 import { type AssetPool, confirmDelete, createFolder, pasteEntries, renameEntry } from '../fileChanges.ts';
-import type { FsFolder, FsTreeNode } from '../fsTree.ts';
+import { type FsFolder, type FsTreeNode, meantBy } from '../fsTree.ts';
 import { extendSelection, NO_SELECTION, selectAll, selectOnly } from '../selection.ts';
 import { openRows, selectedNodes, targetFolderOf } from './rows.ts';
 import { useLocalTreeExpanded } from './useLocalTreeExpanded.ts';
@@ -36,10 +36,11 @@ export function useLocalTreeOps(
   const shownNodes = () => rows.flatMap(({ node }) => node ?? []);
   const selected = () => selectedNodes(selection.paths, shownNodes());
   /** A row within the selection stands for all of it. */
-  const operandsOf = (node: FsTreeNode | null): FsTreeNode[] => {
+  const rowsOf = (node: FsTreeNode | null): FsTreeNode[] => {
     if (!node) return [];
     return selection.paths.has(node.relativePath) ? selected() : [node];
   };
+  const operandsOf = (node: FsTreeNode | null) => meantBy(rowsOf(node));
   const clearSelection = () => setSelection(NO_SELECTION);
   const copy = (nodes: FsTreeNode[]) => nodes.length > 0 && setClipboard(nodes.map((node) => node.relativePath));
   const paste = (node?: FsTreeNode | null) =>
@@ -63,9 +64,9 @@ export function useLocalTreeOps(
       onPaste: ({ node }) => paste(node),
       onRename: ({ node }) => node && setNaming({ renamed: node }),
       onRevealInFileManager: ({ node }) => showInFileManager(node ?? { path: pool.projectRoot, isDir: true }),
-      onCopyPath: ({ node }) => node && copyPathsAsText(operandsOf(node), 'relativePath'),
-      onCopyAbsolutePath: ({ node }) => node && copyPathsAsText(operandsOf(node), 'path'),
-      onDelete: ({ node }) => node && confirmDelete(pool, operandsOf(node), t, clearSelection),
+      onCopyPath: ({ node }) => copyPathsAsText(rowsOf(node), 'relativePath'),
+      onCopyAbsolutePath: ({ node }) => copyPathsAsText(rowsOf(node), 'path'),
+      onDelete: ({ node }) => node && void confirmDelete(pool, operandsOf(node), t, clearSelection),
     }),
   );
 
@@ -79,9 +80,9 @@ export function useLocalTreeOps(
 
   function handleKeyDown(event: KeyboardEvent): void {
     const chord = `${event.ctrlKey || event.metaKey ? 'Mod+' : ''}${event.key.toLowerCase()}`;
-    const only = () => (selection.paths.size === 1 ? selected()[0] : undefined);
+    const only = () => (selected().length === 1 ? selected()[0] : undefined);
     if (chord === 'Mod+a') setSelection(selectAll(shownNodes()));
-    else if (chord === 'Mod+c') copy(selected());
+    else if (chord === 'Mod+c') copy(meantBy(selected()));
     else if (chord === 'Mod+v') paste(only());
     else if (chord === 'f2') {
       const renamed = only();
@@ -110,6 +111,7 @@ export function useLocalTreeOps(
     select: ({ relativePath }: FsTreeNode) =>
       selection.paths.has(relativePath) || setSelection(selectOnly(relativePath)),
     clearSelection,
+    rowsOf,
     operandsOf,
     handleRowClick,
     handleKeyDown,
