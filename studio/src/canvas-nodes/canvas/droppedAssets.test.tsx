@@ -9,7 +9,7 @@ import type { CanvasProps } from './props.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
-test('each file that arrived becomes a scene, and the others are named', async () => {
+test('each file that arrived becomes a scene, and all others are named', async () => {
   const imported = {
     paths: ['/work/rain-2.png', '/work/port.jpg'],
     failures: [{ path: '/home/lost.png', error: 'EACCES' }],
@@ -46,4 +46,5 @@ test('each file that arrived becomes a scene, and the others are named', async (
   expect(addNode.mock.calls.map(([{ chapterUnitId }]) => chapterUnitId)).toEqual([unitId, unitId]);
   await expect.element(screen.getByText('已导入 2 个素材并生成场景节点')).toBeVisible();
   await expect.element(screen.getByText('导入素材失败: lost.png')).toBeVisible();
+  await expect.element(screen.getByText('画布只接受视频和图片，已跳过：notes.txt')).toBeVisible();
 });

@@ -105,7 +105,7 @@ async function dropProjectAsset(
   } else if (kind === 'image') {
     editor.addNode({ kind: 'scene', position, fields: { coverAssetId: assetId, videoAssetName: name } });
     notify('success', translate('canvas.drop.made_cover', '已生成场景并绑定封面: {name}', { name: name || assetId }));
-  }
+  } else tellOfLeftOut([assetId]);
 }
 
 const lasting = (seconds: number) => (seconds > 0 ? { totalDuration: Math.round(seconds * 100) / 100 } : {});
@@ -115,6 +115,7 @@ function measureVideo({ projectRoot, snapshot }: CanvasProps, assetId: string): 
 }
 
 async function dropProjectAssets(canvas: LiveCanvas, assetIds: readonly string[], position: XYPosition): Promise<void> {
+  tellOfLeftOut(assetIds.filter((path) => !isSceneMedium(path)));
   const count = await makeScenes(canvas, canvas.props(), assetIds.filter(isSceneMedium), position);
   if (count > 0) notify('success', translate('canvas.drop.made_several', '已用 {count} 个素材生成场景节点', { count }));
 }
@@ -125,7 +126,13 @@ async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: X
   const { projectRoot } = shown;
   if (!projectRoot || !isDesktopRuntime()) return;
   const bridge = getProjectBridge();
-  const paths = files.map((file) => bridge.getPathForFile(file)).filter(isSceneMedium);
+  const dropped = files.map((file) => bridge.getPathForFile(file));
+  const paths = dropped.filter(isSceneMedium);
+  const forPool = translate('canvas.drop.for_pool', '其他文件和文件夹请拖到左侧的「资源池」。');
+  tellOfLeftOut(
+    dropped.filter((path) => !isSceneMedium(path)),
+    forPool,
+  );
   if (paths.length === 0) return;
   try {
     const imported = await bridge.importPaths(paths, projectRoot);
@@ -140,6 +147,16 @@ async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: X
   } catch (error) {
     notifyFailure(errorText(error));
   }
+}
+
+/** An author who has dropped a card's whole content takes it for copied. */
+function tellOfLeftOut(paths: readonly string[], description = ''): void {
+  if (paths.length === 0) return;
+  const names = joined(paths.slice(0, 8).map(fileNameOf)) + (paths.length > 8 ? '…' : '');
+  notify('warning', translate('canvas.drop.left_out', '画布只接受视频和图片，已跳过：{names}', { names }), {
+    description,
+    duration: 15_000,
+  });
 }
 
 let drops = 0;
