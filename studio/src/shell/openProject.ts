@@ -2,6 +2,7 @@
 import { useEffect } from 'react';
 import { dismissNotice, notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
+import { saveUnwrittenPresets } from '#studio/layout/stage/session/presetWrites.ts';
 import { replyTo, reportOpenWork } from '#studio/mcp/requests.ts';
 import { DISCARD_OFFER_MS, getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -38,6 +39,7 @@ async function saveOpenWork(): Promise<void> {
   await saveUnwrittenTexts().catch(() => undefined);
   // First, for an earlier work whose folder has gone would end the rest.
   if (projectRoot) await projectSaveController.flush(projectRoot);
+  await saveUnwrittenPresets();
   await projectSaveController.flush();
   if (!projectRoot || !current) return;
   await storeFolderTitle(projectRoot, current.main.meta.title);

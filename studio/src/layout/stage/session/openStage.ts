@@ -46,7 +46,7 @@ const lookup = (key: string) => translate(key, key);
  * away never lands on the next stage.
  */
 export function openStage(work: OpenWork, target: StageTarget | null, onChange: () => void) {
-  const preset = target?.targetType === 'preset' ? new PresetFile(target, work.projectRoot ?? '') : null;
+  const preset = target?.targetType === 'preset' ? new PresetFile(target, work) : null;
   const followMovedFiles = (_: string, changes: readonly PathChange[]) => {
     preset?.followMovedFiles(changes);
     onChange();

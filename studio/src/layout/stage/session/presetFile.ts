@@ -4,13 +4,14 @@ import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
+import type { OpenWork } from '#studio/state/document/openWork.ts';
 import { remapDetachedReferences } from '#studio/state/export/assetReferences.ts';
 import { keepOriginal } from '#studio/state/files/originals.ts';
 import { toPosixRelative } from '#studio/state/files/projectPaths.ts';
 import { followReference, type PathChange } from '#studio/state/files/renamedPaths.ts';
 import { parseStage, type StageUpdater } from '#studio/state/stages/stageData.ts';
 import type { StageTarget } from '#studio/state/view/viewState.ts';
-import { presetWrites } from './presetWrites.ts';
+import { presetWrites, unwrittenPresets } from './presetWrites.ts';
 
 /** A stage that lies in a file of its own. Every edit counts at once and is written behind the one before. */
 export class PresetFile {
@@ -22,14 +23,15 @@ export class PresetFile {
   #opened: string | null = null;
   /** What the file is known to hold. */
   #written = '';
-  #lastWrite: Promise<void> = Promise.resolve();
+  readonly #work: OpenWork;
   readonly #projectRoot: string;
   readonly #path: string;
   /** Ending presets hold a stage for each ending. */
   readonly #variant: string | null;
 
-  constructor({ presetFilePath, targetId, presetKind, endingVariant = 'failure' }: StageTarget, projectRoot: string) {
-    this.#projectRoot = projectRoot;
+  constructor({ presetFilePath, targetId, presetKind, endingVariant = 'failure' }: StageTarget, work: OpenWork) {
+    this.#work = work;
+    this.#projectRoot = work.projectRoot ?? '';
     this.#path = presetFilePath ?? targetId;
     this.#variant = presetKind === 'ending' ? endingVariant : null;
   }
@@ -51,13 +53,19 @@ export class PresetFile {
       const text = await presetWrites(this.#path, () => getProjectBridge().readTextFileIfExists(this.#path));
       if (!text)
         throw new Error(translate('stage.preset.presets_file_gone', '预制件文件不存在：{path}', { path: this.#path }));
-      const payload: unknown = JSON.parse(text);
+      const unwritten = [...unwrittenPresets].find((preset) => preset.#path === this.#path);
+      const payload: unknown = unwritten ? unwritten.#payload : JSON.parse(text);
       if (!isPlainObject(payload))
         throw new Error(translate('stage.preset.presets_file_cant', '预制件文件无法读取或格式无效'));
       const stored = this.#variant ? endingStagesOf(payload)[this.#variant] : payload.stage;
       if (stored != null) this.stage = parseStage(stored);
-      this.#opened = this.#written = text;
+      this.#opened = unwritten ? unwritten.#opened : text;
+      this.#written = unwritten ? unwritten.#written : text;
       this.#payload = payload;
+      if (unwritten) {
+        unwrittenPresets.delete(unwritten);
+        unwrittenPresets.add(this);
+      }
     } catch (error) {
       this.loadError = errorText(error);
       if (isStillOpen())
@@ -74,10 +82,10 @@ export class PresetFile {
     const fields = this.#variant
       ? { endingStage: { ...endingStagesOf(this.#payload), [this.#variant]: stage } }
       : { stage };
-    const text = JSON.stringify((this.#payload = { ...this.#payload, ...fields }), null, 2);
+    this.#payload = { ...this.#payload, ...fields };
     this.stage = stage;
-    this.#lastWrite = presetWrites(this.#path, () => this.#write(text));
-    this.#lastWrite.catch((error: unknown) =>
+    unwrittenPresets.add(this);
+    this.saveEdits().catch((error: unknown) =>
       notify('error', translate('stage.preset.preset_couldnt_saved_2', '保存预制件修改失败'), {
         id: 'preset-write-error',
         description: errorText(error),
@@ -85,12 +93,18 @@ export class PresetFile {
     );
   }
 
-  async #write(text: string): Promise<void> {
+  /** Writes what the file lacks. The author has given up what a closed work could not take. */
+  async #write(): Promise<void> {
+    if (!this.#work.current) unwrittenPresets.delete(this);
+    if (!unwrittenPresets.has(this)) return;
+    const payload = this.#payload;
+    const text = JSON.stringify(payload, null, 2);
     const path = toPosixRelative(this.#path, this.#projectRoot);
     if (this.#opened !== null) await keepOriginal(this.#projectRoot, path, this.#opened);
     this.#opened = null;
     await getProjectBridge().writeTextFile(this.#path, text, undefined, this.#written);
     this.#written = text;
+    if (payload === this.#payload) unwrittenPresets.delete(this);
   }
 
   /** Renamed and moved files get their new names in the file itself too, where that is done for all presets. */
@@ -104,11 +118,11 @@ export class PresetFile {
     this.stage = follow(this.stage);
   }
 
-  /** Settles when the last write does, and rejects when that has failed. */
+  /** Settles when the file has every edit, and rejects when it can't be written. */
   async saveEdits(): Promise<void> {
     if (!this.isReady)
       throw new Error(this.loadError ?? translate('stage.preset.preset_still_loading', '预制件尚未加载完成'));
-    await this.#lastWrite;
+    await presetWrites(this.#path, () => this.#write());
   }
 }
 

@@ -17,6 +17,7 @@ import {
 } from '#studio/state/files/assetResolvers.ts';
 import { pathFollowers } from '#studio/state/files/pathFollowers.ts';
 import { TEST_VIDEO } from '#studio/state/media/testVideo.ts';
+import { setSaveStatus } from '#studio/state/saving/saveStatus.ts';
 import { openTestWork } from '#studio/state/saving/testWork.ts';
 import { showStage } from '#studio/state/view/navigation.ts';
 import { previewFile } from '#studio/state/view/preview.ts';
@@ -24,6 +25,7 @@ import { getView, setView } from '#studio/state/view/viewState.ts';
 import { StageMonitorVideoLayer } from '../monitor/Background.tsx';
 import { isSplitting, splitSceneAtPlayhead } from '../timeline/sceneSplit.ts';
 import { isUntimed } from './background.ts';
+import { saveUnwrittenPresets } from './presetWrites.ts';
 import { getStageSession as session } from './session.ts';
 import { StageTransportController } from './transport.ts';
 
@@ -222,6 +224,34 @@ test('a preset is edited in its file, which keeps what else it holds and can be 
   previewFile('b.stage-preset.json');
   await expect.poll(() => session().presetLoadError).toBe('预制件文件无法读取或格式无效');
   await expect(session().savePresetEdits()).rejects.toThrow('格式无效');
+});
+
+test('a preset that a full disk refuses is written as soon as there is room, also from another stage of its file', async () => {
+  const path = '/story/a.ending-preset.json';
+  const files = new Map([[path, '{"name":"甲"}']]);
+  const project = {
+    readTextFileIfExists: async (file: string) => files.get(file),
+    writeTextFile: vi.fn(async (file: string, text: string) => void files.set(file, text)),
+  };
+  vi.stubGlobal('vantoroDesktop', { project, apiRequest: vi.fn() });
+  openWork();
+  previewFile('a.ending-preset.json');
+  await expect.poll(() => session().presetEditReady).toBe(true);
+  project.writeTextFile.mockRejectedValue(new Error('磁盘空间不足'));
+  session().addEntity('image');
+  await expect(session().savePresetEdits()).rejects.toThrow('磁盘空间不足');
+  setView({ stageContext: { ...getView().stageContext!, endingVariant: 'victory' } });
+  await expect.poll(() => session().presetEditReady).toBe(true);
+  await expect(saveUnwrittenPresets()).rejects.toThrow('磁盘空间不足');
+  expect(files.get(path)).toBe('{"name":"甲"}');
+
+  project.writeTextFile.mockImplementation(async (file, text) => void files.set(file, text));
+  setSaveStatus('saved');
+  const endingStage = { failure: { entities: [{ type: 'image' }] } };
+  await expect.poll(() => JSON.parse(files.get(path)!)).toMatchObject({ name: '甲', endingStage });
+  const writes = project.writeTextFile.mock.calls.length;
+  await saveUnwrittenPresets();
+  expect(project.writeTextFile).toHaveBeenCalledTimes(writes);
 });
 
 test('a film may be renamed while it is cut, and when the work is closed the cut ends, so that the next one can begin', async () => {
