@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createMinimalPloqSnapshot } from '#schema';
 import {
-  clearAllProjects,
+  deleteProject,
   isMemoryFallback,
   listProjects,
   loadMostRecentProject,
@@ -31,6 +31,6 @@ test('each user’s works lie in a database, the latest first, and move to a new
   await migrateProjectId(user, older, makeWork('fog'));
   expect((await ids()).toSorted()).toEqual(['fog', 'harbour', 'storm']);
   expect([await loadProject(user, 'rain'), await listProjects(`${user}-other`)]).toEqual([null, []]);
-  await clearAllProjects(user);
-  expect(await loadMostRecentProject(user)).toBeNull();
+  await deleteProject(user, 'storm');
+  expect((await ids()).toSorted()).toEqual(['fog', 'harbour']);
 });

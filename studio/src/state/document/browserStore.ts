@@ -120,10 +120,10 @@ export async function loadMostRecentProject(userId: string): Promise<BrowserWork
   return (await listProjects(userId))[0] ?? null;
 }
 
-export async function clearAllProjects(userId: string): Promise<void> {
+export async function deleteProject(userId: string, bundleId: string): Promise<void> {
   const db = await openDb(userId);
-  if (db) await db.clear(STORE_NAME);
-  else memoryOf(userId).clear();
+  if (db) await db.delete(STORE_NAME, bundleId);
+  else memoryOf(userId).delete(bundleId);
 }
 
 export function toWork(snapshot: PloqSnapshot): BrowserWork {

@@ -169,7 +169,8 @@ test('a bundle that is read while another user signs in stays with its own user'
   expect([work.current!.main.meta.bundleId, 'rain' in (await stored())]).toEqual([bundleId, true]);
 });
 
-test('clearing leaves one new work, even while the old one is being stored', async () => {
+test('clearing puts a new work in the place of the open one alone, even while that is being stored', async () => {
+  await storeWork('rain');
   await storeWork('harbour');
   works.signIn(userId);
   await settle();
@@ -178,6 +179,6 @@ test('clearing leaves one new work, even while the old one is being stored', asy
   works.clearProject();
   await storing;
   await settle(3000);
-  expect(await stored()).toEqual({ [work.current!.main.meta.bundleId]: '' });
+  expect(await stored()).toEqual({ rain: '', [work.current!.main.meta.bundleId]: '' });
   expect(work.current!.main.meta.bundleId).not.toBe('harbour');
 });

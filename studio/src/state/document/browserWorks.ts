@@ -110,7 +110,7 @@ export class BrowserWorks {
     }
   };
 
-  /** Deletes all works of the user and starts a new one. */
+  /** Deletes the open work and starts a new one. */
   clearProject = (): void => {
     const userId = this.#userId;
     if (!userId) return;
@@ -118,8 +118,9 @@ export class BrowserWorks {
     this.#page.clearSidecars();
     this.#document.forgetCompileResult();
     this.#update({ loadError: '' });
+    const cleared = this.#work;
     this.#work = { known: null, saved: this.#document.current };
-    void this.#startAfresh(userId);
+    void this.#startAfresh(userId, cleared);
   };
 
   refreshRecent = async (): Promise<void> => {
@@ -159,11 +160,11 @@ export class BrowserWorks {
     }
   }
 
-  async #startAfresh(userId: string): Promise<void> {
+  async #startAfresh(userId: string, cleared: StoredWork): Promise<void> {
     let work = browserStore.toWork(createNewWork());
     try {
       await this.#lastStore;
-      await browserStore.clearAllProjects(userId);
+      if (cleared.known) await browserStore.deleteProject(userId, cleared.known.bundleId);
       work = await browserStore.persistPloq(userId, work.snapshot);
     } catch (error) {
       // The new work opens all the same, and its first store tries again.
