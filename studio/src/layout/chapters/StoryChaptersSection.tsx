@@ -8,6 +8,7 @@ import { useLatest } from '#studio/components/useLatest.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { setOutlineCommandHandlers } from '#studio/registries/handlers.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
+import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
 import { ChapterList } from './ChapterList.tsx';
 import { ChapterPropertiesDialog } from './ChapterPropertiesDialog.tsx';
 import { chapterHeading, currentChapterLine } from './chapterTexts.ts';
@@ -35,6 +36,7 @@ interface OpenMenu {
 export function StoryChaptersSection(props: StoryChaptersSectionProps) {
   const { chapters, selectedChapterIndex, onAddChapter, onDeleteChapter, onAutoExtractCovers, onUpdateChapter } = props;
   const { t } = useLanguage();
+  const projectRoot = useProjectRoot();
   const [isCollapsed, setIsCollapsed] = useState(false);
   const [menu, setMenu] = useState<OpenMenu | null>(null);
   const [editedId, setEditedId] = useState<string | null>(null);
@@ -56,8 +58,16 @@ export function StoryChaptersSection(props: StoryChaptersSectionProps) {
       }),
       detail: t(
         'topbar.confirm.delete_chapter.detail',
-        '该章节下的所有场景、交互分流以及连线都将一起删除。在关闭作品之前可以撤销。',
+        '其中的 {scenes} 个场景、{interactions} 个交互分流以及连线都将一起删除。可以撤销。',
+        { scenes: chapter.scenes.length, interactions: chapter.interactions.length },
       ),
+      note:
+        projectRoot &&
+        t(
+          'topbar.confirm.delete_chapter.kept',
+          '撤销记录有限，章节文件会另外保留在作品文件夹的 {folder} 中。',
+          { folder: '.HV/originals' },
+        ),
       confirmLabel: t('topbar.confirm.delete_chapter.confirm', '确认删除'),
       cancelLabel: t('topbar.confirm.delete_chapter.cancel', '取消'),
       danger: true,

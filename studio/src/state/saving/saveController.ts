@@ -5,6 +5,7 @@
 import type { PloqSnapshot } from '#schema';
 import { createQueues } from '#studio/platform/queue.ts';
 import { openDocument } from '../document/openWork.ts';
+import { keepDeletedChapters } from './deletedChapters.ts';
 import { saveSnapshotToProjectFolder } from './projectFolder.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { registerSaveRetryHandler, setSaveStatus } from './saveStatus.ts';
@@ -199,6 +200,7 @@ function stopRetrying(slot: SaveSlot): void {
 }
 
 export const projectSaveController = createProjectSaveController();
+openDocument.follow(keepDeletedChapters);
 openDocument.follow(({ projectRoot }, snapshot, isAsked) => {
   if (projectRoot) projectSaveController.schedule(projectRoot, snapshot, isAsked);
 });
