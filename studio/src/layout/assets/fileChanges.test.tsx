@@ -14,7 +14,15 @@ import { findInterruptedMoves } from '#studio/state/files/moveLog.ts';
 import { editHistory } from '#studio/state/history/editHistory.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { getStickerFormatClipboard, setStickerFormatClipboard } from '../stage-inspector/entities/styleClipboard.ts';
-import { type AssetPool, confirmDelete, followMove, movableEntries, moveEntries, pasteEntries, renameEntry } from './fileChanges.ts';
+import {
+  type AssetPool,
+  confirmDelete,
+  followMove,
+  movableEntries,
+  moveEntries,
+  pasteEntries,
+  renameEntry,
+} from './fileChanges.ts';
 import type { FsTreeNode } from './fsTree.ts';
 
 const texts = new Map<string, string>();
@@ -112,7 +120,10 @@ test('a film stays one, whatever its author types', async () => {
 test('the question before a deletion says how many files go, and names all that uses them', async () => {
   const scene = buildScene('s0', { videoAssetId: 'art/a.mp4', coverAssetId: 'art/a.jpg' });
   const chapter = buildChapter({ title: '雨夜', coverImageAssetId: 'art/a.jpg', scenes: [scene] });
-  const variables = { importantInfo: [], props: [{ id: 'lamp', name: '油灯', defaultValue: 0, iconAssetId: 'art/b.png' }] };
+  const variables = {
+    importantInfo: [],
+    props: [{ id: 'lamp', name: '油灯', defaultValue: 0, iconAssetId: 'art/b.png' }],
+  };
   const meta = { gameCoverAssetId: 'art/a.jpg' };
   openDocument.open(ingestPloqEntries(buildWork({ meta, chapters: [chapter], variables })), '/rain');
   texts.set('/rain/.HV/packaging.json', JSON.stringify({ desktop: { appIconAssetId: 'art/b.png' } }));

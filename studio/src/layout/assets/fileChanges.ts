@@ -208,7 +208,10 @@ function deletionOf(nodes: readonly FsTreeNode[], t: TranslateFn): string {
   const count = nodes.length;
   const files = nodes.flatMap(flattenFiles).length;
   if (count === 1 && isDir)
-    return t('left_sidebar.resources.delete_folder', '确定删除文件夹「{name}」和其中的 {files} 个文件？', { name, files });
+    return t('left_sidebar.resources.delete_folder', '确定删除文件夹「{name}」和其中的 {files} 个文件？', {
+      name,
+      files,
+    });
   if (count === 1) return t('left_sidebar.resources.delete_message', '确定删除素材「{name}」？', { name });
   return nodes.some((node) => node.isDir)
     ? t('left_sidebar.resources.delete_multi_files', '确定删除选中的 {count} 项，共 {files} 个文件？', { count, files })
@@ -237,7 +240,7 @@ export async function confirmDelete(
     detail: t('left_sidebar.resources.delete_detail', '文件会移到系统回收站，可以从那里取回。'),
     note:
       users.length > 0 &&
-      t('left_sidebar.resources.delete_in_use', "{count} 处正在使用：{names}", {
+      t('left_sidebar.resources.delete_in_use', '{count} 处正在使用：{names}', {
         count: users.length,
         names: joined(users.slice(0, 8)) + (users.length > 8 ? '…' : ''),
       }),

@@ -1,5 +1,5 @@
 /** What uses a file of the project: whatever would follow it to another place. */
-import { type PloqSnapshot, runtimeExtensionDisplayName } from "#schema";
+import { type PloqSnapshot, runtimeExtensionDisplayName } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { remapDetachedReferences } from '#studio/state/export/assetReferences.ts';
 import { loadPackagingConfig } from '#studio/state/export/packagingConfig.ts';
@@ -27,7 +27,10 @@ const partsOf = ({ main, chapters, variables, ...extensions }: PloqSnapshot): [p
   [variables.changeToastDefaults, translate('places.state.label', '数值与道具')],
   [variables.starMap, translate('extensions.starchart.name', '星路图')],
   [extensions.officialExtensions, translate('places.extensions.label', '扩展')],
-  ...(extensions.runtimeExtensions ?? []).map((extension): [unknown, string] => [extension, runtimeExtensionDisplayName(extension)]),
+  ...(extensions.runtimeExtensions ?? []).map((extension): [unknown, string] => [
+    extension,
+    runtimeExtensionDisplayName(extension),
+  ]),
 ];
 
 /** Names what uses one of the files, or something in one of the folders. */

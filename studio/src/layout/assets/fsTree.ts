@@ -51,7 +51,8 @@ export function filterTree(folder: FsFolder, { kind, searchQuery = '' }: TreeFil
     if (node.children.length === 0) return kind || query ? [] : [node];
     const children = node.children.flatMap(keep);
     if (children.length === 0) return [];
-    const isWhole = children.length === node.children.length && children.every((child, i) => child === node.children[i]);
+    const isWhole =
+      children.length === node.children.length && children.every((child, i) => child === node.children[i]);
     return [isWhole ? node : { ...node, children, isPartial: true }];
   };
   return { ...folder, children: folder.children.flatMap(keep) };

@@ -63,11 +63,9 @@ export function StoryChaptersSection(props: StoryChaptersSectionProps) {
       ),
       note:
         projectRoot &&
-        t(
-          'topbar.confirm.delete_chapter.kept',
-          '撤销记录有限，章节文件会另外保留在作品文件夹的 {folder} 中。',
-          { folder: '.HV/originals' },
-        ),
+        t('topbar.confirm.delete_chapter.kept', '撤销记录有限，章节文件会另外保留在作品文件夹的 {folder} 中。', {
+          folder: '.HV/originals',
+        }),
       confirmLabel: t('topbar.confirm.delete_chapter.confirm', '确认删除'),
       cancelLabel: t('topbar.confirm.delete_chapter.cancel', '取消'),
       danger: true,

@@ -8,8 +8,10 @@ import { fileNameOf } from './assetKinds.ts';
 /** Long enough for a name that the author may want to look up. */
 export const ORIGINALS_NOTICE_MS = 30_000;
 
+const ORIGINALS = '.HV/originals';
+
 /** A new folder in the project, for texts as they were before something else took their place. */
-export const newOriginalsFolder = (): string => `.HV/originals/${new Date().toISOString().replaceAll(':', '-')}`;
+export const newOriginalsFolder = (): string => `${ORIGINALS}/${new Date().toISOString().replaceAll(':', '-')}`;
 
 /**
  * Keeps a text that another is about to replace, where nothing else can bring it back. Gives its path in the project; none in
@@ -31,14 +33,17 @@ export async function moveToOriginals(projectRoot: string, path: string): Promis
   return kept;
 }
 
-/** Nothing else tells where the kept files lie, so the notice stays until the author closes it. */
+/**
+ * Nothing else tells where the kept files lie, so the notice stays until the author closes it. A later one of the same kind takes
+ * its place: the folder that it opens has what was kept before too.
+ */
 export function tellOfKeptFiles(text: string, projectRoot: string, place: string): void {
   notify('warning', text, {
-    id: `kept-files ${projectRoot}`,
+    id: `kept-files ${projectRoot} ${text.replace(place, '')}`,
     duration: Infinity,
     action: {
       label: translate('common.reveal_in_folder', '打开文件夹'),
-      run: () => void showFolder(`${projectRoot}/${place}`),
+      run: () => void showFolder(`${projectRoot}/${ORIGINALS}`),
     },
   });
 }

@@ -86,11 +86,8 @@ function workHandlers(input: TopBarCommandsInput, t: TranslateFn, requireLogin: 
     clearProject: () =>
       void dialogRegistry.open('builtin.dialog.confirm', {
         title: t('topbar.run.clear_project', '清空项目数据'),
-        message: t('topbar.confirm.clear.message', "即将删除保存在浏览器中的当前作品，并新建一部空白作品。"),
-        detail: t(
-          'topbar.confirm.clear.detail',
-          "此操作不可撤销。其他作品和本地文件夹里的文件不会被删除。",
-        ),
+        message: t('topbar.confirm.clear.message', '即将删除保存在浏览器中的当前作品，并新建一部空白作品。'),
+        detail: t('topbar.confirm.clear.detail', '此操作不可撤销。其他作品和本地文件夹里的文件不会被删除。'),
         confirmLabel: t('topbar.confirm.clear.confirm', '确认清空'),
         cancelLabel: t('topbar.confirm.clear.cancel', '取消'),
         danger: true,

@@ -52,7 +52,7 @@ function NodeSheet({
       title: t('inspector.node.delete_title', '删除节点'),
       danger: true,
       message: t('inspector.node.delete_question', '确定删除节点「{name}」吗？', { name: node.label || node.id }),
-      detail: t('inspector.node.delete_detail', "与其关联的所有连线将一起删除。可以撤销。"),
+      detail: t('inspector.node.delete_detail', '与其关联的所有连线将一起删除。可以撤销。'),
       confirmLabel: t('inspector.node.delete_confirm', '确定删除'),
       cancelLabel: t('common.cancel', '取消'),
       onConfirm: () => onDeleteNode?.(node.id),
