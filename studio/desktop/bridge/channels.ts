@@ -90,7 +90,7 @@ const project = {
   trashProject: call('project:trash', type<(projectPath: string) => R.TrashedProject | null>),
   restoreTrashedProject: call('project:restore-trashed', type<(projectPath: string) => R.RecentProject | null>),
   hardDeleteTrashedProject: call('project:hard-delete-trashed', type<(projectPath: string) => unknown>),
-  clearAllTrashedProjects: call('project:clear-all-trashed', type<() => unknown>),
+  clearAllTrashedProjects: call('project:clear-all-trashed', type<(shownPaths: string[]) => unknown>),
 
   // Crash-safe snapshot
   /** One that nobody has asked for fails where it would take the place of a version from elsewhere. */

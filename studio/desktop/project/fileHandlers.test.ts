@@ -184,6 +184,18 @@ describe('where a page may write', () => {
     await ask('recover-snapshot', at('EP1'));
     await ask('commit-snapshot', at('EP1'), { ...work('training'), 'variables.json': '{}' });
     await ask('unwatch-dir');
+
+    // The first work comes back to a place that a new one has had meanwhile.
+    const drafts = await ask('get-drafts-directory');
+    const place = String(await ask('create-folder', drafts, 'Untitled', {}));
+    await ask('commit-snapshot', place, work('lighthouse'));
+    await ask('unwatch-dir');
+    await fs.rename(place, at('lighthouse'));
+    expect(await ask('create-folder', drafts, 'Untitled', {})).toBe(place);
+    await ask('commit-snapshot', place, work('new'));
+    await fs.rename(place, at('new'));
+    await fs.rename(at('lighthouse'), place);
+    await expect(ask('commit-snapshot', place, work('new'))).rejects.toThrow('现在是另一部作品');
   });
 
   test('a deleted work does not come back for the sake of a late note', async () => {

@@ -206,5 +206,5 @@ function registerRecentHandlers({ runtime: { channels }, project: { recent, guar
     await refuseWhileOpenIn(await open.findWindow(path, from));
     return recent.hardDeleteTrashedProject(path);
   });
-  channels.handle('project:clear-all-trashed', () => recent.clearAllTrashedProjects());
+  channels.handle('project:clear-all-trashed', (_, shown) => recent.clearAllTrashedProjects(shown));
 }

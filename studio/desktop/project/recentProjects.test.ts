@@ -61,7 +61,9 @@ test('a trashed work that is opened all the same leaves the trash, and no old ca
   expect((await recent.getTrashedProjects()).map(({ title }) => title).toSorted()).toEqual(['three', 'two']);
   await recent.hardDeleteTrashedProject(at('one'));
   await recent.hardDeleteTrashedProject(at('three'));
-  await recent.clearAllTrashedProjects();
+  await recent.clearAllTrashedProjects([]);
+  expect(runtime.asked).toEqual([`trash ${at('three')}`]);
+  await recent.clearAllTrashedProjects([at('two')]);
   expect(runtime.asked).toEqual([`trash ${at('three')}`, `trash ${at('two')}`]);
 
   const openedSince = { path: at('old'), title: 'old', deletedAt: 1, lastOpenedAt: 2, expireAt: 3 };
@@ -101,8 +103,9 @@ test("a template's draft takes the folder along that was made for it, unless the
   const { at, recent, runtime } = await studioWith(`${drafts}/Rain/project`, `${drafts}/Snow/project`, 'mine/project');
   await putFiles(at(drafts), { 'Snow/notes.txt': '' });
   runtime.system.moveToTrash = (path) => rm(path, { recursive: true });
-  for (const name of [`${drafts}/Rain`, `${drafts}/Snow`, 'mine']) await recent.trashProject(at(`${name}/project`));
-  await recent.clearAllTrashedProjects();
+  const projects = [`${drafts}/Rain`, `${drafts}/Snow`, 'mine'].map((name) => at(`${name}/project`));
+  for (const project of projects) await recent.trashProject(project);
+  await recent.clearAllTrashedProjects(projects);
   expect([await readdir(at(drafts)), await readdir(at('mine'))]).toEqual([['Snow'], []]);
 });
 
@@ -116,6 +119,7 @@ test('a folder that holds another work by now stays, whether there is a system t
   vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   vi.spyOn(runtime.system, 'moveToTrash').mockRejectedValue(new Error('no trash'));
   await expect(recent.hardDeleteTrashedProject(at('one'))).rejects.toThrow('另一部作品');
-  await expect(recent.clearAllTrashedProjects()).rejects.toThrow('未能删除：films、one');
+  const clearing = recent.clearAllTrashedProjects(['one', 'two', 'films'].map(at));
+  await expect(clearing).rejects.toThrow(/^未能删除：films、one。.+另一部作品/);
   expect((await readdir(disk)).toSorted()).toEqual(['films', 'one', 'user']);
 });

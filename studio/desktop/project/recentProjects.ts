@@ -5,10 +5,11 @@ import type { SystemServices } from '../runtime/index.ts';
 import { readSettings, writeSettings } from '../userSettings.ts';
 import { askFolder, assertFolderAnswers, folderExists } from './folderAnswers.ts';
 import { readEntries } from './folderEntries.ts';
-import { pathExists } from './projectFs.ts';
+import { isPathInsideRoot, pathExists } from './projectFs.ts';
 import { PROJECT_META_FILE, type ProjectMetaFiles, SYSTEM_DIR, TEMPLATE_DRAFT_DIR } from './projectMeta.ts';
 import { createQueue } from '../bridge/queue.ts';
 import { MAIN_FILE, readMain, workIdIn } from './storyFiles.ts';
+import { messageOf } from '../unknownValues.ts';
 
 const RECENT_PROJECTS_FILE = 'recent-projects.json';
 const TRASH_PROJECTS_FILE = 'trash-projects.json';
@@ -150,14 +151,19 @@ export class RecentProjects {
     });
   }
 
-  clearAllTrashedProjects(): Promise<void> {
+  /** Deletes the works that the author was shown: another window may have put more into the trash since. */
+  clearAllTrashedProjects(shown: string[]): Promise<void> {
     return this.#inTrashOrder(async () => {
-      const left: TrashedProject[] = [];
-      for (const entry of await this.#readTrashProjectsRaw()) {
-        await this.#deleteFolder(entry, '清空回收站单项失败:').catch(() => left.push(entry));
+      const entries = await this.#readTrashProjectsRaw();
+      const failures = new Map<TrashedProject, unknown>();
+      const cleared = entries.filter(({ path }) => shown.includes(path));
+      for (const entry of cleared) {
+        await this.#deleteFolder(entry, '清空回收站单项失败:').catch((error: unknown) => failures.set(entry, error));
       }
-      await this.#writeTrash(left);
-      if (left.length > 0) throw new Error(`未能删除：${left.map(({ title }) => title).join('、')}`);
+      await this.#writeTrash(entries.filter((entry) => !cleared.includes(entry) || failures.has(entry)));
+      const [reason] = failures.values();
+      const titles = [...failures.keys()].map(({ title }) => title).join('、');
+      if (titles) throw new Error(`未能删除：${titles}。${messageOf(reason)}`);
     });
   }
 
@@ -198,12 +204,10 @@ export class RecentProjects {
 
   /** What goes with a deleted project: a template's draft lies in a folder that was made for it, and holds nothing else. */
   async #folderToDelete({ path: projectRoot, workId }: TrashedProject): Promise<string> {
-    const holdsAnother = (await readEntries(projectRoot, true)).some(({ name, parentPath }) => {
-      const isMeta = name === PROJECT_META_FILE && basename(parentPath) === SYSTEM_DIR;
-      return isMeta && dirname(parentPath) !== projectRoot;
-    });
     const isAnother = workId !== undefined && workIdIn(await readMain(projectRoot)) !== workId;
-    if (isAnother || holdsAnother) throw new Error(`这里有另一部作品，因此没有删除: ${projectRoot}`);
+    if (isAnother || (await holdsAnotherProject(projectRoot))) {
+      throw new Error(`这里有另一部作品，因此没有删除: ${projectRoot}`);
+    }
     const parent = dirname(projectRoot);
     if (basename(projectRoot) !== TEMPLATE_DRAFT_DIR || (await readdir(parent)).length > 1) return projectRoot;
     const isInDrafts = (await folderKey(dirname(parent))) === (await folderKey(await this.needs.getDraftsDirectory()));
@@ -233,6 +237,14 @@ export class RecentProjects {
     const meta = await this.needs.meta.readProjectMeta(projectRoot).catch(() => null);
     return typeof meta?.title === 'string' ? meta.title : undefined;
   }
+}
+
+async function holdsAnotherProject(projectRoot: string): Promise<boolean> {
+  const own = join(projectRoot, SYSTEM_DIR);
+  return (await readEntries(projectRoot, true)).some(
+    ({ name, parentPath }) =>
+      name === PROJECT_META_FILE && basename(parentPath) === SYSTEM_DIR && !isPathInsideRoot(own, parentPath),
+  );
 }
 
 /** Entries with a path. */

@@ -31,7 +31,7 @@ export function useWelcomeWorkspace(onReady: (project: OpenedProject) => void) {
   const { entries: trashed, loading: trashedLoad, refresh: refreshTrashed } = useTrashedProjects();
   const [isWindowsOverlay] = useState(hasWindowsOverlay);
   const opening = useOpening(onReady, refreshRecent, t);
-  const trash = useTrash(refreshRecent, refreshTrashed, t);
+  const trash = useTrash(trashed, refreshRecent, refreshTrashed, t);
   useWelcomeRecentRefresh(refreshRecent);
   useEffect(() => {
     void refreshRecent();
@@ -111,7 +111,12 @@ function useOpening(onReady: (project: OpenedProject) => void, refreshRecent: ()
 }
 
 /** Into the trash, back out of it, and gone for good. What goes wrong is told in passing. */
-function useTrash(refreshRecent: () => Promise<void>, refreshTrashed: () => Promise<void>, t: TranslateFn) {
+function useTrash(
+  trashed: readonly TrashedProject[],
+  refreshRecent: () => Promise<void>,
+  refreshTrashed: () => Promise<void>,
+  t: TranslateFn,
+) {
   const [undoToastItem, setUndoToastItem] = useState<TrashedProject | null>(null);
   const hideUndoToastOf = (path: string) => setUndoToastItem((item) => (item?.path === path ? null : item));
   const refreshBoth = () => Promise.all([refreshRecent(), refreshTrashed()]);
@@ -152,7 +157,7 @@ function useTrash(refreshRecent: () => Promise<void>, refreshTrashed: () => Prom
   const clearAll = () =>
     tellFailure(async () => {
       await projectBridge()
-        .clearAllTrashedProjects()
+        .clearAllTrashedProjects(trashed.map(({ path }) => path))
         // Some of them may have gone all the same.
         .finally(refreshTrashed);
       setUndoToastItem(null);
@@ -186,7 +191,9 @@ function useTrash(refreshRecent: () => Promise<void>, refreshTrashed: () => Prom
     handleClearAllTrash: () =>
       confirmDanger(t, clearAll, {
         title: t('welcome.trash.clear_all_title', '清空回收站'),
-        message: t('welcome.trash.clear_all_msg', '确定要清空回收站中的所有作品吗？'),
+        message: t('welcome.trash.clear_all_msg', '确定要彻底删除回收站中的 {count} 部作品吗？', {
+          count: trashed.length,
+        }),
         detail: t('welcome.trash.clear_all_detail', '清空后所有已删除作品将无法恢复，文件将被移入系统废纸篓。'),
         confirmLabel: t('welcome.trash.clear_all_btn', '清空回收站'),
       }),
