@@ -11,6 +11,7 @@ import {
   registerRuntimeExtensionWorkspace,
   type RuntimeArtifactSink,
 } from '../workspace/registry.ts';
+import { writeByHand } from '#studio/state/saving/handWrites.ts';
 import { HAS_HUNG } from '../host/hangs.ts';
 import { AWAITING_YES, getExtensionActivationError } from '../host/status.ts';
 import { awaitsYes, whileToolWrites } from '../workspace/consent.ts';
@@ -159,6 +160,18 @@ test('what a tool writes waits for the next yes, wherever it goes; what the auth
   expect(await save('on top of it')).toBe('by hand');
   await lifecycle.reloadDevExtension(item!);
   expect([document.title, await save('on and on')]).toEqual(['on top of it', 'on and on']);
+
+  // What the author writes in the studio while a tool works is no tool's, unless the tool has written there first.
+  const written = vi.fn();
+  const meanwhile = (text: string) =>
+    writeByHand(ROOT, main.slice(ROOT.length + 1), async () => void (files[main] = hello(text)));
+  await whileToolWrites(ROOT, () => meanwhile('meanwhile'), written);
+  await lifecycle.reloadAllEnabledDevExtensions(ROOT);
+  expect([document.title, written.mock.lastCall]).toEqual(['meanwhile', [[]]]);
+  await byTool(() => ((files[main] = hello('by a tool first')), meanwhile('then by hand')));
+  await lifecycle.reloadAllEnabledDevExtensions(ROOT);
+  expect(document.title).toBe('meanwhile');
+  await lifecycle.reloadDevExtension(item!);
 
   // Reverts: to a version that has run, and to one that never may.
   await byTool(() => (files[main] = hello('by hand')));

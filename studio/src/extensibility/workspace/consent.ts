@@ -7,14 +7,15 @@
  * comes to lie at the same path later.
  *
  * What a tool writes, for the assistant or an outside client, waits for the author's next yes, in a runtime extension
- * too. What the author writes by hand runs at once.
+ * too. What the author writes by hand runs at once, also while a tool works elsewhere.
  */
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import type { TreeNode } from '#studio/platform/desktopBridge.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { hasRuntimeManifest } from '#studio/state/files/assetFiles.ts';
-import { setDevExtensionEnabled } from './devState.ts';
+import { followHandWrites } from '#studio/state/saving/handWrites.ts';
+import { EXTENSIONS_DEV_DIR, setDevExtensionEnabled } from './devState.ts';
 
 const withSlashes = (path: string) => path.replace(/[\\/]+/g, '/');
 export const folderName = (folderPath: string) => withSlashes(folderPath).split('/').at(-1)!;
@@ -149,10 +150,26 @@ export function whileToolWrites<Result>(
       return await write();
     } finally {
       const after = await settle(projectRoot);
-      onWritten?.(Object.keys({ ...before, ...after }).filter((name) => before[name] !== after[name]));
+      const isByTool = (name: string) => before[name] !== after[name] && !byHand.has(after[name]);
+      onWritten?.(Object.keys({ ...before, ...after }).filter(isByTool));
     }
   });
 }
+
+/** Versions that the author's writes have left in folders in which no tool had written. */
+const byHand = new Set<string | undefined>();
+
+followHandWrites(async (projectRoot, path, write) => {
+  const [root, name = ''] = path.split('/');
+  if (root !== EXTENSIONS_DEV_DIR || !readTrust(projectRoot).isChanging) return write();
+  const { [name]: before = '' } = await readVersions(projectRoot);
+  await write();
+  const { [name]: after = '' } = await readVersions(projectRoot);
+  const { agreed, ...trust } = readTrust(projectRoot);
+  if (!agreed.includes(before)) return;
+  byHand.add(after);
+  keepTrust(projectRoot, { ...trust, agreed: [after, ...agreed] });
+});
 
 async function settle(projectRoot: string): Promise<Record<string, string>> {
   const versions = await readVersions(projectRoot);

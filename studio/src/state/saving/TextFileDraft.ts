@@ -6,6 +6,7 @@ import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { workKeyAt } from '../document/openedWorks.ts';
 import { decodeText, type TextEncodingName } from '../files/decodeText.ts';
 import { FileTooLargeError, HttpStatusError, readBounded, TEXT_LIMIT_MB } from '../files/boundedRead.ts';
+import { writeByHand } from './handWrites.ts';
 import { lastWrites } from './lastWrites.ts';
 import { toProjectFileUrl } from './projectFileUrl.ts';
 
@@ -158,7 +159,9 @@ export class TextFileDraft {
 
   async #send(text: string, baseline: string): Promise<Partial<TextFileState>> {
     try {
-      await getProjectBridge().writeTextFile(this.#path, text, undefined, baseline);
+      await writeByHand(this.projectRoot, this.relativePath, () =>
+        getProjectBridge().writeTextFile(this.#path, text, undefined, baseline),
+      );
       return { baseline: text, saveStatus: 'saved', lastSavedAt: new Date() };
     } catch (error) {
       return { saveStatus: 'error', saveError: errorText(error) };

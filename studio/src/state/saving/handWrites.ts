@@ -1,0 +1,8 @@
+/** Runs the write of a text that the author has typed into a file of the work. */
+type HandWrite = (projectRoot: string, path: string, write: () => Promise<void>) => Promise<void>;
+
+let run: HandWrite = (_projectRoot, _path, write) => write();
+
+/** For who has to tell such writes from those of a tool that works in the same folder. */
+export const followHandWrites = (follower: HandWrite): void => void (run = follower);
+export const writeByHand: HandWrite = (...asked) => run(...asked);
