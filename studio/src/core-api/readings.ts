@@ -15,6 +15,11 @@ const keyOf = (name: string, { projectRoot, caller }: StudioExecutionContext): s
 export const noteReading = (name: string, content: unknown, context: StudioExecutionContext): void =>
   setLruEntry(readings, keyOf(name, context), content, MAX_READINGS);
 
+/** For what the studio has changed in a text on the caller's behalf. */
+export function carryReading(name: string, from: unknown, to: unknown, context: StudioExecutionContext): void {
+  if (getLruEntry(readings, keyOf(name, context)) === from) noteReading(name, to, context);
+}
+
 /** Whether the caller knows what it writes over. Refuses once where that has changed since; who then insists overwrites it. */
 export function knowsContent(name: string, present: unknown, context: StudioExecutionContext): boolean {
   const known = getLruEntry(readings, keyOf(name, context));

@@ -21,6 +21,7 @@ import { readRuntimeManifest } from '#studio/state/files/runtimeManifest.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { ensureTaskCodeCheckpoint } from '../code-files/checkpoints.ts';
+import { carryReading } from '../readings.ts';
 
 interface Job {
   folder: string;
@@ -73,8 +74,14 @@ async function compileForPlayer({ folder, extensionId, manifest, profile }: Job,
   const { entry, assets: declared } = readRuntimeManifest(manifest).runtime;
   const { assets } = await syncRuntimeExtensionAssets(context, folder, declared);
   await ensureTaskCodeCheckpoint(manifestPath, context);
+  const patchManifest = async (fields: object) => {
+    const before = await fs.readTextFileIfExists(manifestPath);
+    const text = await patchRuntimeManifest(fs, manifestPath, fields);
+    carryReading(manifestPath, before, text, context);
+    return text;
+  };
   // The compiler takes the assets from the file.
-  await patchRuntimeManifest(fs, manifestPath, { assets });
+  await patchManifest({ assets });
 
   const { compileRuntimeExtension } = await loadCompilers();
   const artifact = await compileRuntimeExtension(entry, (path) => fs.readTextFileIfExists(`${folder}/${path}`), {
@@ -82,8 +89,7 @@ async function compileForPlayer({ folder, extensionId, manifest, profile }: Job,
   });
   const { dependencies, dependencyLock, configSchema, viewConfigSchemas, viewResultVariables, warnings } = artifact;
   const declarations = { configSchema, viewConfigSchemas, viewResultVariables };
-  const fields = { dependencies, dependencyLock, ...declarations };
-  const text = await patchRuntimeManifest(fs, manifestPath, fields);
+  const text = await patchManifest({ dependencies, dependencyLock, ...declarations });
 
   const saved = {
     projectRoot,

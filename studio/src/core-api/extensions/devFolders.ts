@@ -9,6 +9,7 @@ import type { StudioExecutionContext } from '#studio/state/operations/executionC
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { changeSources, ensureTaskCodeCheckpoint } from '../code-files/checkpoints.ts';
 import { readTextFile, writeTextFile } from '../code-files/codeFiles.ts';
+import { noteReading } from '../readings.ts';
 
 /** Never fails: what could be read until then is the answer. */
 export async function listDevExtensions({ fs, log }: StudioExecutionContext) {
@@ -97,6 +98,7 @@ export async function createDevExtension(wanted: NewExtension, context: StudioEx
     for (const [name, text] of firstFilesOf(template, manifest, buildReadme(manifest, wanted.description))) {
       if (present.has(name)) continue;
       await fs.writeTextFile(`${folder}/${name}`, text);
+      noteReading(`${folder}/${name}`, text, context);
       createdFiles.push(`${folder}/${name}`);
     }
   });

@@ -1,3 +1,4 @@
+import { toast } from 'sonner';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { PloqRuntimeExtension, PloqSnapshot } from '#schema';
 import { clearLogs, getRecentLogs } from '#studio/diagnostics/consoleLog.ts';
@@ -110,6 +111,19 @@ describe('saving', () => {
 
     await save({ ...starterFiles('runtime-minigame', ID), 'README.md': 'new' });
     expect(work().runtimeExtensions!.map(({ id }) => id)).toEqual([ID, 'ext.dev.second']);
+  });
+
+  test('who wants only the game of a new extension keeps their start page with a click', async () => {
+    const told = vi.spyOn(toast, 'info');
+    await save(starterFiles('runtime-minigame', ID));
+    const { action } = told.mock.lastCall![1] as { action: { onClick: () => void } };
+    action.onClick();
+    expect(recordOf()).toMatchObject({
+      enabled: true,
+      bindings: [{ enabled: false }, { enabled: false }, { enabled: false }],
+    });
+    await save({ ...starterFiles('runtime-minigame', ID), 'README.md': 'new' });
+    expect(told).toHaveBeenCalledOnce();
   });
 
   test('compiling the same sources after reopening leaves the work alone', async () => {
