@@ -161,14 +161,14 @@ const byHand = new Set<string | undefined>();
 
 followHandWrites(async (projectRoot, path, write) => {
   const [root, name = ''] = path.split('/');
-  if (root !== EXTENSIONS_DEV_DIR || !readTrust(projectRoot).isChanging) return write();
+  if (root !== EXTENSIONS_DEV_DIR || !(await readTrust(projectRoot)).isChanging) return write();
   const { [name]: before = '' } = await readVersions(projectRoot);
   await write();
   const { [name]: after = '' } = await readVersions(projectRoot);
-  const { agreed, ...trust } = readTrust(projectRoot);
+  const { agreed, ...trust } = await readTrust(projectRoot);
   if (!agreed.includes(before)) return;
   byHand.add(after);
-  keepTrust(projectRoot, { ...trust, agreed: [after, ...agreed] });
+  await keepTrust(projectRoot, { ...trust, agreed: [after, ...agreed] });
 });
 
 async function settle(projectRoot: string): Promise<Record<string, string>> {

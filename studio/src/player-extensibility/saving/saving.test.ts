@@ -116,7 +116,7 @@ describe('saving', () => {
   test('who wants only the game of a new extension keeps their start page with a click', async () => {
     const told = vi.spyOn(toast, 'info');
     await save(starterFiles('runtime-minigame', ID));
-    const { action } = told.mock.lastCall![1] as { action: { onClick: () => void } };
+    const { action } = told.mock.lastCall![1] as unknown as { action: { onClick: () => void } };
     action.onClick();
     expect(recordOf()).toMatchObject({
       enabled: true,
