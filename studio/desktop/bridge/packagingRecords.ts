@@ -60,7 +60,7 @@ export interface AndroidPackagingConfig {
   baseVariant?: AndroidBaseVariant;
   /** A picture's path in the project. */
   appIconAssetId?: string;
-  signing?: { mode: string };
+  signing?: { mode: string; fingerprint?: string | undefined };
   /** What the player in the app reads as its "app-config.json". */
   appConfig: object;
 }

@@ -5,6 +5,7 @@ import { extname, join } from 'node:path';
 import { mediaKindOf } from '../bridge/mediaKinds.ts';
 import type { BuildAssetsResult, BuildMediaOptions } from '../bridge/records.ts';
 import type { LogDiskOp } from '../project/diskOpLog.ts';
+import { unfinishedIn } from '../project/wholeFiles.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
 import {
   type BuildManifest,
@@ -14,7 +15,6 @@ import {
   computeOptimizationCacheKey,
   distFolder,
   readBuildManifest,
-  TEMPORARY_PREFIX,
   writeBuildManifest,
 } from './buildCache.ts';
 import { type BuildCancelToken, createBuildCancellation, TRANSCODE_CANCELLED } from './buildCancellation.ts';
@@ -166,7 +166,7 @@ class AssetExport {
       return known;
     }
     this.#stopWhenCancelled();
-    const temporary = join(this.#assetsDir, `${TEMPORARY_PREFIX}${key}${media.targetExt}`);
+    const temporary = unfinishedIn(this.#assetsDir);
     try {
       const artifact = await this.#unlessCancelled(media.process(this.projectRoot, notify));
       this.#stopWhenCancelled();

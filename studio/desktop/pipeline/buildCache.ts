@@ -5,10 +5,10 @@ import { join } from 'node:path';
 import type { LogDiskOp } from '../project/diskOpLog.ts';
 import { ownFolder, ownPlace } from '../project/ownPlaces.ts';
 import { readJsonRecord } from '../project/projectFs.ts';
+import { dropRemains } from '../project/wholeFiles.ts';
 import { rmWithRetry } from './mediaFiles.ts';
 
 const MANIFEST_FILE_NAME = '.build-manifest.json';
-export const TEMPORARY_PREFIX = '.tmp_';
 /** The player's scripts lie in the same folder. */
 const MEDIA_NAME = /^[0-9a-f]{64}(?:\.|$)/;
 
@@ -43,9 +43,10 @@ export async function writeBuildManifest(distDir: string, manifest: BuildManifes
 /** Deletes only what a build of media has made. */
 export async function cleanOrphanAssets(assetsDir: string, keepNames: ReadonlySet<string>, log: LogDiskOp) {
   const removed = { deletedCount: 0, freedBytes: 0 };
+  await dropRemains(assetsDir);
   try {
     for (const name of await readdir(assetsDir)) {
-      if (!name.startsWith(TEMPORARY_PREFIX) && (keepNames.has(name) || !MEDIA_NAME.test(name))) continue;
+      if (keepNames.has(name) || !MEDIA_NAME.test(name)) continue;
       const targetPath = join(assetsDir, name);
       try {
         const { size } = await stat(targetPath);

@@ -1,13 +1,13 @@
 // Converted media of a project, each made once and found again by the content of its source and how it was made.
-import { createHash, randomUUID } from 'node:crypto';
+import { createHash } from 'node:crypto';
 import { constants } from 'node:fs';
-import { copyFile, lstat, mkdir, readdir, rm, stat } from 'node:fs/promises';
+import { copyFile, lstat, mkdir, rm, stat } from 'node:fs/promises';
 import { dirname, join, parse, resolve } from 'node:path';
 import { ownPlace } from '../project/ownPlaces.ts';
 import { nullWhenMissing, readJsonRecord } from '../project/projectFs.ts';
 import { createQueues } from '../bridge/queue.ts';
 import { moveFileAtomicStrict, writeFileFlushed } from '../project/strictWrite.ts';
-import { flushFile, writeWhole } from '../project/wholeFiles.ts';
+import { dropRemains, flushFile, moveIfFree, unfinishedIn, writeWhole } from '../project/wholeFiles.ts';
 import { type BuildCancelToken, TRANSCODE_CANCELLED } from './buildCancellation.ts';
 import type { TranscodeResult } from './ffmpegJob.ts';
 import { computeFileSha256, getNonEmptyMediaFileSize, rmWithRetry } from './mediaFiles.ts';
@@ -15,7 +15,6 @@ import { SourceDigests } from './sourceDigests.ts';
 
 /** Part of every key: another number forgets all artifacts. */
 const ALGORITHM_VERSION = 1;
-const TEMPORARY_PREFIX = '.tmp-';
 
 export interface MediaArtifact {
   path: string;
@@ -67,11 +66,8 @@ export async function digestSource(projectRoot: string, path: string, cancelToke
   return (await opened).digest(resolve(path), cancelToken);
 }
 
-/** Clears away what was half made when the studio last ended. */
 async function openCache(projectRoot: string, folder: string): Promise<SourceDigests> {
-  const names = await readdir(folder).catch(() => []);
-  const remains = names.filter((name) => name.startsWith(TEMPORARY_PREFIX));
-  await Promise.allSettled(remains.map((name) => rm(join(folder, name))));
+  await dropRemains(folder);
   return new SourceDigests(projectRoot, folder);
 }
 
@@ -98,8 +94,10 @@ async function createArtifact(path: string, ending: string, generate: Generate):
   const cached = await readCached(path);
   if (cached) return { path, cacheHit: true, result: cached };
 
-  await mkdir(dirname(path), { recursive: true });
-  const temporary = join(dirname(path), `${TEMPORARY_PREFIX}${randomUUID()}${ending}`);
+  // A folder, since ffmpeg goes by the file's ending.
+  const staging = unfinishedIn(dirname(path));
+  await mkdir(staging, { recursive: true });
+  const temporary = join(staging, `made${ending}`);
   try {
     const made = await generate(temporary);
     if (made.cancelled) throw new Error(TRANSCODE_CANCELLED, { cause: made.error ?? TRANSCODE_CANCELLED });
@@ -115,7 +113,7 @@ async function createArtifact(path: string, ending: string, generate: Generate):
     }
     return { path, cacheHit: false, result };
   } finally {
-    await Promise.all([rmWithRetry(temporary), rmWithRetry(recordOf(temporary))]);
+    await rmWithRetry(staging);
   }
 }
 
@@ -164,35 +162,49 @@ export function mediaPathIdentity(path: string): string {
 const publications = createQueues();
 
 /**
- * Puts a copy where authors look for it, and answers that place. What lies there may have been painted on since: it stays, and
- * the new file gets a number.
+ * Puts a copy where authors look for it, and answers that place. What lies there may have been painted on since: unless
+ * `mayReplace` knows better it stays, and the new file gets a number.
  */
-export async function publishMediaArtifact(source: string, target: string): Promise<string> {
+export async function publishMediaArtifact(
+  source: string,
+  target: string,
+  mayReplace?: (path: string) => Promise<boolean>,
+): Promise<string> {
   const { dir, name, ext } = parse(target);
   for (let n = 1; ; n++) {
     const place = n === 1 ? target : join(dir, `${name}-${n}${ext}`);
-    if (await publications(mediaPathIdentity(place), () => publish(source, place))) return place;
+    if (await publications(mediaPathIdentity(place), () => publish(source, place, mayReplace))) return place;
   }
 }
 
 /** One target is written by one copy at a time. False when something else lies there. */
-async function publish(source: string, target: string): Promise<boolean> {
+async function publish(
+  source: string,
+  target: string,
+  mayReplace = (_path: string) => Promise.resolve(false),
+): Promise<boolean> {
   if (mediaPathIdentity(source) === mediaPathIdentity(target)) return true;
   const state = await stat(source);
   if (!state.isFile() || state.size === 0) throw new Error(`媒体发布源为空: ${source}`);
-  const present = await statIfExists(target);
+  // A link whose drive is out is something, too.
+  const present = await lstat(target).catch(nullWhenMissing);
   if (present?.isFile() && present.size === state.size) {
     const [wanted, found] = await Promise.all([computeFileSha256(source), computeFileSha256(target)]);
     if (wanted === found) return true;
   }
-  if (present) return false;
+  if (present && !(await mayReplace(target))) return false;
   await mkdir(dirname(target), { recursive: true });
-  await writeWhole(
+  return writeWhole(
     dirname(target),
     (unfinished) => copyFile(source, unfinished, constants.COPYFILE_FICLONE),
-    (whole) => moveFileAtomicStrict(whole, target),
+    async (whole) => {
+      // Copying a film takes its time, in which somebody may have put another one there.
+      if (moveIfFree(whole, target)) return true;
+      const isReplaced = await mayReplace(target);
+      await (isReplaced ? moveFileAtomicStrict(whole, target) : rm(whole));
+      return isReplaced;
+    },
   );
-  return true;
 }
 
 export const statIfExists = (path: string) => stat(path).catch(nullWhenMissing);

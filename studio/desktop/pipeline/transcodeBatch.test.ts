@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { link, readFile } from 'node:fs/promises';
+import { link, readFile, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { TranscodeBatchItem, TranscodeBatchRequest, TranscodeBatchResult } from '../bridge/records.ts';
@@ -36,9 +36,24 @@ test('results lie beside their sources under names of their own, and a broken fi
   const { success, results, failures } = await run(items);
   expect([success, failures.map(({ sourcePath }) => sourcePath)]).toEqual([false, ['broken.mp4']]);
   const names = results.map(({ targetPath }) => basename(targetPath));
-  expect(names).toEqual(['sea.optimized.webp', 'sea.jpg.optimized.webp', 'sea.optimized.mp4', 'moving.optimized.webp']);
+  expect(names).toEqual(['sea.optimized.webp', 'sea.optimized-2.webp', 'sea.optimized.mp4', 'moving.optimized.webp']);
   expect(results[3]).toMatchObject({ savedPercent: 0, usedEncoder: 'copy' });
   expect((await run(items)).results.map(({ hitCache }) => hitCache)).toEqual([true, true, true, true]);
+});
+
+test('a conversion gives way only to the next one of the same picture, and only until somebody paints on it', async () => {
+  const { projectRoot, run } = await workWithMedia();
+  const convert = async (name: string, quality: number) => {
+    const { results } = await run([image(name, { imageOptions: { quality } })]);
+    return basename(results[0]!.targetPath);
+  };
+  const png = join(projectRoot, 'sea.optimized.webp');
+  expect([await convert('sea.png', 80), await convert('sea.jpg', 80)]).toEqual([basename(png), 'sea.optimized-2.webp']);
+  const first = await readFile(png);
+  expect([await convert('sea.jpg', 20), await convert('sea.png', 20)]).toEqual(['sea.optimized-2.webp', basename(png)]);
+  expect(await readFile(png)).not.toEqual(first);
+  await writeFile(png, 'painted');
+  expect([await convert('sea.png', 80), String(await readFile(png))]).toEqual(['sea.optimized-3.webp', 'painted']);
 });
 
 test('nothing is written over a source, or outside the allowed folders', async () => {

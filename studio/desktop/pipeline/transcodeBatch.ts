@@ -16,6 +16,7 @@ import {
   VIDEO_TRANSCODE_OPERATION,
   videoArtifactCacheOptions,
 } from './buildVideo.ts';
+import { isConversionOf, noteConversion } from './conversions.ts';
 import type { TranscodeResult } from './ffmpegJob.ts';
 import { findHardwareAccelerators } from './ffmpegProgram.ts';
 import { getOrCreateMediaArtifact, mediaPathIdentity, publishMediaArtifact, statIfExists } from './mediaArtifacts.ts';
@@ -126,7 +127,10 @@ class Batch {
     await this.checkTarget(wanted);
     await this.#refuseSource(wanted);
     report({ stage: 'copying', percent: 99 });
-    const targetPath = await publishMediaArtifact(artifact.path, wanted);
+    const targetPath = await publishMediaArtifact(artifact.path, wanted, (path) =>
+      isConversionOf(projectRoot, source, path),
+    );
+    await noteConversion(projectRoot, source, targetPath);
 
     const optimizedSize = (await stat(targetPath)).size;
     const { durationMs, usedEncoder } = artifact.result;
@@ -146,11 +150,7 @@ class Batch {
     const { outputMode, targetDir } = this.request;
     if (customTargetPath) return this.#resolve(customTargetPath);
     if (outputMode === 'sibling_copy') {
-      const beside = (stem: string) => join(dirname(source), `${stem}.optimized${extname(artifactPath)}`);
-      const usual = beside(basename(source, extname(source)));
-      // Of sea.png and sea.jpg the later one keeps its ending.
-      const isTaken = this.results.some(({ targetPath }) => targetPath.toLowerCase() === usual.toLowerCase());
-      return isTaken ? beside(basename(source)) : usual;
+      return join(dirname(source), `${basename(source, extname(source))}.optimized${extname(artifactPath)}`);
     }
     if (outputMode !== 'target_dir') return join(this.#resolve('assets/generated'), basename(artifactPath));
     if (!targetDir) throw new Error('target_dir requires targetDir');

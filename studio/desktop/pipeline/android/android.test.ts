@@ -84,4 +84,10 @@ test('a release key is never lost, and never signs under the certificate of anot
   expect(await readFile(join(certs, aside, 'release.key.pk8'), 'utf8')).toBe(first.privateKeyPem);
   await copyFile(join(certs, aside, 'release.key.pk8'), join(certs, 'release.key.pk8'));
   await expect(loadReleaseMaterial(root, 'Rain')).rejects.toThrow('不配对');
+
+  await expect(loadReleaseMaterial(root, 'Rain', certificate.fingerprint256)).rejects.toThrow('没有这个作品的发布证书');
+  await rm(join(certs, 'release.key.pk8'));
+  await expect(loadReleaseMaterial(root, 'Rain')).rejects.toThrow('没有这个作品的发布证书');
+  await rm(certs, { recursive: true });
+  await expect(loadReleaseMaterial(root, 'Rain', certificate.fingerprint256)).rejects.toThrow('没有这个作品的发布证书');
 });

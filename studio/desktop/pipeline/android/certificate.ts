@@ -1,29 +1,43 @@
 // The key and the self-signed certificate with which all Android packages of a work are signed.
 import { createPrivateKey, generateKeyPair, randomBytes, sign, X509Certificate } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import type { ProjectCertificateInfo } from '../../bridge/records.ts';
 import { ownFolder } from '../../project/ownPlaces.ts';
-import { pathExists } from '../../project/projectFs.ts';
+import { readFileBytesIfExists } from '../../project/projectFs.ts';
 import { CERTIFICATE_FOLDER, writeCertificateFiles } from '../certificateFiles.ts';
 import type { ReleaseMaterial } from './signatureV2.ts';
 
 const KEY_FILE = 'release.key.pk8';
 const CERTIFICATE_FILE = 'release.keystore';
 
-/** Made on the spot for a project that has none. The certificate's copy as text is not needed for signing. */
-export async function loadReleaseMaterial(projectRoot: string, appName: string): Promise<ReleaseMaterial> {
+/**
+ * Made on the spot for a project that has none. Phones and stores refuse an update under another certificate: one that is
+ * missing in part, or isn't the one that the settings name by its SHA-256, is never replaced by a new one.
+ */
+export async function loadReleaseMaterial(
+  projectRoot: string,
+  appName: string,
+  fingerprint?: string,
+): Promise<ReleaseMaterial> {
   const folder = await ownFolder(projectRoot, CERTIFICATE_FOLDER);
-  const [keyPath, certificatePath] = [join(folder, KEY_FILE), join(folder, CERTIFICATE_FILE)];
-  if (!(await pathExists(keyPath)) || !(await pathExists(certificatePath))) {
+  const read = () => Promise.all([KEY_FILE, CERTIFICATE_FILE].map((name) => readFileBytesIfExists(join(folder, name))));
+  let [key, certDer] = await read();
+  if (!key && !certDer && !fingerprint) {
     await generateProjectCertificateOnMain(projectRoot, appName);
+    [key, certDer] = await read();
   }
-  const [privateKeyPem, certDer] = await Promise.all([readFile(keyPath, 'utf8'), readFile(certificatePath)]);
-  if (!new X509Certificate(certDer).checkPrivateKey(createPrivateKey(privateKeyPem))) {
+  const certificate = key && certDer && new X509Certificate(certDer);
+  if (!certificate || (fingerprint && certificate.fingerprint256 !== fingerprint)) {
+    throw new Error(
+      `${CERTIFICATE_FOLDER} 中没有这个作品的发布证书，而用别的证书签名的安装包无法更新已发布的应用。请从备份恢复该文件夹；不再需要更新时，可在签名设置中重新生成证书。`,
+    );
+  }
+  const privateKeyPem = String(key);
+  if (!certificate.checkPrivateKey(createPrivateKey(privateKeyPem))) {
     throw new Error(`${CERTIFICATE_FOLDER} 中的私钥与证书不配对，请恢复备份或重新生成发布证书。`);
   }
-  return { certDer, privateKeyPem };
+  return { certDer: certDer!, privateKeyPem };
 }
 
 export async function generateProjectCertificateOnMain(

@@ -1,13 +1,12 @@
 // Makes an Android package without any SDK: the base with the website inside, under the work's names and icon, signed.
-import { randomUUID } from 'node:crypto';
-import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
-import { dirname, extname, join, resolve } from 'node:path';
+import { mkdir, readFile, rm, stat } from 'node:fs/promises';
+import { extname, join, resolve } from 'node:path';
 import { unzipSync } from 'fflate';
-import { createQueues } from '../../bridge/queue.ts';
 import type { AndroidPackagingConfig, AndroidPackagingResult, PackagingProgressEvent } from '../../bridge/records.ts';
 import { ownPlace } from '../../project/ownPlaces.ts';
 import { pathExists } from '../../project/projectFs.ts';
 import { renameWithRetries } from '../../project/strictWrite.ts';
+import { dropRemains, unfinishedIn } from '../../project/wholeFiles.ts';
 import { readAppIcon } from '../appIcon.ts';
 import { buildHostProgram, type Installation } from '../installation.ts';
 import { ANDROID_PACKAGE_CANCELLED, checkAbort, logLine, type Notify } from '../packagingJobs.ts';
@@ -23,7 +22,6 @@ import { messageOf } from '../../unknownValues.ts';
 const BASE = { packageName: 'com.vantoro.base', versionName: '1.0.0', appName: 'Vantoro Game' };
 const OUTPUT_FOLDER = 'build/apk';
 const WEB_FOLDER = 'assets/public/';
-const TEMPORARY_PREFIX = '.tmp_';
 /** A web view can jump about only in what is stored as it is. */
 const MEDIA_ENDINGS = new Set(['.mp4', '.webm', '.m4a', '.mp3', '.wav', '.ogg', '.pag', '.lottie', '.wasm']);
 
@@ -42,7 +40,7 @@ for (const [event, level] of [['error', 'error'], ['stalled', 'warn']]) {
 }
 </script>`;
 
-type Needs = Pick<AndroidPackagingConfig, 'appIconAssetId' | 'appName' | 'baseVariant'>;
+type Needs = Pick<AndroidPackagingConfig, 'appIconAssetId' | 'appName' | 'baseVariant' | 'signing'>;
 type More = Pick<PackagingProgressEvent, 'detail' | 'log' | 'buildsLauncher'>;
 
 /** All that a packaging needs besides the work. Pages ask for it before the films are converted, which can take an hour. */
@@ -58,12 +56,13 @@ export async function prepareAndroidPackaging(
   await findBase(app, config, notify, signal);
 }
 
-async function readInputs(projectRoot: string, { appIconAssetId, appName }: Needs) {
+async function readInputs(projectRoot: string, { appIconAssetId, appName, signing }: Needs) {
   const path = resolve(projectRoot, appIconAssetId ?? '');
+  const isTest = signing?.mode === 'debug';
   const hasIcon = Boolean(appIconAssetId) && (await pathExists(path));
   return {
     icon: hasIcon ? await readAppIcon(projectRoot, path) : undefined,
-    material: await loadReleaseMaterial(projectRoot, appName),
+    material: await loadReleaseMaterial(projectRoot, appName, isTest ? undefined : signing?.fingerprint),
   };
 }
 
@@ -98,9 +97,6 @@ async function findBase(
   return status.path;
 }
 
-/** By output folder: the temporary files that a run finds there were left by a studio that was ended. */
-const runs = createQueues();
-
 export async function executeAndroidPackaging(
   app: Installation,
   projectRoot: string,
@@ -113,28 +109,20 @@ export async function executeAndroidPackaging(
   const name = safeFileName(`${safeTitle(config.appName, config.packageName)}-${config.versionName}${suffix}.apk`);
   const folder = await ownPlace(projectRoot, OUTPUT_FOLDER);
   const finalApkPath = withSlashes(join(folder, name));
-  return runs(folder, async () => {
-    try {
-      checkAbort(signal);
-      await mkdir(folder, { recursive: true });
-      await removeTemporaries(folder);
-      const apkSize = await new AndroidPackage(app, projectRoot, config, notify, signal).make(distDir, finalApkPath);
-      return { success: true, finalApkPath, apkSize };
-    } catch (error) {
-      const failed = { success: false, finalApkPath, apkSize: 0 };
-      if (signal.aborted) return { ...failed, cancelled: true, error: ANDROID_PACKAGE_CANCELLED };
-      return { ...failed, error: messageOf(error) };
-    } finally {
-      await removeTemporaries(folder);
-    }
-  });
-}
-
-async function removeTemporaries(folder: string): Promise<void> {
-  for (const name of await readdir(folder).catch(() => [])) {
-    if (!name.startsWith(TEMPORARY_PREFIX)) continue;
-    await rm(join(folder, name)).catch((error: unknown) =>
-      console.warn('[apkPackagingOutput] temporary cleanup failed', name, error),
+  const staging = unfinishedIn(folder);
+  try {
+    checkAbort(signal);
+    await dropRemains(folder);
+    await mkdir(staging, { recursive: true });
+    const apk = new AndroidPackage(app, projectRoot, config, notify, signal);
+    return { success: true, finalApkPath, apkSize: await apk.make(distDir, staging, finalApkPath) };
+  } catch (error) {
+    const failed = { success: false, finalApkPath, apkSize: 0 };
+    if (signal.aborted) return { ...failed, cancelled: true, error: ANDROID_PACKAGE_CANCELLED };
+    return { ...failed, error: messageOf(error) };
+  } finally {
+    await rm(staging, { recursive: true, force: true }).catch((error: unknown) =>
+      console.warn('[apkPackagingOutput] temporary cleanup failed', staging, error),
     );
   }
 }
@@ -151,7 +139,7 @@ class AndroidPackage {
   ) {}
 
   /** Answers the package's size. */
-  async make(distDir: string, finalPath: string): Promise<number> {
+  async make(distDir: string, staging: string, finalPath: string): Promise<number> {
     const { icon, material } = await readInputs(this.projectRoot, this.config);
     const basePath = await findBase(this.app, this.config, this.notify, this.signal);
     for (const [name, content] of Object.entries(unzipSync(await readFile(basePath)))) {
@@ -160,7 +148,7 @@ class AndroidPackage {
     await this.#addWork(distDir, (await stat(basePath)).size);
     this.#rename();
     if (icon) this.#replaceIcon(icon);
-    const signed = await this.#writeSigned(dirname(finalPath), material);
+    const signed = await this.#writeSigned(staging, material);
     const { size } = await stat(signed);
     checkAbort(this.signal);
     await renameWithRetries(signed, finalPath);
@@ -259,11 +247,9 @@ class AndroidPackage {
   }
 
   /** Answers the temporary file that is the finished package. */
-  async #writeSigned(folder: string, material: ReleaseMaterial): Promise<string> {
+  async #writeSigned(staging: string, material: ReleaseMaterial): Promise<string> {
     const { app, signal } = this;
-    const id = randomUUID();
-    const written = join(folder, `${TEMPORARY_PREFIX}unaligned_${id}.apk`);
-    const aligned = join(folder, `${TEMPORARY_PREFIX}aligned_${id}.apk`);
+    const [written, aligned] = [join(staging, 'unaligned.apk'), join(staging, 'aligned.apk')];
     this.#report('sign_apk', 92, '正在生成中间数据包并执行 4 字节对齐...', { detail: '准备 zipalign 内存对齐' });
     await writeApk(written, this.#entries, signal);
     const apk = (await zipalign(app, written, aligned, signal)) ? aligned : written;
