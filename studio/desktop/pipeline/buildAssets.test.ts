@@ -29,7 +29,12 @@ test('equal files are stored once, shared with the source, and made again only w
 
   details();
   const unused = `${'a'.repeat(64)}.png`;
-  await putFiles(assets, { '.tmp-1-1700000000000-1': '', [unused]: '', 'PlayPage-CBnCARN.js': 'script', '../app-config.json': 'key' });
+  await putFiles(assets, {
+    '.tmp-1-1700000000000-1': '',
+    [unused]: '',
+    'PlayPage-CBnCARN.js': 'script',
+    '../app-config.json': 'key',
+  });
   expect(await run(['c.PAG'])).toEqual({ ...first, entries: [first.entries[2]] });
   expect(details()).toEqual(['[缓存复用] 增量构建保持最新: c.PAG']);
   expect(new Set(await readdir(assets))).toEqual(new Set([names[2], 'PlayPage-CBnCARN.js']));

@@ -138,7 +138,10 @@ test('pictures stand upright, and moving ones show their first frame', async () 
 
 test('what has no picture is told, and nothing is left of the try', async () => {
   const { root, ask } = await workWithFilm();
-  await putFiles(root, { 'notes.txt': 'no film', '.HV/cache/media-artifacts/.tmp-1-1700000000000-1/made.webp': 'of a dead studio' });
+  await putFiles(root, {
+    'notes.txt': 'no film',
+    '.HV/cache/media-artifacts/.tmp-1-1700000000000-1/made.webp': 'of a dead studio',
+  });
   await writeFile(join(root, 'empty.mp4'), '');
   for (const [path, error] of [
     ['notes.txt', /图片转码失败/],

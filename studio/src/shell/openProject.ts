@@ -112,7 +112,9 @@ export function useProjectFolderWatch(desktopMode: boolean, projectRoot: string 
 export function useRestoredDownloads(desktopMode: boolean, projectRoot: string | null): void {
   useEffect(() => {
     if (!desktopMode || !projectRoot) return;
-    void import('#studio/state/downloads/queueFile.ts').then(({ restoreDownloads }) => restoreDownloads(projectRoot));
+    import('#studio/state/downloads/queueFile.ts')
+      .then(({ restoreDownloads }) => restoreDownloads(projectRoot))
+      .catch((error: unknown) => console.warn('[downloads] 下载列表无法读取:', error));
   }, [desktopMode, projectRoot]);
 }
 

@@ -1,14 +1,16 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { PloqSnapshot } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { useDocumentView } from '#studio/state/document/openWork.ts';
 import {
+  changePackagingConfig,
   loadPackagingConfig,
   type PackagingConfig,
-  savePackagingConfig,
+  type PackagingEdit,
 } from '#studio/state/export/packagingConfig.ts';
+import { openSettings } from '#studio/state/files/settingsFile.ts';
 
 /** What the export menu hands to each of its dialogs. */
 export interface ExportDialogProps {
@@ -24,32 +26,45 @@ export const useExportedWork = ({ projectRoot, snapshot: atOpening }: ExportDial
 export type PackagingSettings = ReturnType<typeof usePackagingConfig>;
 
 /** Each change is saved at once: the fields wait for a pause themselves, and hand in their last edit even as the dialog closes. */
-export function usePackagingConfig(projectRoot: string, { main: { meta } }: PloqSnapshot) {
+export function usePackagingConfig({ projectRoot, onCancel }: ExportDialogProps, { main: { meta } }: PloqSnapshot) {
+  const { title, bundleId } = meta;
   const [config, setConfig] = useState<PackagingConfig>();
   const latest = useRef<PackagingConfig>(undefined);
+  /** What a full disk has refused goes into the file with the next change. */
+  const unsaved = useRef<readonly PackagingEdit[]>([]);
+  const stop = useEffectEvent((error: unknown) => {
+    if (latest.current) return;
+    notify('error', errorText(error));
+    onCancel();
+  });
   useEffect(() => {
     let isWanted = true;
-    void loadPackagingConfig(projectRoot, meta.title, meta.bundleId).then((loaded) => {
-      if (isWanted) setConfig((latest.current = loaded));
-    });
+    loadPackagingConfig(projectRoot, title, bundleId, openSettings).then(
+      (loaded) => isWanted && setConfig((latest.current = loaded)),
+      (error: unknown) => isWanted && stop(error),
+    );
     return () => void (isWanted = false);
-  }, [projectRoot, meta.title, meta.bundleId]);
+  }, [projectRoot, title, bundleId]);
 
-  function change(edit: (config: PackagingConfig) => Partial<PackagingConfig>): void {
+  async function change(edit: PackagingEdit): Promise<void> {
     if (!latest.current) return;
-    const next = { ...latest.current, ...edit(latest.current) };
-    setConfig((latest.current = next));
-    savePackagingConfig(projectRoot, next).catch((error: unknown) =>
+    setConfig((latest.current = { ...latest.current, ...edit(latest.current) }));
+    const edits = (unsaved.current = [...unsaved.current, edit]);
+    const makeAll: PackagingEdit = (stored) => edits.reduce((next, each) => ({ ...next, ...each(next) }), stored);
+    try {
+      await changePackagingConfig(projectRoot, makeAll, title, bundleId);
+      unsaved.current = unsaved.current.filter((each) => !edits.includes(each));
+    } catch (error) {
       notify(
         'error',
         translate('packaging.settings_unsaved', '打包设置未能保存：{reason}', { reason: errorText(error) }),
         { id: 'packaging-config' },
-      ),
-    );
+      );
+    }
   }
 
   const patch = <Key extends 'splash' | 'android' | 'desktop'>(key: Key, fields: Partial<PackagingConfig[Key]>) =>
-    change((current) => ({ [key]: { ...current[key], ...fields } }));
+    void change((current) => ({ [key]: { ...current[key], ...fields } }));
 
   return { config, change, patch };
 }

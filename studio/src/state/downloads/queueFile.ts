@@ -38,13 +38,14 @@ export async function restoreDownloads(projectRoot: string): Promise<void> {
   startTasks(tasks.filter(isUnfinished));
 }
 
+/** Fails for a list that can't be read now: it must not be written over. */
 async function readStoredTasks(projectRoot: string): Promise<StoredTask[]> {
+  const text = await getProjectBridge().readTextFileIfExists(`${projectRoot}/${QUEUE_FILE_REL}`);
   try {
-    const text = await getProjectBridge().readTextFileIfExists(`${projectRoot}/${QUEUE_FILE_REL}`);
     const { tasks } = JSON.parse(text || '{}') as { tasks?: unknown[] };
     return tasks?.filter(isStoredTask) ?? [];
   } catch (error) {
-    console.warn('[downloads] 下载列表无法读取:', error);
+    console.warn('[downloads] 下载列表已损坏:', error);
     return [];
   }
 }

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { followMovedFiles, loadPackagingConfig, mergeWithDefault, savePackagingConfig } from './packagingConfig.ts';
+import { openSettings } from '../files/settingsFile.ts';
+import { changePackagingConfig, followMovedFiles, loadPackagingConfig, mergeWithDefault } from './packagingConfig.ts';
 import { isAndroidPackageCancelled, withPackagingJob } from './packagingJob.ts';
 import {
   customRecipeFromFields,
@@ -16,29 +17,72 @@ test.each([
     { desktop: { transcodePreset: 'gone', customVideoBitrate: '', customVideoCq: '20' } },
     { desktop: { transcodePreset: 'standard_web', customVideoBitrate: '', customVideoCq: 23 } },
   ],
-  [null, { android: { appName: '雨夜', packageName: 'com.vantoro.game.app2rain' } }],
+  [
+    null,
+    { android: { appName: '雨夜', packageName: expect.stringMatching(/^com\.vantoro\.game\.app2rain/) as string } },
+  ],
 ])('settings are healed: %j', (stored, expected) => {
   expect(mergeWithDefault(stored, ' 雨夜 ', '2-Rain')).toMatchObject(expected);
 });
 
-test('no password reaches the file, and the next dialog reads what the last has saved', async () => {
-  let file = 'no JSON';
-  const writeTextFile = async (_path: string, text: string) => void (file = await Promise.resolve(text));
-  const writeTextIfUnchanged = async (path: string, text: string) => writeTextFile(path, text).then(() => true);
-  vi.stubGlobal('vantoroDesktop', {
-    project: { writeTextFile, writeTextIfUnchanged, readTextFileIfExists: async () => file },
-  });
-  const config = await loadPackagingConfig('/work');
-  config.desktop.signing = { certificatePath: 'a.pfx', password: 'secret' };
-  Object.assign(config.android.signing, { keystorePassword: 'secret' });
-  void savePackagingConfig('/work', config);
-  expect((await loadPackagingConfig('/work')).desktop.signing).toEqual({ certificatePath: 'a.pfx', password: '' });
-  expect(file).not.toContain('secret');
+/** A work's hidden folder, of which one file can be out of reach. */
+function workWithSettings(texts: Record<string, string>, locked = '') {
+  const files = new Map(Object.entries(texts));
+  const project = {
+    readTextFileIfExists: async (path: string) => {
+      if (path === locked) throw new Error('EBUSY: resource busy or locked');
+      return files.get(path) ?? null;
+    },
+    writeTextFile: async (path: string, text: string) => void files.set(path, text),
+    writeTextIfUnchanged: async (path: string, text: string, madeFrom: string | null) => {
+      const isUnchanged = (files.get(path) ?? null) === madeFrom;
+      if (isUnchanged) files.set(path, text);
+      return isUnchanged;
+    },
+  };
+  vi.stubGlobal('vantoroDesktop', { project });
+  return files;
+}
+const FILE = '/work/.HV/packaging.json';
 
-  config.android.appIconAssetId = 'art/icon.png';
-  void savePackagingConfig('/work', config);
+test('no password reaches the file, and whoever changes a part of it leaves the rest', async () => {
+  const files = workWithSettings({ [FILE]: JSON.stringify({ android: { versionCode: 41 } }) });
+  const signing = { certificatePath: 'a.pfx', password: 'secret' };
+  void changePackagingConfig('/work', ({ desktop }) => ({ desktop: { ...desktop, signing } }));
+  expect(await loadPackagingConfig('/work')).toMatchObject({
+    android: { versionCode: 41 },
+    desktop: { signing: { certificatePath: 'a.pfx', password: '' } },
+  });
+  expect(files.get(FILE)).not.toContain('secret');
+
+  void changePackagingConfig('/work', ({ android }) => ({ android: { ...android, appIconAssetId: 'art/icon.png' } }));
   void followMovedFiles('/work', [{ oldRelPath: 'art', newRelPath: 'pictures' }]);
-  expect((await loadPackagingConfig('/work')).android.appIconAssetId).toBe('pictures/icon.png');
+  expect((await loadPackagingConfig('/work')).android).toMatchObject({
+    appIconAssetId: 'pictures/icon.png',
+    versionCode: 41,
+  });
+});
+
+test('settings that cannot be read are no defaults, and a dialog keeps damaged ones before it begins anew', async () => {
+  const damaged = '<<<<<<< HEAD\n{ "android": { "versionCode": 41 } }';
+  const files = workWithSettings({ [FILE]: damaged });
+  await expect(loadPackagingConfig('/work')).rejects.toThrow('已损坏');
+  await expect(changePackagingConfig('/work', () => ({ activeTarget: 'desktop' }))).rejects.toThrow('已损坏');
+  expect([...files]).toEqual([[FILE, damaged]]);
+
+  expect(await loadPackagingConfig('/work', '雨夜', 'rain', openSettings)).toEqual(
+    mergeWithDefault(null, '雨夜', 'rain'),
+  );
+  expect([...files.values()]).toEqual(['{}', damaged]);
+
+  workWithSettings({}, FILE);
+  await expect(loadPackagingConfig('/work', '雨夜', 'rain', openSettings)).rejects.toThrow('EBUSY');
+});
+
+test('works whose ids differ have app names that do, and the ids that the studio gives keep theirs', () => {
+  const nameOf = (id: string) => mergeWithDefault(null, '', id).android.packageName;
+  expect(new Set(['ep-1-1', 'ep_11', 'EP11', 'ep11'].map(nameOf)).size).toBe(4);
+  expect(nameOf('draft-mf3k2a1b-0123456789abcdef')).toBe('com.vantoro.game.draftmf3k2a1b0123456789abcdef');
 });
 
 test.each([

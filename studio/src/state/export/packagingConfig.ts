@@ -1,8 +1,10 @@
 /** What the author has set for packaging, in the project's ".HV/packaging.json". Whatever the file holds, a whole record is read. */
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { createQueues } from '#studio/platform/queue.ts';
+import { changeText } from '../files/changeText.ts';
 import { followInFile } from '../files/followInFile.ts';
 import type { PathChange } from '../files/renamedPaths.ts';
+import { parseSettings, readSettings } from '../files/settingsFile.ts';
 import type { BootSplash } from './buildPayload.ts';
 import {
   type BuildPresetId,
@@ -91,6 +93,14 @@ function sanitizePackageSegment(name: string): string {
   return /^[a-z]/.test(segment) ? segment : `app${segment}`;
 }
 
+/** The studio's own ids end in random digits. Typed ones may differ in signs and capitals alone, which a package's name lacks. */
+function packageNameOf(bundleId: string): string {
+  const segment = sanitizePackageSegment(bundleId);
+  const isOneOfAKind = segment === bundleId || /[\da-f]{12}$/.test(bundleId);
+  const mark = bundleId.split('').reduce((sum, unit) => Math.imul(sum ^ unit.charCodeAt(0), 16_777_619), 2_166_136_261);
+  return `com.vantoro.game.${segment}${isOneOfAKind ? '' : (mark >>> 0).toString(36)}`;
+}
+
 function normalizeSplash({ mode, customAssetId, durationSeconds }: Stored): PackagingSplash {
   const { min, max, usual } = SPLASH_SECONDS;
   return {
@@ -105,7 +115,7 @@ export function mergeWithDefault(stored: unknown, title?: string, bundleId?: str
   const loaded = record(stored);
   const [android, desktop] = [record(loaded.android), record(loaded.desktop)];
   const { mode, keystorePath, keyAlias, fingerprint, generatedAt } = record(android.signing);
-  const packageName = `com.vantoro.game.${sanitizePackageSegment(bundleId || 'sample')}`;
+  const packageName = packageNameOf(bundleId || 'sample');
   const appName = (section: Stored) => text(section.appName) || (title || '我的互动影游').trim();
   const release = (section: Stored) => ({
     versionName: text(section.versionName) || '1.0.0',
@@ -149,27 +159,32 @@ export function mergeWithDefault(stored: unknown, title?: string, bundleId?: str
   };
 }
 
-const packagingConfigPath = (projectRoot: string): string => `${projectRoot}/.HV/packaging.json`;
+const PLACE = '.HV/packaging.json';
 /** By project: a dialog that opens reads what the one before it has written. */
 const inOrder = createQueues();
 
-export async function loadPackagingConfig(projectRoot: string, title?: string, bundleId?: string) {
-  const read = async (): Promise<unknown> =>
-    JSON.parse((await getProjectBridge().readTextFileIfExists(packagingConfigPath(projectRoot))) ?? 'null');
-  return mergeWithDefault(await inOrder(projectRoot, read).catch(() => null), title, bundleId);
+export async function loadPackagingConfig(projectRoot: string, title?: string, bundleId?: string, read = readSettings) {
+  return mergeWithDefault(await inOrder(projectRoot, () => read(projectRoot, PLACE)), title, bundleId);
 }
 
-export function savePackagingConfig(projectRoot: string, config: PackagingConfig): Promise<void> {
-  const { android, desktop } = mergeWithDefault(config);
-  const withoutPasswords = {
-    ...config,
-    android: { ...config.android, signing: android.signing },
-    desktop: { ...config.desktop, signing: desktop.signing },
-  };
-  const content = JSON.stringify(withoutPasswords, null, 2);
-  return inOrder(projectRoot, () => getProjectBridge().writeTextFile(packagingConfigPath(projectRoot), content));
+export type PackagingEdit = (config: PackagingConfig) => Partial<PackagingConfig>;
+
+/** Of the file as it is now only what the edit changes becomes another. */
+export async function changePackagingConfig(
+  projectRoot: string,
+  edit: PackagingEdit,
+  title?: string,
+  bundleId?: string,
+): Promise<void> {
+  await inOrder(projectRoot, () =>
+    changeText(getProjectBridge(), `${projectRoot}/${PLACE}`, (latest) => {
+      const stored = mergeWithDefault(parseSettings(latest, PLACE), title, bundleId);
+      // Merged once more, for no password may reach the file.
+      return JSON.stringify(mergeWithDefault({ ...stored, ...edit(stored) }, title, bundleId), null, 2);
+    }),
+  );
 }
 
 /** For the app's icon and the splash picture. */
 export const followMovedFiles = (projectRoot: string, changes: readonly PathChange[]): Promise<void> =>
-  inOrder(projectRoot, () => followInFile(packagingConfigPath(projectRoot), changes));
+  inOrder(projectRoot, () => followInFile(`${projectRoot}/${PLACE}`, changes));

@@ -1,6 +1,7 @@
 /** The author's one choice of how films are compressed, which all exports and the batch conversion share. */
 import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { openSettings } from '../files/settingsFile.ts';
 
 export interface CustomRecipe {
   resolution: string;
@@ -152,17 +153,12 @@ export function customRecipeFromFields(fields: Partial<Record<keyof CustomRecipe
   };
 }
 
-const recipePath = (projectRoot: string): string => `${projectRoot}/.HV/media-recipe.json`;
+const PLACE = '.HV/media-recipe.json';
 
 /** The project's shared recipe; null when there is no usable one. */
 export async function loadSharedTranscodeRecipe(projectRoot: string): Promise<BuildTranscodeSelection | null> {
-  try {
-    const text = await getProjectBridge().readTextFileIfExists(recipePath(projectRoot));
-    const stored = JSON.parse(text ?? '{}') as Partial<CustomRecipeFields> & { preset?: unknown };
-    return isBuildPreset(stored.preset) ? { preset: stored.preset, custom: customRecipeFromFields(stored) } : null;
-  } catch {
-    return null;
-  }
+  const stored = Object(await openSettings(projectRoot, PLACE)) as Partial<CustomRecipeFields> & { preset?: unknown };
+  return isBuildPreset(stored.preset) ? { preset: stored.preset, custom: customRecipeFromFields(stored) } : null;
 }
 
 /** Answers whether it was written: a recipe that can't be used isn't. */
@@ -170,7 +166,7 @@ export async function saveSharedTranscodeRecipe(projectRoot: string, { preset, c
   try {
     resolveBuildTranscodeOptions({ preset, custom });
     const text = JSON.stringify({ preset, ...customRecipeToFields(custom) }, null, 2);
-    await getProjectBridge().writeTextFile(recipePath(projectRoot), text);
+    await getProjectBridge().writeTextFile(`${projectRoot}/${PLACE}`, text);
     return true;
   } catch {
     return false;

@@ -30,7 +30,7 @@ export function AndroidPackageDialog(props: ExportDialogProps) {
   const { t } = useLanguage();
   const { user, openLoginModal } = useAuth();
   const run = usePackagingRun();
-  const settings = usePackagingConfig(projectRoot, snapshot);
+  const settings = usePackagingConfig(props, snapshot);
   const [tab, setTab] = useState<SetupTab>('overview');
   const [baseVariant, setBaseVariant] = useState<AndroidBaseVariant>('standard');
   const [question, setQuestion] = useState<string>();

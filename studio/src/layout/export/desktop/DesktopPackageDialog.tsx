@@ -26,7 +26,7 @@ export function DesktopPackageDialog(props: ExportDialogProps & { platform?: Des
   const snapshot = useExportedWork(props);
   const { name, ending, icon } = PLATFORM_META[platform];
   const run = usePackagingRun();
-  const { config, patch } = usePackagingConfig(projectRoot, snapshot);
+  const { config, patch } = usePackagingConfig(props, snapshot);
   const [tab, setTab] = useState<SetupTab>('overview');
   const [outputDir, setOutputDir] = useState(`${projectRoot}/build`);
   const host = useAnswer(useCallback(() => getProjectBridge().inspectPlayerHost(platform), [platform])).value;

@@ -35,17 +35,23 @@ function WebsiteExport(props: ExportDialogProps) {
   const { projectRoot, onCancel } = props;
   const snapshot = useExportedWork(props);
   const run = usePackagingRun();
-  const { config, patch } = usePackagingConfig(projectRoot, snapshot);
+  const { config, patch } = usePackagingConfig(props, snapshot);
   const [tab, setTab] = useState<SetupTab>('overview');
   const [result, setResult] = useState<BuildDistResult>();
   const [choices, setChoices] = useState<WebChoices>();
+  const stop = useEffectEvent((error: Error) => {
+    notify('error', error);
+    onCancel();
+  });
   useEffect(() => {
-    void loadSharedTranscodeRecipe(projectRoot).then((shared) =>
-      setChoices({
-        target: 'standalone-web',
-        transcode: shared ?? DEFAULT_TRANSCODE_SELECTION,
-        directory: normalizeNativePath(`${projectRoot}/build`),
-      }),
+    loadSharedTranscodeRecipe(projectRoot).then(
+      (shared) =>
+        setChoices({
+          target: 'standalone-web',
+          transcode: shared ?? DEFAULT_TRANSCODE_SELECTION,
+          directory: normalizeNativePath(`${projectRoot}/build`),
+        }),
+      stop,
     );
   }, [projectRoot]);
   if (!config || !choices) return null;

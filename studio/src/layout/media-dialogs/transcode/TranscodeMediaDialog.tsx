@@ -1,7 +1,8 @@
 import clsx from 'clsx';
 import { FolderOpen, Sparkles } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
+import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { translateReport } from '#studio/i18n/reports.ts';
@@ -38,7 +39,7 @@ export function TranscodeMediaDialog({
 }: TranscodeMediaDialogProps) {
   const { t } = useLanguage();
   const paths = targetNodes.flatMap(({ isDir, relativePath }) => (isDir ? [] : [relativePath]));
-  const { choice, change } = useBatchChoice(projectRoot);
+  const { choice, change } = useBatchChoice(projectRoot, onCancel);
   const hardware = useHardware();
   const [run] = useState(() => new BatchRun());
   const state = useSignalStore(run.state);
@@ -109,10 +110,14 @@ export function TranscodeMediaDialog({
 }
 
 /** Starts from the project's shared recipe; what the author has set meanwhile stays. */
-function useBatchChoice(projectRoot: string) {
+function useBatchChoice(projectRoot: string, onUnreadable: () => void) {
   const [shared, setShared] = useState<BuildTranscodeSelection | null>(null);
   const [own, setOwn] = useState<Partial<BatchChoice>>({});
-  useEffect(() => void loadSharedTranscodeRecipe(projectRoot).then(setShared), [projectRoot]);
+  const stop = useEffectEvent((error: Error) => {
+    notify('error', error);
+    onUnreadable();
+  });
+  useEffect(() => void loadSharedTranscodeRecipe(projectRoot).then(setShared, stop), [projectRoot]);
   const { preset, custom } = shared ?? DEFAULT_TRANSCODE_SELECTION;
   const choice: BatchChoice = {
     preset,

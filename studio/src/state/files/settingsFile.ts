@@ -1,0 +1,32 @@
+/** What the author has set for one project, in a JSON file of its hidden folder. Defaults stand in for a missing file alone. */
+import { translate } from '#studio/i18n/language.tsx';
+import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { parseJson } from '#studio/platform/parseJson.ts';
+import { keepOriginal, tellOfKeptFiles } from './originals.ts';
+
+const isDamaged = (text: string | null): text is string => Boolean(text?.trim()) && parseJson(text) === undefined;
+
+/** Undefined for a missing file. */
+export function parseSettings(text: string | null, place: string): unknown {
+  if (isDamaged(text)) throw new Error(`设置文件 ${place} 已损坏，无法读取。`);
+  return parseJson(text);
+}
+
+export const readSettings = async (projectRoot: string, place: string): Promise<unknown> =>
+  parseSettings(await getProjectBridge().readTextFileIfExists(`${projectRoot}/${place}`), place);
+
+/** For dialogs, in which the author can set everything anew: a damaged file is kept, and told of. */
+export async function openSettings(projectRoot: string, place: string): Promise<unknown> {
+  const bridge = getProjectBridge();
+  const text = await bridge.readTextFileIfExists(`${projectRoot}/${place}`);
+  if (!isDamaged(text)) return parseJson(text);
+  const kept = await keepOriginal(projectRoot, place, text);
+  await bridge.writeTextFile(`${projectRoot}/${place}`, '{}', undefined, text);
+  const advice = translate(
+    'save.settings_damaged',
+    '设置文件 {file} 已损坏，其中的设置已恢复为默认值，请核对后再打包。损坏的文件已保留。',
+    { file: place },
+  );
+  tellOfKeptFiles(advice, projectRoot, kept!.slice(0, kept!.lastIndexOf('/')));
+  return undefined;
+}
