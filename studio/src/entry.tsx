@@ -9,8 +9,10 @@ import { LoginModal } from './auth/sign-in/LoginModal.tsx';
 import { CreditsTopUpModal } from './auth/top-up/CreditsTopUpModal.tsx';
 import { closeAllDetachedWindows } from './components/detached-window/windows.ts';
 import { DialogHost, DialogProvider } from './components/dialog/dialogs.tsx';
+import { notify } from './components/notice.tsx';
 import { installCrashReporting } from './diagnostics/crashReporting.ts';
 import { I18nProvider, useLanguage } from './i18n/language.tsx';
+import { errorText } from './platform/errorText.ts';
 import { commandRegistry, dialogRegistry, menuRegistry } from './registries/registries.ts';
 import { registerBuiltinCommands } from './shell/builtin-commands/canvas.ts';
 import { registerBuiltinOutlineCommands } from './shell/builtin-commands/outline.ts';
@@ -33,6 +35,7 @@ export function startStudio(): void {
   registerBuiltinMenus(menuRegistry);
   installCrashReporting();
   installGpuDegradedNotice();
+  globalThis.vantoroDesktop?.onFailure((report) => notify('error', errorText(report), { id: report }));
   void initPerfProfile();
   installDesktopFetchProxy();
   // Over the proxy, so that it sees what the backend answers.

@@ -418,6 +418,8 @@ export const BRIDGE = {
   tellLanguage: post('app:language', type<(language: 'zh' | 'en') => void>),
   updateCrashContext: post('app:crash-context', type<(context: R.Fields) => void>),
   onGpuCompositingDegraded: event('gpu:compositing-degraded'),
+  /** What has gone wrong in the main process while no page was waiting for an answer. */
+  onFailure: event('app:failure', type<string>),
   relaunchApp: call('app:relaunch', type<() => boolean>),
   /** Copies of damaged settings files that were made since a page last asked. */
   takeDamagedSettings: call('app:take-damaged-settings', type<() => string[]>),

@@ -103,3 +103,11 @@ test('changes that authors care about', () => {
   expect(internal.filter((path) => !isInternalChange(path))).toEqual([]);
   expect(told.filter(isInternalChange)).toEqual([]);
 });
+
+test('a folder that the system will not watch is told of', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const window = new FakeWindow();
+  await new OpenProjects(() => false).watchProjectDir(window, join(await folderWith({}), 'gone'));
+  expect(window.sent).toEqual([['app:failure', expect.stringContaining('无法监听作品文件夹')]]);
+  await window.destroy();
+});

@@ -5,6 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { AsyncSubscription, BackendType, SubscribeCallback } from '@parcel/watcher';
 import { createQueue, type Queue } from '../bridge/queue.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
+import { messageOf } from '../unknownValues.ts';
 import { askFolder, folderExists } from './folderAnswers.ts';
 
 /** Changes that the studio makes itself, or that mean nothing to an author. */
@@ -165,6 +166,8 @@ export class OpenProjects {
       if (watcher.isStopped) await endSubscription(watcher);
     } catch (error) {
       console.warn('[projectFs] 目录监听启动失败:', error);
+      const report = `系统无法监听作品文件夹，在别处新增的文件和改动的扩展代码要到重新打开作品时才会显示：${messageOf(error)}`;
+      if (!watcher.isStopped) from.send('app:failure', report);
     }
   }
 

@@ -90,8 +90,11 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
     );
     grantPermissions(browser).catch((error: unknown) => console.warn('[runtime] pages must ask to record:', error));
     const folder = join(browserSettings.profileFolder, 'downloads');
+    const tellFailure = (report: string) => {
+      for (const window of windows.all) window.send('app:failure', report);
+    };
     userFolder('downloads')
-      .then((downloads) => keepDownloads(browser, folder, downloads, system))
+      .then((downloads) => keepDownloads(browser, folder, downloads, system, tellFailure))
       .catch((error: unknown) => console.warn('[runtime] pages can offer no downloads:', error));
   });
   channels.listen(MENU_CHANNEL, (_, key) => menuActions.get(String(key))?.());

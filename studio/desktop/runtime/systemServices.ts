@@ -7,6 +7,7 @@ import { promisify } from 'node:util';
 import { say } from '../language.ts';
 import { renameWithRetries } from '../project/strictWrite.ts';
 import { writeWhole } from '../project/wholeFiles.ts';
+import { messageOf } from '../unknownValues.ts';
 import type { BrowserWindow } from './browserWindow.ts';
 import { choose, type ChooserKind } from './chooser.ts';
 import type { ChooserOptions, SystemServices } from './index.ts';
@@ -100,31 +101,35 @@ export async function grantPermissions(browser: Session): Promise<void> {
   }
 }
 
-/** Files that a page offers are loaded into `folder`; then the user says where they go. */
+/** Files that a page offers are loaded into `folder`; then the user says where they go. The page itself never hears of a failure. */
 export async function keepDownloads(
   browser: Session,
   folder: string,
   downloads: string,
   system: SystemServices,
+  tellFailure: (report: string) => void,
 ): Promise<void> {
   const names = new Map<string, string>();
   browser.on('Browser.downloadWillBegin', ({ guid, suggestedFilename }) =>
     names.set(guid, basename(suggestedFilename)),
   );
   browser.on('Browser.downloadProgress', ({ guid, state }) => {
+    if (state === 'canceled') tellFailure('文件没有保存，请检查系统磁盘的剩余空间后重试');
     if (state !== 'completed') return;
     const loaded = join(folder, guid);
     const defaultPath = join(downloads, names.get(guid) ?? guid);
     const place = async (options: ChooserOptions): Promise<void> => {
       const target = await system.chooseSaveFile(options);
       if (!target) return rm(loaded, { force: true });
-      // The page never hears of a failure, so the chooser tells of it.
       await moveFile(loaded, target).catch((error: unknown) => {
         console.warn('[runtime] a download could not be put where it was wanted:', error);
         return place({ defaultPath, title: say('无法保存到该位置，请另选位置') });
       });
     };
-    place({ defaultPath }).catch((error: unknown) => console.error('[runtime] saving a download failed:', error));
+    place({ defaultPath }).catch(async (error: unknown) => {
+      tellFailure(messageOf(error));
+      await rm(loaded, { force: true });
+    });
   });
   await mkdir(folder, { recursive: true });
   await browser.send('Browser.setDownloadBehavior', {

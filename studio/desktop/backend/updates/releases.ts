@@ -84,12 +84,14 @@ async function askBackend({ apiBase, platform, version }: ReleaseSource, token: 
     signal: AbortSignal.timeout(CHECK_TIMEOUT_MS.backend),
   });
   if (!answer.ok) throw new Error(`HTTP ${answer.status}`);
-  const { success, hasUpdate, item } = (await answer.json()) as {
+  const { success, message, hasUpdate, item } = (await answer.json()) as {
     success?: boolean;
+    message?: string;
     hasUpdate?: boolean;
     item?: Partial<Release>;
   };
-  if (!success || !hasUpdate || !item?.version || !item.downloadUrl) return null;
+  if (!success) throw new Error(message || '服务器没有答复更新信息');
+  if (!hasUpdate || !item?.version || !item.downloadUrl) return null;
   // The version becomes part of a file's name, and what the address leads to is run.
   if (!isReleaseVersion(item.version) || !/^https?:\/\//i.test(item.downloadUrl)) throw new Error('更新信息不合法');
   return { version: item.version, downloadUrl: item.downloadUrl, sha256: item.sha256 };

@@ -24,14 +24,18 @@ export async function persistImageBlob(
   const bytes = await bytesOf(blob);
   const prefix = namePrefix.replace(/[^\w-]/g, '').slice(0, 24) || 'edit';
   const stem = `${EDITED_IMAGES}/${prefix}-${(await digestHex(bytes)).slice(0, 16)}`;
+  return assetAt(projectRoot, await storePicture(projectRoot, stem + extensionOf(blob), bytes));
+}
+
+/** Answers the path: another picture of that name, on which the author may have painted since, gives the new one a number. */
+export async function storePicture(projectRoot: string, path: string, bytes: Uint8Array<ArrayBuffer>): Promise<string> {
   const files = createStudioFsBridge(projectRoot);
   for (let number = 1; ; number++) {
-    const relativePath = `${stem}${number > 1 ? `-${number}` : ''}${extensionOf(blob)}`;
-    const present = await files.readBinaryFileIfExists(relativePath);
-    // The author may have painted on it since.
+    const place = number > 1 ? path.replace(/\.\w+$/, `-${number}$&`) : path;
+    const present = await files.readBinaryFileIfExists(place);
     if (present && !areEqual(present, bytes)) continue;
-    if (!present) await files.writeBinaryFile(relativePath, bytes);
-    return assetAt(projectRoot, relativePath);
+    if (!present) await files.writeBinaryFile(place, bytes);
+    return place;
   }
 }
 

@@ -1,7 +1,9 @@
 import { logicalAssetPath, resolveAssetUrl } from '#schema';
+import { decodeBase64ToBytes } from '#studio/platform/base64.ts';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import type { OpenWork } from '#studio/state/document/openWork.ts';
 import { fileNameOf } from '#studio/state/files/assetKinds.ts';
+import { storePicture } from '#studio/state/images/projectImages.ts';
 import { readFirstFrame } from '#studio/state/media/decodeFirstFrame.ts';
 import { type CoverOptions, findPending, getCoverPathForVideo, withCovers } from './sceneCovers.ts';
 
@@ -75,6 +77,5 @@ async function makeCover({ projectRoot, current }: OpenWork, video: string, sign
   const url = resolveAssetUrl(current?.resources, 'videos', video);
   if (!url || signal.aborted) return null;
   const still = await readFirstFrame(url, signal, PAGE_STILL);
-  await bridge.writeBinaryFile(`${projectRoot}/${path}`, still.slice(still.indexOf(',') + 1));
-  return path;
+  return storePicture(projectRoot, path, decodeBase64ToBytes(still.slice(still.indexOf(',') + 1)));
 }
