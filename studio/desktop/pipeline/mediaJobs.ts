@@ -1,11 +1,12 @@
 // The ffmpeg jobs for pictures, sound, single frames and stretches of films. Each writes one file.
-import { open, readFile, writeFile } from 'node:fs/promises';
+import { open, readFile, stat, writeFile } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { sniffAnimatedRaster } from '#core/media/animatedRaster.ts';
 import type { BuildCancelToken } from './buildCancellation.ts';
 import { formatFfmpegError, runJob, type TranscodeResult } from './ffmpegJob.ts';
 import { findHardwareAccelerators, findLibwebpSupport } from './ffmpegProgram.ts';
 import {
+  describeCutOff,
   EVEN_SIZE_FILTER,
   gopFramesFor,
   parseDimensionsFromFfmpegOutput,
@@ -211,14 +212,27 @@ export async function transcodeAudio(
   const soundOnly = ['-map', '0:a:0', '-vn', '-sn', '-dn'];
   const encoding = ['-c:a', encoder, '-b:a', options.bitrate || '128k'];
   const shape = ['-ar', String(options.sampleRate || 44_100), '-ac', String(options.channels || 2)];
-  const { result } = await runJob({
+  const { result, log } = await runJob({
     args: ['-y', '-i', inputPath, ...soundOnly, ...encoding, ...shape, ...WITHOUT_METADATA],
     outputPath,
     encoder,
-    describeFailure: (status, log) => formatFfmpegError('音频转码', status, log),
+    describeFailure: (status, output) => formatFfmpegError('音频转码', status, output),
     cancelToken,
   });
-  return result;
+  const cutOff = result.success && describeCutOff(log, 0, await readSoundLength(inputPath, log));
+  return cutOff ? { ...result, success: false, error: cutOff } : result;
+}
+
+/** Recorders that can't tell how much a WAV file will hold write at least this. */
+const UNKNOWN_SIZE = 0x7f_ff_00_00;
+
+/** In seconds, as the file's header has it. 0 where that doesn't tell, and ffmpeg has guessed it from what is there. */
+async function readSoundLength(path: string, log: string): Promise<number> {
+  const length = parseDurationFromFfmpegOutput(log) ?? 0;
+  if (!length || !log.includes('Estimating duration')) return length;
+  const header = Buffer.from(await readMediaHeader(path, 8));
+  const size = header.toString('latin1', 0, 4) === 'RIFF' ? header.readUInt32LE(4) : UNKNOWN_SIZE;
+  return size < UNKNOWN_SIZE ? (length * size) / (await stat(path)).size : 0;
 }
 
 // Stretches of films

@@ -154,7 +154,7 @@ const JOBS: Record<ReturnType<typeof mediaKindOf>, PlanJob> = {
     const options = { format: 'aac', bitrate: audioBitrate || '128k', sampleRate: 44_100, channels: 2 } as const;
     return {
       targetExt: '.m4a',
-      operation: 'audio-v3',
+      operation: 'audio-v4',
       options,
       run(outputPath, notify) {
         notify(`[音频标准化] 转换为 AAC (${options.bitrate}, 44.1k)`);

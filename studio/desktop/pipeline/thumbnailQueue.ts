@@ -8,17 +8,28 @@ interface Entry<T> {
   task: (cancelToken: BuildCancelToken) => Promise<T>;
   cancelFallback: T;
   isQuick: boolean;
+  isTriedAgain: boolean;
   cancellation: CancelSource;
   settle: (answer: T | Promise<T>) => void;
 }
 
+/** A still takes a second. Films at which ffmpeg hangs, and files that a cloud drive has yet to fetch, must not hold up the others. */
+const LONGEST_SILENCE_MS = 20_000;
+/** A read that hangs can't be ended, and keeps one of the few threads on which all file access goes. */
+const MOST_SILENT = 4;
+
 /** Bounds how many thumbnails are made at once, and ends those of a project that is closed. One run serves all who ask for the same. */
-class ThumbnailQueue<T> {
+export class ThumbnailQueue<T> {
   readonly #waiting: Entry<T>[] = [];
   readonly #running = new Set<Entry<T>>();
+  /** Those that have lost their place and not ended yet. */
+  readonly #silent = new Set<Promise<T>>();
   readonly #inFlight = new Map<string, Promise<T>>();
 
-  constructor(private maxConcurrency = 2) {}
+  constructor(
+    private maxConcurrency = 2,
+    private readonly longestSilenceMs = LONGEST_SILENCE_MS,
+  ) {}
 
   setMaxConcurrency(count: number): void {
     this.maxConcurrency = clampInt(count, 1, 4, 2);
@@ -31,7 +42,9 @@ class ThumbnailQueue<T> {
     if (known) return known;
     const answer = new Promise<T>((settle) => {
       const cancellation = new CancelSource();
-      const entry = { key, root: normalizeRoot(projectRoot), task, cancelFallback, isQuick, cancellation, settle };
+      const isTriedAgain = false;
+      const root = normalizeRoot(projectRoot);
+      const entry = { key, root, task, cancelFallback, isQuick, isTriedAgain, cancellation, settle };
       const slower = isQuick ? this.#waiting.findIndex((waiting) => !waiting.isQuick) : -1;
       this.#waiting.splice(slower < 0 ? this.#waiting.length : slower, 0, entry);
     });
@@ -44,16 +57,51 @@ class ThumbnailQueue<T> {
     while (this.#running.size < this.maxConcurrency) {
       const entry = this.#waiting.shift();
       if (!entry) return;
-      this.#running.add(entry);
-      const answer = entry.task(entry.cancellation);
-      entry.settle(answer);
-      const end = () => {
-        this.#running.delete(entry);
-        if (!entry.cancellation.isCancelled) this.#inFlight.delete(entry.key);
-        this.#pump();
-      };
-      answer.then(end, end);
+      this.#run(entry);
     }
+  }
+
+  #run(entry: Entry<T>): void {
+    const { cancellation, isTriedAgain } = entry;
+    this.#running.add(entry);
+    let lastSign = performance.now();
+    const answer = entry.task({
+      /** Who reads a large film asks with each part whether to go on. */
+      get isCancelled() {
+        lastSign = performance.now();
+        return cancellation.isCancelled;
+      },
+      onCancel: (callback) => cancellation.onCancel(callback),
+    });
+    const longest = this.longestSilenceMs * (isTriedAgain ? 3 : 1);
+    const watch = setInterval(() => {
+      if (performance.now() - lastSign <= longest || this.#silent.size >= MOST_SILENT) return;
+      clearInterval(watch);
+      this.#silent.add(answer);
+      this.#running.delete(entry);
+      this.#tryLast(entry);
+    }, longest / 10);
+    const end = () => {
+      clearInterval(watch);
+      if (this.#silent.delete(answer)) return;
+      this.#running.delete(entry);
+      entry.settle(answer);
+      if (!cancellation.isCancelled) this.#inFlight.delete(entry.key);
+      this.#pump();
+    };
+    answer.then(end, end);
+  }
+
+  #tryLast(entry: Entry<T>): void {
+    const isWanted = !entry.cancellation.isCancelled;
+    entry.cancellation.cancel();
+    if (isWanted && !entry.isTriedAgain) {
+      this.#waiting.push(Object.assign(entry, { isTriedAgain: true, cancellation: new CancelSource() }));
+    } else {
+      if (isWanted) this.#inFlight.delete(entry.key);
+      entry.settle(entry.cancelFallback);
+    }
+    this.#pump();
   }
 
   cancelByProject(projectRoot: string): number {

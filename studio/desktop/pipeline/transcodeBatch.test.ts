@@ -73,6 +73,23 @@ test('nothing is written over a source, or outside the allowed folders', async (
   await expect(run(items, { outputMode: 'target_dir', targetDir: '..' })).rejects.toThrow('转码输出目录 越出');
 });
 
+test('half a sound is refused, but not a whole one whose length ffmpeg only guesses', async () => {
+  const { projectRoot, run } = await workWithMedia();
+  const sounds = ['a.wav', 'b.mp3', 'c.flac', 'd.m4a'];
+  // Silence after noise: by its bitrate the sound would be much longer.
+  const source = ['-f', 'lavfi', '-i', 'anoisesrc=d=2,apad=pad_dur=4'];
+  const outputs = [...sounds.slice(0, 3), '-movflags', '+faststart', sounds[3]!, '-write_xing', '0', '-q:a', '4'];
+  execFileSync('ffmpeg', ['-v', 'error', ...source, ...outputs, 'guessed.mp3'], { cwd: projectRoot });
+  for (const name of sounds) {
+    const content = await readFile(join(projectRoot, name));
+    await writeFile(join(projectRoot, `half-${name}`), content.subarray(0, content.length / 2));
+  }
+  const names = [...sounds, 'guessed.mp3', ...sounds.map((name) => `half-${name}`)];
+  const { failures } = await run(names.map((sourcePath) => ({ sourcePath, mediaKind: 'audio' })));
+  expect(failures.map(({ sourcePath }) => sourcePath)).toEqual(names.slice(5));
+  expect(failures.every(({ error }) => error.includes('音频文件不完整：应有 6.0 秒'))).toBe(true);
+});
+
 test('after a cancel only what the cache holds is still placed', async () => {
   const { asker, run } = await workWithMedia();
   await run([image('sea.jpg')]);

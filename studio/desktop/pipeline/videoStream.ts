@@ -41,15 +41,23 @@ export function parseDurationFromFfmpegOutput(log: string): number | undefined {
 
 const MISSED_SECONDS = 0.5;
 
+/** A file may hold a longer track that nobody plays, so ffmpeg must complain as well. */
+const CUT_FILM = /: partial file|File ended prematurely|invalid as first byte of an EBML number/;
+const HAS_FILM = /Stream.*Video:(?!.*attached pic)/;
+
 /** Of a file that was only partly copied ffmpeg converts what is there, and calls that a success. */
-export function describeCutOff(log: string, tailPadSec = 0): string | undefined {
-  const length = parseDurationFromFfmpegOutput(log);
+export function describeCutOff(
+  log: string,
+  tailPadSec = 0,
+  length = parseDurationFromFfmpegOutput(log),
+): string | undefined {
   const lastTime = [...log.matchAll(/time=(\d+):(\d+):(\d+\.\d+)/g)].at(-1);
-  if (!length || !lastTime || !/: partial file|File ended prematurely/.test(log)) return undefined;
+  const [label, isSure] = HAS_FILM.test(log) ? ['视频', CUT_FILM.test(log)] : ['音频', true];
+  if (!length || !lastTime || !isSure) return undefined;
   const [, hours, minutes, seconds] = lastTime.map(Number);
   const read = Math.max(0, hours! * 3600 + minutes! * 60 + seconds! - tailPadSec);
   if (length - read <= MISSED_SECONDS) return undefined;
-  return `视频文件不完整：应有 ${length.toFixed(1)} 秒，只能读出 ${read.toFixed(1)} 秒，请重新复制或导入该文件。`;
+  return `${label}文件不完整：应有 ${length.toFixed(1)} 秒，只能读出 ${read.toFixed(1)} 秒，请重新复制或导入该文件。`;
 }
 
 /** Those that browsers play, and so the author hears; ffmpeg would rather take the sound with the most channels. */

@@ -74,6 +74,8 @@ test('the newest enabled release of this system is offered; the backend only sta
     return { body: { success: true, hasUpdate: true, item: { version: '2.0.0', downloadUrl: 'https://a.example/b' } } };
   });
   expect(await updater.checkLatestUpdate()).toEqual({ phase: 'available', version: '2.0.0' });
+  backend.answer('GET /api/app/update/latest', () => ({ body: { success: false, message: '客户端已停用' } }));
+  expect(await updater.checkLatestUpdate()).toEqual({ phase: 'error', message: '客户端已停用' });
   backend.setFault('503', '/api/app');
   expect(await updater.checkLatestUpdate()).toEqual({ phase: 'error', message: 'HTTP 503' });
 });

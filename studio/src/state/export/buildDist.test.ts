@@ -122,7 +122,7 @@ test('a build holds what players reach, its media by content, the player and one
   expect(events.at(-1)).toMatchObject({ percent: 100, detail: '共导出 1 个素材，总包已生成: rain.zip' });
 });
 
-test("a host's own player is not packed; the author's splash comes along if it is there", async () => {
+test("a host's own player is not packed; the author's splash comes along, and one that is gone stops the export", async () => {
   const { json, disk, project } = startMainProcess({
     [`${ROOT}/art/logo...v2.png`]: 'bG9nbw==',
     [`${ROOT}/art/photo.jpg`]: 'with its place',
@@ -141,11 +141,10 @@ test("a host's own player is not packed; the author's splash comes along if it i
   expect(json('boot-splash.json')).toEqual({ mode: 'custom', durationSeconds: 2, customImage: 'splash-custom.png' });
   await build('art/photo.jpg');
   expect(disk.get(`${DIST}splash-custom.png`)).toBe('c2NhbGVk');
-  disk.delete(`${DIST}splash-custom.png`);
-  await build('.HV/certs/release.keystore');
-  expect(disk.has(`${DIST}splash-custom.png`)).toBe(false);
-  await build('art/gone.jpg');
-  expect(json('boot-splash.json')).toEqual({ mode: 'default', durationSeconds: 2, customImage: null });
+  project.exportBuildDistAssets.mockClear();
+  await expect(build('.HV/certs/release.keystore')).rejects.toThrow('启动画面的图片');
+  await expect(build('art/gone.jpg')).rejects.toThrow('启动画面的图片「art/gone.jpg」');
+  expect(project.exportBuildDistAssets).not.toHaveBeenCalled();
 });
 
 test('a build that cannot be whole leaves the last one alone', async () => {

@@ -100,9 +100,10 @@ export async function exportBuildDistToFolder(
     title: translate('export_log.looking_assets_use', '正在扫描工程素材引用...'),
     detail: translate('export_log.all_chapters_scenes', '遍历从入口可达的章节、场景、交互与主题节点'),
   });
+  const splashPicture = await build.readSplashPicture(options.splash);
   const work = await prepareBuildWork(snapshot, target, build.readDependency);
   const assets = await build.exportAssets(work.snapshot, mediaOptions);
-  await build.writeWork(work, assets.entries, options);
+  await build.writeWork(work, assets.entries, options, splashPicture);
 
   const webPlayerInstalled = !skipWebPackaging;
   if (webPlayerInstalled) await build.installPlayer(title, work, options);
@@ -197,6 +198,7 @@ class BuildFolder {
     { snapshot, exportOptions }: BuildWork,
     assets: BuildAssetsResult['entries'],
     { splash, hasAppConfig }: BuildDistOptions,
+    splashPicture: string | null,
   ): Promise<void> {
     this.report({
       stage: 'remapping_index',
@@ -217,7 +219,7 @@ class BuildFolder {
     assertGoingOn(this.signal);
     await this.bridge.writeBinaryFile(this.#path('bundle.ploq'), bundleText);
     await this.#write('index.json', toJson(buildResourceIndex(assets)));
-    if (splash) await this.#writeSplash(splash);
+    if (splash) await this.#writeSplash(splash, splashPicture);
     const { main, variables, markdown, chapters, resources, runtimeExtensions, officialExtensions } = payload;
     const story = { main, variables, markdown, chapters, resources, runtimeExtensions, officialExtensions };
     await this.#write(
@@ -250,10 +252,23 @@ class BuildFolder {
     });
   }
 
-  async #writeSplash(splash: BootSplash): Promise<void> {
-    const source = splash.mode === 'custom' && splash.customAssetId ? logicalAssetPath(splash.customAssetId) : '';
+  /** The author's own, if one is chosen. */
+  async readSplashPicture(splash?: BootSplash): Promise<string | null> {
+    if (splash?.mode !== 'custom' || !splash.customAssetId) return null;
+    const source = logicalAssetPath(splash.customAssetId);
     // The settings may come with a project from elsewhere, and name its keys or a file outside it.
-    const picture = source && !isProtectedPath(source) ? await this.#readSplash(source) : null;
+    const picture = isProtectedPath(source) ? null : await this.#readPicture(source);
+    if (picture !== null) return picture;
+    throw new BuildAssetsError(
+      translate(
+        'export_log.splash_missing',
+        '启动画面的图片「{file}」不存在或无法读取。请重新选择图片，或改用默认启动画面。',
+        { file: source },
+      ),
+    );
+  }
+
+  async #writeSplash(splash: BootSplash, picture: string | null): Promise<void> {
     if (picture !== null) await this.bridge.writeBinaryFile(this.#path('splash-custom.png'), picture);
     await this.#write(
       'boot-splash.json',
@@ -262,7 +277,7 @@ class BuildFolder {
   }
 
   /** Photos tell where they were taken. A scaled copy doesn't. */
-  async #readSplash(source: string): Promise<string | null> {
+  async #readPicture(source: string): Promise<string | null> {
     const at = (path: string) => normalizeNativePath(`${this.projectRoot}/${path}`);
     if (!/\.jpe?g$/i.test(source)) return this.bridge.readBinaryFileIfExists(at(source), this.projectRoot);
     const size = { width: 1920, quality: 90 };
