@@ -76,7 +76,7 @@ async function finishStart(studio: Studio, window: DesktopWindow): Promise<void>
   void studio.refreshGpuFeatures().then(({ gpu_compositing: status = 'unknown' }) => {
     if (studio.isGpuDisabled) console.log(`[main] 无显卡 debug 已生效：gpu_compositing=${status}`);
   });
-  openNamedProject(studio, window, { argv: process.argv, workingFolder: process.cwd() });
+  void openNamedProject(studio, window, { argv: process.argv, workingFolder: process.cwd() });
   try {
     const token = await tokens.bootstrapToken();
     if (token) studio.broadcastAuthUpdate(token);
@@ -97,7 +97,7 @@ async function takeSecondLaunch(studio: Studio, launch: Launch): Promise<void> {
   const shown = folder ? await studio.project.open.findWindow(folder) : undefined;
   const window = await studio.windows.focusMainWindow(shown);
   if (hasLoginArg(launch.argv)) requestLogin(studio, window);
-  openNamedProject(studio, window, launch);
+  await openNamedProject(studio, window, launch);
 }
 
 /** A relative folder belongs to the place where the launch was typed. */
@@ -106,8 +106,10 @@ function namedProject({ argv, workingFolder }: Launch): string | null {
   return folder && resolve(workingFolder, folder);
 }
 
-function openNamedProject({ windows }: Studio, window: DesktopWindow, launch: Launch): void {
-  const projectRoot = namedProject(launch);
+async function openNamedProject({ windows, project }: Studio, window: DesktopWindow, launch: Launch): Promise<void> {
+  const folder = namedProject(launch);
+  // However it is written, the open work isn't read a second time.
+  const projectRoot = folder && (await project.open.pathOf(folder));
   if (projectRoot) windows.whenReady(window, () => window.send('vts:mcp-open-project', { projectRoot, title: '' }));
 }
 

@@ -1,7 +1,6 @@
-import { realpath } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { OpenProjects } from './project/dirWatcher.ts';
-import { staysInProject } from './project/projectFs.ts';
+import { realPath, staysInProject } from './project/projectFs.ts';
 import type { SchemeRequest } from './runtime/index.ts';
 
 /** The other hidden folders of a project hold keys, conversations and the settings of other programs. */
@@ -26,9 +25,9 @@ export class ServedFiles {
     asked: string,
     { windowId, isFrame }: Pick<SchemeRequest, 'windowId' | 'isFrame'>,
   ): Promise<string | null> {
-    if (!isFrame && this.#given.get(windowId)?.has(resolve(asked))) return realpath(asked);
+    if (!isFrame && this.#given.get(windowId)?.has(resolve(asked))) return realPath(asked);
     for (const root of this.projects.shownRoots(windowId)) {
-      for (const folder of SHOWN_FOLDERS) if (await staysInProject(root, asked, folder)) return realpath(asked);
+      for (const folder of SHOWN_FOLDERS) if (await staysInProject(root, asked, folder)) return realPath(asked);
     }
     return null;
   }

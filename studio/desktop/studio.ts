@@ -66,6 +66,7 @@ export function createStudio(runtime: DesktopRuntime, icon: string | undefined) 
     tokens,
     keys: connectorKeys,
     recent: project.recent,
+    open: project.open,
     serverScriptPath: app.isPackaged
       ? join(app.resourcesFolder, 'mcp/vantoro-mcp.mjs')
       : fileURLToPath(new URL('../mcp/vantoro-mcp.mjs', import.meta.url)),

@@ -105,7 +105,10 @@ const project = {
       ) => string | null
     >,
   ),
-  recoverSnapshot: call('project:recover-snapshot', type<(projectRoot: string) => R.OpenedSnapshot>),
+  recoverSnapshot: call(
+    'project:recover-snapshot',
+    type<(projectRoot: string) => R.OpenedSnapshot & { projectRoot: string }>,
+  ),
   /** Changes with every version of the open story that somebody else writes; null while there is none. */
   markOutsideChanges: call('project:mark-outside-changes', type<(projectRoot: string) => string | null>),
   changeRecycleBin: call(

@@ -1,7 +1,7 @@
 // An extension's folder as one ZIP file, and that file's way to and from the marketplace's storage.
 import { createHash, randomUUID } from 'node:crypto';
 import { createReadStream, createWriteStream, openAsBlob } from 'node:fs';
-import { mkdir, readdir, realpath, rm, stat } from 'node:fs/promises';
+import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
@@ -11,7 +11,7 @@ import { packFolder } from '../archive.ts';
 import type { StorageFetch } from '../backend/objectStorage.ts';
 import type { InstalledExtension, InstallOptions, PackageDigest, PackageUpload } from '../bridge/extensions.ts';
 import { megabytes } from '../pipeline/shippedFiles.ts';
-import { isPathInsideRoot, pathExists } from '../project/projectFs.ts';
+import { isPathInsideRoot, pathExists, realPath } from '../project/projectFs.ts';
 import { renameWithRetries } from '../project/strictWrite.ts';
 import { UNFINISHED_WRITE } from '../project/wholeFiles.ts';
 import { readManifest } from './manifest.ts';
@@ -26,7 +26,7 @@ export async function packageDevExtensionToZip(extensionDir: string, outputDir: 
   const manifest = await readManifest(extensionDir);
   if (!manifest) throw new Error('所选文件夹缺少合法的 manifest.json，无法打包');
   if (/[/\\:]/.test(manifest.version)) throw new Error(`版本号不能用作文件名，无法打包：${manifest.version}`);
-  const files = await listPackagedFiles(await realpath(extensionDir));
+  const files = await listPackagedFiles(await realPath(extensionDir));
   await mkdir(outputDir, { recursive: true });
   const archive = join(outputDir, `${manifest.id}-${manifest.version}.zip`);
   const temporary = `${archive}.tmp-${process.pid}-${Date.now()}`;
@@ -45,7 +45,7 @@ async function listPackagedFiles(root: string, prefix = '', above = [root]): Pro
   for (const name of await readdir(join(root, prefix))) {
     if (name.startsWith('.') || UNFINISHED_WRITE.test(name)) continue;
     const path = prefix + name;
-    const real = await realpath(join(root, path));
+    const real = await realPath(join(root, path));
     if (!isPathInsideRoot(root, real) || above.includes(real)) {
       throw new Error(`链接指向扩展文件夹之外或它自己的上级，无法打包：${path}`);
     }

@@ -1,9 +1,10 @@
 // Installed extensions came from outside: no read of their files may leave their folder, follow a link or be without end.
-import { lstat, open, readdir, realpath } from 'node:fs/promises';
+import { lstat, open, readdir } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import type { InstalledSourceEntry } from '../bridge/extensions.ts';
 import { isExtensionId } from './manifest.ts';
+import { realPath } from '../project/projectFs.ts';
 
 export const EXTENSION_SOURCE_FILE_LIMIT = 8 * 1024 * 1024;
 const EXTENSION_SOURCE_ENTRY_LIMIT = 4096;
@@ -18,13 +19,13 @@ async function resolveSourcePath(root: string, id: string, path: string): Promis
   const segments = path === '' ? [] : path.split('/');
   if (segments.some(isRefusedSegment)) throw new Error('非法扩展相对路径');
 
-  const realRoot = await realpath(root);
+  const realRoot = await realPath(root);
   if ((await lstat(root)).isSymbolicLink()) throw new Error('扩展根目录不能是链接');
   let step = root;
   for (const segment of [id, ...segments]) {
     step = join(step, segment);
     if ((await lstat(step)).isSymbolicLink()) throw new Error('扩展源码不能包含链接');
-    const within = relative(realRoot, await realpath(step));
+    const within = relative(realRoot, await realPath(step));
     if (!within || within.split(sep)[0] === '..' || within.includes(':')) throw new Error('扩展源码越出安装目录');
   }
   return step;

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
-import { readdir, realpath, stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { computeFileSha256 } from '../pipeline/mediaFiles.ts';
-import { nullWhenMissing } from '../project/projectFs.ts';
+import { nullWhenMissing, realPath } from '../project/projectFs.ts';
 import { isNoSource, TRACKED, UNTRACKED_FILE, UNTRACKED_FOLDERS } from './checkpoints.ts';
 import { EXTENSION_SOURCE_FILE_LIMIT } from './sourceReader.ts';
 
@@ -29,7 +29,7 @@ async function describe(path: string, isSource = true, above: string[] = []): Pr
     const isText = isSource && !UNTRACKED_FILE.test(path) && state.size <= EXTENSION_SOURCE_FILE_LIMIT;
     return [isText ? await computeFileSha256(path) : `${state.size} ${state.ctimeMs}`];
   }
-  const real = state?.isDirectory() && (await realpath(path));
+  const real = state?.isDirectory() && (await realPath(path));
   if (!real || above.includes(real)) return [];
   const names = (await readdir(path)).toSorted().filter((name) => !isNoSource(name));
   const describeEntry = async (name: string) => {

@@ -1,7 +1,7 @@
 import { existsSync, statSync } from 'node:fs';
 import { symlink } from 'node:fs/promises';
 import { request } from 'node:http';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { OTHER_ACCOUNT_KEY } from '../../../tools/dev-backend/connectorKeys.ts';
 import { DEV_TOKEN, startDevBackend } from '../../../tools/dev-backend/server.ts';
@@ -32,6 +32,7 @@ async function startBridge() {
     tokens,
     keys: new ConnectorKeys(tokens, backend.url),
     recent: { getRecentProjectEntries: async () => [] },
+    open: { pathOf: async (folder) => resolve(folder) },
     serverScriptPath: '/studio/mcp.mjs',
   });
   await Promise.all([bridge.start(), bridge.start()]);

@@ -1,9 +1,9 @@
 // What the bridge answers once a request is let in. Questions about the open work go to the page of the active window.
-import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DesktopTokens } from '../backend/token.ts';
 import { NO_PROJECT, OPEN_A_PROJECT, paidFeaturePayload } from '../bridge/mcp.ts';
 import type { AgentSender, Fields, KnownWork, McpApiAnswer } from '../bridge/records.ts';
+import type { OpenProjects } from '../project/dirWatcher.ts';
 import type { RecentProjects } from '../project/recentProjects.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
 import type { StudioWindows } from '../windows.ts';
@@ -18,6 +18,7 @@ export interface RouteNeeds {
   windows: Pick<StudioWindows, 'whenReady'>;
   tokens: Pick<DesktopTokens, 'checkUserSession'>;
   recent: Pick<RecentProjects, 'getRecentProjectEntries'>;
+  open: Pick<OpenProjects, 'pathOf'>;
 }
 
 export interface Sender {
@@ -151,10 +152,10 @@ async function createProject(needs: RouteNeeds, body: Fields, from: Sender): Pro
 }
 
 async function openProject(needs: RouteNeeds, body: Fields, from: Sender): Promise<unknown> {
+  // However it is spelled, the open work isn't read a second time.
+  const projectRoot = text(body.projectRoot) && (await needs.open.pathOf(text(body.projectRoot)));
   const window = idleWindow(needs, '作品正在打开，请稍后重试');
   const workspace = needs.workspaces.activeState();
-  // However it is spelled, the open work isn't read a second time.
-  const projectRoot = text(body.projectRoot) && resolve(text(body.projectRoot));
   const other = needs.workspaces.findOtherWindow(projectRoot);
   if (projectRoot !== workspace.projectRoot && !other) {
     const request = { projectRoot, title: text(body.title) };

@@ -23,7 +23,7 @@ import { messageOf } from '../unknownValues.ts';
 
 const MAX_BODY_BYTES = 32 * 1024 * 1024;
 
-export interface BridgeSettings extends Pick<RouteNeeds, 'keys' | 'tokens' | 'recent'> {
+export interface BridgeSettings extends Pick<RouteNeeds, 'keys' | 'tokens' | 'recent' | 'open'> {
   runtime: { app: Pick<Application, 'userDataFolder' | 'version'>; channels: Channels };
   windows: Pick<StudioWindows, 'whenReady' | 'lastFocusedWindow' | 'allWindows'>;
   serverScriptPath: string;

@@ -1,10 +1,10 @@
 // `build/dist` also holds what earlier exports left there. This is what of it goes out, and how it is copied and named.
 import { constants } from 'node:fs';
-import { copyFile, mkdir, realpath, stat } from 'node:fs/promises';
+import { copyFile, mkdir, stat } from 'node:fs/promises';
 import { dirname, join, relative, sep } from 'node:path';
 import { sanitizeItemName } from '../bridge/itemNames.ts';
 import { readEntries } from '../project/folderEntries.ts';
-import { isPathInsideRoot, nullWhenMissing, readJsonRecord } from '../project/projectFs.ts';
+import { isPathInsideRoot, nullWhenMissing, readJsonRecord, realPath } from '../project/projectFs.ts';
 import { SYSTEM_DIR } from '../project/projectMeta.ts';
 import { forAll } from '../project/strictWrite.ts';
 import { checkAbort } from './packagingJobs.ts';
@@ -76,6 +76,6 @@ export const safeTitle = (...names: string[]): string =>
 
 /** Settings and stories can name any path; keys and files from outside the project must never go into an export. */
 export async function isShippableSource(projectRoot: string, path: string): Promise<boolean> {
-  const [root, file] = await Promise.all([realpath(projectRoot), realpath(path)]);
+  const [root, file] = await Promise.all([realPath(projectRoot), realPath(path)]);
   return isPathInsideRoot(root, file) && relative(root, file).split(sep)[0]!.toUpperCase() !== SYSTEM_DIR;
 }

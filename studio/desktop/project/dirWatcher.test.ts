@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync, rmSync } from 'node:fs';
+import { mkdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { FakeWindow } from '../runtime/fakeRuntime.ts';
@@ -68,6 +68,18 @@ test('a work that one window has closed opens in another', async () => {
   await open.watchProjectDir(first, root);
   open.unwatchProjectDir(first);
   expect(await open.claim(second, root)).toBeUndefined();
+});
+
+test('an open work is known by the path that its window has, and a link to a closed one stays', async () => {
+  const root = await folderWith({});
+  const link = `${root}-link`;
+  symlinkSync(root, link);
+  const open = new OpenProjects(() => false);
+  expect(await Promise.all([link, `${root}/.`].map((path) => open.pathOf(path)))).toEqual([link, root]);
+  const window = new FakeWindow();
+  await open.claim(window, link);
+  expect(await open.pathOf(root)).toBe(link);
+  await window.destroy();
 });
 
 test('a folder that was away, as on an unplugged drive, is watched again', async () => {

@@ -1,12 +1,13 @@
 import { existsSync } from 'node:fs';
-import { realpath } from 'node:fs/promises';
 import { relative, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AsyncSubscription, BackendType, SubscribeCallback } from '@parcel/watcher';
+import { nameKey } from '#schema/ploq/storyPaths.ts';
 import { createQueue, type Queue } from '../bridge/queue.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
 import { messageOf } from '../unknownValues.ts';
 import { askFolder, folderExists } from './folderAnswers.ts';
+import { realPath } from './projectFs.ts';
 
 /** Changes that the studio makes itself, or that mean nothing to an author. */
 const IGNORED_WATCH_PATTERNS = [
@@ -75,11 +76,25 @@ export class OpenProjects {
    * without a word.
    */
   async findWindow(projectRoot: string, except?: DesktopWindow): Promise<DesktopWindow | undefined> {
+    return (await this.#findOpen(projectRoot, except))?.window;
+  }
+
+  /** The one path of a work's folder, which may have many: that by which its window knows it, else as the disk spells it. */
+  async pathOf(projectRoot: string): Promise<string> {
+    const open = await this.#findOpen(projectRoot);
+    if (open) return open.root;
+    const folder = resolve(projectRoot);
+    const real = await realFolder(folder);
+    // A link or a network drive stays as the author knows it.
+    return nameKey(real) === nameKey(folder) ? real : folder;
+  }
+
+  async #findOpen(projectRoot: string, except?: DesktopWindow) {
     const folder = await realFolder(projectRoot);
     const earliest = performance.now() - LONGEST_OPENING_MS;
     const openings = [...this.#openings].filter(([, { begunAt }]) => begunAt > earliest);
     for (const [window, { root }] of [...this.#watchers, ...openings]) {
-      if (window !== except && (await realFolder(root)) === folder) return window;
+      if (window !== except && (await realFolder(root)) === folder) return { window, root };
     }
     return undefined;
   }
@@ -150,7 +165,7 @@ export class OpenProjects {
       await endSubscription(watcher).catch(() => {});
       watcher.subscription = undefined;
       const { subscribe } = await import('@parcel/watcher');
-      const root = await realpath(watcher.root);
+      const root = await realPath(watcher.root);
       const takeEvents: SubscribeCallback = (error, events) => {
         if (error) console.warn('[projectFs] 目录监听中断:', error);
         for (const { type, path } of events ?? []) {
@@ -227,7 +242,7 @@ export class OpenProjects {
 const isFolder = (path: string): boolean => existsSync(`${path}/`);
 
 const realFolder = async (path: string): Promise<string> =>
-  (await askFolder(path, () => realpath(path).catch(() => undefined))) ?? resolve(path);
+  (await askFolder(path, () => realPath(path).catch(() => undefined))) ?? resolve(path);
 
 export const isInternalChange = (path: string): boolean =>
   path === '' || IGNORED_WATCH_PATTERNS.some((pattern) => pattern.test(path));

@@ -1,4 +1,4 @@
-import { realpath, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { dirname, extname, resolve } from 'node:path';
 import type { KeptFile } from '../bridge/records.ts';
 import { say } from '../language.ts';
@@ -59,7 +59,7 @@ function registerFolderHandlers({ runtime: { channels }, project, served }: Need
   channels.handle('project:pick-existing-folder', async (from) => {
     const path = await folders.pickFolder(say('打开作品'), from);
     if (!path) return null;
-    return { path, meta: await meta.readProjectMeta(path) };
+    return { path: await open.pathOf(path), meta: await meta.readProjectMeta(path) };
   });
 
   channels.handle('project:read-meta', (_, projectRoot) => meta.readProjectMeta(projectRoot));
@@ -149,7 +149,7 @@ function registerFileHandlers({ runtime: { channels, system }, project: { files,
 
 /** The system's opener would run a program, and to macOS a folder with an ending can be one: these are only pointed at. */
 async function openInFileManager(system: SystemServices, asked: string): Promise<void> {
-  const path = await realpath(asked);
+  const path = await projectFs.realPath(asked);
   const isPlainFolder = (await stat(path)).isDirectory() && !(process.platform === 'darwin' && extname(path));
   await (isPlainFolder ? system.openFile(path) : system.showInFileManager(path));
 }
@@ -170,11 +170,11 @@ function registerSnapshotHandlers({ runtime: { channels }, project: { guard, dis
     }
   });
   channels.handle('project:recover-snapshot', async (from, projectRoot) => {
-    const root = await guard.assertProjectPath(projectRoot, '恢复快照');
+    const root = await open.pathOf(await guard.assertProjectPath(projectRoot, '恢复快照'));
     // Else a conversation, say, would be lost without a word.
     await ownFolder(root, SYSTEM_DIR, false);
     await refuseWhileOpenIn(await open.claim(from, root));
-    return recoverSnapshot(root);
+    return { ...(await recoverSnapshot(root)), projectRoot: root };
   });
   channels.handle('project:mark-outside-changes', (_, projectRoot) => markOutsideChanges(resolve(projectRoot)));
   channels.handle('project:change-recycle-bin', async (_, projectRoot, changes) => {

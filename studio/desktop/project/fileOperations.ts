@@ -1,4 +1,4 @@
-import { cp, readdir, realpath, stat } from 'node:fs/promises';
+import { cp, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { PLOQ_LIVE_ROOT_FILES } from '#schema/ploq/storyPaths.ts';
 import { sanitizeItemName } from '../bridge/itemNames.ts';
@@ -9,7 +9,7 @@ import type { LogDiskOp } from './diskOpLog.ts';
 import { remapDownloadIndexForMove } from './downloadIndex.ts';
 import { readEntries } from './folderEntries.ts';
 import { dropListed, listFiles } from './madeFiles.ts';
-import { copyNumber, findFreePath, isPathInsideRoot, pathExists } from './projectFs.ts';
+import { copyNumber, findFreePath, isPathInsideRoot, pathExists, realPath } from './projectFs.ts';
 import { makeFolder, renameWithRetries, withRetries } from './strictWrite.ts';
 import { moveToFreeName, UNFINISHED_WRITE, writeWhole } from './wholeFiles.ts';
 import { messageOf } from '../unknownValues.ts';
@@ -117,7 +117,7 @@ export class FileOperations {
         places.push(source);
         continue;
       }
-      if (isFolder && isPathInsideRoot(await realpath(source), await realpath(targetDir))) {
+      if (isFolder && isPathInsideRoot(await realPath(source), await realPath(targetDir))) {
         throw new Error(`不能把文件夹「${basename(source)}」移动到它自身内部`);
       }
       const target = await this.#move(source, targetDir, isFolder);
@@ -194,7 +194,7 @@ async function countFiles(path: string): Promise<number> {
 
 async function copyInto(targetDir: string, source: string, numbered?: (n: number) => string): Promise<string> {
   const isFolder = (await stat(source)).isDirectory();
-  if (isFolder && isPathInsideRoot(await realpath(source), await realpath(targetDir))) {
+  if (isFolder && isPathInsideRoot(await realPath(source), await realPath(targetDir))) {
     throw new Error(`不能把文件夹「${basename(source)}」复制到它自身内部`);
   }
   return copyWhole(source, targetDir, isFolder, numbered);
@@ -206,7 +206,7 @@ async function copyWhole(
   isFolder: boolean,
   numbered?: (n: number) => string,
 ): Promise<string> {
-  const from = await realpath(source);
+  const from = await realPath(source);
   return writeWhole(
     targetDir,
     (unfinished) => cp(from, unfinished, { recursive: true, filter: (path) => !UNFINISHED_WRITE.test(path) }),

@@ -1,7 +1,8 @@
 // Plain file work of the project channels. Paths have passed the write guard before they come here.
-import type { Stats } from 'node:fs';
+import { realpath as followLinks, type Stats } from 'node:fs';
 import fs from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve, sep } from 'node:path';
+import { promisify } from 'node:util';
 import { sanitizeItemName } from '../bridge/itemNames.ts';
 import type { TreeNode } from '../bridge/records.ts';
 import { readEntries } from './folderEntries.ts';
@@ -143,10 +144,20 @@ export async function readDirTree(rootPath: string, leftOut: string[] = []): Pro
 export const readDirTreeIfExists = (rootPath: string, within?: string): Promise<TreeNode | null> =>
   readNode(rootPath, '', [], { within });
 
+/**
+ * Where a file lies once all links are followed, in the spelling of the disk. Of drives that its mount manager doesn't know, such
+ * as RAM disks, Windows can't tell that: there the links are followed one by one.
+ */
+export const realPath = (path: string): Promise<string> =>
+  fs.realpath(path).catch((error: unknown) => {
+    if (errorCode(error) === 'ENOENT') throw error;
+    return promisify(followLinks)(path);
+  });
+
 /** The real place of a path, also of one that is yet to be made. */
 export async function resolveLinks(path: string): Promise<string> {
   try {
-    return await fs.realpath(path);
+    return await realPath(path);
   } catch {
     return dirname(path) === path ? path : join(await resolveLinks(dirname(path)), basename(path));
   }
@@ -177,7 +188,7 @@ async function readNode(
   const name = basename(path);
   if (!state.isDirectory()) return { name, path, relativePath, isDir: false, size: state.size, mtimeMs: state.mtimeMs };
 
-  const real = await fs.realpath(path).catch(() => path);
+  const real = await realPath(path).catch(() => path);
   if (above.some((folder) => isPathInsideRoot(real, folder))) return null;
   const entries = await readEntries(path).catch(() => []);
   const children = await Promise.all(

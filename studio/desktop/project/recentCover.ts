@@ -2,11 +2,11 @@
 // limited sizes, and nothing that changes while it is read.
 import { createHash } from 'node:crypto';
 import { constants, type Stats } from 'node:fs';
-import { lstat, open, readFile, realpath } from 'node:fs/promises';
+import { lstat, open, readFile } from 'node:fs/promises';
 import { extname, isAbsolute, join, relative, sep } from 'node:path';
 import { WINDOWS_DEVICE_NAME } from '../bridge/itemNames.ts';
 import { askFolder } from './folderAnswers.ts';
-import { sameFile } from './projectFs.ts';
+import { realPath, sameFile } from './projectFs.ts';
 import { errorCode } from './strictWrite.ts';
 import { isRecord } from '../unknownValues.ts';
 
@@ -105,7 +105,7 @@ async function findCover(projectRoot: string): Promise<string | Picture | undefi
 
 async function canonicalRoot(projectRoot: string): Promise<string> {
   if (!isAbsolute(projectRoot) || (await lstat(projectRoot)).isSymbolicLink()) refuse('invalid-project-root');
-  const root = await realpath(projectRoot);
+  const root = await realPath(projectRoot);
   return (await lstat(root)).isDirectory() ? root : refuse('invalid-project-root');
 }
 
@@ -150,7 +150,7 @@ async function sourcePath(root: string, relativePath: string): Promise<string> {
   for (const part of localRelativePath(relativePath).split('/')) {
     path = join(path, part);
     if ((await lstat(path)).isSymbolicLink()) refuse('symlink');
-    assertInside(root, await realpath(path));
+    assertInside(root, await realPath(path));
   }
   return path;
 }

@@ -1,6 +1,6 @@
 // Turns templates into drafts: with their media, or as cloud drafts whose media come later.
 import { randomUUID } from 'node:crypto';
-import { constants, copyFile, mkdir, readFile, realpath } from 'node:fs/promises';
+import { constants, copyFile, mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { ingestPloqEntries } from '#schema/loader.ts';
 import type { StorageFetch } from '../backend/objectStorage.ts';
@@ -17,6 +17,7 @@ import { type OnProgress, ProgressReport } from './progress.ts';
 import { templateDownloadId, templateDownloadRequestId, templateReviewDownloadRequest } from './requests.ts';
 import { isCountUpTo, TEMPLATE_DOWNLOAD_TIMEOUT, TEMPLATE_DOWNLOAD_TOTAL_LIMIT } from './rules.ts';
 import { messageOf } from '../unknownValues.ts';
+import { realPath } from '../project/projectFs.ts';
 
 export interface TemplateDownloadDeps {
   getBackendBaseUrl: () => string;
@@ -94,7 +95,7 @@ export class TemplateDownloadManager {
   ): Promise<LocalizeResult> {
     if (this.isReview) throw new Error('审核模板不支持本地化');
     return this.operate(owner, null, async (cancel) => {
-      const root = await realpath(projectRoot);
+      const root = await realPath(projectRoot);
       return inProjectOrder(root, () =>
         localizeDraft(this.source, { ...request, projectRoot: root }, cancel, progress),
       );
@@ -119,7 +120,7 @@ export class TemplateDownloadManager {
       return JSON.stringify(marker);
     };
     return this.operate(owner, TEMPLATE_DOWNLOAD_TIMEOUT, async ({ signal }) =>
-      inProjectOrder(await realpath(projectRoot), () => renew(signal)),
+      inProjectOrder(await realPath(projectRoot), () => renew(signal)),
     ).catch(withoutTicket(ticket64hex, '审核云端草稿刷新签名失败'));
   }
 

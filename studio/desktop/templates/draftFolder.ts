@@ -1,9 +1,10 @@
-import { mkdir, realpath, rename, rmdir } from 'node:fs/promises';
+import { mkdir, rename, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { TEMPLATE_DRAFT_DIR } from '../project/projectMeta.ts';
 import { errorCode } from '../project/strictWrite.ts';
 import { writeWhole } from '../project/wholeFiles.ts';
 import { WINDOWS_DEVICE_NAME } from '../bridge/itemNames.ts';
+import { realPath } from '../project/projectFs.ts';
 
 const MAX_NAME_LENGTH = 80;
 
@@ -18,7 +19,7 @@ export interface DraftPlan {
 /** Gives the new project's root. */
 export async function buildDraft({ drafts, title, fill, assertWanted }: DraftPlan): Promise<string> {
   await mkdir(drafts, { recursive: true });
-  const parent = await realpath(drafts);
+  const parent = await realPath(drafts);
   return writeWhole(
     parent,
     async (payload) => {

@@ -1,7 +1,7 @@
 // Paths inside a project, walked one name at a time: no link may lead a template's read or write out of it.
-import { lstat, mkdir, readFile, realpath } from 'node:fs/promises';
+import { lstat, mkdir, readFile } from 'node:fs/promises';
 import { isAbsolute, join, resolve } from 'node:path';
-import { isPathInsideRoot } from '../project/projectFs.ts';
+import { isPathInsideRoot, realPath } from '../project/projectFs.ts';
 import { PROJECT_META_FILE, SYSTEM_DIR } from '../project/projectMeta.ts';
 import { errorCode } from '../project/strictWrite.ts';
 import { isCountUpTo } from './rules.ts';
@@ -38,7 +38,7 @@ async function assertPlain(root: string, path: string, isFolder: boolean): Promi
   if (entry.isSymbolicLink() || (isFolder && !entry.isDirectory())) {
     throw new Error('模板素材不允许符号链接或非目录中间路径');
   }
-  if (!isPathInsideRoot(root, await realpath(path))) throw new Error('模板文件越出工程根目录');
+  if (!isPathInsideRoot(root, await realPath(path))) throw new Error('模板文件越出工程根目录');
 }
 
 /** Gives the real path of the project that a window has open and wants to submit. */
@@ -47,7 +47,7 @@ export async function validateTemplateProjectRoot(root: unknown, openedRoot: str
     throw new Error('只能投稿当前窗口已经打开的 Studio 工程');
   }
   if ((await lstat(resolve(root))).isSymbolicLink()) throw new Error('工程根目录不能是符号链接');
-  const canonical = await realpath(root);
+  const canonical = await realPath(root);
   if (!(await lstat(canonical)).isDirectory()) throw new Error('工程根目录不是文件夹');
 
   const metaFile = await resolveTemplateSource(canonical, `${SYSTEM_DIR}/${PROJECT_META_FILE}`);

@@ -1,10 +1,10 @@
 // The main process's half of a submission: it fixes a copy of the work, and uploads the copy's media by their digests.
 import { createReadStream } from 'node:fs';
-import { mkdir, mkdtemp, readdir, realpath, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { StorageFetch } from '../backend/objectStorage.ts';
 import type { PreparedTemplate, PreparedTemplateAsset, TemplateUploadProgress } from '../bridge/templateRecords.ts';
-import { isPathInsideRoot } from '../project/projectFs.ts';
+import { isPathInsideRoot, realPath } from '../project/projectFs.ts';
 import { validateTemplateUploadUrl } from './addresses.ts';
 import { STALL_MS } from './fetching.ts';
 import { copyTemplateAsset, NEW_PRIVATE_FILE } from './fixedCopy.ts';
@@ -121,7 +121,7 @@ export class TemplateTransferManager {
 
   private async tasksFolder(): Promise<string> {
     await mkdir(this.options.tasksRoot, { recursive: true, mode: 0o700 });
-    return realpath(this.options.tasksRoot);
+    return realPath(this.options.tasksRoot);
   }
 
   private async createTaskFolder(projectRoot: string): Promise<string> {

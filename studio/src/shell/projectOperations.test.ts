@@ -51,7 +51,7 @@ beforeEach(() => {
       },
       readTextFile: async (path: string) => snowFiles.get(path.slice(SNOW.length + 1)),
       readTextFileIfExists: async () => null,
-      recoverSnapshot: async () => ({ action: 'none' }),
+      recoverSnapshot: async (projectRoot: string) => ({ projectRoot, action: 'none' }),
       touchRecent: async () => undefined,
     },
   });

@@ -42,6 +42,7 @@ function createDesktop() {
   const project = {
     commitSnapshot: commit,
     recoverSnapshot: async (projectRoot: string) => ({
+      projectRoot,
       action: 'none',
       checksums: Object.fromEntries(
         [...files].map(([path, text]) => [path.slice(projectRoot.length + 1), sha256Hex(text)]),

@@ -177,9 +177,9 @@ export async function openExistingProjectFolder(): Promise<OpenedProject | null>
   return chosen && openProjectFolderAtPath(chosen.projectRoot, chosen.title);
 }
 
-export async function openProjectFolderAtPath(projectRoot: string, title: string): Promise<OpenedProject> {
+export async function openProjectFolderAtPath(folder: string, title: string): Promise<OpenedProject> {
   const bridge = getProjectBridge();
-  const { checksums, ...recovery } = await bridge.recoverSnapshot(projectRoot);
+  const { projectRoot, checksums, ...recovery } = await bridge.recoverSnapshot(folder);
   tellOfRecovery(projectRoot, recovery);
   const snapshot = await readSnapshotFromDisk(bridge, projectRoot, checksums).catch(async (error: unknown) => {
     throw await explainDamagedFile(projectRoot, error);
