@@ -97,6 +97,8 @@ export interface DesktopPackagingConfig {
   iconPngPath?: string | undefined;
   signing?: { pkcs12Path: string; password: string } | undefined;
   makeInstaller: boolean;
+  /** The work's files, from which its size is guessed before they are converted. */
+  mediaPaths?: string[];
 }
 
 export interface DesktopApplication {
@@ -104,6 +106,8 @@ export interface DesktopApplication {
   executablePath: string;
   totalBytes: number;
   installerPath: string | null;
+  /** Why there is none, though the author wants one. */
+  installerProblem?: string | undefined;
 }
 
 export type DesktopPackagingResult =

@@ -1,12 +1,12 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { chmod, copyFile, readdir } from 'node:fs/promises';
+import { chmod, copyFile, readdir, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { request } from 'undici';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { DesktopPackagingConfig, PackagingProgressEvent } from '../../bridge/records.ts';
-import { filesIn, folderWith } from '../../project/testFolder.ts';
+import { filesIn, folderWith, putFiles } from '../../project/testFolder.ts';
 import { findOnSearchPath } from '../installation.ts';
 import { executeDesktopPackaging, prepareDesktopPackaging } from './run.ts';
 
@@ -53,15 +53,34 @@ test('no name leads out of the output folder or into the installer script', asyn
   expect(await readdir(output)).toEqual(['$100 ${Heist}', '$100 ${Heist}-.._1__!error x-setup.exe', 'Last']);
 });
 
-test('that no installer can be made is told before anything is converted', async () => {
+test('that no installer can be made, or perhaps none, is told before anything is converted', async () => {
   const { root, app } = await packaging();
   vi.stubEnv('PATH', '');
+  await putFiles(root, { 'assets/film.mp4': '' });
+  await truncate(join(root, 'assets/film.mp4'), 2 ** 31);
   const said: string[] = [];
   const names = { title: 'Last', appName: 'Rain', packageName: 'a.b', versionName: '1.0', versionCode: 1 };
-  const config = { platform: 'win32', ...names, makeInstaller: true } as const;
+  const mediaPaths = ['assets/film.mp4', 'assets/lost.mp4'];
+  const config = { platform: 'win32', ...names, makeInstaller: true, mediaPaths } as const;
   const notify = ({ log }: PackagingProgressEvent) => void said.push(log?.text ?? '');
   await prepareDesktopPackaging(app, root, config, notify, new AbortController().signal);
-  expect(said.at(-1)).toContain('未找到 NSIS 工具链');
+  expect(said.slice(-2)).toEqual([
+    expect.stringContaining('未找到 NSIS 工具链'),
+    expect.stringContaining('素材共 2048 MB'),
+  ]);
+});
+
+test('without its installer an application says why, and the last installer does not pass for the new one', async () => {
+  const { output, run } = await packaging();
+  await putFiles(output, { 'Last-1.0-setup.exe': 'last' });
+  vi.stubEnv('PATH', '');
+  expect(await run({ makeInstaller: true })).toMatchObject({
+    success: true,
+    installerPath: null,
+    installerProblem: expect.stringContaining('未找到 NSIS 工具链'),
+  });
+  expect(await filesIn(output)).toMatchObject({ 'Last-1.0-setup-old.exe': 'last' });
+  expect(await readdir(output)).not.toContain('Last-1.0-setup.exe');
 });
 
 test('a cancelled or failed run leaves the last application as it was', async () => {

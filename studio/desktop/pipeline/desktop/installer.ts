@@ -13,7 +13,7 @@ import { checkAbort } from '../packagingJobs.ts';
 import { collectFiles, megabytes, sizeOfFiles } from '../shippedFiles.ts';
 import { type InstallerFacts, installerScript } from './installerScript.ts';
 
-const MAX_INSTALLER_BYTES = 2 ** 31 - 2 ** 20;
+export const MAX_INSTALLER_BYTES = 2 ** 31 - 2 ** 20;
 const REPORT_INTERVAL_MS = 400;
 const HEARTBEAT_MS = 2000;
 /** The program is a 64-bit one; where the compiler can make such an installer, it is too. */
@@ -27,7 +27,7 @@ export interface InstallerProgress {
   elapsedMs: number;
 }
 
-interface InstallerRequest extends Omit<InstallerFacts, 'outFile' | 'iconPath'> {
+interface InstallerRequest extends Omit<InstallerFacts, 'files' | 'outFile' | 'iconPath'> {
   outputPath: string;
   hostDir: string;
   /** An icon file's bytes. */
@@ -68,7 +68,7 @@ export async function buildWindowsInstaller(app: Installation, request: Installe
     const [script, outFile] = [join(work, 'installer.nsi'), join(work, 'installer.exe')];
     const iconPath = request.icon && join(work, 'installer.ico');
     if (iconPath && request.icon) await writeFile(iconPath, request.icon);
-    await writeFile(script, installerScript({ ...request, outFile, iconPath }));
+    await writeFile(script, installerScript({ ...request, files, outFile, iconPath }));
     await runMakensisStreaming(makensis, script, files.length, request);
     const start = Buffer.from(await readMediaHeader(outFile, 2).catch(() => [])).toString();
     if (start !== 'MZ') throw new Error(start ? '生成的安装器不是有效 PE 文件' : 'NSIS 编译成功但未产出安装器文件');

@@ -1,8 +1,13 @@
-// What the Windows installer does: everything goes to the user's own profile, so it asks for no rights.
-import { join } from 'node:path';
+// What the Windows installer does: everything goes to the user's own profile, so it asks for no rights. It knows a game by the
+// id of its work, since titles are not unique, and takes away only files that it has brought.
+import { createHash } from 'node:crypto';
+import { join, posix } from 'node:path';
 
 export interface InstallerFacts {
   appDir: string;
+  /** By their paths in there. */
+  files: string[];
+  workId: string;
   exeFileName: string;
   productName: string;
   versionName: string;
@@ -19,11 +24,20 @@ const sourcePath = (path: string): string => `"${unexpanded(path).replaceAll('"'
 /** Within a text that the installer evaluates when it runs. */
 const literal = (text: string): string => unexpanded(text.replaceAll('$', '$$$$')).replaceAll('"', '$\\"');
 
+const UNINSTALL_KEYS = 'Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall';
+
+/** The folder that holds a player's saves has the same name. */
+const gameId = (workId: string): string => createHash('sha256').update(workId).digest('hex').slice(0, 16);
+const ownKey = (workId: string): string => `"Software\\Vantoro Games\\${gameId(workId)}"`;
+
 export function installerScript(facts: InstallerFacts): string {
   const product = safeNsisName(facts.productName);
-  const program = `"$INSTDIR\\${literal(facts.exeFileName)}"`;
-  const ownKey = `"Software\\${product}"`;
-  const uninstallKey = `"Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall\\${product}"`;
+  const installed = (path: string) => `"$INSTDIR\\${literal(path.replaceAll('/', '\\'))}"`;
+  const program = installed(facts.exeFileName);
+  const id = gameId(facts.workId);
+  const key = ownKey(facts.workId);
+  const uninstaller = `uninstall-${id}.exe`;
+  const uninstallKey = `"${UNINSTALL_KEYS}\\Vantoro Games ${id}"`;
   const icon = facts.iconPath
     ? `!define MUI_ICON ${sourcePath(facts.iconPath)}\n!define MUI_UNICON ${sourcePath(facts.iconPath)}`
     : '';
@@ -36,8 +50,8 @@ SetCompressor /SOLID lzma
 ; The pages take a single "&" for the mark of a shortcut key.
 Name "${product}" "${product.replaceAll('&', '&&')}"
 OutFile ${sourcePath(facts.outFile)}
-InstallDir "$LOCALAPPDATA\\Programs\\${product}"
-InstallDirRegKey HKCU ${ownKey} "InstallDir"
+InstallDir "$LOCALAPPDATA\\Programs\\${product} ${id}"
+InstallDirRegKey HKCU ${key} "InstallDir"
 RequestExecutionLevel user
 ${icon}
 
@@ -50,44 +64,187 @@ ${icon}
 !insertmacro MUI_UNPAGE_INSTFILES
 !insertmacro MUI_LANGUAGE "SimpChinese"
 !insertmacro MUI_LANGUAGE "English"
+LangString isRunning \${LANG_SIMPCHINESE} "「${product}」正在运行，请先关闭它。"
+LangString isRunning \${LANG_ENGLISH} "${product} is running. Please close it first."
+
+!macro askToClose
+  MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION "$(isRunning)" /SD IDCANCEL IDRETRY +2
+  Abort
+!macroend
+; While a game runs, its program can't be deleted.
+!macro deleteProgram path
+  \${Do}
+    Delete "\${path}"
+    \${IfNot} \${FileExists} "\${path}"
+      \${ExitDo}
+    \${EndIf}
+    !insertmacro askToClose
+  \${Loop}
+!macroend
+${olderVersion(facts.workId)}
+Function removeVersionIn ; the folder on the stack
+  Pop $0
+  \${If} \${FileExists} "$0\\${uninstaller}"
+    \${Do}
+      ExecWait '"$0\\${uninstaller}" /S _?=$0' $1
+      \${If} $1 == 0
+        \${ExitDo}
+      \${EndIf}
+      !insertmacro askToClose
+    \${Loop}
+    Delete "$0\\${uninstaller}"
+    RMDir "$0"
+  \${EndIf}
+FunctionEnd
 
 Section "Install"
-  ; Uninstalling removes the whole folder, so it must be one that holds nothing but this work.
-  \${DirState} "$INSTDIR" $0
-  \${If} $0 == 1
-    \${IfNot} \${FileExists} "$INSTDIR\\uninstall.exe"
-    \${OrIfNot} \${FileExists} ${program}
-      StrCpy $INSTDIR "$INSTDIR\\${product}"
+  ; Into a folder that holds nothing else.
+  \${Do}
+    \${DirState} "$INSTDIR" $0
+    \${If} $0 != 1
+    \${OrIf} $INSTDIR == $olderFolder
+    \${OrIf} \${FileExists} "$INSTDIR\\${uninstaller}"
+      \${ExitDo}
     \${EndIf}
+    StrCpy $INSTDIR "$INSTDIR\\${product} ${id}"
+  \${Loop}
+
+  ReadRegStr $0 HKCU ${key} "InstallDir"
+  Push $0
+  Call removeVersionIn
+  Push $INSTDIR
+  Call removeVersionIn
+  \${If} $INSTDIR == $olderFolder
+    Call removeOlderVersion
   \${EndIf}
-  ; The films of the version before have other names, and would stay. While that one runs, its program can't be deleted.
-  \${If} \${FileExists} ${program}
-    Delete ${program}
-    \${IfNot} \${FileExists} ${program}
-      RMDir /r "$INSTDIR\\resources"
-    \${EndIf}
-  \${EndIf}
+
   SetOutPath "$INSTDIR"
   File /r ${sourcePath(join(facts.appDir, '*.*'))}
-  WriteRegStr HKCU ${ownKey} "InstallDir" "$INSTDIR"
-  WriteRegStr HKCU ${uninstallKey} "DisplayName" "${product}"
+  WriteUninstaller "$INSTDIR\\${uninstaller}"
+
+  ; Another game may have the same title. The name is still known where a player has deleted the files by hand.
+  ReadRegStr $1 HKCU ${key} "Shortcut"
+  \${If} $1 == ""
+    StrCpy $0 1
+    StrCpy $1 "${product}"
+    \${Do}
+      \${IfNot} \${FileExists} "$SMPROGRAMS\\$1\\*.*"
+      \${AndIfNot} \${FileExists} "$DESKTOP\\$1.lnk"
+        \${ExitDo}
+      \${EndIf}
+      IntOp $0 $0 + 1
+      StrCpy $1 "${product} ($0)"
+    \${Loop}
+  \${EndIf}
+  CreateDirectory "$SMPROGRAMS\\$1"
+  CreateShortcut "$SMPROGRAMS\\$1\\$1.lnk" ${program}
+  CreateShortcut "$DESKTOP\\$1.lnk" ${program}
+
+  WriteRegStr HKCU ${key} "InstallDir" "$INSTDIR"
+  WriteRegStr HKCU ${key} "Shortcut" "$1"
+  WriteRegStr HKCU ${uninstallKey} "DisplayName" "$1"
   WriteRegStr HKCU ${uninstallKey} "DisplayVersion" "${literal(facts.versionName)}"
   WriteRegStr HKCU ${uninstallKey} "Publisher" "Vantoro.AI"
   WriteRegStr HKCU ${uninstallKey} "DisplayIcon" ${program}
-  WriteRegStr HKCU ${uninstallKey} "UninstallString" '"$INSTDIR\\uninstall.exe"'
-  CreateShortcut "$DESKTOP\\${product}.lnk" ${program}
-  CreateDirectory "$SMPROGRAMS\\${product}"
-  CreateShortcut "$SMPROGRAMS\\${product}\\${product}.lnk" ${program}
-  WriteUninstaller "$INSTDIR\\uninstall.exe"
+  WriteRegStr HKCU ${uninstallKey} "UninstallString" '"$INSTDIR\\${uninstaller}"'
 SectionEnd
 
 Section "Uninstall"
-  Delete "$DESKTOP\\${product}.lnk"
-  Delete "$SMPROGRAMS\\${product}\\${product}.lnk"
-  RMDir "$SMPROGRAMS\\${product}"
+  !insertmacro deleteProgram ${program}
+  ReadRegStr $0 HKCU ${key} "Shortcut"
+  \${If} $0 != ""
+    Delete "$DESKTOP\\$0.lnk"
+    Delete "$SMPROGRAMS\\$0\\$0.lnk"
+    RMDir "$SMPROGRAMS\\$0"
+  \${EndIf}
   DeleteRegKey HKCU ${uninstallKey}
-  DeleteRegKey HKCU ${ownKey}
-  RMDir /r "$INSTDIR"
+  DeleteRegKey HKCU ${key}
+  DeleteRegKey /ifempty HKCU "Software\\Vantoro Games"
+${facts.files.map((path) => `  Delete ${installed(path)}`).join('\n')}
+  Delete "$INSTDIR\\${uninstaller}"
+${foldersOf(facts.files).map((path) => `  RMDir ${installed(path)}`).join('\n')}
+  RMDir "$INSTDIR"
 SectionEnd
 `;
+}
+
+/** The deepest first. */
+function foldersOf(files: string[]): string[] {
+  const folders = new Set(files.map((path) => posix.dirname(path)));
+  for (const folder of folders) folders.add(posix.dirname(folder));
+  folders.delete('.');
+  return [...folders].toSorted((a, b) => b.length - a.length);
+}
+
+/**
+ * Earlier studios named folder and keys by the title and kept no list of what they had installed; their uninstaller deletes
+ * the whole folder. Such a game is known by the id in its data, and goes on lying where it is.
+ */
+function olderVersion(workId: string): string {
+  const field = '      "bundleId": ';
+  const line = field + JSON.stringify(workId);
+  return `
+Var olderTitle
+Var olderFolder
+
+Function .onInit
+  ReadRegStr $0 HKCU ${ownKey(workId)} "InstallDir"
+  \${If} $0 != ""
+    Return
+  \${EndIf}
+  StrCpy $0 0
+  \${Do}
+    EnumRegKey $olderTitle HKCU "${UNINSTALL_KEYS}" $0
+    \${If} $olderTitle == ""
+      StrCpy $olderFolder ""
+      Return
+    \${EndIf}
+    IntOp $0 $0 + 1
+    ReadRegStr $1 HKCU "${UNINSTALL_KEYS}\\$olderTitle" "DisplayIcon"
+    \${GetParent} $1 $olderFolder
+    \${If} \${FileExists} "$olderFolder\\uninstall.exe"
+    \${AndIf} \${FileExists} "$olderFolder\\resources\\game-dist\\bundle.json"
+      FileOpen $1 "$olderFolder\\resources\\game-dist\\bundle.json" r
+      \${Do}
+        ClearErrors
+        FileRead $1 $2
+        \${If} \${Errors}
+          \${ExitDo}
+        \${EndIf}
+        StrCpy $3 $2 ${field.length}
+      \${LoopUntil} $3 == "${literal(field)}"
+      FileClose $1
+      StrCpy $2 $2 ${line.length}
+      \${If} $2 S== "${literal(line)}"
+        StrCpy $INSTDIR $olderFolder
+        Return
+      \${EndIf}
+    \${EndIf}
+  \${Loop}
+FunctionEnd
+
+Function removeOlderVersion
+  ReadRegStr $0 HKCU "${UNINSTALL_KEYS}\\$olderTitle" "DisplayIcon"
+  !insertmacro deleteProgram $0
+  Delete "$olderFolder\\uninstall.exe"
+  DeleteRegKey HKCU "${UNINSTALL_KEYS}\\$olderTitle"
+  DeleteRegValue HKCU "Software\\$olderTitle" "InstallDir"
+  DeleteRegKey /ifempty HKCU "Software\\$olderTitle"
+  Delete "$DESKTOP\\$olderTitle.lnk"
+  Delete "$SMPROGRAMS\\$olderTitle\\$olderTitle.lnk"
+  RMDir "$SMPROGRAMS\\$olderTitle"
+  ; The other files have the same names in each version. Media are called by their digests, of 64 signs.
+  StrCpy $0 "$olderFolder\\resources\\game-dist\\assets"
+  FindFirst $1 $2 "$0\\*.*"
+  \${DoUntil} $2 == ""
+    StrCpy $3 $2 1 64
+    \${If} $3 == "."
+      Delete "$0\\$2"
+    \${EndIf}
+    FindNext $1 $2
+  \${Loop}
+  FindClose $1
+  Delete "$olderFolder\\resources\\player\\assets\\*-????????.js"
+  Delete "$olderFolder\\resources\\player\\assets\\*-????????.css"
+FunctionEnd`;
 }

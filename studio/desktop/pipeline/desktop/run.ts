@@ -1,16 +1,17 @@
 // Makes a desktop application: a copy of the host with the player and the work inside, on Windows under the work's name.
 import { createHash } from 'node:crypto';
 import { cp, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { createQueues } from '../../bridge/queue.ts';
 import type {
+  DesktopApplication,
   DesktopPackagingConfig,
   DesktopPackagingResult,
   DesktopPlatform,
   PackagingProgressEvent,
 } from '../../bridge/records.ts';
 import { ownPlace } from '../../project/ownPlaces.ts';
-import { pathExists, readJsonRecord } from '../../project/projectFs.ts';
+import { copyNumber, findFreePath, pathExists, readJsonRecord } from '../../project/projectFs.ts';
 import { renameWithRetries } from '../../project/strictWrite.ts';
 import { readAppIcon } from '../appIcon.ts';
 import { buildHostProgram, type Installation } from '../installation.ts';
@@ -21,9 +22,9 @@ import * as shipped from '../shippedFiles.ts';
 import { writePageTitle } from '../web/shell.ts';
 import { applyWindowsBranding, buildIco } from './branding.ts';
 import { HOST_NAME, hostFolderName, resolveDesktopBasePath } from './host.ts';
-import { buildWindowsInstaller, type InstallerProgress, resolveMakensis } from './installer.ts';
+import { buildWindowsInstaller, type InstallerProgress, MAX_INSTALLER_BYTES, resolveMakensis } from './installer.ts';
 import { readMain, workIdIn } from '../../project/storyFiles.ts';
-import { unfinishedIn } from '../../project/wholeFiles.ts';
+import { moveToFreeName, unfinishedIn } from '../../project/wholeFiles.ts';
 import { cleanupOutputDirs, publishOutputDir } from './outputFolders.ts';
 import { applyWindowsSignature, openSigningStore, type WindowsSigner } from './signing.ts';
 import { messageOf } from '../../unknownValues.ts';
@@ -51,11 +52,17 @@ export async function prepareDesktopPackaging(
   await readInputs(projectRoot, config);
   const hostDir = await fetchHost(app, config.platform, notify, signal);
   if (config.platform !== 'win32' || !config.makeInstaller) return;
+  // The application's folder is of use without an installer, but the author may rather stop here.
+  const warn = (text: string) => notify({ stage: 'prepare', percent: 12, title: '打包提示', ...logLine('warn', text) });
   try {
     resolveMakensis(app, hostDir);
   } catch (error) {
-    // The application's folder is of use without an installer, but the author may rather stop here.
-    notify({ stage: 'prepare', percent: 12, title: '打包提示', ...logLine('warn', messageOf(error)) });
+    warn(messageOf(error));
+  }
+  const sizes = (config.mediaPaths ?? []).map((path) => stat(join(projectRoot, path)).catch(() => ({ size: 0 })));
+  const bytes = (await Promise.all(sizes)).reduce((sum, { size }) => sum + size, 0);
+  if (bytes > MAX_INSTALLER_BYTES) {
+    warn(`作品用到的素材共 ${megabytes(bytes, 0)} MB，安装包最多容纳 2 GB：转码后若仍超出，将只有应用目录而没有安装包。`);
   }
 }
 
@@ -140,6 +147,7 @@ class DesktopPackage {
   readonly #applied = { icon: false, versionInfo: false, signed: false };
   readonly #warnings: string[] = [];
   #inputs: Inputs = {};
+  #workId = '';
 
   constructor(
     private readonly app: Installation,
@@ -164,6 +172,7 @@ class DesktopPackage {
       throw new Error(`作品构建数据不完整：缺少 ${name}，请先执行「导出构建」再打包桌面应用。`);
     }
     this.#inputs = await readInputs(this.projectRoot, this.config);
+    this.#workId = workIdIn(await readMain(this.projectRoot)) ?? '';
     const playerDir = await preparePlayer(this.app, this.notify);
     const hostDir = await this.#copyHost();
     await this.#inject(playerDir, distDir);
@@ -171,7 +180,7 @@ class DesktopPackage {
     await this.#verify();
     // The installer takes minutes: whoever cancels it must still have the last application.
     const wantsInstaller = this.#isWindows && this.config.makeInstaller;
-    const installerPath = wantsInstaller ? await this.#makeInstaller(hostDir) : null;
+    const installer = wantsInstaller ? await this.#makeInstaller(hostDir) : { installerPath: null };
     const outputDir = await this.#publish();
     const totalBytes = await shipped.dirSize(outputDir);
 
@@ -186,7 +195,7 @@ class DesktopPackage {
       executablePath: withSlashes(join(outputDir, this.#program)),
       totalBytes,
       applied: this.#applied,
-      installerPath,
+      ...installer,
     };
   }
 
@@ -278,11 +287,10 @@ class DesktopPackage {
   }
 
   async #publish(): Promise<string> {
-    const workId = workIdIn(await readMain(this.projectRoot)) ?? '';
-    const outputDir = await publishOutputDir(this.staging, this.#outputRoot, this.#safeTitle, workId);
+    const outputDir = await publishOutputDir(this.staging, this.#outputRoot, this.#safeTitle, this.#workId);
 
     this.notify({ stage: 'verify', percent: 97, title: '正在清理历史产物...' });
-    const { removed, failed, freedBytes } = await cleanupOutputDirs(this.#outputRoot, outputDir, workId);
+    const { removed, failed, freedBytes } = await cleanupOutputDirs(this.#outputRoot, outputDir, this.#workId);
     const freed = logLine('info', `释放 ${megabytes(freedBytes)} MB，删除 ${removed} 项`);
     if (removed > 0) this.notify({ stage: 'verify', percent: 98, title: '已清理历史产物', ...freed });
     if (failed > 0) this.#warnings.push(`有 ${failed} 个历史产物被占用，本次未清理（关闭正在运行的作品后会自动清理）`);
@@ -290,7 +298,7 @@ class DesktopPackage {
   }
 
   /** The folder is of use without it, so a failure is only a warning. */
-  async #makeInstaller(hostDir: string): Promise<string | null> {
+  async #makeInstaller(hostDir: string): Promise<Pick<DesktopApplication, 'installerPath' | 'installerProblem'>> {
     const { versionName } = this.config;
     const outputPath = join(this.#outputRoot, safeFileName(`${this.#safeTitle}-${versionName}-setup.exe`));
     try {
@@ -301,6 +309,7 @@ class DesktopPackage {
         versionName,
         exeFileName: this.#program,
         productName: this.#safeTitle,
+        workId: this.#workId || this.#title,
         icon: this.#inputs.icon && buildIco(this.#inputs.icon),
         signal: this.signal,
         onProgress: (progress) => this.notify({ stage: 'verify', title: '正在生成安装包...', ...describe(progress) }),
@@ -308,10 +317,19 @@ class DesktopPackage {
     } catch (error) {
       checkAbort(this.signal);
       this.#warnings.push(`安装包生成失败（目录产物仍可用）: ${messageOf(error)}`);
-      return null;
+      await this.#setAside(outputPath);
+      return { installerPath: null, installerProblem: messageOf(error) };
     }
     this.notify({ stage: 'verify', percent: 96, title: '安装包已生成', ...logLine('success', outputPath) });
-    return withSlashes(outputPath);
+    return { installerPath: withSlashes(outputPath) };
+  }
+
+  /** Under its name the last installer would pass for the one that could not be made. */
+  async #setAside(installer: string): Promise<void> {
+    if (!(await pathExists(installer))) return;
+    const name = basename(installer).replace(/\.exe$/, '-old.exe');
+    const place = await moveToFreeName(installer, () => findFreePath(this.#outputRoot, name, false, copyNumber));
+    this.#warnings.push(`上一次的安装包已改名为 ${basename(place)}`);
   }
 }
 

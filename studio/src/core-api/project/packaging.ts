@@ -97,13 +97,14 @@ async function run(task: DesktopPackagingTask, projectRoot: string, snapshot: Pl
 }
 
 async function notifyAgent(task: DesktopPackagingTask, context: StudioExecutionContext): Promise<void> {
-  const { platform, status, outputDir, executablePath, installerPath, error } = task;
+  const { platform, status, outputDir, executablePath, installerPath, installerProblem, error } = task;
   const lines =
     status === 'done'
       ? [
           `【桌面打包完成】平台 ${platform}，产物目录：${outputDir}`,
           `主程序：${executablePath}`,
           ...(installerPath ? [`安装包：${installerPath}`] : []),
+          ...(installerProblem ? [`没有生成安装包：${installerProblem}`] : []),
           '请把结果播报给用户。',
         ]
       : [`【桌面打包未成功】平台 ${platform}，状态 ${status}：${error || '未知原因'}。请如实告知用户。`];

@@ -43,7 +43,7 @@ export const packagingApis: StudioApiDefinition[] = [
     writeClass: 'read',
     title: '查询桌面打包任务进度与产物',
     description:
-      '查询 project.packageDesktopApp 提交的打包任务。返回 status（running/done/failed/cancelled）、stage（transcoding 转码 / pack_copy 复制基座 / inject 注入数据 / branding 图标签名 / verify 校验）、percent、标题与日志；完成时附产物目录 outputDir、主程序 executablePath、安装包 installerPath（仅 makeInstaller 时）与体积 totalBytes；失败时附 error。running 时请继续轮询。任务状态仅在提交它的 Studio 会话内可查，taskId 不存在会如实报 TASK_NOT_FOUND。',
+      '查询 project.packageDesktopApp 提交的打包任务。返回 status（running/done/failed/cancelled）、stage（transcoding 转码 / pack_copy 复制基座 / inject 注入数据 / branding 图标签名 / verify 校验）、percent、标题与日志；完成时附产物目录 outputDir、主程序 executablePath、安装包 installerPath（仅 makeInstaller 时；未能生成则为 installerProblem 说明原因）与体积 totalBytes；失败时附 error。running 时请继续轮询。任务状态仅在提交它的 Studio 会话内可查，taskId 不存在会如实报 TASK_NOT_FOUND。',
     parameters: z.object({ taskId: z.string().describe('project.packageDesktopApp 返回的任务 ID') }),
     execute: async (params) => getDesktopPackagingTask(params),
   }),

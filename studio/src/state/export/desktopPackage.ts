@@ -6,6 +6,7 @@ import {
   type DesktopPlatform,
   getProjectBridge,
 } from '#studio/platform/desktopBridge.ts';
+import { collectLocalAssetReferences } from './assetReferences.ts';
 import { percentWithin, type ReportProgress } from './exportProgress.ts';
 import { buildUnderJob, type ExportRequest, transcodeSummary } from './packagedBuild.ts';
 import { type PackagingConfig, transcodeSelectionOf } from './packagingConfig.ts';
@@ -54,8 +55,9 @@ export function runDesktopPackagingPipeline(options: DesktopPackagingOptions): P
     });
     const bridge = getProjectBridge();
     const hostConfig = hostConfigOf(options);
+    const mediaPaths = collectLocalAssetReferences(options.snapshot);
     await prepareUnderJob({ report: onProgress, signal }, bridge.onDesktopPackageProgress, jobId, () =>
-      bridge.prepareDesktopApp(projectRoot, hostConfig, jobId),
+      bridge.prepareDesktopApp(projectRoot, { ...hostConfig, mediaPaths }, jobId),
     );
     const settings = { splash: config.splash, skipWebPackaging: true };
     const transcode = transcodeSelectionOf(config.desktop);
@@ -83,8 +85,8 @@ export function runDesktopPackagingPipeline(options: DesktopPackagingOptions): P
           ? 'BUILD_EXPORT_CANCELLED'
           : answer.error || translate('export_log.desktop_app_couldnt', '桌面应用打包失败'),
       );
-    const { outputDir, executablePath, totalBytes, installerPath } = answer;
-    return { outputDir, executablePath, totalBytes, installerPath };
+    const { outputDir, executablePath, totalBytes, installerPath, installerProblem } = answer;
+    return { outputDir, executablePath, totalBytes, installerPath, installerProblem };
   });
 }
 

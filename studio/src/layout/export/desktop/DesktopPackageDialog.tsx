@@ -1,8 +1,10 @@
 import { Apple, Monitor, Package } from 'lucide-react';
 import { useCallback, useState } from 'react';
+import { Banner } from '#studio/components/Banner.tsx';
 import { showFolder } from '#studio/components/showFolder.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import { translateReport } from '#studio/i18n/reports.ts';
 import { type DesktopPlatform, getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { DESKTOP_PACKAGING_STEPS, runDesktopPackagingPipeline } from '#studio/state/export/desktopPackage.ts';
 import { type DesktopSection, transcodeSelectionOf } from '#studio/state/export/packagingConfig.ts';
@@ -29,6 +31,7 @@ export function DesktopPackageDialog(props: ExportDialogProps & { platform?: Des
   const { config, patch } = usePackagingConfig(props, snapshot);
   const [tab, setTab] = useState<SetupTab>('overview');
   const [outputDir, setOutputDir] = useState(`${projectRoot}/build`);
+  const [installerProblem, setInstallerProblem] = useState<string>();
   const host = useAnswer(useCallback(() => getProjectBridge().inspectPlayerHost(platform), [platform])).value;
   if (!config) return null;
 
@@ -52,8 +55,11 @@ export function DesktopPackageDialog(props: ExportDialogProps & { platform?: Des
         const made = await runDesktopPackagingPipeline({ projectRoot, snapshot, config, platform, onProgress, signal });
         const installers = made.installerPath ? [made.installerPath] : [];
         setOutputDir(made.outputDir);
+        setInstallerProblem(made.installerProblem);
         return {
-          title: t('packaging.desktop.done', '打包完成'),
+          title: made.installerProblem
+            ? t('packaging.desktop.done_without_installer', '应用已生成，但没有安装包')
+            : t('packaging.desktop.done', '打包完成'),
           detail: [
             made.outputDir,
             ...installers.map((path) => t('packaging.desktop.installer_path', '安装包: {path}', { path })),
@@ -88,6 +94,7 @@ export function DesktopPackageDialog(props: ExportDialogProps & { platform?: Des
       run={run}
       steps={DESKTOP_PACKAGING_STEPS}
       tabs={{ value: tab, onChange: setTab }}
+      result={installerProblem && <Banner tone="err" text={translateReport(installerProblem)} />}
       actions={actions}
       onClose={onCancel}
     >
