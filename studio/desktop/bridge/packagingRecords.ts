@@ -40,6 +40,8 @@ export interface WebArchive {
   zipPath: string;
   fileName: string;
   sizeBytes: number;
+  /** Why it doesn't bear the usual name. */
+  nameNote?: string | undefined;
   /** The website itself, ready to run, when it went to a folder of the author's choice. */
   folder?: string;
 }

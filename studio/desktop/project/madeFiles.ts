@@ -1,6 +1,9 @@
 // What exports make lies in folders that people use too: a publisher keeps a repository in the website, an author a readme
 // beside the game. A mark inside says for which work a thing was made, and a folder's lists its files: only those ever go.
+import { createHash } from 'node:crypto';
+import { createReadStream } from 'node:fs';
 import { lstat, open, rm, rmdir } from 'node:fs/promises';
+import { pipeline } from 'node:stream/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { readEntries } from './folderEntries.ts';
 import { copyNumber, findFreePath, nullWhenMissing, readJsonRecord } from './projectFs.ts';
@@ -8,8 +11,12 @@ import { forAll, renameWithRetries, withRetries, writeFileFlushed } from './stri
 import { moveToFreeName } from './wholeFiles.ts';
 
 const MARK_FILE = '.vantoro-made.json';
+/** What bears it is on its way out, or has to come back where a studio was ended before the new export had its place. */
+const LAST = '.last-';
 /** Memory sticks round times. */
 const COARSEST_CLOCK_MS = 2000;
+/** People adapt settings and pages, and no films, of which digests would take long. */
+const LARGEST_ADAPTED_BYTES = 2 ** 20;
 
 /** Size and time of the files in a folder, by their paths there; of a single file, by "". */
 export type Listing = Record<string, [size: number, mtimeMs: number]>;
@@ -19,6 +26,8 @@ interface Mark {
   /** The folder's own: one that somebody has renamed is theirs. */
   name: string;
   files: Listing;
+  /** Of small files. */
+  digests: Record<string, string>;
 }
 
 const lookAt = (path: string) => lstat(path).catch(nullWhenMissing);
@@ -49,15 +58,23 @@ export async function dropListed(folder: string, listed: Listing): Promise<boole
   return !(await lookAt(folder));
 }
 
+async function digestOf(path: string): Promise<string> {
+  const hash = createHash('sha256');
+  await pipeline(createReadStream(path), hash);
+  return hash.digest('hex');
+}
+
 /** To be called when the folder is whole, before it gets its name. */
 export async function markMade(folder: string, workId: string, name: string): Promise<void> {
-  const mark: Mark = { workId, name, files: await listFiles(folder) };
+  const mark: Mark = { workId, name, files: await listFiles(folder), digests: {} };
+  const small = Object.entries(mark.files).filter(([, [size]]) => size <= LARGEST_ADAPTED_BYTES);
+  await forAll(small, async ([path]) => void (mark.digests[path] = await digestOf(join(folder, path))));
   await writeFileFlushed(join(folder, MARK_FILE), JSON.stringify(mark));
 }
 
 async function readMark(folder: string): Promise<Mark | null> {
   const mark = (await readJsonRecord(join(folder, MARK_FILE))) as Mark | null;
-  return mark?.files ? mark : null;
+  return mark?.files && mark.digests ? mark : null;
 }
 
 /** The comment of an archive, which holds plain letters only. */
@@ -68,7 +85,7 @@ export async function isMadeFor(workId: string, path: string): Promise<boolean> 
   const state = await lookAt(path);
   if (state?.isDirectory()) {
     const mark = await readMark(path);
-    return Boolean(workId) && mark?.workId === workId && mark.name === basename(path);
+    return Boolean(workId) && mark?.workId === workId && mark.name.normalize() === basename(path).normalize();
   }
   const id = Buffer.from(archiveMark(workId));
   if (!workId || !state?.isFile() || state.size < id.length) return false;
@@ -81,8 +98,21 @@ export async function isMadeFor(workId: string, path: string): Promise<boolean> 
   }
 }
 
-/** Deletes what the studio has made in a folder. False where something of somebody else's stays. */
+/** For the log, where an export couldn't have its usual name. */
+export const nameNote = (usual: string, given: string): string | undefined =>
+  usual === given ? undefined : `「${usual}」正在使用，或不是本作品的导出所生成，已原样保留；这次的导出是「${given}」。`;
+
+/** Deletes what the studio has made in a folder, or nothing where that is in use. False where something of somebody else's stays. */
 export async function dropMade(folder: string): Promise<boolean> {
+  const aside = lastOf(folder);
+  // Windows refuses it while a program runs in there.
+  await renameWithRetries(folder, aside);
+  const isGone = await clear(aside).catch(() => false);
+  if (!isGone) await renameWithRetries(aside, folder);
+  return isGone;
+}
+
+async function clear(folder: string): Promise<boolean> {
   const mark = await readMark(folder);
   if (mark) await dropListed(folder, mark.files);
   // Last, so that a studio which is ended in between goes on where it was.
@@ -108,7 +138,6 @@ export async function replaceMade(replacements: Replacement[], rename = renameWi
   };
   try {
     for (const { staged, target } of replacements) {
-      await settle(target, rename);
       if (await lookAt(target)) await move(target, lastOf(target));
       await move(staged, target);
     }
@@ -119,29 +148,53 @@ export async function replaceMade(replacements: Replacement[], rename = renameWi
     throw new AggregateError([failure, ...errors], `导出发布失败；请关闭正在运行的作品后重试。${outcome}`);
   }
   for (const { target } of replacements) {
-    await settle(target, rename).catch((error: unknown) => console.warn('[export] 旧输出未能清理:', target, error));
+    await settle(target).catch((error: unknown) => console.warn('[export] 旧输出未能清理:', target, error));
   }
 }
 
-const lastOf = (target: string): string => join(dirname(target), `.last-${basename(target)}`);
+const lastOf = (target: string): string => join(dirname(target), LAST + basename(target));
 
-/** Clears the last export away, or puts it back where a studio was ended before the new one had its place. */
-async function settle(target: string, rename: typeof renameWithRetries): Promise<void> {
+/** Finishes what a studio that was ended has left in a folder of exports. To be called before one looks for a free name there. */
+export async function finishReplacing(folder: string): Promise<void> {
+  for (const { name } of (await readEntries(folder).catch(nullWhenMissing)) ?? []) {
+    if (name.startsWith(LAST)) await settle(join(folder, name.slice(LAST.length)));
+  }
+}
+
+/** Clears the last export away, or puts it back where nothing has taken its place. */
+async function settle(target: string): Promise<void> {
   const last = lastOf(target);
   const state = await lookAt(last);
   if (!state) return;
-  if (!(await lookAt(target))) await rename(last, target);
-  else if (!state.isDirectory()) await rm(last);
-  else if (!(await dropMade(last))) await bringAlong(last, target);
+  if (!(await lookAt(target))) return renameWithRetries(last, target);
+  if (!state.isDirectory()) return rm(last);
+  const [before, now] = [await readMark(last), await readMark(target)];
+  const isAsBefore = (path: string) => Boolean(now?.digests[path]) && now?.digests[path] === before?.digests[path];
+  if (!(await clear(last))) await bringAlong(last, target, isAsBefore);
 }
 
-/** What people have put into a folder goes on lying in the next one, with a number where the export has a file of that name. */
-async function bringAlong(from: string, to: string): Promise<void> {
-  for (const entry of await readEntries(from)) {
-    const [source, place] = [join(from, entry.name), join(to, entry.name)];
-    const isFolder = entry.isDirectory();
-    if (isFolder && (await lookAt(place))?.isDirectory()) await bringAlong(source, place);
-    else await moveToFreeName(source, () => findFreePath(to, entry.name, isFolder, copyNumber));
+/**
+ * What people have put into a folder goes on lying in the next one. A file of the export that they have adapted stays in force
+ * while exports bring the same one; else theirs gets a number.
+ */
+async function bringAlong(from: string, to: string, isAsBefore: (path: string) => boolean, folder = ''): Promise<void> {
+  for (const entry of await readEntries(join(from, folder))) {
+    const path = folder + entry.name;
+    const [source, place] = [join(from, path), join(to, path)];
+    const found = await lookAt(place);
+    if (entry.isDirectory() && found?.isDirectory()) {
+      await bringAlong(from, to, isAsBefore, `${path}/`);
+    } else if (entry.isFile() && found?.isFile() && (await isSame(source, place))) {
+      await rm(source);
+    } else {
+      if (found && isAsBefore(path)) await rm(place);
+      await moveToFreeName(source, () => findFreePath(dirname(place), entry.name, entry.isDirectory(), copyNumber));
+    }
   }
-  await rmdir(from);
+  await rmdir(join(from, folder));
+}
+
+async function isSame(one: string, other: string): Promise<boolean> {
+  const [{ size }, { size: otherSize }] = [await lstat(one), await lstat(other)];
+  return size === otherSize && (await digestOf(one)) === (await digestOf(other));
 }

@@ -1,7 +1,7 @@
 // "build/desktop" holds one application's folder, the newest, and the installers.
 import { basename, join } from 'node:path';
 import { readEntries } from '../../project/folderEntries.ts';
-import { dropMade, isMadeFor, markMade, replaceMade } from '../../project/madeFiles.ts';
+import { dropMade, finishReplacing, isMadeFor, markMade, replaceMade } from '../../project/madeFiles.ts';
 import { copyNumber, findFreePath, pathExists } from '../../project/projectFs.ts';
 import { dropRemains } from '../../project/wholeFiles.ts';
 import { dirSize } from '../shippedFiles.ts';
@@ -13,6 +13,7 @@ export async function publishOutputDir(staging: string, folder: string, name: st
     await replaceMade([{ staged: staging, target }]);
     return target;
   };
+  await finishReplacing(folder);
   const putBeside = async () => put(await findFreePath(folder, name, true, copyNumber));
   const usual = join(folder, name);
   return (await isMadeFor(workId, usual)) ? put(usual).catch(putBeside) : putBeside();

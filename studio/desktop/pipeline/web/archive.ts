@@ -4,7 +4,7 @@ import { basename, join, resolve } from 'node:path';
 import { packFolder } from '../../archive.ts';
 import { createQueues } from '../../bridge/queue.ts';
 import type { WebArchive } from '../../bridge/records.ts';
-import { archiveMark, isMadeFor, markMade, replaceMade } from '../../project/madeFiles.ts';
+import { archiveMark, finishReplacing, isMadeFor, markMade, nameNote, replaceMade } from '../../project/madeFiles.ts';
 import { copyNumber, isPathInsideRoot, pathExists } from '../../project/projectFs.ts';
 import { readMain, workIdIn } from '../../project/storyFiles.ts';
 import { dropRemains, unfinishedIn } from '../../project/wholeFiles.ts';
@@ -17,19 +17,26 @@ import { validateWebExport } from './validate.ts';
 /** By output folder. */
 const deliveries = createQueues();
 
+const outputOf = (projectRoot: string, chosenFolder: string | undefined): string =>
+  resolve(chosenFolder ?? join(projectRoot, 'build'));
+
 /** In a folder of the author's choice, the first names that are free or have this work's last export. */
-async function deliveryOf(projectRoot: string, title: string, chosenFolder: string | undefined) {
+async function openDelivery(projectRoot: string, distDir: string, title: string, chosenFolder: string | undefined) {
+  const output = outputOf(projectRoot, chosenFolder);
+  if (isPathInsideRoot(distDir, output)) throw new Error('Web 输出位置不能在构建 dist 目录内部。');
+  await mkdir(output, { recursive: true });
+  await finishReplacing(output);
   const workId = workIdIn(await readMain(projectRoot)) ?? '';
-  const output = resolve(chosenFolder ?? join(projectRoot, 'build'));
-  const name = safeTitle(title.replaceAll('%', '_'), '未命名影游');
   const isTaken = async (path: string) => (await pathExists(path)) && !(await isMadeFor(workId, path));
-  for (let n = 1; ; n++) {
-    const stem = join(output, n === 1 ? name : name + copyNumber(n));
-    const zipPath = `${stem}-web.zip`;
-    const delivery = chosenFolder && `${stem}-Web独立播放版`;
-    if (!delivery || !((await isTaken(delivery)) || (await isTaken(zipPath))))
-      return { workId, output, zipPath, delivery };
-  }
+  const name = safeTitle(title.replaceAll('%', '_'), '未命名影游');
+  const placesOf = (n: number) => {
+    const given = n === 1 ? name : name + copyNumber(n);
+    return { given, zipPath: join(output, `${given}-web.zip`), delivery: join(output, `${given}-Web独立播放版`) };
+  };
+  let n = 1;
+  while (chosenFolder && ((await isTaken(placesOf(n).delivery)) || (await isTaken(placesOf(n).zipPath)))) n++;
+  const { given, zipPath, delivery } = placesOf(n);
+  return { workId, zipPath, delivery: chosenFolder && delivery, nameNote: nameNote(name, given) };
 }
 
 /** Pages ask it before the films are converted, which can take an hour. */
@@ -38,18 +45,13 @@ export async function assertWebZipDeliverable(
   title: string,
   chosenFolder?: string,
 ): Promise<void> {
-  const { output, delivery } = await deliveryOf(projectRoot, title, chosenFolder);
+  const output = outputOf(projectRoot, chosenFolder);
   return deliveries(output, async () => {
-    await openOutput(output, await distFolder(projectRoot));
+    const { delivery } = await openDelivery(projectRoot, await distFolder(projectRoot), title, chosenFolder);
     // Only a try tells on all systems whether a folder takes files.
     await rmdir(await mkdtemp(join(output, '.tmp-')));
     if (delivery) await assertWebExportIdle(delivery);
   });
-}
-
-async function openOutput(output: string, distDir: string): Promise<void> {
-  if (isPathInsideRoot(distDir, output)) throw new Error('Web 输出位置不能在构建 dist 目录内部。');
-  await mkdir(output, { recursive: true });
 }
 
 export async function packageProjectWebZip(
@@ -59,10 +61,12 @@ export async function packageProjectWebZip(
   chosenFolder?: string,
   signal?: AbortSignal,
 ): Promise<WebArchive> {
-  const { workId, output, zipPath, delivery } = await deliveryOf(projectRoot, title, chosenFolder);
+  const output = outputOf(projectRoot, chosenFolder);
   const [staging, stagedZip] = [unfinishedIn(output), unfinishedIn(output)];
 
   const deliver = async (): Promise<WebArchive> => {
+    const opened = await openDelivery(projectRoot, distDir, title, chosenFolder);
+    const { workId, zipPath, delivery } = opened;
     if (delivery) await assertWebExportIdle(delivery);
     await validateWebExport(distDir);
     const files = await listShippedFiles(distDir, 'web');
@@ -87,11 +91,17 @@ export async function packageProjectWebZip(
     ]);
     const folder = delivery && withSlashes(delivery);
     const fileName = basename(zipPath);
-    return { success: true, zipPath: withSlashes(zipPath), fileName, sizeBytes: size, ...(folder && { folder }) };
+    return {
+      success: true,
+      zipPath: withSlashes(zipPath),
+      fileName,
+      sizeBytes: size,
+      nameNote: opened.nameNote,
+      ...(folder && { folder }),
+    };
   };
 
   return deliveries(output, async () => {
-    await openOutput(output, distDir);
     await dropRemains(output);
     try {
       return await deliver();

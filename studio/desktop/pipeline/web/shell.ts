@@ -2,7 +2,8 @@
 import { chmod, copyFile, cp, mkdir, open, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { WebShellOptions, WebShellResult } from '../../bridge/records.ts';
-import { pathExists } from '../../project/projectFs.ts';
+import { dropListed, listFiles, type Listing } from '../../project/madeFiles.ts';
+import { pathExists, readJsonRecord } from '../../project/projectFs.ts';
 import { errorCode } from '../../project/strictWrite.ts';
 import { buildHostProgram, findResource, type Installation, runProgram } from '../installation.ts';
 import { preparePlayer } from '../playerBuild.ts';
@@ -10,8 +11,8 @@ import { collectFiles, COMMON_FILES, copyFiles, MAC_FILES, MAC_LAUNCHER, WINDOWS
 import { pruneOfficialExtensionChunks } from './extensionChunks.ts';
 
 const MAC_PROGRAM = 'Contents/MacOS/vantoro-web';
-/** Each version of the player gives them other names. */
-const PLAYER_SCRIPT = /^assets\/[\w.-]+-[\w-]{7,8}\.(?:js|css|wasm)$/;
+/** Lists what the last export has brought, for each version of the player gives its scripts other names. */
+const PLAYER_LIST = '.player-files.json';
 const OBSOLETE_FILES = ['bundle-data.js', 'static/GameBootstrap.js', 'static/GameBootstrap.iife.js'];
 
 export interface Launchers {
@@ -67,7 +68,10 @@ export async function installWebPlayerShellFromSources(
 
   await mkdir(folder, { recursive: true });
   const playerFiles = await collectFiles(playerDir);
-  await writeIntoExport('作品包内的播放器文件', folder, () => copyFiles(playerDir, playerFiles, folder));
+  await writeIntoExport('作品包内的播放器文件', folder, async () => {
+    await dropListed(folder, ((await readJsonRecord(join(folder, PLAYER_LIST))) ?? {}) as Listing);
+    await copyFiles(playerDir, playerFiles, folder);
+  });
   const page = join(folder, 'index.html');
   await writePageTitle(page, title);
   if (launchers && !launchers.withMac) await nameReadmeForMac(page);
@@ -77,10 +81,12 @@ export async function installWebPlayerShellFromSources(
     'static',
     ...(launchers ? await copyLaunchers(folder, launchers) : []),
   ];
-  const older = (await collectFiles(folder)).filter((path) => PLAYER_SCRIPT.test(path) && !playerFiles.includes(path));
-  for (const name of [...OBSOLETE_FILES, ...older]) await rm(join(folder, name), { force: true });
-  if (!options) return { success: true, installedFiles };
-  const { bundledDirs, removedFiles } = await pruneOfficialExtensionChunks(folder, options);
+  for (const name of OBSOLETE_FILES) await rm(join(folder, name), { force: true });
+  const pruned = options && (await pruneOfficialExtensionChunks(folder, options));
+  const listed = Object.entries(await listFiles(folder)).filter(([path]) => playerFiles.includes(path));
+  await writeFile(join(folder, PLAYER_LIST), JSON.stringify(Object.fromEntries(listed)));
+  if (!pruned) return { success: true, installedFiles };
+  const { bundledDirs, removedFiles } = pruned;
   return { success: true, installedFiles, bundledExtensionDirs: bundledDirs, removedExtensionFiles: removedFiles };
 }
 

@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { unzipSync } from 'fflate';
 import { expect, test, vi } from 'vitest';
@@ -66,13 +66,14 @@ test('an export replaces what the last one of this work has made, and nothing el
   const publish = async () => (await packageProjectWebZip(root, dist, 'x', output)).folder!;
   const site = await publish();
   await putFiles(site, { CNAME: 'film.example', 'nginx.conf': 'own port', '.git/refs/heads/main': '1' });
+  await putFiles(site, { 'index.html': '<html>, counted' });
   await mkdir(join(site, '.git/objects'));
   await writeFile(join(dist, 'index.html'), '<html lang>');
   expect(await publish()).toBe(site);
   expect(await filesIn(site)).toMatchObject({
     'index.html': '<html lang>',
-    'nginx.conf': 'new',
-    'nginx (2).conf': 'own port',
+    'index (2).html': '<html>, counted',
+    'nginx.conf': 'own port',
     CNAME: 'film.example',
   });
   expect((await readdir(join(site, '.git'))).toSorted()).toEqual(['objects', 'refs']);
@@ -113,7 +114,7 @@ test('the player comes with the title and the extensions of the work, and never 
       home: { file: 'home.js' },
       map: { file: 'map.js' },
     }),
-    ...Object.fromEntries(['bag.js', 'home.js', 'map.js'].map((name) => [name, 'code'])),
+    ...Object.fromEntries(['bag.js', 'home.js', 'map.js', 'assets/index-Ab12_xyz.js'].map((name) => [name, 'code'])),
   });
   const resources = await folderWith(
     Object.fromEntries([...COMMON_FILES, WINDOWS_LAUNCHER].map((name) => [name, 'MZ'])),
@@ -129,10 +130,14 @@ test('the player comes with the title and the extensions of the work, and never 
   await installWebPlayerShellFromSources(folder, { playerDir, launchers });
   expect((await filesIn(folder))['index.html']).toMatch(/「README_WEB_DEPLOY\.md」$/);
 
+  // A newer player, beside a script of the author's.
+  await rm(join(playerDir, 'assets/index-Ab12_xyz.js'));
+  await putFiles(folder, { 'assets/share-buttons.js': 'own' });
   const options = { keepDirs: ['bag', 'home'], entryDirs: ['home'] };
   await installWebPlayerShellFromSources(folder, { playerDir }, 'Tom $& <2>', options);
   const files = await filesIn(folder);
-  expect(files['map.js']).toBeUndefined();
+  expect(Object.keys(files)).not.toEqual(expect.arrayContaining([expect.stringMatching(/map\.js|index-/)]));
+  expect(files['assets/share-buttons.js']).toBe('own');
   expect(files['index.html']).toMatch(
     /^<title>Tom \$&amp; &lt;2&gt;<\/title><link.*home\.js">\s+<link.*bag\.js">\s+<script/,
   );

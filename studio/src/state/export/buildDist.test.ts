@@ -166,9 +166,9 @@ test('a build that cannot be whole leaves the last one alone', async () => {
   await expect(build()).rejects.toThrow('生成 Web 作品总包失败，导出未完成。');
 });
 
-test('cancelling ends the build at every step, also where the step itself fails of it', async () => {
+test('cancelling ends the build at every step, also where the step itself fails of it, until the website is in its place', async () => {
   const { project } = startMainProcess();
-  for (const stage of ['scanning_assets', 'remapping_index', 'packaging_bundle', 'writing_disk', 'done']) {
+  for (const stage of ['scanning_assets', 'remapping_index', 'packaging_bundle', 'writing_disk']) {
     const job = new AbortController();
     const report = (event: ExportProgressEvent) => event.stage === stage && job.abort();
     const build = exportBuildDistToFolder(ROOT, work(), report, {}, job.signal);
@@ -182,6 +182,9 @@ test('cancelling ends the build at every step, also where the step itself fails 
   await expect(exportBuildDistToFolder(ROOT, work(), undefined, {}, job.signal)).rejects.toThrow(
     'ANDROID_PACKAGE_CANCELLED',
   );
+  const late = new AbortController();
+  const report = (event: ExportProgressEvent) => event.stage === 'done' && late.abort();
+  expect(await exportBuildDistToFolder(ROOT, work(), report, {}, late.signal)).toMatchObject({ targetDir: '/out/rain' });
 });
 
 test('extension code needs consent, and stays out of builds for a platform', async () => {

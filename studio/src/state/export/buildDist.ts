@@ -56,6 +56,7 @@ export interface BuildDistResult {
   zipPath?: string;
   zipFileName?: string;
   zipSizeBytes?: number;
+  nameNote?: string | undefined;
   assetCount: number;
   failedAssets: BuildAssetsResult['failures'];
   /** Videos that the hardware encoder could not convert. */
@@ -108,7 +109,8 @@ export async function exportBuildDistToFolder(
   const webPlayerInstalled = !skipWebPackaging;
   if (webPlayerInstalled) await build.installPlayer(title, work, options);
   const archive = skipWebPackaging || playerOnly ? undefined : await build.packArchive(title, options);
-  assertGoingOn(signal);
+  // Whoever cancels when the website is in its place already has exported it.
+  if (!archive) assertGoingOn(signal);
   const archiveNote = archive
     ? translate('export_log.all_one_file', '，总包已生成: {fileName}', { fileName: archive.fileName })
     : '';
@@ -121,11 +123,15 @@ export async function exportBuildDistToFolder(
       archiveNote,
     }),
   });
-  assertGoingOn(signal);
   return {
     // The build's own folder also holds the media of earlier exports, which should not go online.
     targetDir: archive?.folder ? normalizeNativePath(archive.folder) : build.folder,
-    ...(archive && { zipPath: archive.zipPath, zipFileName: archive.fileName, zipSizeBytes: archive.sizeBytes }),
+    ...(archive && {
+      zipPath: archive.zipPath,
+      zipFileName: archive.fileName,
+      zipSizeBytes: archive.sizeBytes,
+      nameNote: archive.nameNote,
+    }),
     assetCount: assets.entries.length,
     failedAssets: assets.failures,
     hardwareFallbacks: assets.hardwareFallbacks,
@@ -325,8 +331,9 @@ class BuildFolder {
       const answer = await run();
       if (!answer.success) throw new Error(failure);
       return answer;
-    } finally {
+    } catch (error) {
       assertGoingOn(this.signal);
+      throw error;
     }
   }
 
