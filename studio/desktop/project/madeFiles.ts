@@ -12,22 +12,20 @@ import { moveToFreeName } from './wholeFiles.ts';
 
 const MARK_FILE = '.vantoro-made.json';
 /** What bears it is on its way out, or has to come back where a studio was ended before the new export had its place. */
-const LAST = '.last-';
+const LAST = '.vantoro-last-';
 /** Memory sticks round times. */
 const COARSEST_CLOCK_MS = 2000;
 /** People adapt settings and pages, and no films, of which digests would take long. */
 const LARGEST_ADAPTED_BYTES = 2 ** 20;
 
-/** Size and time of the files in a folder, by their paths there; of a single file, by "". */
-export type Listing = Record<string, [size: number, mtimeMs: number]>;
+/** Size and time of the files in a folder, by their paths there; of a single file, by "". Where a digest is known, it counts. */
+export type Listing = Record<string, [size: number, mtimeMs: number, digest?: string]>;
 
 interface Mark {
   workId: string;
   /** The folder's own: one that somebody has renamed is theirs. */
   name: string;
   files: Listing;
-  /** Of small files. */
-  digests: Record<string, string>;
 }
 
 const lookAt = (path: string) => lstat(path).catch(nullWhenMissing);
@@ -49,8 +47,10 @@ export async function dropListed(folder: string, listed: Listing): Promise<boole
   const emptied = new Set([folder]);
   // What the folder holds decides, and not the list alone, which may come from elsewhere and name any path.
   await forAll(Object.entries(await listFiles(folder)), async ([path, [size, time]]) => {
-    const known = listed[path];
-    if (!known || known[0] !== size || Math.abs(known[1] - time) > COARSEST_CLOCK_MS) return;
+    const [knownSize, knownTime = 0, digest] = listed[path] ?? [];
+    if (knownSize !== size) return;
+    if (digest ? digest !== (await digestOf(join(folder, path))) : Math.abs(knownTime - time) > COARSEST_CLOCK_MS)
+      return;
     await withRetries(() => rm(join(folder, path)));
     for (let above = dirname(path); above !== '.'; above = dirname(above)) emptied.add(join(folder, above));
   });
@@ -66,15 +66,16 @@ async function digestOf(path: string): Promise<string> {
 
 /** To be called when the folder is whole, before it gets its name. */
 export async function markMade(folder: string, workId: string, name: string): Promise<void> {
-  const mark: Mark = { workId, name, files: await listFiles(folder), digests: {} };
-  const small = Object.entries(mark.files).filter(([, [size]]) => size <= LARGEST_ADAPTED_BYTES);
-  await forAll(small, async ([path]) => void (mark.digests[path] = await digestOf(join(folder, path))));
+  const mark: Mark = { workId, name, files: await listFiles(folder) };
+  await forAll(Object.entries(mark.files), async ([path, file]) => {
+    if (file[0] <= LARGEST_ADAPTED_BYTES) file[2] = await digestOf(join(folder, path));
+  });
   await writeFileFlushed(join(folder, MARK_FILE), JSON.stringify(mark));
 }
 
 async function readMark(folder: string): Promise<Mark | null> {
   const mark = (await readJsonRecord(join(folder, MARK_FILE))) as Mark | null;
-  return mark?.files && mark.digests ? mark : null;
+  return mark?.files ? mark : null;
 }
 
 /** The comment of an archive, which holds plain letters only. */
@@ -100,7 +101,9 @@ export async function isMadeFor(workId: string, path: string): Promise<boolean> 
 
 /** For the log, where an export couldn't have its usual name. */
 export const nameNote = (usual: string, given: string): string | undefined =>
-  usual === given ? undefined : `「${usual}」正在使用，或不是本作品的导出所生成，已原样保留；这次的导出是「${given}」。`;
+  usual === given
+    ? undefined
+    : `「${usual}」正在使用，或不是本作品的导出所生成，已原样保留；这次的导出是「${given}」。`;
 
 /** Deletes what the studio has made in a folder, or nothing where that is in use. False where something of somebody else's stays. */
 export async function dropMade(folder: string): Promise<boolean> {
@@ -144,7 +147,8 @@ export async function replaceMade(replacements: Replacement[], rename = renameWi
   } catch (failure) {
     const errors: unknown[] = [];
     for (const step of undo) await step().catch((error: unknown) => errors.push(error));
-    const outcome = errors.length > 0 ? '旧的导出仍在同一文件夹中，名称以 .last- 开头。' : '原有输出已保留或恢复。';
+    const outcome =
+      errors.length > 0 ? '旧的导出仍在同一文件夹中，名称以 .vantoro-last- 开头。' : '原有输出已保留或恢复。';
     throw new AggregateError([failure, ...errors], `导出发布失败；请关闭正在运行的作品后重试。${outcome}`);
   }
   for (const { target } of replacements) {
@@ -169,7 +173,9 @@ async function settle(target: string): Promise<void> {
   if (!(await lookAt(target))) return renameWithRetries(last, target);
   if (!state.isDirectory()) return rm(last);
   const [before, now] = [await readMark(last), await readMark(target)];
-  const isAsBefore = (path: string) => Boolean(now?.digests[path]) && now?.digests[path] === before?.digests[path];
+  const digestIn = (mark: Mark | null, path: string) => mark?.files[path]?.[2];
+  const isAsBefore = (path: string) =>
+    digestIn(now, path) !== undefined && digestIn(now, path) === digestIn(before, path);
   if (!(await clear(last))) await bringAlong(last, target, isAsBefore);
 }
 

@@ -162,7 +162,9 @@ Section "Uninstall"
   DeleteRegKey /ifempty HKCU "Software\\Vantoro Games"
 ${facts.files.map((path) => `  Delete ${installed(path)}`).join('\n')}
   Delete "$INSTDIR\\${uninstaller}"
-${foldersOf(facts.files).map((path) => `  RMDir ${installed(path)}`).join('\n')}
+${foldersOf(facts.files)
+  .map((path) => `  RMDir ${installed(path)}`)
+  .join('\n')}
   RMDir "$INSTDIR"
 SectionEnd
 `;

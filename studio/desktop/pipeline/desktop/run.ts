@@ -63,7 +63,9 @@ export async function prepareDesktopPackaging(
   const sizes = (config.mediaPaths ?? []).map((path) => stat(join(projectRoot, path)).catch(() => ({ size: 0 })));
   const bytes = (await Promise.all(sizes)).reduce((sum, { size }) => sum + size, 0);
   if (bytes > MAX_INSTALLER_BYTES) {
-    warn(`作品用到的素材共 ${megabytes(bytes, 0)} MB，安装包最多容纳 2 GB：转码后若仍超出，将只有应用目录而没有安装包。`);
+    warn(
+      `作品用到的素材共 ${megabytes(bytes, 0)} MB，安装包最多容纳 2 GB：转码后若仍超出，将只有应用目录而没有安装包。`,
+    );
   }
 }
 

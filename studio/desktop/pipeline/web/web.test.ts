@@ -82,7 +82,7 @@ test('an export replaces what the last one of this work has made, and nothing el
   await putFiles(root, main('storm'));
   expect(await publish()).toBe(`${output}/x (2)-Web独立播放版`);
   await putFiles(root, main('rain'));
-  await rename(site, join(output, `.last-${basename(site)}`));
+  await rename(site, join(output, `.vantoro-last-${basename(site)}`));
   expect(await publish()).toBe(site);
   expect(await filesIn(site)).toMatchObject({ CNAME: 'film.example' });
   expect((await readdir(output)).toSorted()).toEqual([

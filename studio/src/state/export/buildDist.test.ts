@@ -184,7 +184,9 @@ test('cancelling ends the build at every step, also where the step itself fails 
   );
   const late = new AbortController();
   const report = (event: ExportProgressEvent) => event.stage === 'done' && late.abort();
-  expect(await exportBuildDistToFolder(ROOT, work(), report, {}, late.signal)).toMatchObject({ targetDir: '/out/rain' });
+  expect(await exportBuildDistToFolder(ROOT, work(), report, {}, late.signal)).toMatchObject({
+    targetDir: '/out/rain',
+  });
 });
 
 test('extension code needs consent, and stays out of builds for a platform', async () => {
