@@ -7,6 +7,7 @@ import { isDesktopRuntime } from './platform/desktopBridge.ts';
 import { setDialogPush } from './registries/dialogs.ts';
 import { useUpdateNotice } from './settings/window/UpdateNoticeDialog.tsx';
 import { useChangesElsewhere, useKeptFileNotices } from './shell/changedElsewhere.ts';
+import { useCopiedWorkQuestion } from './shell/copiedWork.ts';
 import { useDocumentEditShortcuts } from './shell/editHistoryHooks.ts';
 import { useShownContext, useStudioContextMirrors, useStudioGlobalShortcuts } from './shell/lifecycle.ts';
 import {
@@ -96,6 +97,7 @@ function WindowDuties({ desktopMode, projectRoot }: { desktopMode: boolean; proj
   useProjectFolderWatch(desktopMode, projectRoot);
   useChangesElsewhere(desktopMode, projectRoot);
   useKeptFileNotices(desktopMode);
+  useCopiedWorkQuestion(desktopMode, projectRoot);
   useRestoredDownloads(desktopMode, projectRoot);
   useSavesBesideTyping();
   useCloseHandshake(desktopMode);

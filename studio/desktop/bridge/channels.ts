@@ -86,6 +86,9 @@ const project = {
   getRecent: call('project:get-recent', type<() => R.RecentProject[]>),
   touchRecent: call('project:touch-recent', type<(projectPath: string, title: string) => unknown>),
   removeRecent: call('project:remove-recent', type<(projectPath: string) => unknown>),
+  /** Other folders in which the same work lies, as long as the author hasn't accepted that. */
+  findWorkCopies: call('project:find-work-copies', type<(projectRoot: string) => R.RecentProject[]>),
+  acceptWorkCopies: call('project:accept-work-copies', type<(projectRoot: string) => void>),
   getTrashed: call('project:get-trashed', type<() => R.TrashedProject[]>),
   trashProject: call('project:trash', type<(projectPath: string) => R.TrashedProject | null>),
   restoreTrashedProject: call('project:restore-trashed', type<(projectPath: string) => R.RecentProject | null>),

@@ -190,10 +190,12 @@ async function refuseWhileOpenIn(other: DesktopWindow | undefined): Promise<void
   throw new Error('该作品已在另一个窗口中打开');
 }
 
-function registerRecentHandlers({ runtime: { channels }, project: { recent, guard, open } }: Needs): void {
+function registerRecentHandlers({ runtime: { channels }, project: { recent, copies, guard, open } }: Needs): void {
   channels.handle('project:get-recent', () => recent.getRecentProjects());
   channels.handle('project:touch-recent', (_, path, title) => recent.touchRecentProject(path, title));
   channels.handle('project:remove-recent', (_, path) => recent.removeRecentProject(path));
+  channels.handle('project:find-work-copies', (_, path) => copies.findUnaccepted(path));
+  channels.handle('project:accept-work-copies', (_, path) => copies.accept(path));
   channels.handle('project:get-trashed', () => recent.getTrashedProjects());
   channels.handle('project:trash', async (from, path) => {
     await assertFolderAnswers(path);

@@ -1,4 +1,4 @@
-import { readdir, rm, symlink, utimes } from 'node:fs/promises';
+import { readdir, rename, rm, symlink, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { fakeRuntime } from '../runtime/fakeRuntime.ts';
@@ -29,6 +29,23 @@ test('the nine newest projects whose folders exist are recent', async () => {
 
   await putFiles(disk, { 'user/recent-projects.json': '{"half' });
   expect(await titles()).toEqual([]);
+});
+
+test('a copied folder is told of until the author accepts it; one that was moved is none', async () => {
+  const { at, recent, copies, disk } = await studioWith('one', 'two', 'three');
+  const main = (bundleId: string) => JSON.stringify({ meta: { bundleId } });
+  await putFiles(disk, { 'one/main.json': main('a'), 'two/main.json': main('a'), 'three/main.json': main('b') });
+  for (const name of ['one', 'two', 'three']) await recent.touchRecentProject(at(name), name);
+  const found = async (name: string) => (await copies.findUnaccepted(at(name))).map(({ title }) => title);
+  expect([await found('two'), await found('one'), await found('three')]).toEqual([['one'], ['two'], []]);
+
+  await copies.accept(at('two'));
+  expect([await found('two'), await found('one')]).toEqual([[], []]);
+  await rename(at('one'), at('four'));
+  await putFiles(disk, { 'three/main.json': main('a') });
+  expect(await found('three')).toEqual(['two']);
+  await rm(at('two'), { recursive: true });
+  expect([await found('three'), await found('four')]).toEqual([[], ['three']]);
 });
 
 test('a trashed project comes back with its title, or goes to the system trash after a week', async () => {

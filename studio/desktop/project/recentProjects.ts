@@ -272,7 +272,7 @@ const pathKey = (path: string): string => (process.platform === 'win32' ? resolv
 const folderKey = async (path: string): Promise<string> =>
   pathKey((await askFolder(path, () => realPath(path).catch(() => path))) ?? path);
 
-async function findFolder<Entry extends { path: string }>(entries: Entry[], path: string) {
+export async function findFolder<Entry extends { path: string }>(entries: Entry[], path: string) {
   const [wanted, ...keys] = await Promise.all([path, ...entries.map((entry) => entry.path)].map(folderKey));
   return {
     found: entries.find((_, index) => keys[index] === wanted),

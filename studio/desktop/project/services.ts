@@ -7,6 +7,7 @@ import { ProjectMetaFiles } from './projectMeta.ts';
 import { readRecentProjectCover } from './recentCover.ts';
 import { RecentProjects } from './recentProjects.ts';
 import { UserFolders } from './userFolders.ts';
+import { WorkCopies } from './workCopies.ts';
 import { WriteGuard } from './writeGuard.ts';
 
 export type ProjectServices = ReturnType<typeof createProjectServices>;
@@ -33,5 +34,6 @@ export function createProjectServices({ app, system }: Pick<DesktopRuntime, 'app
     exports: () => folders.userChosenExportDirs,
     personal: () => Promise.all((['desktop', 'downloads', 'documents'] as const).map((name) => app.userFolder(name))),
   });
-  return { diskOps, folders, meta, files, authorFiles, open, recent, guard };
+  const copies = new WorkCopies(app.userDataFolder, recent);
+  return { diskOps, folders, meta, files, authorFiles, open, recent, copies, guard };
 }

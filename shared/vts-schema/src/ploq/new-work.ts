@@ -17,7 +17,7 @@ import { PloqVariablesFileSchema } from './variables.ts';
 /** `crypto` is missing from some hosts, and `randomUUID` from pages that were not loaded securely. */
 const { crypto } = globalThis as { crypto?: { randomUUID?: () => string } };
 
-function generateDraftBundleId(): string {
+export function generateDraftBundleId(): string {
   const uuid = crypto?.randomUUID?.().replaceAll('-', '').slice(0, 16);
   return `draft-${Date.now().toString(36)}-${uuid ?? randomDigits() + randomDigits()}`;
 }

@@ -99,7 +99,8 @@ async function revert(asked: Revert | null): Promise<boolean> {
     const followSources = sources.length > 0 ? await restoreSources(work, sources) : undefined;
     const before = work.current;
     if (!before) return false;
-    if (snapshot) work.edit((latest) => shareUnchanged(latest, copyRecord(snapshot)), { description });
+    if (snapshot)
+      work.edit((latest) => shareUnchanged(latest, withIdOf(latest, copyRecord(snapshot))), { description });
     else followSources?.();
     noteAgentWrite(sessionId, before, work.current);
     // The sources lie on the disk already, and so will the marks: the story must not lag behind them. The save status tells
@@ -115,6 +116,12 @@ async function revert(asked: Revert | null): Promise<boolean> {
   }
   await Promise.all(takenBack.map((part) => tellModel(conversations.root, part.sessionId, revertedCalls(part))));
   return true;
+}
+
+/** A copied work may have become one of its own since. */
+function withIdOf({ main: { meta } }: PloqSnapshot, earlier: PloqSnapshot): PloqSnapshot {
+  earlier.main.meta.bundleId = meta.bundleId;
+  return earlier;
 }
 
 const tellModel = (root: string | null, sessionId: string, calls: ReturnType<typeof revertedCalls>) =>

@@ -1,0 +1,61 @@
+/** Asks once what a work is whose folder was copied. Both bear one id, by which saves, packages and updates are told apart. */
+import { useEffect } from 'react';
+import { generateDraftBundleId } from '#schema';
+import { notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
+import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
+import { errorText } from '#studio/platform/errorText.ts';
+import { dialogRegistry } from '#studio/registries/registries.ts';
+import { withMeta } from '#studio/state/document/metaEdits.ts';
+import { openDocument, type OpenWork } from '#studio/state/document/openWork.ts';
+import { changePackagingConfig, type PackagingConfig } from '#studio/state/export/packagingConfig.ts';
+
+export function useCopiedWorkQuestion(desktopMode: boolean, projectRoot: string | null): void {
+  useEffect(() => {
+    if (!desktopMode || !projectRoot) return;
+    askAboutCopy(openDocument.work, projectRoot).catch((error: unknown) =>
+      console.warn('[project] 未能查找作品的副本:', error),
+    );
+  }, [desktopMode, projectRoot]);
+}
+
+async function askAboutCopy(work: OpenWork, projectRoot: string): Promise<void> {
+  const [copy] = await getProjectBridge().findWorkCopies(projectRoot);
+  if (!copy || openDocument.work !== work) return;
+  const tell = (error: unknown) => notify('error', errorText(error));
+  dialogRegistry.open('builtin.dialog.confirm', {
+    title: translate('save.copy.title', '这是一部独立的作品吗？'),
+    message: translate(
+      'save.copy.message',
+      '这个文件夹与另一个文件夹里是同一部作品：{folder}。如果你要把它做成另一部作品（例如续集），它需要自己的作品 ID、包名和签名证书，否则观众的存档会混在一起，安装包也会互相覆盖。',
+      { folder: copy.path },
+    ),
+    detail: translate(
+      'save.copy.detail',
+      '如果它是备份、另一台电脑的副本，或要更新已发布的作品，请保持不变。以后不再询问。',
+    ),
+    confirmLabel: translate('save.copy.own', '独立的作品'),
+    cancelLabel: translate('save.copy.same', '同一作品的副本'),
+    // It comes unasked: a key meant for something else must not say yes.
+    danger: true,
+    onConfirm: () => void makeOwnWork(work, projectRoot).catch(tell),
+    onCancel: () => void getProjectBridge().acceptWorkCopies(projectRoot).catch(tell),
+  });
+}
+
+/** The id comes last: while the rest fails, the question comes again. */
+async function makeOwnWork(work: OpenWork, projectRoot: string): Promise<void> {
+  const former = work.current?.main.meta;
+  if (!former) return;
+  const bridge = getProjectBridge();
+  const keys = `${projectRoot}/.HV/certs`;
+  if (await bridge.pathExists(keys)) await bridge.renamePath(keys, `certs-${former.bundleId}`);
+  const bundleId = generateDraftBundleId();
+  // Names that are left out are made of the id.
+  const withoutIdentity = ({ android, desktop }: PackagingConfig) => ({
+    android: { ...android, packageName: '', signing: { mode: 'debug' } },
+    desktop: { ...desktop, bundleId: '', signing: { certificatePath: '', password: '' } },
+  });
+  await changePackagingConfig(projectRoot, withoutIdentity, former.title, bundleId);
+  work.edit((latest) => withMeta(latest, { ...latest.main.meta, bundleId }), { isLasting: true });
+}
