@@ -1,5 +1,8 @@
 import { roundTo } from '#core';
 import type { AgentReport } from '#studio/core-api/agent-bridge/dispatcher.ts';
+import { notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
+import { errorText } from '#studio/platform/errorText.ts';
 import { getLruEntry } from '#studio/platform/lru.ts';
 import { visibleUserText } from '../attachments/visibleText.ts';
 import { cutText } from '../context/tokens.ts';
@@ -15,9 +18,12 @@ export type MessagesUpdate = (messages: AgentUiMessage[]) => AgentUiMessage[];
 const CONTENT_LRU_MAX = 8;
 const STORAGE_DELAY_MS = 400;
 const DISK_DELAY_MS = 1000;
+const READ_RETRY_MS = 2000;
 const DEFAULT_TITLE = '新对话';
 const TITLE_LENGTH = 14;
 const NOT_LOADED: AgentUiMessage[] = [];
+
+const warn = (error: unknown) => console.warn('[agent] 无法读取会话:', error);
 
 const newSession = (number: number, title = `${DEFAULT_TITLE} ${number}`): AgentSessionMeta => ({
   id: newAgentId('session', 4),
@@ -67,6 +73,8 @@ export class WorkConversations {
   readonly #due = new Set<string>();
   /** Sessions made or changed here, which the list on the disk may not know yet. */
   readonly #touched = new Set<string>();
+  /** Those that the list on the disk may still have. */
+  readonly #deleted = new Set<string>();
 
   constructor(root: string | null, changed: () => void) {
     this.root = root;
@@ -83,11 +91,13 @@ export class WorkConversations {
     this.#sessions = sessions.length > 0 ? sessions : [newSession(1)];
     this.#activeId = '';
     this.#activate(activeId);
-    this.#indexRead = this.#readIndex();
-    void this.#storage.takeReports(async (reports) => {
-      for (const report of reports) await this.leaveReport(report);
-      await this.flush();
-    });
+    this.#indexRead = this.#readIndex().catch(warn);
+    this.#storage
+      .takeReports(async (reports) => {
+        for (const report of reports) await this.leaveReport(report);
+        await this.flush();
+      })
+      .catch(warn);
   }
 
   getSessions(): AgentSessionMeta[] {
@@ -152,6 +162,7 @@ export class WorkConversations {
     if (this.#sessions.length === 1) return this.clearCurrentSession();
     this.#forgetTasks(sessionId);
     this.#sessions = this.#sessions.filter(({ id }) => id !== sessionId);
+    this.#deleted.add(sessionId);
     this.#contents.delete(sessionId);
     this.#due.delete(sessionId);
     this.#storage.removeMessages(sessionId);
@@ -200,8 +211,24 @@ export class WorkConversations {
     this.#storage.writeMirror(this.#sessions, this.#activeId);
     for (const sessionId of this.#due) this.#write(sessionId);
     await this.#indexRead;
-    if (this.#isIndexDue) this.#storage.writeIndex(this.#sessions);
+    if (!this.#isIndexDue) return;
     this.#isIndexDue = false;
+    try {
+      await this.#takeInOthers();
+      this.#storage.writeIndex(this.#sessions);
+    } catch (error) {
+      // A list that can't be read now is not written over; the next change tries again.
+      this.#isIndexDue = true;
+      warn(error);
+    }
+  }
+
+  /** Conversations that were held elsewhere meanwhile, and that a sync has brought. */
+  async #takeInOthers(): Promise<void> {
+    const others = await this.#storage.readOthers((id) => this.#find(id) !== undefined || this.#deleted.has(id));
+    if (others.length === 0) return;
+    this.#sessions = [...this.#sessions, ...others];
+    this.#changed();
   }
 
   #find(sessionId: string | null): AgentSessionMeta | undefined {
@@ -217,7 +244,8 @@ export class WorkConversations {
   /** The folder's list holds over the mirror: the project may have been used elsewhere. */
   async #readIndex(): Promise<void> {
     if (!this.#storage.hasFolder) return;
-    const { sessions, isOlderForm } = await this.#storage.readIndex();
+    const { sessions: listed, isOlderForm } = await this.#storage.readIndex();
+    const sessions = listed.filter(({ id }) => !this.#deleted.has(id));
     if (sessions.length === 0) return this.#leaveOutMissing();
     const begun = this.#sessions.filter(({ id }) => this.#touched.has(id) && !sessions.some((s) => s.id === id));
     this.#sessions = [...begun, ...sessions.map((s) => (this.#touched.has(s.id) && this.#find(s.id)) || s)];
@@ -230,7 +258,12 @@ export class WorkConversations {
   async #leaveOutMissing(): Promise<void> {
     const missing = new Set<string>();
     for (const { id, messageCount } of this.#sessions) {
-      if (messageCount > 0 && (await this.#storage.readMessages(id)).length === 0) missing.add(id);
+      const isMissing = () =>
+        this.#storage.readMessages(id).then(
+          ({ length }) => length === 0,
+          () => false,
+        );
+      if (messageCount > 0 && (await isMissing())) missing.add(id);
     }
     const present = this.#sessions.filter(({ id }) => this.#touched.has(id) || !missing.has(id));
     if (present.length === this.#sessions.length) return;
@@ -244,7 +277,7 @@ export class WorkConversations {
     const underWay = this.#loading.get(sessionId);
     if (underWay) return underWay.waiting;
     const waiting: MessagesUpdate[] = [];
-    const done = this.#storage.readMessages(sessionId).then((messages) => {
+    const done = this.#readWhenFree(sessionId).then((messages) => {
       this.#loading.delete(sessionId);
       if (!this.#find(sessionId)) return;
       this.#contents.set(sessionId, messages);
@@ -254,6 +287,22 @@ export class WorkConversations {
     });
     this.#loading.set(sessionId, { waiting, done });
     return waiting;
+  }
+
+  /** Another program may hold the file for a while. What is written in the conversation meanwhile waits. */
+  async #readWhenFree(sessionId: string): Promise<AgentUiMessage[]> {
+    for (;;) {
+      try {
+        return await this.#storage.readMessages(sessionId);
+      } catch (error) {
+        if (this.#next || !this.#find(sessionId)) return [];
+        const reason = errorText(error);
+        notify('warning', translate('agent.task.file_locked', '对话记录暂时无法读取，正在重试：{reason}', { reason }), {
+          id: `unreadable ${sessionId}`,
+        });
+        await new Promise((resolve) => setTimeout(resolve, READ_RETRY_MS));
+      }
+    }
   }
 
   #evict(): void {
@@ -269,10 +318,12 @@ export class WorkConversations {
     runningTasks.get(sessionId)?.stop({ forget: true });
     void deleteTranscript(this.root, sessionId);
     const loaded = this.#contents.get(sessionId);
-    void Promise.resolve(loaded ?? this.#storage.readMessages(sessionId)).then((messages) => {
-      const taskIds = messages.flatMap(({ taskId, hasModifications }) => (taskId && hasModifications ? taskId : []));
-      return forgetCheckpoints(this.root, taskIds);
-    });
+    Promise.resolve(loaded ?? this.#storage.readMessages(sessionId))
+      .then((messages) => {
+        const taskIds = messages.flatMap(({ taskId, hasModifications }) => (taskId && hasModifications ? taskId : []));
+        return forgetCheckpoints(this.root, taskIds);
+      })
+      .catch(warn);
   }
 
   #changeRecord(sessionId: string, change: (record: AgentSessionMeta) => AgentSessionMeta): void {

@@ -1,6 +1,7 @@
 /** Where the conversations of one project lie: in its folder, or without one in the page's storage, which also mirrors the list. */
 import { isPlainObject } from '#schema';
 import type { AgentReport } from '#studio/core-api/agent-bridge/dispatcher.ts';
+import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import { parseJson } from '#studio/platform/parseJson.ts';
 import { createQueues } from '#studio/platform/queue.ts';
@@ -44,17 +45,21 @@ function asEnded(message: AgentUiMessage): AgentUiMessage {
   return { ...message, text, toolCalls, isThinking: false, status: 'interrupted' };
 }
 
+/** Only a damaged file is moved aside. One that can't be read now is still there, so the reading fails. */
 async function readList(file: AgentFile): Promise<unknown> {
-  try {
-    const text = await file.read();
-    const list: unknown = text?.trim() ? JSON.parse(text) : [];
-    if (!Array.isArray(list)) throw new TypeError('不是列表');
-    return list;
-  } catch (error) {
-    console.warn(`[agent] 无法读取 ${file.path}:`, error);
-    await file.moveAside();
-    return [];
-  }
+  const text = await file.read();
+  if (!text?.trim()) return [];
+  const list = parseJson(text);
+  if (Array.isArray(list)) return list;
+  console.warn(`[agent] 文件已损坏，已另存: ${file.path}`);
+  await file.moveAside();
+  notify(
+    'warning',
+    translate('agent.task.file_damaged', '对话记录已损坏，无法显示。原文件保留在作品的 {folder} 文件夹中。', {
+      folder: file.path.slice(file.path.lastIndexOf('.HV/'), file.path.lastIndexOf('/')),
+    }),
+  );
+  return [];
 }
 
 const reportTurns = createQueues();
@@ -92,6 +97,12 @@ export class ConversationStorage {
       ?.read()
       .catch((error: unknown) => console.warn('[agent] 无法读取旧版会话:', error));
     return { sessions: this.#migrate(parseJson(older ?? null)), isOlderForm: true };
+  }
+
+  /** Those in the folder's list that aren't known here, as after a sync. */
+  async readOthers(isKnown: (sessionId: string) => boolean): Promise<AgentSessionMeta[]> {
+    const list = this.#indexFile ? await readList(this.#indexFile) : [];
+    return this.#migrate(entriesWith<AgentSessionMeta>(list, 'id').filter(({ id }) => !isKnown(id)));
   }
 
   writeIndex(sessions: readonly AgentSessionMeta[]): void {

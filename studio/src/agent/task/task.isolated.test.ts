@@ -596,6 +596,36 @@ test('an older conversation list is taken over, and a damaged file is moved asid
   await expect.poll(() => [...disk].find(([name]) => name.startsWith('b.json.'))?.[1]).toBe('[{');
 });
 
+test('a conversation that a sync brings is listed, and one whose file is held for a while waits for it', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await ask('一', { text: '甲' });
+  await finishLastWrites();
+  const index = `${root()}/.HV/agent-sessions/index.json`;
+  const id = agentSessionStore.getActiveSessionId();
+  const file = `${root()}/.HV/agent-sessions/${id}.json`;
+  disk.set(index, JSON.stringify([...JSON.parse(disk.get(index)!), { id: 'elsewhere', title: '别处' }]));
+  await ask('二', { text: '乙' });
+  await finishLastWrites();
+  expect(agentSessionStore.getSessions().map(({ title }) => title)).toContain('别处');
+  expect(disk.get(index)).toContain('别处');
+
+  const { readTextFileIfExists } = vantoroDesktop!.project;
+  const read = vi.spyOn(vantoroDesktop!.project, 'readTextFileIfExists');
+  read.mockImplementation((path) => (path === file ? Promise.reject(new Error('EBUSY')) : readTextFileIfExists(path)));
+  const work = openDocument.current;
+  openDocument.close();
+  openDocument.open(work, root());
+  await expect.poll(() => agentSessionStore.getSessions().map((session) => session.id)).toContain(id);
+  agentSessionStore.switchSession(id);
+  agentSessionStore.updateSessionMessages(id, (known) => [...known, { role: 'user', text: '三' }]);
+  await finishLastWrites();
+  expect(disk.get(file)).toMatch(/一.*二/);
+  read.mockRestore();
+  await expect
+    .poll(() => messages().map(({ text }) => text), { timeout: 5000 })
+    .toEqual(['一', '甲', '二', '乙', '三']);
+});
+
 test('a conversation that went on elsewhere while its work was closed here goes on from there', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   await ask('一', { text: '甲' });
