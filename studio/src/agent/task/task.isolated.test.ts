@@ -132,11 +132,16 @@ test('a task is one undo step, is settled once for each call, and can be reverte
   await reopen();
   expect(await agent.revertStep(1, answer().toolCalls![2]!.toolCallId)).toBe(true);
   expect(scenes()).toEqual(['甲']);
+  // The author has made the work one of its own.
+  openDocument.work.edit(({ main, ...work }) => ({
+    ...work,
+    main: { ...main, meta: { ...main.meta, bundleId: 'second-part' } },
+  }));
   const flush = vi.spyOn(projectSaveController, 'flush');
   expect(await agent.revertModification(1)).toBe(true);
   expect(flush).toHaveBeenCalledWith(root());
   expect([scenes(), openDocument.current!.markdown, await agent.revertModification(1)]).toEqual([[], image, false]);
-  expect(openDocument.current!.main.meta.gameCoverAssetId).toBe('art/cover.png');
+  expect(openDocument.current!.main.meta).toMatchObject({ gameCoverAssetId: 'art/cover.png', bundleId: 'second-part' });
   await ask('还在吗', { text: '不在了' });
   expect(JSON.stringify(requests('chat').at(-1)!.messages)).toMatch(/已被用户撤销.*用户撤销了部分/);
 });
