@@ -3,8 +3,8 @@
  * when it is whole, so that a studio which is killed leaves no half file among the author's media.
  */
 import { createHash } from 'node:crypto';
-import { appendFileSync, existsSync, mkdirSync, rmSync } from 'node:fs';
-import { appendFile, rm } from 'node:fs/promises';
+import { appendFileSync, existsSync, mkdirSync } from 'node:fs';
+import { appendFile } from 'node:fs/promises';
 import type { IncomingMessage } from 'node:http';
 import { basename, join, resolve } from 'node:path';
 import { text } from 'node:stream/consumers';
@@ -13,6 +13,7 @@ import type { CloudDownloadProgress, CloudDownloadRequest, CloudDownloadResult }
 import { type CloudDownload, relPathUnder } from '../project/downloadIndex.ts';
 import { isPathInsideRoot, staysInProject } from '../project/projectFs.ts';
 import { SYSTEM_DIR } from '../project/projectMeta.ts';
+import { dropRemains, dropUnfinished, unfinishedIn } from '../project/wholeFiles.ts';
 import type { WriteGuard } from '../project/writeGuard.ts';
 import { extFromContentType, sanitizeBaseName, sanitizeExt } from './fileNames.ts';
 import { getFollowing, httpGet, piecesOf, redirectOf } from './httpGet.ts';
@@ -127,7 +128,7 @@ export class CloudAssetDownloads {
       clearTimeout(limit);
       clearTimeout(silence);
       response?.destroy();
-      if (unfinished && existsSync(unfinished)) await rm(unfinished, { force: true });
+      if (unfinished && existsSync(unfinished)) await dropUnfinished(unfinished);
     }
   }
 
@@ -141,18 +142,18 @@ export class CloudAssetDownloads {
     return address;
   }
 
-  /** Gives the file to write into, and removes what an earlier run left unfinished. */
+  /** Gives the file to write into. */
   async #prepareFolders(root: string, folder: string): Promise<string> {
     // A queue that goes on after its project was removed must not bring the folder back.
     if (!existsSync(root)) throw new Error(`作品文件夹不存在或无法访问: ${root}`);
     const unfinished = join(root, UNFINISHED_FOLDER);
     if (!this.#sweptRoots.has(root)) {
       await this.guard.assertWritableProjectPath(unfinished, '下载素材');
-      if (!this.#sweptRoots.has(root)) rmSync(unfinished, { recursive: true, force: true });
       this.#sweptRoots.add(root);
+      await dropRemains(unfinished);
     }
     for (const needed of [unfinished, join(root, folder)]) mkdirSync(needed, { recursive: true });
-    return join(unfinished, newRequestId('part'));
+    return unfinishedIn(unfinished);
   }
 }
 

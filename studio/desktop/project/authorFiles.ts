@@ -1,15 +1,18 @@
 // Whatever takes the place of an author's file, or takes it away, comes through here, and no version is ever lost on the way.
 import { createHash } from 'node:crypto';
-import { lstat, rm } from 'node:fs/promises';
-import { dirname, join, relative } from 'node:path';
+import { copyFile, lstat, rm, stat } from 'node:fs/promises';
+import { basename, dirname, join, relative, sep } from 'node:path';
 import { createQueues } from '../bridge/queue.ts';
 import type { KeptFile } from '../bridge/records.ts';
+import { computeFileSha256 } from '../pipeline/mediaFiles.ts';
 import type { SystemServices } from '../runtime/index.ts';
 import type { LogDiskOp } from './diskOpLog.ts';
+import { moveWhole } from './fileOperations.ts';
 import { isOwnPlace } from './ownPlaces.ts';
-import { nullWhenMissing, readFileBytesIfExists, writeTextFile } from './projectFs.ts';
+import { findFreePath, nullWhenMissing, writeTextFile } from './projectFs.ts';
 import { newOriginalsFolder } from './projectMeta.ts';
-import { makeFolder, renameWithRetries } from './strictWrite.ts';
+import { makeFolder } from './strictWrite.ts';
+import { flushFile } from './wholeFiles.ts';
 import { findStudioProject } from './writeGuard.ts';
 
 /** What a writer believes to lie in a file: the SHA-256 of its content, or null for nothing. */
@@ -32,10 +35,14 @@ export class AuthorFiles {
   write(path: string, content: string | Uint8Array, madeFrom?: Version): Promise<KeptFile | null> {
     return this.#inFileOrder(path, async () => {
       const isOwn = madeFrom === undefined && (await isOwnPlace(path));
-      const found = isOwn ? null : await readFileBytesIfExists(path);
-      const isKnown = !found || [madeFrom, versionOf(content)].includes(versionOf(found));
-      const kept = isKnown ? null : await keptPlace(path);
-      if (kept) await writeTextFile(join(kept.projectRoot, kept.place), found!);
+      const found = isOwn ? null : await versionAt(path);
+      const kept = !found || [madeFrom, versionOf(content)].includes(found) ? null : await keptPlace(path);
+      if (kept) {
+        const copy = join(kept.projectRoot, kept.place);
+        await makeFolder(dirname(copy));
+        await copyFile(path, copy);
+        await flushFile(copy);
+      }
       await writeTextFile(path, content);
       return kept;
     });
@@ -44,42 +51,47 @@ export class AuthorFiles {
   /** For tools, and for the studio itself: false, and nothing is written, where the file holds another version by now. */
   writeIfUnchanged(path: string, content: string | Uint8Array, madeFrom: Version): Promise<boolean> {
     return this.#inFileOrder(path, async () => {
-      const found = await readFileBytesIfExists(path);
-      if ((found && versionOf(found)) !== madeFrom) return false;
+      if ((await versionAt(path)) !== madeFrom) return false;
       await writeTextFile(path, content);
       return true;
     });
   }
 
   /** Into the system's bin. Where there is none, into the work's originals; answers that place. */
-  async delete(path: string): Promise<KeptFile | null> {
-    this.log({ level: 'warn', op: 'deletePath', targetPath: path });
-    if (!(await lstat(path).catch(nullWhenMissing))) return null;
-    if (await isOwnPlace(path, true)) {
-      await rm(path, { recursive: true, maxRetries: 3, retryDelay: 100 });
-      return null;
-    }
-    try {
-      await this.system.moveToTrash(path);
-      return null;
-    } catch (error) {
-      const kept = await keptPlace(path);
-      this.log({
-        level: 'warn',
-        op: 'deletePath',
-        targetPath: path,
-        detail: `kept in ${kept.place}: ${String(error)}`,
-      });
-      const place = join(kept.projectRoot, kept.place);
-      await makeFolder(dirname(place));
-      await renameWithRetries(path, place);
-      return { ...kept, isDeleted: true };
-    }
+  delete(path: string): Promise<KeptFile | null> {
+    return this.#inFileOrder(path, async () => {
+      this.log({ level: 'warn', op: 'deletePath', targetPath: path });
+      if (!(await lstat(path).catch(nullWhenMissing))) return null;
+      if (await isOwnPlace(path, true)) {
+        await rm(path, { recursive: true, maxRetries: 3, retryDelay: 100 });
+        return null;
+      }
+      try {
+        await this.system.moveToTrash(path);
+        return null;
+      } catch (error) {
+        if (!(await lstat(path).catch(nullWhenMissing))) return null;
+        const { projectRoot, place } = await keptPlace(path);
+        const folder = join(projectRoot, dirname(place));
+        await makeFolder(folder);
+        const kept = await moveWhole(path, folder, () => findFreePath(folder, basename(path), false), this.log);
+        this.log({ level: 'warn', op: 'deletePath', targetPath: path, detail: `kept in ${kept}: ${String(error)}` });
+        return { projectRoot, place: relative(projectRoot, kept).replaceAll(sep, '/'), isDeleted: true };
+      }
+    });
   }
+}
+
+async function versionAt(path: string): Promise<Version> {
+  const state = await stat(path).catch(nullWhenMissing);
+  if (!state) return null;
+  // Reading a pipe or a device would never end.
+  if (!state.isFile() && !state.isDirectory()) throw new Error(`不是普通文件，无法读取: ${path}`);
+  return computeFileSha256(path);
 }
 
 async function keptPlace(path: string): Promise<KeptFile> {
   const projectRoot = await findStudioProject(dirname(path));
   if (!projectRoot) throw new Error(`这里已有别的文件，请换一个名称: ${path}`);
-  return { projectRoot, place: `${newOriginalsFolder()}/${relative(projectRoot, path)}` };
+  return { projectRoot, place: `${newOriginalsFolder()}/${relative(projectRoot, path).replaceAll(sep, '/')}` };
 }

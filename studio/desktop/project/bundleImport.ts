@@ -1,7 +1,7 @@
 // Brings a project bundle in as a new work. Its films may be of any size: the page gets the story alone, and the media go
 // from the archive straight to the disk.
 import { createReadStream, createWriteStream } from 'node:fs';
-import { mkdir, rm } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { dirname, extname, join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
@@ -15,6 +15,7 @@ import type { BundleStory, NewWork } from '../bridge/records.ts';
 import type { ProjectMetaFiles } from './projectMeta.ts';
 import { commitSnapshot } from './snapshotJournal.ts';
 import { errorCode } from './strictWrite.ts';
+import { dropUnfinished } from './wholeFiles.ts';
 
 const STORED = 0;
 const PIECE_BYTES = 2 ** 20;
@@ -71,7 +72,7 @@ const unpackMedia = (archive: string, folder: string): Promise<string[]> =>
       await pipeline(await open(), createWriteStream(file));
     } catch (error) {
       // A folder may have its name.
-      await rm(file, { force: true }).catch(() => undefined);
+      await dropUnfinished(file).catch(() => undefined);
       throw error;
     }
   });

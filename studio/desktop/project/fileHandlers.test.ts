@@ -367,6 +367,21 @@ describe('files of a project', () => {
     expect(told.at(-1)?.phase).toBe('done');
   });
 
+  test('a folder comes with the films that its links lead to; a link to nowhere is named, and keeps its name', async () => {
+    const { at, ask } = await studioOn({ [`work/${META}`]: '{}', 'card/take7.mp4': 'film', 'night/notes.txt': '' });
+    await symlink('../card/take7.mp4', at('night/latest.mp4'));
+    await symlink('../night', at('night/again'));
+    expect(await ask('import-paths', [at('night')], at('work/in'))).toMatchObject({ failures: [] });
+    await fs.rename(at('card'), at('card taken out'));
+    expect(await filesIn(at('work/in'))).toEqual({ 'night/latest.mp4': 'film', 'night/notes.txt': '' });
+
+    expect(await ask('import-paths', [at('night')], at('work/in'))).toMatchObject({
+      failures: [{ path: at('night'), error: expect.stringContaining('latest.mp4') }],
+    });
+    await symlink(at('card/take7.mp4'), at('work/a.mp4'));
+    await expect(ask('rename-path', at('work/in'), 'a.mp4')).rejects.toThrow('已存在');
+  });
+
   test('moving keeps what is there, and refuses a folder into itself before anything is lost', async () => {
     const files = { 'a/1.txt': '1', 'a/sub/2.txt': '2', 'b/1.txt': 'other' };
     const { at, ask } = await studioOn({ [`work/${META}`]: '{}' });

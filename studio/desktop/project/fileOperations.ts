@@ -1,4 +1,4 @@
-import { cp, readdir, stat } from 'node:fs/promises';
+import { cp, lstat, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { PLOQ_LIVE_ROOT_FILES } from '#schema/ploq/storyPaths.ts';
 import { sanitizeItemName } from '../bridge/itemNames.ts';
@@ -9,7 +9,7 @@ import type { LogDiskOp } from './diskOpLog.ts';
 import { remapDownloadIndexForMove } from './downloadIndex.ts';
 import { readEntries } from './folderEntries.ts';
 import { dropListed, listFiles } from './madeFiles.ts';
-import { copyNumber, findFreePath, isPathInsideRoot, pathExists, realPath } from './projectFs.ts';
+import { copyNumber, findFreePath, isPathInsideRoot, nullWhenMissing, realPath } from './projectFs.ts';
 import { makeFolder, renameWithRetries, withRetries } from './strictWrite.ts';
 import { moveToFreeName, UNFINISHED_WRITE, writeWhole } from './wholeFiles.ts';
 import { messageOf } from '../unknownValues.ts';
@@ -120,26 +120,11 @@ export class FileOperations {
       if (isFolder && isPathInsideRoot(await realPath(source), await realPath(targetDir))) {
         throw new Error(`不能把文件夹「${basename(source)}」移动到它自身内部`);
       }
-      const target = await this.#move(source, targetDir, isFolder);
+      const target = await moveWhole(source, targetDir, () => findPlace(targetDir, source, isFolder), this.log);
       await remapDownloadIndexForMove(source, target);
       places.push(target);
     }
     return places;
-  }
-
-  async #move(source: string, targetDir: string, isFolder: boolean): Promise<string> {
-    try {
-      return await withRetries(() => moveToFreeName(source, () => findPlace(targetDir, source, isFolder)));
-    } catch {
-      // Other drives take copies only, and so does a system that holds on to a film in the folder. The source goes once its
-      // copy is whole. What stays of it changes nothing: whoever names the files follows them to the copy.
-      const copied = await listFiles(source);
-      const target = await copyWhole(source, targetDir, isFolder);
-      const isGone = await dropListed(source, copied).catch(() => false);
-      const detail = `${isGone ? 'moved' : 'copied, but not all deleted,'} to ${target}`;
-      this.log({ level: 'warn', op: 'moveDeleteSource', targetPath: source, detail });
-      return target;
-    }
   }
 
   async renamePath(path: string, newName: string): Promise<string> {
@@ -172,7 +157,8 @@ function progressOf({ running, begun, isCancelled, ...counts }: WindowImports): 
 /** Where the disk ignores letter case, a name that differs only in that seems taken by the entry itself. */
 async function isNameTaken(path: string, name: string): Promise<boolean> {
   if (name.toLowerCase() === basename(path).toLowerCase()) return (await readdir(dirname(path))).includes(name);
-  return pathExists(join(dirname(path), name));
+  // Also a link whose drive is out has its name.
+  return (await lstat(join(dirname(path), name)).catch(nullWhenMissing)) !== null;
 }
 
 /** What the studio itself reads and writes in a project. The views of the files leave these names out. */
@@ -197,19 +183,47 @@ async function copyInto(targetDir: string, source: string, numbered?: (n: number
   if (isFolder && isPathInsideRoot(await realPath(source), await realPath(targetDir))) {
     throw new Error(`不能把文件夹「${basename(source)}」复制到它自身内部`);
   }
-  return copyWhole(source, targetDir, isFolder, numbered);
+  return copyWhole(source, targetDir, () => findPlace(targetDir, source, isFolder, numbered));
 }
 
-async function copyWhole(
+/** Answers the new place. */
+export async function moveWhole(
   source: string,
   targetDir: string,
-  isFolder: boolean,
-  numbered?: (n: number) => string,
+  findFreeName: () => Promise<string>,
+  log: LogDiskOp,
 ): Promise<string> {
+  try {
+    return await withRetries(() => moveToFreeName(source, findFreeName));
+  } catch {
+    // Other drives take copies only, and so does a system that holds on to a film in the folder. The source goes once its
+    // copy is whole. What stays of it changes nothing: whoever names the files follows them to the copy.
+    const copied = await listFiles(source);
+    const target = await copyWhole(source, targetDir, findFreeName);
+    const isGone = await dropListed(source, copied).catch(() => false);
+    const detail = `${isGone ? 'moved' : 'copied, but not all deleted,'} to ${target}`;
+    log({ level: 'warn', op: 'moveDeleteSource', targetPath: source, detail });
+    return target;
+  }
+}
+
+async function copyWhole(source: string, targetDir: string, findFreeName: () => Promise<string>): Promise<string> {
   const from = await realPath(source);
+  const filter = async (path: string) => !UNFINISHED_WRITE.test(path) && !(await leadsBackUp(path, from));
   return writeWhole(
     targetDir,
-    (unfinished) => cp(from, unfinished, { recursive: true, filter: (path) => !UNFINISHED_WRITE.test(path) }),
-    (whole) => moveToFreeName(whole, () => findPlace(targetDir, source, isFolder, numbered)),
+    // Of a link the film is copied and not the way there, which may end with a card that is taken out.
+    (unfinished) => cp(from, unfinished, { recursive: true, dereference: true, filter }),
+    (whole) => moveToFreeName(whole, findFreeName),
   );
+}
+
+/** Whether a link leads to a folder around it: a copy of that would never end. */
+async function leadsBackUp(path: string, root: string): Promise<boolean> {
+  if (!(await lstat(path)).isSymbolicLink()) return false;
+  const target = await realPath(path);
+  for (let above = dirname(path); isPathInsideRoot(root, above); above = dirname(above)) {
+    if (isPathInsideRoot(target, await realPath(above))) return true;
+  }
+  return false;
 }

@@ -7,7 +7,7 @@ import { sanitizeItemName } from '../bridge/itemNames.ts';
 import type { TreeNode } from '../bridge/records.ts';
 import { readEntries } from './folderEntries.ts';
 import { errorCode, makeFolder, moveFileAtomicStrict, writeFileFlushed } from './strictWrite.ts';
-import { UNFINISHED_WRITE } from './wholeFiles.ts';
+import { dropUnfinished, UNFINISHED_WRITE } from './wholeFiles.ts';
 import { isRecord } from '../unknownValues.ts';
 
 const TEXT_WARNING = 'atomic rename failed, fallback to direct write:';
@@ -33,7 +33,7 @@ async function replaceContent(
     await write(temporary, content);
   } catch (error) {
     // On a full disk the old file is the only good one: it isn't touched.
-    await fs.rm(temporary, { force: true }).catch(() => undefined);
+    await dropUnfinished(temporary).catch(() => undefined);
     throw error;
   }
   try {
@@ -41,7 +41,7 @@ async function replaceContent(
   } catch (error) {
     console.warn(`[projectFs] ${warning}`, error);
     await fs.writeFile(targetPath, content);
-    await fs.rm(temporary, { force: true }).catch(() => undefined);
+    await dropUnfinished(temporary).catch(() => undefined);
   }
 }
 

@@ -2,7 +2,7 @@
 // when the disk has all of it: neither a kill nor a power cut leaves a part that looks whole.
 import { lstatSync, renameSync } from 'node:fs';
 import fs from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, resolve, sep } from 'node:path';
 import { readEntries } from './folderEntries.ts';
 import { errorCode, forAll, withRetries } from './strictWrite.ts';
 
@@ -13,6 +13,17 @@ const LONGEST_WRITE_MS = 86_400_000;
 let writes = 0;
 
 export const unfinishedIn = (folder: string): string => join(folder, `.tmp-${process.pid}-${Date.now()}-${++writes}`);
+
+/** For a write of this studio that won't be finished, or a part of one. Its name proves that it is one. */
+export async function dropUnfinished(path: string): Promise<void> {
+  if (
+    !resolve(path)
+      .split(sep)
+      .some((name) => UNFINISHED_WRITE.test(name))
+  )
+    throw new Error(`Not unfinished: ${path}`);
+  await fs.rm(path, { recursive: true, force: true, maxRetries: 3 });
+}
 
 /** `fill` writes the file or folder at the path that it is given, and `place` moves it from there to where it belongs. */
 export async function writeWhole<Place>(
@@ -31,7 +42,7 @@ export async function writeWhole<Place>(
     await flushFile(folder).catch(() => undefined);
     return placed;
   } catch (error) {
-    await fs.rm(unfinished, { recursive: true, force: true }).catch(() => undefined);
+    await dropUnfinished(unfinished).catch(() => undefined);
     throw error;
   }
 }

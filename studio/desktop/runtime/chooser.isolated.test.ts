@@ -17,4 +17,6 @@ test.runIf(process.platform === 'linux')('a dialog that can’t open says so, an
   expect(await choose('folder', {})).toEqual([]);
   await become('echo no screen >&2; exit 255');
   await expect(choose('folder', {})).rejects.toThrow('no screen');
+  await become('echo "(zenity:7): Gtk-WARNING **: cannot open display: " >&2; exit 1');
+  await expect(choose('folder', {})).rejects.toThrow('cannot open display');
 });

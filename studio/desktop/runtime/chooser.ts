@@ -32,7 +32,9 @@ export async function choose(kind: ChooserKind, options: ChooserOptions): Promis
 function run({ name, args, env, cancelCode }: Program): Promise<string[]> {
   return new Promise((resolve, reject) => {
     execFile(name, args, { env: { ...DESKTOP_ENVIRONMENT, ...env } }, (error, stdout, stderr) => {
-      if (!error || error.code === cancelCode) return resolve(stdout.split(/\r?\n/).filter(Boolean));
+      // Without a screen zenity ends with 1 as well, and says why.
+      const isCancelled = error?.code === cancelCode && !/open display/i.test(stderr);
+      if (!error || isCancelled) return resolve(stdout.split(/\r?\n/).filter(Boolean));
       const message = `系统的文件选择窗口无法打开：${stderr.trim() || error.message}`;
       return reject(Object.assign(error, { message }));
     });
@@ -46,7 +48,7 @@ function zenityDialog(kind: ChooserKind, options: ChooserOptions): Program {
   // Only with a separator at its end is a folder opened instead of being selected in its parent.
   if (defaultPath) args.push(`--filename=${kind === 'folder' ? join(defaultPath, sep) : defaultPath}`);
   if (kind === 'folder') args.push('--directory');
-  if (kind === 'save') args.push('--save');
+  if (kind === 'save') args.push('--save', '--confirm-overwrite');
   if (multiple) args.push('--multiple', '--separator=\n');
   if (extensions?.length) args.push(`--file-filter=${filterName ? `${filterName} | ` : ''}${patterns(extensions)}`);
   return { name: 'zenity', args, cancelCode: 1 };

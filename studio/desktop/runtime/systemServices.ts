@@ -1,7 +1,7 @@
 import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { copyFile, mkdir, rm } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { access, copyFile, mkdir, realpath, rm } from 'node:fs/promises';
+import { basename, dirname, join, parse } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import { say } from '../language.ts';
@@ -39,6 +39,9 @@ export function systemServices(testRun: TestRun | null, windows: () => BrowserWi
       else await showFile(path);
     },
     async moveToTrash(path) {
+      // Without a word Windows deletes for good on sticks and shares, which have no bin.
+      const drive = process.platform === 'win32' && parse(await realpath(dirname(path))).root;
+      if (drive) await access(join(drive, '$Recycle.Bin'));
       const { default: trash } = await import('trash');
       // Without this, a name with brackets would be taken for a pattern.
       await trash(path, { glob: false });

@@ -1,7 +1,7 @@
-import { mkdir, rename, rmdir } from 'node:fs/promises';
+import { mkdir, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { TEMPLATE_DRAFT_DIR } from '../project/projectMeta.ts';
-import { errorCode } from '../project/strictWrite.ts';
+import { errorCode, renameWithRetries } from '../project/strictWrite.ts';
 import { writeWhole } from '../project/wholeFiles.ts';
 import { WINDOWS_DEVICE_NAME } from '../bridge/itemNames.ts';
 import { realPath } from '../project/projectFs.ts';
@@ -32,7 +32,7 @@ export async function buildDraft({ drafts, title, fill, assertWanted }: DraftPla
       const projectRoot = join(folder, TEMPLATE_DRAFT_DIR);
       try {
         assertWanted();
-        await rename(payload, projectRoot);
+        await renameWithRetries(payload, projectRoot);
       } catch (error) {
         await rmdir(folder);
         throw error;

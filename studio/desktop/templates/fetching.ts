@@ -43,10 +43,10 @@ export class TemplateSource {
     return validateTemplateManifest(body, id, this.totalLimit);
   }
 
-  /** Into a new file. With `flush` it is on the disk for good when this ends. */
-  downloadAsset(asset: RemoteAsset, target: string, cancel: AbortSignal, onBytes: OnBytes, { flush = false } = {}) {
+  /** Into a new file. */
+  downloadAsset(asset: RemoteAsset, target: string, cancel: AbortSignal, onBytes: OnBytes) {
     return untilStalled(cancel, (signal, onData) =>
-      this.streamAsset(asset, target, signal, flush, (count) => {
+      this.streamAsset(asset, target, signal, (count) => {
         onData();
         onBytes(count);
       }),
@@ -57,7 +57,6 @@ export class TemplateSource {
     { downloadUrl, size, sha256 }: RemoteAsset,
     target: string,
     cancel: AbortSignal,
-    flush: boolean,
     onBytes: OnBytes,
   ): Promise<void> {
     const { body, headers } = await this.request(downloadUrl, cancel, 'asset');
@@ -78,7 +77,6 @@ export class TemplateSource {
           await file.appendFile(chunk);
           onBytes(chunk.length);
         }
-        if (flush) await file.sync();
       } finally {
         await file.close();
       }

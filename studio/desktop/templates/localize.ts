@@ -1,10 +1,10 @@
 // Brings a cloud draft's media into its folder. It can be broken off at any moment, and goes on from there the next time.
-import { createHash } from 'node:crypto';
-import { link, lstat, rm } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { lstat } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import type { LocalizeRequest, LocalizeResult } from '../bridge/templateRecords.ts';
 import { computeFileSha256 } from '../pipeline/mediaFiles.ts';
-import { errorCode, renameWithRetries } from '../project/strictWrite.ts';
+import { errorCode } from '../project/strictWrite.ts';
+import { moveIfFree, writeWhole } from '../project/wholeFiles.ts';
 import { type RemoteAsset, runConcurrent, type TemplateSource } from './fetching.ts';
 import { markerSaver, readMarker } from './marker.ts';
 import { type OnProgress, ProgressReport } from './progress.ts';
@@ -31,8 +31,12 @@ export async function localizeDraft(
       await report.follow(path, asset.size, async (onBytes) => {
         const target = await resolveTemplateTarget(projectRoot, path);
         if (!(await liesThere(asset, target, path))) {
-          await writeBeside(target, (file) =>
-            source.downloadAsset(asset, file, cancel.signal, onBytes, { flush: true }),
+          await writeWhole(
+            dirname(target),
+            (file) => source.downloadAsset(asset, file, cancel.signal, onBytes),
+            (whole) => {
+              if (!moveIfFree(whole, target)) throw nameTaken(path);
+            },
           );
         }
         asset.downloaded = true;
@@ -55,21 +59,7 @@ async function liesThere({ size, sha256 }: RemoteAsset, target: string, path: st
   });
   if (!found) return false;
   if (found.isFile() && found.size === size && (await computeFileSha256(target)) === sha256) return true;
-  throw new Error(`已有内容不同的同名文件，请移走后重试: ${path}`);
+  throw nameTaken(path);
 }
 
-/** The hidden file has the same name in every run, so what a crash leaves of it goes with the next one. */
-async function writeBeside(target: string, write: (file: string) => Promise<void>): Promise<void> {
-  const partial = join(dirname(target), `.${createHash('sha256').update(target).digest('hex').slice(0, 16)}.part`);
-  await rm(partial, { force: true });
-  try {
-    await write(partial);
-    // Unlike a rename, a link replaces nothing; not every disk knows links.
-    await link(partial, target).catch((error: unknown) => {
-      if (errorCode(error) === 'EEXIST') throw error;
-      return renameWithRetries(partial, target);
-    });
-  } finally {
-    await rm(partial, { force: true });
-  }
-}
+const nameTaken = (path: string): Error => new Error(`已有内容不同的同名文件，请移走后重试: ${path}`);
