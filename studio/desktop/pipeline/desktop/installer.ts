@@ -6,6 +6,7 @@ import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { moveFileAtomicStrict } from '../../project/strictWrite.ts';
+import { unfinishedIn } from '../../project/wholeFiles.ts';
 import { endWithStudio } from '../childPrograms.ts';
 import { findOnSearchPath, findResource, type Installation } from '../installation.ts';
 import { readMediaHeader } from '../mediaJobs.ts';
@@ -62,7 +63,7 @@ export async function buildWindowsInstaller(app: Installation, request: Installe
   const bytes = await sizeOfFiles(request.appDir, files);
   if (bytes > MAX_INSTALLER_BYTES) throw new Error(`作品共 ${megabytes(bytes, 0)} MB，超过安装包 2 GB 的上限`);
 
-  const work = join(dirname(request.outputPath), `.nsis-${Date.now()}`);
+  const work = unfinishedIn(dirname(request.outputPath));
   await mkdir(work, { recursive: true });
   try {
     const [script, outFile] = [join(work, 'installer.nsi'), join(work, 'installer.exe')];
