@@ -151,9 +151,7 @@ export async function replaceMade(replacements: Replacement[], rename = renameWi
       errors.length > 0 ? '旧的导出仍在同一文件夹中，名称以 .vantoro-last- 开头。' : '原有输出已保留或恢复。';
     throw new AggregateError([failure, ...errors], `导出发布失败；请关闭正在运行的作品后重试。${outcome}`);
   }
-  for (const { target } of replacements) {
-    await settle(target).catch((error: unknown) => console.warn('[export] 旧输出未能清理:', target, error));
-  }
+  for (const { target } of replacements) await settle(target);
 }
 
 const lastOf = (target: string): string => join(dirname(target), LAST + basename(target));
@@ -165,8 +163,12 @@ export async function finishReplacing(folder: string): Promise<void> {
   }
 }
 
+/** What is in use stays until the next export. */
+const settle = (target: string): Promise<void> =>
+  clearLast(target).catch((error: unknown) => console.warn('[export] 旧输出未能清理:', target, error));
+
 /** Clears the last export away, or puts it back where nothing has taken its place. */
-async function settle(target: string): Promise<void> {
+async function clearLast(target: string): Promise<void> {
   const last = lastOf(target);
   const state = await lookAt(last);
   if (!state) return;
