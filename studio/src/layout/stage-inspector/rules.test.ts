@@ -23,7 +23,7 @@ import { insertPointAfter, polygonOf, removePoint } from './kinds/polygon/points
 import { nextVisibleIndex } from './kinds/polygon/spotlight.ts';
 import { reorderStageEntities, toggleAll } from './layerOrder.ts';
 import { actionsOf, createAction, withActions } from './signals/actionList.ts';
-import { collectSignalWiring } from './signals/wiring.ts';
+import { collectSignalWiring } from '#studio/state/stages/signals.ts';
 import { buildStickerStylePatch, pickStickerStyle } from './sticker-menu/stickerStyle.ts';
 
 const sticker = (fields: object = {}) => StageEntitySchema.parse({ id: 'e', ...fields });

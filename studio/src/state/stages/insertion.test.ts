@@ -50,6 +50,28 @@ test('a preset inserted twice in one moment is wired to itself each time', () =>
   });
 });
 
+test('a preset acts by itself, also when its names are taken on the stage', () => {
+  const chest = {
+    localVariables: [{ name: 'opened' }],
+    outputs: [{ id: 'o', name: '', requiredConditions: [{ variableName: 'opened', operator: '>', value: 0 }] }],
+    entities: [
+      { id: 'chest', emitters: [{ signalName: '信号_1', mutation: { variableName: 'local:opened' } }] },
+      { id: 'coin', receivers: [{ listenSignal: ' 信号_1 ' }, { listenSignal: '天黑' }] },
+      { id: 'score', dataBinding: { sourceType: 'global_var', variableName: 'opened' } },
+    ],
+  };
+  const once = appendStageDataContents(EMPTY_UNIVERSAL_STAGE, chest);
+  expect(once.entities[0]!.emitters).toMatchObject([{ signalName: '信号_1' }]);
+  const { entities, localVariables, outputs } = appendStageDataContents(once, chest);
+  expect(localVariables.map(({ name }) => name)).toEqual(['opened', 'opened_2']);
+  expect(outputs[1]!.requiredConditions).toMatchObject([{ variableName: 'opened_2' }]);
+  expect(entities.slice(3)).toMatchObject([
+    { emitters: [{ signalName: '信号_2', mutation: { variableName: 'local:opened_2' } }] },
+    { receivers: [{ listenSignal: '信号_2' }, { listenSignal: '天黑' }] },
+    { dataBinding: { variableName: 'opened' } },
+  ]);
+});
+
 test('fonts and borders look as large in another frame', () => {
   const phone = { baseWidth: 844, baseHeight: 390 };
   const looks = [

@@ -1,15 +1,18 @@
-/** Inserts a preset's stage into another. Everything gets a new id, and what named the old one follows. */
+/** Inserts a preset's stage into another. It gets new ids, and new names where its own are taken, and what used them follows. */
 import { fixedSizeOf, resolveStageBaseDimensions } from '#core';
 import {
+  isPlainObject,
   normalizeUniversalStageData,
   salvageParse,
   type StageEntity,
   type StageReceiverActionItem,
+  stageVariableScope,
   StageVisualConfigSchema,
   type UniversalStageData,
   UniversalStageDataSchema,
 } from '#schema';
 import { renewSignalIds, withOwnSignal } from './newStickers.ts';
+import { collectSignalWiring, freeName } from './signals.ts';
 
 type Contents = Pick<UniversalStageData, 'localVariables' | 'entities' | 'outputs'>;
 
@@ -17,7 +20,7 @@ type Contents = Pick<UniversalStageData, 'localVariables' | 'entities' | 'output
 export function appendStageDataContents(stage: UniversalStageData, source: unknown): UniversalStageData {
   const read = salvageParse(UniversalStageDataSchema, normalizeUniversalStageData(source));
   if (!read.success) throw new Error('预制件没有有效的画面编排数据');
-  const added = cloneAndReidStageData(read.data, stage);
+  const added = cloneAndReidStageData(withOwnNames(read.data, stage), stage);
   const scale = resolveStageBaseDimensions(stage).baseH / resolveStageBaseDimensions(read.data).baseH;
   return {
     ...stage,
@@ -25,6 +28,58 @@ export function appendStageDataContents(stage: UniversalStageData, source: unkno
     entities: [...stage.entities, ...added.entities.map((entity) => withScaledLengths(entity, scale))],
     outputs: [...stage.outputs, ...added.outputs],
   };
+}
+
+/** Signals and variables are known by name: were these shared, a tap on one chest would open the other too. */
+function withOwnNames(preset: UniversalStageData, stage: UniversalStageData): UniversalStageData {
+  const [sent, wiring] = [collectSignalWiring(preset.entities).senders, collectSignalWiring(stage.entities)];
+  const ownSignals = [...sent.keys()].filter((name) => !/^(?:SYS|BOOT|ENDING):/.test(name));
+  const signals = newNames(ownSignals, [...wiring.senders.keys(), ...wiring.listeners.keys()]);
+  const authored = preset.localVariables.filter(({ source }) => source !== 'extension');
+  const variables = newNames(
+    authored.map(({ name }) => name),
+    stage.localVariables.map(({ name }) => name),
+  );
+  if (signals.size + variables.size === 0) return preset;
+  const followVariable = (written: string) => {
+    const { name, scope } = stageVariableScope(written);
+    const newName = scope === 'global' ? undefined : variables.get(name);
+    return newName ? (scope ? `${scope}:${newName}` : newName) : written;
+  };
+  const followSignal = (written: string) => signals.get(written.trim()) ?? written;
+  const follow = <T>(value: T): T => {
+    if (Array.isArray(value)) return value.map(follow) as T;
+    if (!isPlainObject(value)) return value;
+    const isOfStory = value.sourceType === 'global_var';
+    const fields = Object.entries(value).map(([key, field]) => {
+      if (typeof field !== 'string') return [key, follow(field)];
+      if (/^(?:signalName|listenSignal|listenMotionSignal)$/.test(key)) return [key, followSignal(field)];
+      if (/^(?:variableName|compareVariable)$/.test(key) && !isOfStory) return [key, followVariable(field)];
+      return [key, field];
+    });
+    return Object.fromEntries(fields) as T;
+  };
+  return {
+    ...preset,
+    localVariables: preset.localVariables.map((variable) =>
+      authored.includes(variable) ? { ...variable, name: followVariable(variable.name) } : variable,
+    ),
+    entities: follow(preset.entities),
+    outputs: follow(preset.outputs),
+  };
+}
+
+/** For those of the names that are taken. */
+function newNames(names: readonly string[], taken: readonly string[]): Map<string, string> {
+  const known = new Set([...names, ...taken]);
+  const renamed = new Map<string, string>();
+  for (const name of new Set(names)) {
+    if (!taken.includes(name)) continue;
+    const newName = freeName(name, known);
+    known.add(newName);
+    renamed.set(name, newName);
+  }
+  return renamed;
 }
 
 const LENGTHS = [

@@ -8,7 +8,7 @@ import { useCardSurroundings } from '../card/surroundings.ts';
 import { localCandidates } from '../card/variableCandidates.ts';
 import { createMutation } from './actionList.ts';
 import { DelayField, MutationFields } from './fields.tsx';
-import type { StickersBySignal } from './wiring.ts';
+import type { StickersBySignal } from '#studio/state/stages/signals.ts';
 
 const events = (t: TranslateFn) => [
   ...optionsOf(

@@ -8,7 +8,7 @@ import { DeleteButton, Measure, Note, optionsOf, Select } from '../card/rows.tsx
 import { useCardSurroundings } from '../card/surroundings.ts';
 import type { VariableCandidate } from '../card/variableCandidates.ts';
 import { StageReceiverActionConfig } from './ActionRows.tsx';
-import type { StickersBySignal } from './wiring.ts';
+import type { StickersBySignal } from '#studio/state/stages/signals.ts';
 
 const sources = (t: TranslateFn) => [
   ...optionsOf(

@@ -9,7 +9,7 @@ import { useCardSurroundings } from '../card/surroundings.ts';
 import { createReceiver } from './actionList.ts';
 import { EmitterCard } from './EmitterCard.tsx';
 import { StageReceiverRowItem } from './ReceiverCard.tsx';
-import { collectSignalWiring, type StickersBySignal } from './wiring.ts';
+import { collectSignalWiring, freeName, type StickersBySignal } from '#studio/state/stages/signals.ts';
 
 /** Wires the sticker to the others of its stage: what it broadcasts, and what it answers to. */
 export function StageInspectorSignalSection({ entity, update }: StickerSectionProps) {
@@ -48,9 +48,11 @@ function Signals({ entity, update }: StickerSectionProps) {
         addLabel={t('stage.signals.add', '添加发射')}
         addTitle={t('stage.signals.add_signal_sticker', '添加信号发射规则')}
         onAdd={() =>
-          list.add(({ length }) =>
-            StageSignalEmitterSchema.parse({ signalName: t('stage.signals.signal_2', '信号_{n}', { n: length + 1 }) }),
-          )
+          list.add(({ length }) => {
+            const name = t('stage.signals.signal_2', '信号_{n}', { n: length + 1 });
+            const signalName = freeName(name, new Set([...senders.keys(), ...listeners.keys()]));
+            return StageSignalEmitterSchema.parse({ signalName });
+          })
         }
       >
         <Radio />

@@ -30,3 +30,11 @@ function note(stickers: Map<string, string[]>, signalName: string, { id, name }:
   if (!names.includes(name || id)) names.push(name || id);
   stickers.set(signal, names);
 }
+
+/** The name itself where it is free, else with the next free number: "信号_1" becomes "信号_2". */
+export function freeName(name: string, taken: ReadonlySet<string>): string {
+  const stem = name.replace(/_\d+$/, '');
+  let free = name;
+  for (let number = 2; taken.has(free); number++) free = `${stem}_${number}`;
+  return free;
+}
