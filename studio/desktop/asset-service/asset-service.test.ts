@@ -126,6 +126,20 @@ test('an asset arrives once, under a free name, and keeps the name that scenes m
   });
 });
 
+test('assets of two services are two, though both number them alike', async () => {
+  const { backend, call, binding, root, download } = await start();
+  const { id: other } = (await call('add', { ...binding, baseUrl: `${backend.url}/dev/other/` })) as CanvasAssetKey;
+  backend.answer('GET /dev/other/file/12', () => ({ status: 302, headers: { location: '/dev/other/12' } }));
+  backend.answer('GET /dev/other/12', () => ({ body: 'a film' }));
+  await download('12');
+  expect((await download('12', { keyId: other, baseName: 'film' })).skipped).toBeUndefined();
+  expect(await filesIn(join(root, 'assets/a'))).toEqual({ '12.png': '12', 'film.png': 'a film' });
+  // An earlier studio didn't note the service: there was one.
+  const [entry] = Object.values(JSON.parse(await readFile(join(root, INDEX), 'utf8')) as object);
+  await writeFile(join(root, INDEX), JSON.stringify({ 'v3:path:/file/12': entry }));
+  expect((await download('12')).skipped).toBe(true);
+});
+
 test('downloads beyond the number at once wait their turn, and can be cancelled there', async () => {
   const { backend, call, download } = await start();
   backend.storage.setFault('stall', 'tiger');

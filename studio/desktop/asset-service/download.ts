@@ -65,13 +65,26 @@ export class CloudAssetDownloads {
 
     const requestId = request.requestId || newRequestId('dl');
     const report = throttled((progress) => send({ requestId, ...progress }));
-    const indexKey = `v3:${ossKey || `path:${path}`}`;
-    const wanted = { root, indexKey, folder: relPathUnder(root, destination), baseName, ext: sanitizeExt(ext, path) };
+    const asset = ossKey || `path:${path}`;
+    const services = await this.keys.listCanvasAssetKeys();
+    const service = services.find(({ id }) => id === keyId)?.baseUrl;
+    const wanted = {
+      root,
+      // Services may number their assets alike.
+      indexKey: `v4:${service} ${asset}`,
+      // Earlier entries don't name the service: there was one.
+      formerKey: service === services[0]?.baseUrl ? `v3:${asset}` : undefined,
+      folder: relPathUnder(root, destination),
+      baseName,
+      ext: sanitizeExt(ext, path),
+    };
     try {
       // The time limit of a download begins with its turn.
       return await this.#inFlight.run(requestId, null, (control) =>
         turns.take(atOnce || Infinity, control.signal, () =>
-          this.#oneAtATime(`${root}\n${indexKey}`, () => this.#obtain({ ...wanted, keyId, path, control, report })),
+          this.#oneAtATime(`${root}\n${wanted.indexKey}`, () =>
+            this.#obtain({ ...wanted, keyId, path, control, report }),
+          ),
         ),
       );
     } catch (error) {

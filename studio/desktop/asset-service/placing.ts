@@ -16,6 +16,7 @@ type Content = Omit<CloudDownload, 'relPath'>;
 export interface Wanted {
   root: string;
   indexKey: string;
+  formerKey: string | undefined;
   /** In the project, with forward slashes. */
   folder: string;
   baseName: string;
@@ -24,8 +25,9 @@ export interface Wanted {
 
 /** The index comes with the project, which may be anybody's: an entry that leads out of it is none. */
 export async function findEarlierDownload(wanted: Wanted): Promise<CloudDownload | null> {
-  const { root, indexKey } = wanted;
-  const entry = loadDownloadIndex(root)[indexKey];
+  const { root, indexKey, formerKey = '' } = wanted;
+  const index = loadDownloadIndex(root);
+  const entry = index[indexKey] ?? index[formerKey];
   if (!entry?.sha256) return null;
   const file = join(root, entry.relPath);
   return (await staysInProject(root, file)) && (await holds(file, entry)) ? upgradeHitFileName(wanted, entry) : null;
