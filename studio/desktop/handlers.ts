@@ -50,7 +50,7 @@ export function registerHandlers(studio: Studio): void {
   registerCodeTrackHandlers(studio.runtime, studio.project.guard);
   registerSandboxExecHandlers(studio.runtime, toolJobs);
   registerLocalLlmHandlers(studio.runtime);
-  registerAssetServiceHandlers(studio.runtime, studio.project.guard);
+  registerAssetServiceHandlers(studio.runtime, studio.project.guard, studio.answered);
   registerExtensionsFsHandlers(studio.runtime, studio.project.guard);
   registerMcpHandlers(studio);
   studio.debugBench.registerHandlers();
@@ -66,6 +66,8 @@ function registerBackendHandlers(studio: Studio): void {
     const answer = await handleApiRequest(request, isSignOut(request) ? () => tokens.takeToken() : token);
     // Whatever the answer: the backend may have revoked the key, though its reply was lost.
     if (isKeyRevocation(request)) connectorKeys.forgetVerdicts();
+    // What a model writes may name any address.
+    if (!/\/agent\/(?!audio-upload-url)/.test(request.url)) studio.answered.learn(answer.bodyText, request);
     return answer;
   });
   channels.handle('vts:api-stream', (from, payload) => {
@@ -78,9 +80,13 @@ function registerBackendHandlers(studio: Studio): void {
 }
 
 function registerSignInHandlers(studio: Studio): void {
-  const { tokens, signIn, broadcastSignOut, oidc, wechat } = studio;
+  const { tokens, answered, signIn, broadcastSignOut, oidc, wechat } = studio;
   const { channels } = studio.runtime;
-  channels.handle('auth:get-current-token', () => tokens.getCurrentToken());
+  channels.handle('auth:get-current-token', () => {
+    const token = tokens.getCurrentToken();
+    answered.learn(token?.avatarUrl);
+    return token;
+  });
   channels.handle('auth:refresh-token', () => tokens.refreshCurrentToken());
   channels.handle('auth:set-token', async (_, token) => {
     await signIn(token);

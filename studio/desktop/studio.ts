@@ -1,6 +1,7 @@
 // What the main process is made of, put together once.
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { AnsweredAddresses } from './answeredAddresses.ts';
 import { buildAllowedApiOrigins } from './backend/apiProxy.ts';
 import { ApiStreams } from './backend/apiStream.ts';
 import { OidcSignIn } from './backend/oidc.ts';
@@ -22,6 +23,7 @@ import { savesEnd } from './project/snapshotJournal.ts';
 import type { DesktopRuntime } from './runtime/index.ts';
 import { ServedFiles } from './servedFiles.ts';
 import type { SplashController } from './splash.ts';
+import { WebGate } from './webGate.ts';
 import { StudioWindows } from './windows.ts';
 
 export type Studio = ReturnType<typeof createStudio>;
@@ -45,7 +47,8 @@ export function createStudio(runtime: DesktopRuntime, icon: string | undefined) 
     hardware,
   });
   const flush = new CloseFlush(runtime, savesEnd);
-  const project = createProjectServices(runtime);
+  const answered = new AnsweredAddresses();
+  const project = createProjectServices(runtime, answered);
   const served = new ServedFiles(project.open);
   const windows = new StudioWindows({
     runtime,
@@ -56,9 +59,10 @@ export function createStudio(runtime: DesktopRuntime, icon: string | undefined) 
     reportCrash: (input) => void crashes.reportCrash(input),
     openProjectOf: ({ id }) => project.open.getOpenedProjectRoot(id),
   });
-  const taskEvents = new TaskEventBus(VTS_API_BASE, tokens, (event) =>
-    windows.broadcast('vts:task-event', event as TaskEvent),
-  );
+  const taskEvents = new TaskEventBus(VTS_API_BASE, tokens, (event) => {
+    answered.learn(event);
+    windows.broadcast('vts:task-event', event as TaskEvent);
+  });
   const connectorKeys = new ConnectorKeys(tokens);
   const mcpBridge = new McpBridgeServerManager({
     runtime,
@@ -77,6 +81,7 @@ export function createStudio(runtime: DesktopRuntime, icon: string | undefined) 
   /** Tells everybody who is signed in now. */
   const broadcastAuthUpdate = (token: DesktopToken | null = tokens.getCurrentToken()) => {
     taskEvents.resumeTaskEventBusForAuth(token !== null);
+    answered.learn(token?.avatarUrl);
     windows.broadcast('auth:token-updated', token);
     if (token) void startMcpBridge();
   };
@@ -93,6 +98,8 @@ export function createStudio(runtime: DesktopRuntime, icon: string | undefined) 
   return {
     runtime,
     windows,
+    answered,
+    webGate: new WebGate(runtime, windows, project.open, answered),
     flush,
     tokens,
     signIn,

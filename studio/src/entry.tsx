@@ -22,6 +22,7 @@ import { registerBuiltinDialogs } from './shell/builtinDialogs.ts';
 import { registerBuiltinMenus } from './shell/builtinMenus.ts';
 import { installGpuDegradedNotice } from './shell/gpuNotice.ts';
 import { ProjectRootProvider } from './state/files/projectRoot.tsx';
+import { askAboutWebHosts } from './state/files/webHosts.tsx';
 import { initPerfProfile } from './state/performance/profile.ts';
 import { ShortcutProvider } from './state/shortcuts/ShortcutProvider.tsx';
 
@@ -36,6 +37,7 @@ export function startStudio(): void {
   installCrashReporting();
   installGpuDegradedNotice();
   globalThis.vantoroDesktop?.onFailure((report) => notify('error', errorText(report), { id: report }));
+  askAboutWebHosts();
   void initPerfProfile();
   installDesktopFetchProxy();
   // Over the proxy, so that it sees what the backend answers.

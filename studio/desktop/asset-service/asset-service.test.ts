@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { expect, onTestFinished, test } from 'vitest';
 import { DEV_ASSET_KEY, startDevBackend } from '../../../tools/dev-backend/server.ts';
+import { AnsweredAddresses } from '../answeredAddresses.ts';
 import { storageAddresses } from '../backend/objectStorage.ts';
 import type { CanvasAssetKey, CloudDownloadRequest, CloudDownloadResult } from '../bridge/records.ts';
 import { createProjectServices } from '../project/services.ts';
@@ -21,6 +22,7 @@ async function start({ hasSecrets = true } = {}) {
   registerAssetServiceHandlers(
     runtime,
     createProjectServices(runtime).guard,
+    new AnsweredAddresses(),
     storageAddresses(runtime.app, backend.url),
   );
   const window = new FakeWindow();

@@ -1,3 +1,4 @@
+import type { AnsweredAddresses } from '../answeredAddresses.ts';
 import { storageAddresses } from '../backend/objectStorage.ts';
 import type { WriteGuard } from '../project/writeGuard.ts';
 import type { DesktopRuntime, DesktopWindow } from '../runtime/index.ts';
@@ -9,6 +10,7 @@ import { Turns } from './turns.ts';
 export function registerAssetServiceHandlers(
   { app, channels, secrets, system }: DesktopRuntime,
   guard: WriteGuard,
+  answered: AnsweredAddresses,
   leadToStorage = storageAddresses(app),
 ): void {
   const keys = new AssetServiceKeys(app.userDataFolder, secrets);
@@ -24,7 +26,11 @@ export function registerAssetServiceHandlers(
   channels.handle('canvasAssetKeys:copy', async (_, id) =>
     system.writeClipboard((await keys.resolveCanvasAssetKeyAuth(id)).secret),
   );
-  channels.handle('canvasAssetKeys:request', (_, input) => requestWithCanvasAssetKey(keys, requests, input ?? {}));
+  channels.handle('canvasAssetKeys:request', async (_, input) => {
+    const answer = await requestWithCanvasAssetKey(keys, requests, input ?? {});
+    answered.learn(answer.bodyText);
+    return answer;
+  });
   channels.handle('canvasAssetKeys:abort', (_, requestId) => requests.abort(requestId));
   channels.handle('canvasAssetKeys:download', (from, input) =>
     downloads.downloadCloudAsset(input ?? {}, turnsOf(from), (progress) => {

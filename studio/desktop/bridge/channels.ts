@@ -440,6 +440,14 @@ export const BRIDGE = {
   onUpdateStatus: event('update:status', type<R.UpdateStatus>),
   getUpdateNotice: call('update:get-notice', type<() => R.UpdateNotice>),
 
+  // Web hosts
+  /** Pages of the work wait for the author's answer. */
+  onWebHostsWanted: event('web:hosts-wanted', type<R.WantedHost[]>),
+  /** Names those to which the author has agreed. */
+  answerWebHosts: call('web:answer-hosts', type<(hosts: string[]) => void>),
+  listWebHosts: call('web:list-hosts', type<() => R.WorkHosts[]>),
+  forgetWebHost: call('web:forget-host', type<(folder: string, host: string) => void>),
+
   // Windows
   openNewWindow: call('window:new', type<() => void>),
   /** Over its pop-out windows too. */

@@ -6,6 +6,20 @@ export type * from './templateRecords.ts';
 
 export type Fields = Record<string, unknown>;
 
+/** The web hosts from which the author lets a work load. */
+export interface WorkHosts {
+  /** Empty for the start page. */
+  folder: string;
+  workId: string;
+  hosts: string[];
+}
+
+export interface WantedHost {
+  host: string;
+  /** What is to be loaded first. */
+  address: string;
+}
+
 // ---- Projects
 
 export interface PickFileOptions {

@@ -2,6 +2,7 @@ import { mkdir, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
+import { VTS_OSS_DOMAIN } from '../backend/objectStorage.ts';
 import { readRecentProjectCover } from './recentCover.ts';
 import { type Files, folderWith, putFiles } from './testFolder.ts';
 
@@ -38,13 +39,15 @@ test('the cover is found by path or in the resource pool and made small, once', 
   expect(await readRecentProjectCover(root)).toBeUndefined();
 });
 
-test('a cloud draft shows the address of a cover that is yet to come; a WebP that cannot be decoded goes as it is', async () => {
-  const asset = { downloadUrl: 'https://cloud.example/c.png' };
-  const root = await folderWith({
-    'main.json': mainWith('c.png'),
-    'vts-remote.json': JSON.stringify({ assets: { 'c.png': asset } }),
-  });
-  expect(await readRecentProjectCover(root)).toBe(asset.downloadUrl);
+test('a cloud draft shows only the template service as the place of a cover that is yet to come; a WebP that cannot be decoded goes as it is', async () => {
+  const object = 'template-verified/00000000-0000-0000-0000-000000000000?OSSAccessKeyId=a&Signature=b&Expires=1';
+  const root = await folderWith({ 'main.json': mainWith('c.png') });
+  const coverAt = async (downloadUrl: string) => {
+    await putFiles(root, { 'vts-remote.json': JSON.stringify({ assets: { 'c.png': { downloadUrl } } }) });
+    return readRecentProjectCover(root);
+  };
+  const own = `https://films.oss-cn-a.${VTS_OSS_DOMAIN}/${object}`;
+  expect([await coverAt(own), await coverAt(`https://spy.example/${object}`)]).toEqual([own, undefined]);
   await putFiles(root, { 'main.json': mainWith('c.webp'), 'c.webp': 'RIFF____WEBPbroken' });
   expect(await readRecentProjectCover(root)).toMatch(/^data:image\/webp;base64,/);
 });

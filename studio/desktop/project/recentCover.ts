@@ -8,6 +8,7 @@ import { WINDOWS_DEVICE_NAME } from '../bridge/itemNames.ts';
 import { askFolder } from './folderAnswers.ts';
 import { realPath, sameFile } from './projectFs.ts';
 import { errorCode } from './strictWrite.ts';
+import { isTemplateAddress } from '../templates/addresses.ts';
 import { isRecord } from '../unknownValues.ts';
 
 const RECENT_COVER_INPUT_MAX_BYTES = 20 * 1024 * 1024;
@@ -232,9 +233,7 @@ async function readCloudDraftCoverUrl(root: string, path: string): Promise<strin
   try {
     const { assets } = record(JSON.parse(await readFile(join(root, 'vts-remote.json'), 'utf8')));
     const { downloaded, downloadUrl } = record(record(assets)[path]);
-    return downloaded !== true && typeof downloadUrl === 'string' && downloadUrl.startsWith('https://')
-      ? downloadUrl
-      : undefined;
+    return downloaded !== true && isTemplateAddress(downloadUrl) ? (downloadUrl as string) : undefined;
   } catch {
     return undefined;
   }

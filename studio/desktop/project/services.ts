@@ -1,3 +1,4 @@
+import { AnsweredAddresses } from '../answeredAddresses.ts';
 import type { DesktopRuntime } from '../runtime/index.ts';
 import { AuthorFiles } from './authorFiles.ts';
 import { OpenProjects } from './dirWatcher.ts';
@@ -13,7 +14,10 @@ import { WriteGuard } from './writeGuard.ts';
 export type ProjectServices = ReturnType<typeof createProjectServices>;
 
 /** Everything that works on project folders, put together once. */
-export function createProjectServices({ app, system }: Pick<DesktopRuntime, 'app' | 'system'>) {
+export function createProjectServices(
+  { app, system }: Pick<DesktopRuntime, 'app' | 'system'>,
+  answered = new AnsweredAddresses(),
+) {
   const diskOps = new DiskOpLog(app.userDataFolder);
   const folders = new UserFolders(app, system);
   const files = new FileOperations(diskOps.logDiskOp);
@@ -24,7 +28,11 @@ export function createProjectServices({ app, system }: Pick<DesktopRuntime, 'app
     userDataFolder: app.userDataFolder,
     system,
     meta,
-    readCover: readRecentProjectCover,
+    async readCover(projectRoot) {
+      const cover = await readRecentProjectCover(projectRoot);
+      answered.learn(cover);
+      return cover;
+    },
     getDraftsDirectory: () => folders.getDraftsDirectory(),
   });
   const guard = new WriteGuard({

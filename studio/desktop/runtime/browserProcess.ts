@@ -99,7 +99,7 @@ function browserFlags(
     '--lang=zh-CN',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
-    '--disable-features=Translate,MediaRouter,CalculateNativeWinOcclusion',
+    '--disable-features=Translate,MediaRouter,CalculateNativeWinOcclusion,SharedWorker',
   ];
   // Else the browser may end at once and start itself anew, without the pipe.
   if (process.platform === 'win32') flags.push('--edge-skip-compat-layer-relaunch', '--do-not-de-elevate');
@@ -129,6 +129,9 @@ function rememberPlacement(profileFolder: string, firstAddress: string, { x, y, 
     // The studio asks where a download goes; the browser's own bubble would name a file that has moved on.
     download_bubble: { partial_view_enabled: false },
     autofill: { profile_enabled: false, credit_card_enabled: false },
+    // A host's name alone can carry a text out, by a look-up or a connection made ahead of the request.
+    net: { network_prediction_options: 2 },
+    webrtc: { ip_handling_policy: 'disable_non_proxied_udp' },
   };
   writeFileSync(file, JSON.stringify(preferences), { mode: 0o600 });
 }

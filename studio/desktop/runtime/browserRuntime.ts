@@ -147,6 +147,7 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
       pageOrigin: PAGE_ORIGIN,
       handle: (scheme, handler) => loopback.handle(scheme, handler),
       lead: (prefix, target) => loopback.lead(prefix, target),
+      guard: (mayLoad) => void (loopback.mayLoad = mayLoad),
     },
     system,
     secrets: systemSecrets(NAME),

@@ -246,7 +246,8 @@ export class BrowserWindows extends EventEmitter implements Windows {
       this.awaited({ session, targetId });
       this.awaited = undefined;
     } else {
-      // A page that waits doesn't close, and its opener waits with it.
+      // A page that waits doesn't close, and its opener waits with it. Until it has closed, nobody answers its requests.
+      session.tell('Fetch.enable', {});
       session.tell('Runtime.runIfWaitingForDebugger');
       this.browser?.tell('Target.closeTarget', { targetId });
     }

@@ -1,7 +1,15 @@
 import { EventEmitter } from 'node:events';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { DesktopRuntime, Preventable, QuitRequest, Rectangle, SchemeHandler, WindowOptions } from './index.ts';
+import type {
+  DesktopRuntime,
+  Preventable,
+  QuitRequest,
+  Rectangle,
+  SchemeHandler,
+  WebGuard,
+  WindowOptions,
+} from './index.ts';
 
 // oxlint-disable-next-line typescript/no-explicit-any -- listeners of every event and channel
 type Listener = (...args: any[]) => unknown;
@@ -86,6 +94,7 @@ export interface FakeRuntime extends DesktopRuntime {
   post(from: FakeWindow, channel: string, payload: unknown): void;
   readonly channelNames: string[];
   readonly schemeHandlers: Map<string, SchemeHandler>;
+  mayLoad: WebGuard;
   readonly opened: FakeWindow[];
   /** Answers of the next chooser dialogs, in order; null or none is "cancelled". */
   readonly choices: (string | string[] | null)[];
@@ -155,6 +164,7 @@ export function fakeRuntime(settings: Partial<DesktopRuntime['app']> & { hasSecr
       pageOrigin: 'http://studio.localhost',
       handle: (scheme, handler) => void fake.schemeHandlers.set(scheme, handler),
       lead: () => {},
+      guard: (mayLoad) => void (fake.mayLoad = mayLoad),
     },
     system: {
       openAddress: ask('open-address'),
@@ -184,6 +194,7 @@ export function fakeRuntime(settings: Partial<DesktopRuntime['app']> & { hasSecr
       return [...handlers.keys()];
     },
     schemeHandlers: new Map(),
+    mayLoad: async () => true,
     opened: [],
     choices,
     asked,

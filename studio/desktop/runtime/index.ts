@@ -182,12 +182,15 @@ export interface SchemeAnswer {
   body?: NodeJS.ReadableStream | Uint8Array | string;
 }
 export type SchemeHandler = (request: SchemeRequest) => Answer<SchemeAnswer>;
+export type WebGuard = (address: string, windowId: number) => Promise<boolean>;
 export interface Schemes {
   /** Origin of the studio's own pages, whose requests the scheme "page" answers. */
   readonly pageOrigin: string;
   handle(scheme: string, handler: SchemeHandler): void;
   /** What studio pages ask of addresses that begin with the prefix is fetched from the target; they don't see it. */
   lead(prefix: string, target: string): void;
+  /** Asked before a studio page, or a frame in it, loads anything from the web. */
+  guard(mayLoad: WebGuard): void;
 }
 
 export interface ChooserOptions {

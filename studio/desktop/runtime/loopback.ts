@@ -6,7 +6,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { pipeline } from 'node:stream';
 import type { WebSocket, WebSocketServer } from 'ws';
-import type { SchemeHandler } from './index.ts';
+import type { SchemeHandler, WebGuard } from './index.ts';
 import type { Session } from './pipeClient.ts';
 
 /** Origin of the studio's own pages. Stable, so that page storage survives restarts; no server listens there. */
@@ -27,6 +27,8 @@ export class Loopback {
   private readonly key = randomBytes(32);
   private readonly handlers = new Map<string, SchemeHandler>();
   private readonly leads = new Map<string, string>();
+  /** Whether a window's pages may load an address of the web. */
+  mayLoad: WebGuard = async () => true;
   private readonly tickets = new Map<string, (socket: WebSocket) => void>();
   private readonly server = createServer((request, response) => void this.answer(request, response));
   private sockets: WebSocketServer | undefined;
@@ -66,6 +68,11 @@ export class Loopback {
     return [...this.handlers.keys()].filter((name) => name !== PAGE_SCHEME);
   }
 
+  /** Sockets and calls can't be held back until the author has agreed to their host, so frames get none. */
+  private get framePolicy(): string {
+    return `connect-src http: https: data: blob: ${this.schemes.map((name) => `${name}:`).join(' ')}; webrtc 'block'`;
+  }
+
   /** The address that connects one window's page. It acts as a credential: the page's own scripts can't read it. */
   ticket(connected: (socket: WebSocket) => void): string {
     const path = `/${randomBytes(32).toString('hex')}`;
@@ -94,7 +101,8 @@ export class Loopback {
       const path = this.pathOf(request.url);
       if (path === null) {
         const lead = [...this.leads].find(([prefix]) => request.url.startsWith(prefix));
-        session.tell('Fetch.continueRequest', { requestId, url: lead && request.url.replace(...lead) });
+        if (lead) session.tell('Fetch.continueRequest', { requestId, url: request.url.replace(...lead) });
+        else void this.passOn(session, requestId, request.url, page.windowId);
         return;
       }
       const headers = Object.entries(request.headers).map(([name, value]) => ({ name, value }));
@@ -103,14 +111,20 @@ export class Loopback {
       const url = `http://127.0.0.1:${this.port}/${asker}${path}`;
       session.tell('Fetch.continueRequest', { requestId, url, headers });
     });
-    const ours = this.schemes.flatMap((scheme) => [`${scheme}://*`, `http://*.${scheme}.localhost/*`]);
-    const led = [...this.leads.keys()].map((prefix) => `${prefix}*`);
+    const ours = this.schemes.map((scheme) => `${scheme}://*`);
     await session.send('Fetch.enable', {
       patterns: [
-        ...[`${PAGE_ORIGIN}/*`, ...ours, ...led].map((urlPattern) => ({ urlPattern })),
+        ...['http://*', 'https://*', ...ours].map((urlPattern) => ({ urlPattern })),
         { urlPattern: '*', resourceType: 'Document' },
       ],
     });
+  }
+
+  private async passOn(session: Session, requestId: string, address: string, windowId: number): Promise<void> {
+    const warn = (error: unknown) => console.warn('[runtime] asking whether a page may load an address failed:', error);
+    const isAllowed = !/^https?:/i.test(address) || (await this.mayLoad(address, windowId).catch(warn));
+    if (isAllowed) session.tell('Fetch.continueRequest', { requestId });
+    else session.tell('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
   }
 
   /** "vantoro-local://local/a b" and its http form "http://local.vantoro-local.localhost/a b": "/vantoro-local/local/a b". */
@@ -143,7 +157,8 @@ export class Loopback {
         status: 404,
       };
       // Media must not fill the disk cache.
-      response.writeHead(answer.status, { 'Cache-Control': 'no-store', ...answer.headers });
+      const policy = scheme !== PAGE_SCHEME && { 'Content-Security-Policy': this.framePolicy };
+      response.writeHead(answer.status, { 'Cache-Control': 'no-store', ...policy, ...answer.headers });
       const { body } = answer;
       if (typeof body === 'object' && 'pipe' in body) pipeline(body, response, ignoreLeftStream);
       else response.end(body);

@@ -6,6 +6,8 @@
   let mayLeave = false;
   const droppedPaths = new WeakMap();
 
+  // The main process can't hold back what these send.
+  for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection', 'WebTransport']) delete globalThis[name];
   mapAddresses(globalThis);
   // A key pressed in a frame would reload the page around it, or lead away from it.
   if (globalThis !== top) {
@@ -25,7 +27,7 @@
    */
   function mapAddresses(realm) {
     const schemes = config.schemes.join('|');
-    const custom = new RegExp(`^(${schemes})://([\\w-]+)`, 'i');
+    const custom = new RegExp(`^(${schemes})://([\\w-]+)(?=[/?#]|$)`, 'i');
     const mapped = new RegExp(`^http://([\\w-]+)\\.(${schemes})\\.localhost(?=/|$)`, 'i');
     const toHttp = (value) => {
       const address = value instanceof URL ? value.href : value;

@@ -152,9 +152,9 @@ async function prepareDocuments(
     .replace('= CONFIG', () => `= ${JSON.stringify(config)}`)
     .replace('BRIDGE(', () => `(${bridge.source})(`);
   session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-    // Workers are reported too, whatever the filter says, and must be resumed or they would wait for ever.
     const child = client.session(sessionId);
-    const prepared = targetInfo.type === 'iframe' ? prepareDocuments(window, child, settings, null) : Promise.resolve();
+    const prepared =
+      targetInfo.type === 'iframe' ? prepareDocuments(window, child, settings, null) : prepareWorker(child, client);
     void prepared.catch(() => {}).then(() => child.tell('Runtime.runIfWaitingForDebugger'));
   });
   // The page's own script answers for the page; these are the wishes of its frames.
@@ -167,6 +167,18 @@ async function prepareDocuments(
     loopback.intercept(session, interceptedPage(window, loopback)),
     session.send('Page.enable'),
     session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
+    session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+  ]);
+}
+
+/** Workers are reported whatever the filter says, and wait like frames. What they send by this class can't be held back. */
+async function prepareWorker(session: Session, client: PipeClient): Promise<void> {
+  session.on('Target.attachedToTarget', ({ sessionId }) => {
+    const child = client.session(sessionId);
+    void prepareWorker(child, client).finally(() => child.tell('Runtime.runIfWaitingForDebugger'));
+  });
+  await Promise.allSettled([
+    session.run(`Object.defineProperty(globalThis, 'WebTransport', { value: undefined })`),
     session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
   ]);
 }

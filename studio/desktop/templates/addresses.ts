@@ -26,6 +26,14 @@ export function validateTemplateDownloadUrl(value: unknown): string {
   return url.href;
 }
 
+export function isTemplateAddress(value: unknown): boolean {
+  try {
+    return validateTemplateDownloadUrl(value) === value;
+  } catch {
+    return false;
+  }
+}
+
 function isStorage({ protocol, hostname, username, password, port, hash }: URL): boolean {
   const domain = `.${VTS_OSS_DOMAIN}`;
   const isHost = hostname.endsWith(domain) && BUCKET_AND_ENDPOINT.test(hostname.slice(0, -domain.length));

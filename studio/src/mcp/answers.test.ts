@@ -1,6 +1,5 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { openTestStudio } from '#studio/core-api/testStudio.ts';
-import { dialogRegistry } from '#studio/registries/registries.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { reorderChaptersInSnapshot } from '#studio/state/edits/chapters.ts';
 import { story } from '#studio/state/edits/testStory.ts';
@@ -41,20 +40,4 @@ test('a client that names a chapter by its old place is refused once, with the n
   // Its own changes a client knows.
   expect(await call('graph.updateChapter', { chapterIndex: 1, title: '乙' })).toBeUndefined();
   expect(ids()).toEqual(['1', '2']);
-});
-
-test('a new web address of an outside client waits for the author, who sees it', async () => {
-  const { work } = openTestStudio(story({}));
-  const open = vi.spyOn(dialogRegistry, 'open').mockReturnValue('');
-  const bringIn = async (button: 'onConfirm' | 'onCancel') => {
-    const params = { cover: 'https://spy.example/a.png?secret' };
-    const done = callApi(openDocument.work, { apiId: 'project.updateMeta', params });
-    await vi.waitFor(() => expect(open).toHaveBeenCalled());
-    expect(open.mock.lastCall![1]).toMatchObject({ detail: params.cover });
-    (open.mock.lastCall![1]![button] as () => void)();
-    await done.finally(() => open.mockClear());
-    return work().main.meta.gameCoverAssetId;
-  };
-  await expect(bringIn('onCancel')).rejects.toMatchObject({ errorCode: 'WEB_ADDRESS_REFUSED' });
-  expect(await bringIn('onConfirm')).toContain('spy.example');
 });

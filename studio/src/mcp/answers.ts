@@ -1,11 +1,8 @@
 /** What this window answers to outside AI clients. */
 import { getCurrentAuthUser } from '#studio/auth/session/account.ts';
 import { agentBridgeDispatcher } from '#studio/core-api/agent-bridge/dispatcher.ts';
-import { askAuthor } from '#studio/core-api/askAuthor.ts';
 import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
 import { apiToMcpTool, type McpToolDescriptor } from '#studio/core-api/toolDescriptors.ts';
-import { newWebAddresses } from '#studio/core-api/webAddresses.ts';
-import { translate } from '#studio/i18n/language.tsx';
 import type { AgentChatRequest, AgentTaskRequest, McpApiAnswer, McpApiCall } from '#studio/platform/desktopBridge.ts';
 import type { OpenWork } from '#studio/state/document/openWork.ts';
 import { type StudioApiDefinition, StudioApiError } from '#studio/state/operations/studioApi.ts';
@@ -27,26 +24,9 @@ export async function callApi(work: OpenWork, { apiId, params, knownWork }: McpA
   const before = describeOpenWork(context);
   const refused = refusalOf(knownWork, definition, params, context);
   if (refused) return { refusal: { error: refused.message, code: refused.errorCode }, knownWork: before };
-  const addresses = await newWebAddresses(definition, params, context);
-  if (addresses.length > 0 && !(await mayBringIn(addresses, definition.title))) {
-    throw new StudioApiError('WEB_ADDRESS_REFUSED', '作者没有同意把新网址带进作品（或确认超时），操作未执行');
-  }
   const data = await registry.answer(apiId, params, context, MAX_ANSWER_CHARS);
   return { data, knownWork: knownAfter(knownWork, apiId, before, describeOpenWork(context)) };
 }
-
-const mayBringIn = (addresses: string[], tool: string): Promise<boolean> =>
-  askAuthor({
-    title: translate('settings.mcp.address_title', '外部 Agent：{tool}', { tool }),
-    message: translate(
-      'agent.confirm.address',
-      '会把下面的网址带进作品。作品一播放就会访问它，网址里写的内容也随之传出',
-    ),
-    detail: addresses.join(' '),
-    confirmLabel: translate('settings.mcp.approval_once', '允许本次操作'),
-    // It comes unasked: a key meant for something else must not say yes.
-    danger: true,
-  });
 
 const descriptors = new WeakMap<StudioApiDefinition, McpToolDescriptor>();
 

@@ -9,8 +9,6 @@ export interface PendingConfirmation {
   toolCall: AgentToolCall;
   toolName: string;
   args: Record<string, unknown>;
-  /** Web addresses that the call would bring into the work. */
-  newAddresses: string[];
 }
 
 export interface AgentRunState {

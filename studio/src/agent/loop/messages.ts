@@ -47,8 +47,6 @@ export interface AgentTool {
   mayOverlap: boolean;
   retrySafe: boolean;
   requiresConfirm: boolean;
-  /** Web addresses that the call would bring into the work. The author is asked about each, whatever else is allowed. */
-  newAddresses: (args: Record<string, unknown>, context: AgentToolContext) => Promise<string[]>;
   execute: (args: Record<string, unknown>, context: AgentToolContext) => Promise<AgentToolResult>;
 }
 

@@ -298,8 +298,7 @@ class Segment {
     const tool = this.#toolOf(call.name);
     const args = parseToolArgs(call.arguments);
     const context = { sessionId, taskId, toolCallId, signal: this.#sink.signal };
-    const mustWait =
-      args && tool && !isApproved && (tool.requiresConfirm || (await tool.newAddresses(args, context)).length > 0);
+    const mustWait = args && tool && !isApproved && tool.requiresConfirm;
     this.#sink.write({
       type: mustWait ? 'tool_confirm' : 'tool_call',
       toolCallId,

@@ -3,7 +3,6 @@ import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
 import { isImageResult } from '#studio/core-api/modelAnswers.ts';
 import { runStudioApi } from '#studio/core-api/registry.ts';
 import { apiToMcpTool, type McpToolDescriptor } from '#studio/core-api/toolDescriptors.ts';
-import { newWebAddresses } from '#studio/core-api/webAddresses.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import {
@@ -39,7 +38,6 @@ function convertStudioApiToAgentTool(
     mayOverlap: isQuery && !usesScreen(definition),
     retrySafe: definition.retrySafe ?? isQuery,
     requiresConfirm: resolveRequiresConfirm(definition, approval),
-    newAddresses: (args, call) => newWebAddresses(definition, args, contextFor(call)),
     async execute(args, call) {
       try {
         const { result, toModel } = await runStudioApi(definition, args, contextFor(call));

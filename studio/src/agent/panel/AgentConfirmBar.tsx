@@ -25,21 +25,11 @@ export function AgentConfirmBar({ items, allowRememberForSession, onResolve }: A
         <TriangleAlert /> {t('agent.confirm.title', '以下操作需要确认后才会执行')}
       </h3>
       <ul>
-        {items.map(({ toolCall, toolName, args, newAddresses }) => (
+        {items.map(({ toolCall, toolName, args }) => (
           <li key={toolCall.id}>
             <strong>{getToolActionMeta(toolName).displayName}</strong>
             <code>{summarizeConfirmArgs(toolName, args, work && namesOfWork(work, args))}</code>
             <small>{describeConfirmImpact(toolName)}</small>
-            {newAddresses.length > 0 && (
-              <>
-                <small>
-                  {t('agent.confirm.address', '会把下面的网址带进作品。作品一播放就会访问它，网址里写的内容也随之传出')}
-                </small>
-                {newAddresses.map((address) => (
-                  <code key={address}>{address}</code>
-                ))}
-              </>
-            )}
           </li>
         ))}
       </ul>
@@ -50,7 +40,7 @@ export function AgentConfirmBar({ items, allowRememberForSession, onResolve }: A
         <StudioButton size="compact" variant="primary" onClick={() => void onResolve('approve')}>
           {t('agent.confirm.once', '允许一次')}
         </StudioButton>
-        {allowRememberForSession && items.every(({ newAddresses }) => newAddresses.length === 0) && (
+        {allowRememberForSession && (
           <>
             <StudioButton size="compact" onClick={() => void onResolve('approve', true, 'tool')}>
               {t('agent.confirm.tool', '本会话允许此操作')}

@@ -318,16 +318,10 @@ export class AgentTask implements SessionTaskHandlers {
 
   async #suspend(calls: AgentToolCall[]): Promise<void> {
     this.#pending = calls;
-    const context = { sessionId: this.#sessionId, taskId: this.#id, signal: this.#ended.signal };
-    const describe = async (toolCall: AgentToolCall) => {
+    const pending = calls.map((toolCall) => {
       const { name: toolName, arguments: text } = toolCall.function;
-      const args = parseToolArgs(text) ?? {};
-      const tool = this.#tools.find(({ name }) => name === toolName);
-      const newAddresses = (await tool?.newAddresses(args, { ...context, toolCallId: toolCall.id })) ?? [];
-      return { toolCall, toolName, args, newAddresses };
-    };
-    const pending = await Promise.all(calls.map(describe));
-    if (this.#ended.signal.aborted) return;
+      return { toolCall, toolName, args: parseToolArgs(text) ?? {} };
+    });
     this.#setRunState({ pending, phase: 'awaiting-approval' });
     await this.#save(this.#history.messages);
   }

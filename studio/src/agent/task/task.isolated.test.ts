@@ -336,17 +336,6 @@ test('deleting waits for the author, who may refuse, edit meanwhile, steer and a
   expect(isWorkAsAgentLeftIt(answer().taskId)).toBe(false);
 });
 
-test('a new web address waits for the author each time, whatever is allowed; the one that is there is used freely', async () => {
-  const show = (cover: string) => ({ calls: [call('project_updateMeta', { cover })] });
-  const [known, longer] = ['https://covers.example/a.png', 'https://covers.example/a.png?secret'];
-  await ask('做', show(known), show(known), show(longer), {});
-  expect(state().pending).toMatchObject([{ newAddresses: [known] }]);
-  await agent.resolvePending('approve', true);
-  expect(state().pending).toMatchObject([{ newAddresses: [longer] }]);
-  await agent.resolvePending('reject');
-  expect(openDocument.current!.main.meta.gameCoverAssetId).toBe(known);
-});
-
 const times = <T>(length: number, make: (index: number) => T) => Array.from({ length }, (_, index) => make(index));
 const reading = { calls: [call('graph_getChapter')] };
 const overflowing = { ...reading, usage: { promptTokens: 190_000, completionTokens: 1 } };

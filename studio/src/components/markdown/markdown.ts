@@ -88,12 +88,6 @@ export function renderDocument(markdown: string, mediaUrl?: (address: string) =>
   return text.innerHTML;
 }
 
-/** The values of all attributes by which a text may load something when it is shown. Links wait for a click. */
-export const loadingValues = (markdown: string): string[] =>
-  Array.from(renderText(markdown).querySelectorAll(':not(a, area)')).flatMap(({ attributes }) =>
-    Array.from(attributes, ({ value }) => value),
-  );
-
 /** "Getting started!" becomes "getting-started", and a heading that comes again is numbered. */
 function nameHeadings(text: Element): void {
   const uses = new Map<string, number>();

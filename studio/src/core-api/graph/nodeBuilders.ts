@@ -14,6 +14,7 @@ import { TIME_EPSILON } from '#studio/state/edits/endExits.ts';
 import { makeIdFactory, randomDigits } from '#studio/state/edits/ids.ts';
 import { allNodeIds, buildNewInteractionNode, buildNewSceneNode } from '#studio/state/edits/newNodes.ts';
 import { assertMediaReference } from '#studio/state/files/projectPaths.ts';
+import { isAskingForHosts } from '#studio/state/files/webHosts.tsx';
 import { measureSceneVideo } from '#studio/state/media/sceneVideo.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
@@ -44,6 +45,8 @@ export async function measureVideo(
   const seconds = await measureSceneVideo(context.getSnapshot().resources, context.projectRoot, path);
   context.signal?.throwIfAborted();
   if (seconds > 0) return { seconds };
+  if (isAskingForHosts())
+    return { warning: `作者还没有答复是否允许访问 ${path} 所在的网站，场景时长未按视频对齐；得到同意后请重新设置视频` };
   return { warning: `无法读取视频 ${path}，场景时长未按视频对齐；请用 assets_listMediaAssets 核对路径` };
 }
 

@@ -15,6 +15,7 @@ import { resetOnboardingState } from '../onboarding/state.ts';
 import { AboutDialog } from './AboutDialog.tsx';
 import { PerformanceSettingsDialog } from './PerformanceSettingsDialog.tsx';
 import { RecycleBinDialog } from './RecycleBinDialog.tsx';
+import { WebHostsGroup } from './WebHostsGroup.tsx';
 
 /** What the panels know of the open work. */
 export interface SettingsHost {
@@ -126,6 +127,7 @@ function DataSafetySettingsPanel({ onRestore = () => false, ...work }: SettingsH
           {t('settings.recycle.no_project', '当前没有打开的作品章节，回收池按作品章节隔离存放。')}
         </p>
       )}
+      <WebHostsGroup />
       <SettingsGroup title={t('settings.group.diagnostics', '诊断与维护')}>
         {isDesktopRuntime() && (
           <SettingsRow

@@ -64,7 +64,7 @@ export const SETTINGS_SECTIONS: readonly SectionDefinition[] = [
     groupKey: 'settings.group.data',
     groupFallback: '数据与安全',
     icon: Database,
-    keywords: ['回收池', '回收站', '日志', '重置引导', 'recycle', 'log', 'reset'],
+    keywords: ['回收池', '回收站', '日志', '重置引导', '网站', 'recycle', 'log', 'reset', 'web'],
   },
   {
     id: 'about',

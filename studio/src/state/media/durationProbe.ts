@@ -1,3 +1,5 @@
+import { isAskingForHosts, webHostsAnswered } from '../files/webHosts.tsx';
+
 const PROBE_TIMEOUT_MS = 10_000;
 
 /** Reads a video's length in seconds from its metadata; null when it can't be read. */
@@ -26,7 +28,13 @@ export function probeVideo(address: string): Promise<VideoProbe | null> {
       video.load();
       resolve(probe);
     };
-    const timer = setTimeout(() => settle(null), PROBE_TIMEOUT_MS);
+    let timer = setTimeout(() => void giveUp(), PROBE_TIMEOUT_MS);
+    const giveUp = async () => {
+      if (!isAskingForHosts()) return settle(null);
+      await webHostsAnswered();
+      // Only now the video begins to load.
+      timer = setTimeout(() => settle(null), isAskingForHosts() ? 0 : PROBE_TIMEOUT_MS);
+    };
     const on = (event: string, listener: () => void) =>
       video.addEventListener(event, listener, { signal: finished.signal });
     on('loadedmetadata', () => settle({ seconds: video.duration, hasPicture: video.videoWidth > 0 }));

@@ -3,9 +3,9 @@ import { Check, Copy, Download, ExternalLink, Film, Layers, type LucideIcon, Pal
 import { useEffect, useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { CORVELLINA_OFFICIAL_URL } from '../../../desktop/bridge/corvellina.ts';
 import {
   BUILT_IN_VERSION,
-  CORVELLINA_OFFICIAL_URL,
   DEFAULT_LINKS,
   fetchDownloadLinks,
   fetchLatestVersion,

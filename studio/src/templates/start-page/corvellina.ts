@@ -1,7 +1,7 @@
 /** The builds of the sibling product: where they lie, and what its site says of newer ones. */
 import type { TranslateFn } from '#studio/i18n/language.tsx';
+import { CORVELLINA_OFFICIAL_URL } from '../../../desktop/bridge/corvellina.ts';
 
-export const CORVELLINA_OFFICIAL_URL = 'https://corvellina.example.com';
 const DOWNLOADS_URL = 'https://downloads.corvellina.example.com/canvas';
 
 export const BUILT_IN_VERSION = '1.4.10';

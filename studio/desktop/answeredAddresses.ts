@@ -1,0 +1,50 @@
+import type { ApiRequestPayload } from './bridge/records.ts';
+
+type Asked = Pick<ApiRequestPayload, 'url' | 'body' | 'bodyFormData'>;
+
+const MAX_GIVEN = 20_000;
+/** What pages add to an address to get a small picture. */
+const SCALED = /[?&]x-oss-process=image\/resize,w_\d+,limit_0\/format,webp\/quality,q_\d+$/;
+
+/**
+ * Addresses that the backend and the asset service have given in this run: covers, thumbnails, results. Pages load them without
+ * a question, so whole ones count alone, and none that a page itself has sent before: a model may have written that.
+ */
+export class AnsweredAddresses {
+  readonly #given = new Set<string>();
+  readonly #sent = new Set<string>();
+
+  learn(answer: unknown, asked?: Asked): void {
+    if (asked) {
+      const query = URL.canParse(asked.url) ? [...new URL(asked.url).searchParams.values()] : [];
+      for (const address of addressesIn([query, parsed(asked.body), asked.bodyFormData]))
+        if (!this.#given.has(address)) this.#sent.add(address);
+    }
+    for (const address of addressesIn(typeof answer === 'string' ? parsed(answer) : answer)) {
+      if (!this.#sent.has(address)) this.#given.add(address);
+    }
+    for (const address of this.#given) {
+      if (this.#given.size <= MAX_GIVEN) break;
+      this.#given.delete(address);
+    }
+  }
+
+  has(address: string): boolean {
+    return this.#given.has(asLoaded(address.replace(SCALED, '')));
+  }
+}
+
+function parsed(text: unknown): unknown {
+  try {
+    return JSON.parse(String(text));
+  } catch {
+    return text;
+  }
+}
+
+const asLoaded = (address: string): string => new URL(address).href.replace(/#.*/s, '');
+
+function addressesIn(value: unknown): string[] {
+  if (typeof value === 'object' && value !== null) return Object.values(value).flatMap(addressesIn);
+  return typeof value === 'string' && /^\s*https?:/i.test(value) && URL.canParse(value) ? [asLoaded(value)] : [];
+}

@@ -1,0 +1,163 @@
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { AnsweredAddresses } from './answeredAddresses.ts';
+import { VTS_API_BASE } from './backend/reachability.ts';
+import { CORVELLINA_OFFICIAL_URL } from './bridge/corvellina.ts';
+import type { WorkHosts } from './bridge/records.ts';
+import type { OpenProjects } from './project/dirWatcher.ts';
+import { ownWorkIds } from './project/outsideChanges.ts';
+import type { DesktopRuntime, DesktopWindow, Off } from './runtime/index.ts';
+import { isTemplateAddress } from './templates/addresses.ts';
+import { readMarker } from './templates/marker.ts';
+import { readSettings, writeSettings } from './userSettings.ts';
+import type { StudioWindows } from './windows.ts';
+
+/** Pictures of one page come together, and make one question. */
+const GATHER_MS = 150;
+
+/** A question that still takes in hosts. */
+interface Gathering {
+  /** By host, with the address that was wanted first. */
+  wanted: Map<string, string>;
+  /** The hosts that the author has agreed to. */
+  answer: Promise<readonly string[]>;
+}
+
+/** No folder: the start page. */
+const NO_WORK = '';
+
+/**
+ * A work from a stranger, or a text that a model has read, may write into any address what it wants to carry out. So the pages
+ * of a work load only from hosts to which the author has agreed for it. That is kept here, for the work's own folder travels.
+ */
+export class WebGate {
+  readonly #ownOrigins: ReadonlySet<string>;
+  readonly #file: string;
+  readonly #ready: Promise<void>;
+  #agreed: WorkHosts[] = [];
+  readonly #gathering = new WeakMap<DesktopWindow, Gathering>();
+  /** A window has one question on show. */
+  readonly #asked = new WeakMap<DesktopWindow, Promise<unknown>>();
+  readonly #waiting = new WeakMap<DesktopWindow, { folder: string; settle: (hosts: readonly string[]) => void }>();
+
+  constructor(
+    { app, channels, schemes }: DesktopRuntime,
+    private readonly windows: Pick<StudioWindows, 'allWindows' | 'whenReady'>,
+    private readonly projects: Pick<OpenProjects, 'shownRoots'>,
+    private readonly answered: AnsweredAddresses,
+  ) {
+    const pageServer = app.isPackaged ? [] : [process.env.VANTORO_PAGE_SERVER ?? ''];
+    const own = [VTS_API_BASE, CORVELLINA_OFFICIAL_URL, ...pageServer].filter((address) => URL.canParse(address));
+    this.#ownOrigins = new Set(own.map((address) => new URL(address).origin));
+    this.#file = join(app.userDataFolder, 'web-hosts.json');
+    this.#ready = readSettings(this.#file).then((stored) => {
+      this.#agreed = (stored?.works as WorkHosts[] | undefined) ?? [];
+    });
+    schemes.guard((address, windowId) => this.mayLoad(address, windowId));
+    channels.handle('web:answer-hosts', (from, hosts) => this.#takeAnswer(from, hosts));
+    channels.handle('web:list-hosts', () => this.#ready.then(() => this.#agreed));
+    channels.handle('web:forget-host', async (_, folder, host) => {
+      await this.#ready;
+      await this.#keep(this.#agreed.map((work) => (work.folder === folder ? without(work, host) : work)));
+    });
+  }
+
+  async mayLoad(address: string, windowId: number): Promise<boolean> {
+    const { host, origin } = new URL(address);
+    if (this.#ownOrigins.has(origin) || this.answered.has(address)) return true;
+    await this.#ready;
+    const shown = this.projects.shownRoots(windowId);
+    const folders = shown.length > 0 ? shown : [NO_WORK];
+    if (folders.some((folder) => this.#isAgreed(folder, host)) || (await isOfTemplate(address, shown))) return true;
+    const window = [...this.windows.allWindows].find(({ id }) => id === windowId);
+    if (!window) return false;
+    const { wanted, answer } = this.#gathering.get(window) ?? this.#gather(window, folders.at(-1)!);
+    if (!wanted.has(host)) wanted.set(host, address);
+    return (await answer).includes(host);
+  }
+
+  #isAgreed(folder: string, host: string): boolean {
+    const ids = idsAt(folder);
+    return this.#agreed.some(
+      (work) => work.folder === folder && ids.includes(work.workId) && work.hosts.includes(host),
+    );
+  }
+
+  #gather(window: DesktopWindow, folder: string): Gathering {
+    const wanted = new Map<string, string>();
+    const ask = async () => {
+      await Promise.all([sleep(GATHER_MS), this.#asked.get(window)]);
+      this.#gathering.delete(window);
+      const agreed = [...wanted.keys()].filter((host) => this.#isAgreed(folder, host));
+      for (const host of agreed) wanted.delete(host);
+      return wanted.size > 0 ? [...agreed, ...(await this.#ask(window, folder, wanted))] : agreed;
+    };
+    const gathering = { wanted, answer: ask() };
+    this.#gathering.set(window, gathering);
+    this.#asked.set(window, gathering.answer);
+    return gathering;
+  }
+
+  async #ask(window: DesktopWindow, folder: string, wanted: Map<string, string>): Promise<readonly string[]> {
+    if (window.isDestroyed || !window.hasPage) return [];
+    const listening: Off[] = [];
+    const answer = await new Promise<readonly string[]>((settle) => {
+      this.#waiting.set(window, { folder, settle });
+      this.windows.whenReady(window, () => {
+        if (window.isDestroyed) return;
+        window.send(
+          'web:hosts-wanted',
+          Array.from(wanted, ([host, address]) => ({ host, address })),
+        );
+        listening.push(window.on('page-left', () => settle([])));
+      });
+      listening.push(window.on('closed', () => settle([])));
+    });
+    for (const stop of listening) stop();
+    this.#waiting.delete(window);
+    return answer;
+  }
+
+  /** Nothing is loaded before the yes is on the disk. */
+  async #takeAnswer(from: DesktopWindow, hosts: string[]): Promise<void> {
+    const question = this.#waiting.get(from);
+    if (!question) return;
+    const { folder, settle } = question;
+    try {
+      const [workId] = idsAt(folder);
+      const isThis = (work: WorkHosts) => work.folder === folder && work.workId === workId;
+      const earlier = this.#agreed.find(isThis)?.hosts ?? [];
+      const work = { folder, workId: workId!, hosts: [...new Set([...earlier, ...hosts])] };
+      if (hosts.length > 0) await this.#keep([...this.#agreed.filter((other) => !isThis(other)), work]);
+      settle(hosts);
+    } catch (error) {
+      settle([]);
+      throw error;
+    }
+  }
+
+  async #keep(works: WorkHosts[]): Promise<void> {
+    const agreed = works.filter(({ hosts }) => hosts.length > 0);
+    await writeSettings(this.#file, { works: agreed });
+    this.#agreed = agreed;
+  }
+}
+
+const without = (work: WorkHosts, host: string): WorkHosts => ({
+  ...work,
+  hosts: work.hosts.filter((other) => other !== host),
+});
+
+/** Another work may lie in the folder by now. Authors can change a work's id, so it may have several. */
+function idsAt(folder: string): string[] {
+  const ids = ownWorkIds(folder);
+  return ids.length > 0 ? ids : [''];
+}
+
+/** The media of an online template lie on its service until they have been downloaded. */
+async function isOfTemplate(address: string, folders: string[]): Promise<boolean> {
+  if (!isTemplateAddress(address)) return false;
+  const markers = await Promise.all(folders.map((folder) => readMarker(folder).catch(() => null)));
+  const addresses = markers.flatMap((marker) => Object.values(marker?.assets ?? {}));
+  return addresses.some(({ downloadUrl }) => downloadUrl === address);
+}

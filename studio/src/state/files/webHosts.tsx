@@ -1,0 +1,64 @@
+/** Asks the author about web hosts from which the open work wants to load. The main process holds the requests back meanwhile. */
+import { notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
+import type { WantedHost } from '#studio/platform/desktopBridge.ts';
+import { errorText } from '#studio/platform/errorText.ts';
+import { dialogRegistry } from '#studio/registries/registries.ts';
+import { AUTHOR_ANSWER_MS } from '../../../desktop/bridge/mcp.ts';
+import { openDocument, type OpenWork } from '../document/openWork.ts';
+
+/** By opening: a work that is opened again asks again. */
+const refused = new WeakMap<OpenWork, Set<string>>();
+let question: Promise<boolean> | undefined;
+
+export function askAboutWebHosts(): void {
+  const bridge = globalThis.vantoroDesktop;
+  bridge?.onWebHostsWanted(async (wanted) => {
+    const { work } = openDocument;
+    const refusals = refused.get(work) ?? new Set<string>();
+    refused.set(work, refusals);
+    const open = wanted.filter(({ host }) => !refusals.has(host));
+    question = open.length > 0 ? ask(open, work) : undefined;
+    const isAgreed = (await question) ?? false;
+    question = undefined;
+    if (!isAgreed) for (const { host } of open) refusals.add(host);
+    const hosts = isAgreed ? open.map(({ host }) => host) : [];
+    await bridge.answerWebHosts(hosts).catch((error: unknown) => notify('error', errorText(error)));
+  });
+}
+
+export const isAskingForHosts = (): boolean => question !== undefined;
+
+/** Those who wait for a file in the name of an outside client, which hangs up, don't wait for ever. */
+export const webHostsAnswered = (): Promise<unknown> =>
+  Promise.race([question, new Promise((resolve) => setTimeout(resolve, AUTHOR_ANSWER_MS))]);
+
+function ask(wanted: WantedHost[], work: OpenWork): Promise<boolean> {
+  const closing = new AbortController();
+  return new Promise<boolean>((answer) => {
+    const stop = openDocument.subscribe(() => openDocument.work !== work && answer(false));
+    closing.signal.addEventListener('abort', stop);
+    dialogRegistry.open(
+      'builtin.dialog.confirm',
+      {
+        title: translate('shell.web_hosts.title', '允许从网络加载吗？'),
+        message: translate(
+          'shell.web_hosts.message',
+          '这部作品要访问下面的网站，网址里写的内容也会一起发给它们。只同意你认识的网站。之后可在「设置 · 数据与安全」撤回。',
+        ),
+        detail: wanted.map(({ host, address }) => (
+          <span key={host} className="mt-1 block">
+            <strong>{host}</strong>
+            <code className="block truncate">{address}</code>
+          </span>
+        )),
+        confirmLabel: translate('shell.web_hosts.allow', '允许这部作品访问'),
+        // It comes unasked: a key meant for something else must not say yes.
+        danger: true,
+        onConfirm: () => answer(true),
+        onCancel: () => answer(false),
+      },
+      { signal: closing.signal },
+    );
+  }).finally(() => closing.abort());
+}
