@@ -12,8 +12,11 @@ export function parseSettings(text: string | null, place: string): unknown {
   return parseJson(text);
 }
 
-export const readSettings = async (projectRoot: string, place: string): Promise<unknown> =>
-  parseSettings(await getProjectBridge().readTextFileIfExists(`${projectRoot}/${place}`), place);
+/** A plain browser has no such files. */
+export async function readSettings(projectRoot: string, place: string): Promise<unknown> {
+  const files = globalThis.vantoroDesktop?.project;
+  return parseSettings((await files?.readTextFileIfExists(`${projectRoot}/${place}`)) ?? null, place);
+}
 
 /** For dialogs, in which the author can set everything anew: a damaged file is kept, and told of. */
 export async function openSettings(projectRoot: string, place: string): Promise<unknown> {
