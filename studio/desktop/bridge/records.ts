@@ -97,7 +97,7 @@ export interface BundleStory {
   /** Names of the entries that can't be read, or that could lead out of the work. */
   lost: string[];
   /** Media that come in under another name, since not every system could write their own. */
-  renamed: { oldRelPath: string; newRelPath: string }[];
+  renamed: { oldRelPath: string; newRelPath: string; hadNamesake: boolean }[];
 }
 
 export interface NewWork {

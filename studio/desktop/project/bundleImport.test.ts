@@ -65,13 +65,32 @@ test("a bundle's media come into a new folder, and never land on story or system
 
 test('media whose names some system refuses come in under others, and one that finds no place costs itself alone', async () => {
   const prompt = `assets/${'雨'.repeat(90)}`;
-  const names = ['film/你是谁?.mp4', 'film/你是谁*.mp4', 'film/A.mp4', 'film/a.mp4', `${prompt}.png`, '?.git/config'];
+  const names = [
+    'film/你是谁?.mp4',
+    'film/你是谁*.mp4',
+    'film/A.mp4',
+    'film/a.mp4',
+    `${prompt}.png`,
+    '?.git/config',
+    'é.mp4'.normalize('NFD'),
+  ];
   const { archive, create } = await bundleOf([...names, 'assets/x', 'assets/x/y.png']);
   const { renamed } = await readBundle(archive);
   const short = `assets/${'雨'.repeat(65)}.png`;
-  const places = ['film/你是谁-.mp4', 'film/你是谁--2.mp4', 'film/A.mp4', 'film/a-2.mp4', short, '-.git/config'];
+  const places = [
+    'film/你是谁-.mp4',
+    'film/你是谁--2.mp4',
+    'film/A.mp4',
+    'film/a-2.mp4',
+    short,
+    '-.git/config',
+    'é.mp4',
+  ];
   const changes = names.map((oldRelPath, index) => ({ oldRelPath, newRelPath: places[index] }));
-  expect(renamed).toEqual(changes.filter(({ oldRelPath, newRelPath }) => oldRelPath !== newRelPath));
+  expect(renamed).toMatchObject(changes.filter(({ oldRelPath, newRelPath }) => oldRelPath !== newRelPath));
+
+  // What names "film/A.mp4" stays.
+  expect(renamed.find(({ oldRelPath }) => oldRelPath === 'film/a.mp4')).toMatchObject({ hadNamesake: true });
 
   const { projectRoot, lost } = await create();
   expect(lost).toEqual(['assets/x/y.png']);

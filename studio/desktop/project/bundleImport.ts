@@ -43,7 +43,10 @@ export async function readBundle(archive: string): Promise<BundleStory> {
   const renamed: BundleStory['renamed'] = [];
   const lost = await takeFiles(archive, async ({ ownPath, path, isStory, open }) => {
     if (isStory) texts[path] = await text(await open());
-    else if (path !== ownPath) renamed.push({ oldRelPath: ownPath, newRelPath: path });
+    else if (path !== ownPath) {
+      const hadNamesake = path !== writablePath(ownPath);
+      renamed.push({ oldRelPath: ownPath, newRelPath: path, hadNamesake });
+    }
   });
   return { texts, lost, renamed };
 }
@@ -131,6 +134,7 @@ const isOfDisk = (error: unknown): boolean =>
 /** The same on every system, so that the work can go on to another one. */
 const writablePath = (path: string): string =>
   path
+    .normalize('NFC')
     .split('/')
     .map((name) => shorten(sanitizeItemName(name, '-') || '-'))
     .join('/');

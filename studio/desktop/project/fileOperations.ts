@@ -1,6 +1,6 @@
 import { cp, lstat, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
-import { PLOQ_LIVE_ROOT_FILES } from '#schema/ploq/storyPaths.ts';
+import { nameFinder, nameKey, PLOQ_LIVE_ROOT_FILES } from '#schema/ploq/storyPaths.ts';
 import { sanitizeItemName } from '../bridge/itemNames.ts';
 import type { ImportFailure, ImportProgress, ImportResult } from '../bridge/records.ts';
 import { CLOUD_DRAFT_MARKER } from '../bridge/templateRecords.ts';
@@ -134,8 +134,11 @@ export class FileOperations {
     if (target === path) return path;
     if (await isNameTaken(path, name)) throw new Error(`「${name}」已存在`);
     await renameWithRetries(path, target);
-    await remapDownloadIndexForMove(path, target);
-    return target;
+    // Some shares keep the letter case of the old name.
+    const findName = nameFinder(await readdir(dirname(path)));
+    const renamed = join(dirname(path), findName(name) ?? name);
+    await remapDownloadIndexForMove(path, renamed);
+    return renamed;
   }
 }
 
@@ -154,9 +157,9 @@ function progressOf({ running, begun, isCancelled, ...counts }: WindowImports): 
   };
 }
 
-/** Where the disk ignores letter case, a name that differs only in that seems taken by the entry itself. */
+/** Where the disk ignores letter case, or the two spellings of "é", such a name seems taken by the entry itself. */
 async function isNameTaken(path: string, name: string): Promise<boolean> {
-  if (name.toLowerCase() === basename(path).toLowerCase()) return (await readdir(dirname(path))).includes(name);
+  if (nameKey(name) === nameKey(basename(path))) return (await readdir(dirname(path))).includes(name);
   // Also a link whose drive is out has its name.
   return (await lstat(join(dirname(path), name)).catch(nullWhenMissing)) !== null;
 }

@@ -163,6 +163,9 @@ const SECRET = 'certs/key.mp4';
 async function attempt(id: string, args: Arguments): Promise<string> {
   const { read, work } = openTestStudio(WORK, { 'docs/a.md': '# 序', 'extensions-dev/dice/a.ts': '' });
   const before = work();
+  // The settings of packages name files too.
+  const settings = { project: { readTextFileIfExists: async () => null } };
+  if (id === 'assets.findOrphanAssets') vi.stubGlobal('vantoroDesktop', settings);
   const answer = async () => JSON.parse(await read(id, args)) as { warnings?: string[] } | null;
   const [outcome] = await Promise.allSettled([answer()]);
   const failure: unknown = outcome.status === 'rejected' ? outcome.reason : null;

@@ -48,13 +48,19 @@ export async function listMediaAssets(
   context: StudioExecutionContext,
 ): Promise<ListedAsset[]> {
   const files = await listProjectFiles(context.fs, assertReadableProjectPath(subDir));
-  const listed = new Map<string, ListedAsset>();
-  const add = (path: string, kind: MediaKind | 'other') => {
-    if (path && kind !== 'other' && !listed.has(nameKey(path))) listed.set(nameKey(path), { path, kind });
-  };
-  for (const { path } of files) add(path, classifyMediaKind(path));
-  for (const { entry, kind } of poolOf(context.getSnapshot())) add(locatorOf(entry), kind);
-  return [...listed.values()].filter(({ kind }) => wanted === 'all' || kind === wanted);
+  const known = new Set(files.map(({ path }) => nameKey(path)));
+  const listed: { path: string; kind: MediaKind | 'other' }[] = files.map(({ path }) => ({
+    path,
+    kind: classifyMediaKind(path),
+  }));
+  for (const { entry, kind } of poolOf(context.getSnapshot())) {
+    const path = locatorOf(entry);
+    if (path && !known.has(nameKey(path))) listed.push({ path, kind });
+    known.add(nameKey(path));
+  }
+  const isWanted = (asset: (typeof listed)[number]): asset is ListedAsset =>
+    asset.kind !== 'other' && (wanted === 'all' || asset.kind === wanted);
+  return listed.filter(isWanted);
 }
 
 interface AssetUse {

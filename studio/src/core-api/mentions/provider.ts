@@ -1,4 +1,5 @@
 /** One kind of thing that an author can point at in the chat, and the rules by which all kinds find their things. */
+import { nameKey } from '#schema';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 
 export interface MentionCandidate<Payload = unknown> {
@@ -63,10 +64,8 @@ export interface Findable {
 
 /** What the query names in full comes before what merely contains it: first by its key, then by another text. */
 export function matching<Thing extends Findable>(things: readonly Thing[], query: string): Thing[] {
-  const needle = needleOf(query);
-  const found = things.filter(({ key, texts = [] }) =>
-    [key, ...texts].some((text) => text.toLowerCase().includes(needle)),
-  );
-  const named = firstThose(found, ({ texts = [] }) => texts.some((text) => text.toLowerCase() === needle));
-  return firstThose(named, ({ key }) => key.toLowerCase() === needle);
+  const needle = nameKey(needleOf(query));
+  const found = things.filter(({ key, texts = [] }) => [key, ...texts].some((text) => nameKey(text).includes(needle)));
+  const named = firstThose(found, ({ texts = [] }) => texts.some((text) => nameKey(text) === needle));
+  return firstThose(named, ({ key }) => nameKey(key) === needle);
 }

@@ -2,7 +2,7 @@ import { Popover } from '@base-ui/react/popover';
 import clsx from 'clsx';
 import { ChevronDown } from 'lucide-react';
 import { type DragEvent, useEffect, useRef, useState, useSyncExternalStore } from 'react';
-import type { PloqAssetFolder } from '#schema';
+import { nameFinder, type PloqAssetFolder } from '#schema';
 import { topDialogZIndex } from '#studio/components/dialog/layers.ts';
 import { SearchField } from '#studio/components/inputs/SearchField.tsx';
 import { notify } from '#studio/components/notice.tsx';
@@ -168,8 +168,8 @@ function useLink(props: VideoAssetPickerProps, projectRoot: string | null): Link
   }
 
   const isListed = isBroughtAlong || Object.hasOwn(getCloudDraftManifest(projectRoot)?.assets ?? {}, value);
-  const isPresent =
-    !tree || isListed || flattenFiles(tree).some(({ relativePath }) => relativePath === value || relativePath === path);
+  const findFile = nameFinder(tree ? flattenFiles(tree).map(({ relativePath }) => relativePath) : []);
+  const isPresent = !tree || isListed || Boolean(findFile(value) ?? findFile(path));
   return withThumbnail({ label: value, isMissing: !isPresent }, () =>
     isBroughtAlong && !scope?.dir ? undefined : projectAssetUrl(projectRoot, path),
   );

@@ -67,7 +67,8 @@ async function attempt<Result>(
 /** An entry of such a name would vanish from every view. */
 function assertVisibleName(parent: string, name: string): void {
   if (name.startsWith('.')) throw new Error(translate('left_sidebar.resources.name_hidden', '名称不能以「.」开头'));
-  if (isStructure(pathIn(parent, name)))
+  // To Windows and macOS a folder "Build" is the one that exports go to.
+  if (isStructure(nameKey(pathIn(parent, name))))
     throw new Error(translate('left_sidebar.resources.name_reserved', '「{name}」是工程保留的名称', { name }));
 }
 

@@ -54,8 +54,8 @@ export interface OpenWork extends DocumentRef {
 }
 
 /**
- * Hears of every state that an edit, an undo or a redo leaves behind, unless it can wait, with the work that it belongs to. `isAsked` is false for
- * what only follows files, such as the record of an extension whose sources have changed.
+ * Hears of every state that an edit, an undo or a redo leaves behind, unless it can wait, with the work that it belongs to.
+ * `isAsked` is false for what only follows files, such as the record of an extension whose sources have changed.
  */
 export type DocumentFollower = (work: OpenWork, snapshot: PloqSnapshot, isAsked: boolean) => void;
 

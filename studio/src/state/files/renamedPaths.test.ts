@@ -8,6 +8,8 @@ const changes = [
   { oldRelPath: '/img', newRelPath: 'art\\stills' },
   { oldRelPath: 'img/a.png', newRelPath: 'never.png' },
   { oldRelPath: 'tempête', newRelPath: 'storm' },
+  { oldRelPath: 'b.mov', newRelPath: 'one.mp4' },
+  { oldRelPath: 'B.MOV', newRelPath: 'two.mp4' },
   { oldRelPath: 'films', newRelPath: 'clips', hadNamesake: true },
 ];
 
@@ -21,6 +23,7 @@ test.each([
   ['Tempête/a.mp4'.normalize('NFD'), 'storm/a.mp4'],
   ['FILMS/a.mp4', null],
   ['films/a.mp4', 'clips/a.mp4'],
+  ['B.MOV', 'two.mp4'],
   [7, null],
 ])('%s becomes %s', (value, expected) => expect(resolveRenamedPath(value, changes)).toBe(expected));
 

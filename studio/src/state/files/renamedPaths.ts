@@ -27,17 +27,44 @@ export const normalizePath = (path: string): string => path.replaceAll('\\', '/'
 export function resolveRenamedPath(value: unknown, changes: readonly PathChange[]): string | null {
   if (typeof value !== 'string') return null;
   const path = normalizePath(value.trim());
-  const key = nameKey(path);
-  for (const { oldRelPath, newRelPath, hadNamesake } of changes) {
-    const [from, to] = [normalizePath(oldRelPath), normalizePath(newRelPath)];
-    if (!from || !to || from === to) continue;
-    const isConcerned = hadNamesake ? `${path}/`.startsWith(`${from}/`) : `${key}/`.startsWith(`${nameKey(from)}/`);
-    if (!isConcerned) continue;
-    // Two spellings of a name may differ in length.
-    const followed = [to, ...path.split('/').slice(from.split('/').length)].join('/');
-    return followed === path ? null : followed;
+  const { exact, byKey } = indexOf(changes);
+  const change = findAround(path, exact) ?? findAround(nameKey(path), byKey);
+  if (!change) return null;
+  // Two spellings of a name may differ in length.
+  const depth = normalizePath(change.oldRelPath).split('/').length;
+  const followed = [normalizePath(change.newRelPath), ...path.split('/').slice(depth)].join('/');
+  return followed === path ? null : followed;
+}
+
+interface ChangeIndex {
+  exact: Map<string, PathChange>;
+  byKey: Map<string, PathChange>;
+}
+
+/** A work may have thousands of references, and an imported bundle thousands of new names. */
+const indexes = new WeakMap<readonly PathChange[], ChangeIndex>();
+
+function indexOf(changes: readonly PathChange[]): ChangeIndex {
+  const known = indexes.get(changes);
+  if (known) return known;
+  const index: ChangeIndex = { exact: new Map(), byKey: new Map() };
+  for (const change of changes) {
+    const from = normalizePath(change.oldRelPath);
+    if (!from || !change.newRelPath || from === normalizePath(change.newRelPath)) continue;
+    index.exact.set(from, change);
+    if (!change.hadNamesake) index.byKey.set(nameKey(from), change);
   }
-  return null;
+  indexes.set(changes, index);
+  return index;
+}
+
+/** The change of the path itself or of a folder around it. */
+function findAround(path: string, changes: Map<string, PathChange>): PathChange | undefined {
+  for (let end = path.indexOf('/'); end > 0; end = path.indexOf('/', end + 1)) {
+    const change = changes.get(path.slice(0, end));
+    if (change) return change;
+  }
+  return changes.get(path);
 }
 
 /** The reference that takes the place of a stored one after a move; null when no change concerns it. */
