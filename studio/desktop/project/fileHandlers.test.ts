@@ -410,18 +410,26 @@ describe('files of a project', () => {
     ]);
   });
 
-  test('a folder that the system holds on to is copied, and counts as moved though some of it stays', async () => {
-    const { at, ask } = await studioOn({ [`work/${META}`]: '{}', 'work/a/film.mp4': 'film', 'work/b/x': '' });
+  test('a folder that the system holds on to is copied and counts as moved, and what is saved there meanwhile stays', async () => {
+    const { at, ask } = await studioOn({ [`work/${META}`]: '{}', 'work/b/x': '' });
+    await putFiles(at('work/a'), { 'film.mp4': 'film', 'painting.png': 'old' });
+    await fs.mkdir(at('work/a/empty/one'), { recursive: true });
     const held = Object.assign(new Error('busy'), { code: 'EBUSY' });
     const { renameSync } = disk;
     vi.spyOn(disk, 'renameSync').mockImplementation((from, to) => {
       if (from === at('work/a')) throw held;
       renameSync(from, to);
     });
-    vi.spyOn(fs, 'rm').mockRejectedValueOnce(new Error('held'));
+    const { cp } = fs;
+    vi.spyOn(fs, 'cp').mockImplementationOnce(async (...args) => {
+      await cp(...args);
+      await putFiles(at('work'), { 'a/painting.png': 'new' });
+    });
     syncBuiltinESMExports();
     expect(await ask('move-paths', [at('work/a')], at('work/b'))).toEqual([at('work/b/a')]);
-    expect(await filesIn(at('work'))).toEqual({ 'a/film.mp4': 'film', 'b/a/film.mp4': 'film', 'b/x': '' });
+    const copies = { 'b/a/film.mp4': 'film', 'b/a/painting.png': 'old', 'b/x': '' };
+    expect(await filesIn(at('work'))).toEqual({ 'a/painting.png': 'new', ...copies });
+    expect(await readdir(at('work/a'))).toEqual(['painting.png']);
   });
 
   test('the tree leaves hidden entries out, orders folders first and ends at links back up', async () => {

@@ -203,7 +203,7 @@ export async function moveWhole(
     // copy is whole. What stays of it changes nothing: whoever names the files follows them to the copy.
     const copied = await listFiles(source);
     const target = await copyWhole(source, targetDir, findFreeName);
-    const isGone = await dropListed(source, copied).catch(() => false);
+    const isGone = await dropListed(source, copied, true).catch(() => false);
     const detail = `${isGone ? 'moved' : 'copied, but not all deleted,'} to ${target}`;
     log({ level: 'warn', op: 'moveDeleteSource', targetPath: source, detail });
     return target;

@@ -42,15 +42,20 @@ export async function listFiles(folder: string): Promise<Listing> {
   return files;
 }
 
-/** Deletes the files that are still as they were listed, and the folders that are empty without them. False where something stays. */
-export async function dropListed(folder: string, listed: Listing): Promise<boolean> {
+/**
+ * Deletes the files that are still as they were listed, and the folders that are empty without them. False where something
+ * stays. Of a folder that was copied just now, the empty ones go too, and a file that was saved since the listing never does.
+ */
+export async function dropListed(folder: string, listed: Listing, wasCopied = false): Promise<boolean> {
   const emptied = new Set([folder]);
+  const folders = wasCopied && (await lstat(folder)).isDirectory() ? await readEntries(folder, true) : [];
+  for (const entry of folders) if (entry.isDirectory()) emptied.add(join(entry.parentPath, entry.name));
   // What the folder holds decides, and not the list alone, which may come from elsewhere and name any path.
   await forAll(Object.entries(await listFiles(folder)), async ([path, [size, time]]) => {
     const [knownSize, knownTime = 0, digest] = listed[path] ?? [];
     if (knownSize !== size) return;
-    if (digest ? digest !== (await digestOf(join(folder, path))) : Math.abs(knownTime - time) > COARSEST_CLOCK_MS)
-      return;
+    const isSameTime = Math.abs(knownTime - time) <= (wasCopied ? 0 : COARSEST_CLOCK_MS);
+    if (digest ? digest !== (await digestOf(join(folder, path))) : !isSameTime) return;
     await withRetries(() => rm(join(folder, path)));
     for (let above = dirname(path); above !== '.'; above = dirname(above)) emptied.add(join(folder, above));
   });

@@ -1,10 +1,11 @@
 import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { access, copyFile, mkdir, realpath, rm } from 'node:fs/promises';
+import { access, copyFile, mkdir, rm } from 'node:fs/promises';
 import { basename, dirname, join, parse } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import { say } from '../language.ts';
+import { realPath } from '../project/projectFs.ts';
 import { renameWithRetries } from '../project/strictWrite.ts';
 import { writeWhole } from '../project/wholeFiles.ts';
 import { messageOf } from '../unknownValues.ts';
@@ -40,7 +41,7 @@ export function systemServices(testRun: TestRun | null, windows: () => BrowserWi
     },
     async moveToTrash(path) {
       // Without a word Windows deletes for good on sticks and shares, which have no bin.
-      const drive = process.platform === 'win32' && parse(await realpath(dirname(path))).root;
+      const drive = process.platform === 'win32' && parse(await realPath(dirname(path))).root;
       if (drive) await access(join(drive, '$Recycle.Bin'));
       const { default: trash } = await import('trash');
       // Without this, a name with brackets would be taken for a pattern.

@@ -1,6 +1,6 @@
 // Makes a desktop application: a copy of the host with the player and the work inside, on Windows under the work's name.
 import { createHash } from 'node:crypto';
-import { cp, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { cp, mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { createQueues } from '../../bridge/queue.ts';
 import type {
@@ -25,7 +25,7 @@ import { applyWindowsBranding, buildIco } from './branding.ts';
 import { HOST_NAME, hostFolderName, resolveDesktopBasePath } from './host.ts';
 import { buildWindowsInstaller, type InstallerProgress, MAX_INSTALLER_BYTES, resolveMakensis } from './installer.ts';
 import { readMain, workIdIn } from '../../project/storyFiles.ts';
-import { moveToFreeName, unfinishedIn } from '../../project/wholeFiles.ts';
+import { dropUnfinished, moveToFreeName, unfinishedIn } from '../../project/wholeFiles.ts';
 import { cleanupOutputDirs, publishOutputDir } from './outputFolders.ts';
 import { applyWindowsSignature, openSigningStore, type WindowsSigner } from './signing.ts';
 import { messageOf } from '../../unknownValues.ts';
@@ -129,7 +129,7 @@ export function executeDesktopPackaging(
     try {
       return await application.make(distDir);
     } catch (error) {
-      await rm(application.staging, { recursive: true, force: true }).catch((leftover: unknown) =>
+      await dropUnfinished(application.staging).catch((leftover: unknown) =>
         console.warn('[desktop-packaging] 暂存目录未能清理:', leftover),
       );
       if (signal.aborted) return { success: false, cancelled: true, error: '已取消桌面应用打包' };

@@ -1,5 +1,5 @@
 // Delivers the website as one archive, and in a folder of the author's choice also ready to run.
-import { mkdir, mkdtemp, rm, rmdir, stat } from 'node:fs/promises';
+import { mkdir, mkdtemp, rmdir, stat } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { packFolder } from '../../archive.ts';
 import { createQueues } from '../../bridge/queue.ts';
@@ -7,7 +7,7 @@ import type { WebArchive } from '../../bridge/records.ts';
 import { archiveMark, finishReplacing, isMadeFor, markMade, nameNote, replaceMade } from '../../project/madeFiles.ts';
 import { copyNumber, isPathInsideRoot, pathExists } from '../../project/projectFs.ts';
 import { readMain, workIdIn } from '../../project/storyFiles.ts';
-import { dropRemains, unfinishedIn } from '../../project/wholeFiles.ts';
+import { dropRemains, dropUnfinished, unfinishedIn } from '../../project/wholeFiles.ts';
 import { distFolder } from '../buildCache.ts';
 import { checkAbort } from '../packagingJobs.ts';
 import { copyFiles, listShippedFiles, safeTitle, withSlashes } from '../shippedFiles.ts';
@@ -107,7 +107,7 @@ export async function packageProjectWebZip(
       return await deliver();
     } finally {
       // What can't be deleted now goes before an export of the next day.
-      for (const path of [staging, stagedZip]) await rm(path, { recursive: true, force: true }).catch(() => undefined);
+      for (const path of [staging, stagedZip]) await dropUnfinished(path).catch(() => undefined);
     }
   });
 }
