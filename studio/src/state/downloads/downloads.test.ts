@@ -1,5 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createMinimalPloqSnapshot } from '#schema';
 import type { CloudDownloadProgress, CloudDownloadRequest } from '#studio/platform/desktopBridge.ts';
+import { openDocument } from '../document/openWork.ts';
+import { openTestWork } from '../saving/testWork.ts';
 import { beginExternalDownload, updateExternalDownload } from './external.ts';
 import {
   abortTask,
@@ -136,6 +139,20 @@ test('an outside download is only marked as cancelled, and keeps what a report l
   expect(phases()).toEqual(['layer cancelled']);
   updateExternalDownload('layer', { phase: 'done', completedBytes: 50 });
   expect(getDownloadTask('layer')).toMatchObject({ phase: 'done', totalBytes: 50, speedBps: 0 });
+});
+
+test('downloads of a work end when another one is opened in its place', async () => {
+  const text = JSON.stringify({ version: 1, tasks: [{ requestId: 'own', name: 'own', phase: 'done' }] });
+  openTestWork(createMinimalPloqSnapshot(), '/stick');
+  await restoreDownloads('/stick');
+  enqueueDownloads([item('a', '/stick'), item('b')]);
+  await pass(400);
+  files.set(queueFile('/stick'), text);
+  openDocument.open(createMinimalPloqSnapshot(), '/stick');
+  await restoreDownloads('/stick');
+  await pass(400);
+  expect(phases()).toEqual(['b downloading', 'own done']);
+  expect(files.get(queueFile('/stick'))).toBe(text);
 });
 
 test('the list goes on in the folder in which it is found, and is written only where it changed', async () => {

@@ -2,13 +2,15 @@
 import { isPlainObject } from '#schema';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { createQueues } from '#studio/platform/queue.ts';
-import { startTasks } from './queue.ts';
+import { workKeyAt } from '../document/openedWorks.ts';
+import { abortTask, startTasks } from './queue.ts';
 import {
   addTasks,
   type CloudDownloadTask,
   getDownloadTask,
   isUnfinished,
   listTasks,
+  removeTasks,
   subscribeDownloadCenter,
 } from './store.ts';
 
@@ -20,12 +22,15 @@ type StoredTask = Partial<CloudDownloadTask> & Pick<CloudDownloadTask, 'requestI
 
 /** The tasks that each project's file was last written with. A project that has not been restored is never written. */
 const persistedRoots = new Map<string, readonly CloudDownloadTask[]>();
+/** The work whose list was last restored from each folder. */
+const restoredWorks = new Map<string, string>();
 const inOrder = createQueues();
 let lastWriteAt = 0;
 let persistTimer: ReturnType<typeof setTimeout> | undefined;
 
 /** Finished tasks come back as history; an unfinished transfer starts again from its first byte. */
 export async function restoreDownloads(projectRoot: string): Promise<void> {
+  leaveFormerWork(projectRoot);
   const stored = await inOrder(projectRoot, () => readStoredTasks(projectRoot));
   const revived = new Map<string, CloudDownloadTask>();
   for (const task of stored.map((entry) => revive(entry, projectRoot))) {
@@ -36,6 +41,18 @@ export async function restoreDownloads(projectRoot: string): Promise<void> {
   subscribeDownloadCenter(schedulePersist);
   addTasks(tasks, 'last');
   startTasks(tasks.filter(isUnfinished));
+}
+
+/** What another work in this folder had still to fetch waits in its own list, wherever that lies now. */
+function leaveFormerWork(projectRoot: string): void {
+  const workKey = workKeyAt(projectRoot);
+  const former = restoredWorks.get(projectRoot);
+  restoredWorks.set(projectRoot, workKey);
+  if (former === undefined || former === workKey) return;
+  persistedRoots.delete(projectRoot);
+  const tasks = listTasks().filter((task) => task.projectRoot === projectRoot);
+  for (const { requestId } of tasks) abortTask(requestId);
+  removeTasks(tasks);
 }
 
 /** Fails for a list that can't be read now: it must not be written over. */
