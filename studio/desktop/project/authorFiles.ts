@@ -11,8 +11,8 @@ import { moveWhole } from './fileOperations.ts';
 import { isOwnPlace } from './ownPlaces.ts';
 import { findFreePath, nullWhenMissing, writeTextFile } from './projectFs.ts';
 import { newOriginalsFolder } from './projectMeta.ts';
-import { makeFolder } from './strictWrite.ts';
-import { flushFile } from './wholeFiles.ts';
+import { errorCode, makeFolder, withRetries } from './strictWrite.ts';
+import { flushFile, moveToFreeName } from './wholeFiles.ts';
 import { findStudioProject } from './writeGuard.ts';
 
 /** What a writer believes to lie in a file: the SHA-256 of its content, or null for nothing. */
@@ -74,7 +74,13 @@ export class AuthorFiles {
         const { projectRoot, place } = await keptPlace(path);
         const folder = join(projectRoot, dirname(place));
         await makeFolder(folder);
-        const kept = await moveWhole(path, folder, () => findFreePath(folder, basename(path), false), this.log);
+        const findFree = () => findFreePath(folder, basename(path), false);
+        const kept = await withRetries(() => moveToFreeName(path, findFree)).catch((refusal: unknown) => {
+          // A copy of what another program holds on to would delete nothing.
+          if (errorCode(refusal) !== 'EXDEV') throw refusal;
+          return moveWhole(path, folder, findFree, this.log);
+        });
+        if (await lstat(path).catch(nullWhenMissing)) throw new Error(`文件正被其他程序使用，没有全部删除: ${path}`);
         this.log({ level: 'warn', op: 'deletePath', targetPath: path, detail: `kept in ${kept}: ${String(error)}` });
         return { projectRoot, place: relative(projectRoot, kept).replaceAll(sep, '/'), isDeleted: true };
       }

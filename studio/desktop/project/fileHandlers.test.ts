@@ -88,6 +88,15 @@ test('a version that the writer has never seen is kept and told of, and what is 
   await ask('delete-path', at('work/b'));
   expect(await filesIn(at('work'))).toEqual({ 'a.md': 'a tool', 'new.md': 'new' });
   expect(await readFile(at(`work/${kept()[1]!.place}/c`), 'utf8')).toBe('1');
+
+  const { renameSync } = disk;
+  vi.spyOn(disk, 'renameSync').mockImplementation((from, to) => {
+    if (from === at('work/a.md')) throw Object.assign(new Error('EBUSY'), { code: 'EBUSY' });
+    renameSync(from, to);
+  });
+  syncBuiltinESMExports();
+  await expect(ask('delete-path', at('work/a.md'))).rejects.toThrow('EBUSY');
+  expect(kept()).toHaveLength(2);
 });
 
 describe('where a page may write', () => {
