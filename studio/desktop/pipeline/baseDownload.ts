@@ -1,8 +1,8 @@
 // Hosts and bases from the object storage, for a studio that came without them.
-import { rm, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { getOssBaseUrl } from '../backend/reachability.ts';
 import { downloadWithProgress } from '../backend/updates/download.ts';
-import { computeFileSha256 } from './mediaFiles.ts';
+import { computeFileSha256, rmWithRetry } from './mediaFiles.ts';
 
 export interface BaseProgress {
   phase: 'manifest' | 'download' | 'verify' | 'extract';
@@ -67,7 +67,7 @@ export async function downloadBase(request: BaseRequest, base: BaseFile, file: s
     // Without a checksum, only the connection vouches for it.
     if (!sha256 && !address.startsWith('https:')) throw refuse('清单缺少 SHA-256');
   } catch (error) {
-    await rm(file, { force: true });
+    await rmWithRetry(file);
     throw error;
   }
 }

@@ -1,10 +1,11 @@
 // Puts the media that a story uses into `build/dist/assets`, named after their content.
 import { constants } from 'node:fs';
-import { copyFile, link, mkdir, rename, stat } from 'node:fs/promises';
+import { copyFile, link, mkdir, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { mediaKindOf } from '../bridge/mediaKinds.ts';
 import type { BuildAssetsResult, BuildMediaOptions } from '../bridge/records.ts';
 import type { LogDiskOp } from '../project/diskOpLog.ts';
+import { renameWithRetries } from '../project/strictWrite.ts';
 import { unfinishedIn } from '../project/wholeFiles.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
 import {
@@ -222,7 +223,7 @@ async function describe(path: string, ending: string, emptyMessage: string): Pro
 
 async function moveFile(from: string, to: string): Promise<void> {
   // Where the file cannot be renamed, a copy takes its place; the source goes with the temporary files.
-  await rename(from, to).catch(() => copyAnew(from, to));
+  await renameWithRetries(from, to).catch(() => copyAnew(from, to));
 }
 
 /** Large media are not stored twice where the disk can share them. */

@@ -1,7 +1,7 @@
 // Converted media of a project, each made once and found again by the content of its source and how it was made.
 import { createHash } from 'node:crypto';
 import { constants } from 'node:fs';
-import { copyFile, lstat, mkdir, rm, stat } from 'node:fs/promises';
+import { copyFile, lstat, mkdir, stat } from 'node:fs/promises';
 import { dirname, join, parse, resolve } from 'node:path';
 import { ownPlace } from '../project/ownPlaces.ts';
 import { nullWhenMissing, readJsonRecord } from '../project/projectFs.ts';
@@ -201,7 +201,7 @@ async function publish(
       // Copying a film takes its time, in which somebody may have put another one there.
       if (moveIfFree(whole, target)) return true;
       const isReplaced = await mayReplace(target);
-      await (isReplaced ? moveFileAtomicStrict(whole, target) : rm(whole));
+      await (isReplaced ? moveFileAtomicStrict(whole, target) : rmWithRetry(whole));
       return isReplaced;
     },
   );

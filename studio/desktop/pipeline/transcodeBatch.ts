@@ -130,7 +130,10 @@ class Batch {
     const targetPath = await publishMediaArtifact(artifact.path, wanted, (path) =>
       isConversionOf(projectRoot, source, path),
     );
-    await noteConversion(projectRoot, source, targetPath);
+    // Without the note the next conversion gets a number, no more.
+    await noteConversion(projectRoot, source, targetPath).catch((error: unknown) =>
+      console.warn('[TranscodeEngine] 转码记录未能保存:', error),
+    );
 
     const optimizedSize = (await stat(targetPath)).size;
     const { durationMs, usedEncoder } = artifact.result;

@@ -1,5 +1,5 @@
 // Makes an Android package without any SDK: the base with the website inside, under the work's names and icon, signed.
-import { mkdir, readFile, rm, stat } from 'node:fs/promises';
+import { mkdir, readFile, stat } from 'node:fs/promises';
 import { extname, join, resolve } from 'node:path';
 import { unzipSync } from 'fflate';
 import type { AndroidPackagingConfig, AndroidPackagingResult, PackagingProgressEvent } from '../../bridge/records.ts';
@@ -9,6 +9,7 @@ import { renameWithRetries } from '../../project/strictWrite.ts';
 import { dropRemains, unfinishedIn } from '../../project/wholeFiles.ts';
 import { readAppIcon } from '../appIcon.ts';
 import { buildHostProgram, type Installation } from '../installation.ts';
+import { rmWithRetry } from '../mediaFiles.ts';
 import { ANDROID_PACKAGE_CANCELLED, checkAbort, logLine, type Notify } from '../packagingJobs.ts';
 import { listShippedFiles, megabytes, safeFileName, safeTitle, sizeOfFiles, withSlashes } from '../shippedFiles.ts';
 import { type ApkEntry, MAX_APK_BYTES, writeApk } from './archive.ts';
@@ -121,7 +122,7 @@ export async function executeAndroidPackaging(
     if (signal.aborted) return { ...failed, cancelled: true, error: ANDROID_PACKAGE_CANCELLED };
     return { ...failed, error: messageOf(error) };
   } finally {
-    await rm(staging, { recursive: true, force: true }).catch((error: unknown) =>
+    await rmWithRetry(staging).catch((error: unknown) =>
       console.warn('[apkPackagingOutput] temporary cleanup failed', staging, error),
     );
   }
