@@ -204,8 +204,8 @@ export class WorkConversations {
     if (!queueId) await changeTranscript(this.root, sessionId, (stored) => appendUserNote(stored, text));
   }
 
-  /** Does every due write now. */
-  async flush(): Promise<void> {
+  /** Does every due write now. A page that goes can't wait for an answer from the disk. */
+  async flush({ isLast = false } = {}): Promise<void> {
     clearTimeout(this.#timer);
     this.#timer = undefined;
     this.#storage.writeMirror(this.#sessions, this.#activeId);
@@ -214,7 +214,7 @@ export class WorkConversations {
     if (!this.#isIndexDue) return;
     this.#isIndexDue = false;
     try {
-      await this.#takeInOthers();
+      if (!isLast) await this.#takeInOthers();
       this.#storage.writeIndex(this.#sessions);
     } catch (error) {
       // A list that can't be read now is not written over; the next change tries again.
@@ -291,15 +291,17 @@ export class WorkConversations {
 
   /** Another program may hold the file for a while. What is written in the conversation meanwhile waits. */
   async #readWhenFree(sessionId: string): Promise<AgentUiMessage[]> {
-    for (;;) {
+    for (let failures = 0; ; failures++) {
       try {
         return await this.#storage.readMessages(sessionId);
       } catch (error) {
         if (this.#next || !this.#find(sessionId)) return [];
         const reason = errorText(error);
-        notify('warning', translate('agent.task.file_locked', '对话记录暂时无法读取，正在重试：{reason}', { reason }), {
-          id: `unreadable ${sessionId}`,
-        });
+        if (failures === 1)
+          notify(
+            'warning',
+            translate('agent.task.file_locked', '对话记录暂时无法读取，正在重试：{reason}', { reason }),
+          );
         await new Promise((resolve) => setTimeout(resolve, READ_RETRY_MS));
       }
     }

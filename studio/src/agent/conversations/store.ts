@@ -59,7 +59,7 @@ lastWrites.add(async () => {
   await agentFilesWritten();
 });
 
-globalThis.addEventListener?.('pagehide', () => void current.flush());
+globalThis.addEventListener?.('pagehide', () => void current.flush({ isLast: true }));
 globalThis.document?.addEventListener('visibilitychange', () => void (document.hidden && current.flush()));
 
 export const agentSessionStore = {

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createSticker, createText, type StickerLayer } from '../layers/records.ts';
-import { stubEditors } from '../testEditor.ts';
+import { dialogRegistry } from '#studio/registries/registries.ts';
+import { stubEditors, testPicture } from '../testEditor.ts';
 import { transformPicture } from './commands.ts';
 import { applyCrop } from './cropping.ts';
 import { appendStickerLayers, appendTextLayers, deleteLayer, updateSticker } from './layerEdits.ts';
@@ -39,6 +40,24 @@ test('pictures whose names give one folder keep their own layers', async () => {
   }
   const [ground, people] = [await open('背景.png'), await open('人物.png')];
   expect([ground, people].map(({ editor }) => editor.state.edit.layerOrder)).toEqual([['sticker:x'], ['sticker:y']]);
+});
+
+test('layers come onto another picture of the same name only after a question, which is asked once', async () => {
+  const { open, files, project } = await withLayer();
+  const movePaths = vi.fn(async ([folder]: string[]) => project.deletePath(folder!));
+  Object.assign(project, { pathExists: async () => true, movePaths });
+  const ask = vi.spyOn(dialogRegistry, 'open');
+  const layersOn = async (size: number, answer?: 'onConfirm' | 'onCancel') => {
+    files.set('/film/a.png', await testPicture(size, size));
+    if (answer) ask.mockImplementationOnce((_, props) => (props as Record<string, () => never>)[answer]!());
+    const { editor, close } = await open();
+    await close();
+    return editor.state.edit.stickerLayers.length;
+  };
+  expect([await layersOn(40, 'onConfirm'), await layersOn(40), await layersOn(50, 'onCancel')]).toEqual([1, 1, 0]);
+  expect(ask).toHaveBeenCalledTimes(2);
+  expect(movePaths).toHaveBeenCalledWith([FOLDER], expect.stringContaining('/film/.HV/originals/'), '/film');
+  expect(await layersOn(50)).toBe(0);
 });
 
 test('undo brings back the pixels of a restored layer that was replaced or deleted, and a move writes none', async () => {

@@ -6,6 +6,7 @@ import { encodeLocalUrlPath } from '#studio/platform/localUrl.ts';
 import { parseJson } from '#studio/platform/parseJson.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { digestHex } from '#studio/state/files/assetFiles.ts';
+import { moveToOriginals } from '#studio/state/files/originals.ts';
 import { joinProjectRelativePath } from '#studio/state/files/projectPaths.ts';
 import { readImageBlob } from '#studio/state/images/projectImages.ts';
 import { markProjectFileRewritten, toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
@@ -30,6 +31,9 @@ export class DocumentFolder {
   readonly #written = new Map<string, string>();
   /** Files that restored layers are shown from. Undo can bring those back, so they are never written over. */
   readonly #restored = new Set<string>();
+  /** The digest of the picture that the stored layers were made for. Older manifests have none. */
+  #madeFor: unknown;
+  #digest: Promise<string | undefined> | undefined;
 
   constructor(readonly file: ImageFile) {}
 
@@ -43,6 +47,7 @@ export class DocumentFolder {
         await getProjectBridge().deletePath(this.#absolute(folder));
         return null;
       }
+      this.#madeFor = manifest.pictureDigest;
       const layers = manifest.layers.map((layer: unknown) => {
         if (!isPlainObject(layer) || typeof layer.src !== 'string' || !LAYER_FILE.test(layer.src)) return layer;
         const path = `${folder}/${layer.src}`;
@@ -54,6 +59,17 @@ export class DocumentFolder {
     });
   }
 
+  /** Whether another picture, or another version of it, lies where that of the loaded layers did. */
+  async isOfAnotherPicture(): Promise<boolean> {
+    const digest = this.#madeFor && (await this.#pictureDigest());
+    return Boolean(digest) && digest !== this.#madeFor;
+  }
+
+  /** Keeps the layers among the project's originals, where no editor looks for them. */
+  setAside(): Promise<unknown> {
+    return this.#inFolder((folder) => moveToOriginals(this.file.projectRoot, folder));
+  }
+
   /** A failure leaves the earlier manifest. */
   save(document: ImageEditorDocument): Promise<void> {
     return this.#inFolder(async (folder) => {
@@ -61,7 +77,8 @@ export class DocumentFolder {
       for (const layer of document.layers)
         layers.push({ ...layer, src: await this.#storeLayer(folder, layer, layers) });
       const baseAssetUrl = toProjectFileUrl(this.file.projectRoot, this.file.relativePath);
-      const manifest = JSON.stringify({ version: 1, baseAssetUrl, ...document, layers });
+      const pictureDigest = await (this.#digest ??= this.#pictureDigest());
+      const manifest = JSON.stringify({ version: 1, baseAssetUrl, pictureDigest, ...document, layers });
       await getProjectBridge().writeTextFile(this.#absolute(`${folder}/manifest.json`), manifest);
     });
   }

@@ -15,7 +15,7 @@ import { markProjectFileRewritten } from '#studio/state/saving/projectFileUrl.ts
 import { DEFAULT_CROP_RECT } from '../layers/crop.ts';
 import { askAuthor } from './commands.ts';
 import { imageLoadError } from './cropping.ts';
-import { editOf } from './document.ts';
+import { editOf, type ImageEditorDocument } from './document.ts';
 import { DocumentController } from './DocumentController.ts';
 import { DocumentFolder } from './documentFolder.ts';
 import { ImageEditor, type ImageFile } from './ImageEditor.ts';
@@ -41,7 +41,7 @@ export async function openSession(file: ImageFile, onClose: EditorSession['onClo
   const folder = new DocumentFolder(file);
   const [{ width, height }, restored] = await Promise.all([
     loadCanvasImage(url, imageLoadError()),
-    folder.load().catch((error: unknown) => reportFailedLoad(error) ?? null),
+    loadLayers(folder).catch((error: unknown) => reportFailedLoad(error) ?? null),
   ]);
 
   const tabKey = LAST_TAB_PREFIX + file.relativePath;
@@ -61,6 +61,17 @@ export async function openSession(file: ImageFile, onClose: EditorSession['onClo
     .then(digestOf)
     .catch(() => undefined);
   return { editor, layerDocument: new DocumentController(editor, folder, restored), openedDigest, onClose };
+}
+
+async function loadLayers(folder: DocumentFolder): Promise<ImageEditorDocument | null> {
+  const layers = await folder.load();
+  if (!layers || !(await folder.isOfAnotherPicture())) return layers;
+  const question =
+    '这里的图片已不是添加图层时的那一张。仍要把那些图层放上来吗？取消后图层会移到作品文件夹的 .HV/originals 中。';
+  const isWanted = await askAuthor('layers_of_another', question);
+  // From then on they are those of the picture that lies here now.
+  await (isWanted ? folder.save(layers) : folder.setAside());
+  return isWanted ? layers : null;
 }
 
 const digestOf = async (picture: Blob) => digestHex(new Uint8Array(await picture.arrayBuffer()));
