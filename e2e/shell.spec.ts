@@ -110,7 +110,7 @@ test('links and navigations never replace the page; web addresses go to the syst
   ]);
 });
 
-test('a frame opens no windows, makes up no keys and leads the page nowhere; its web links go to the system browser', async ({
+test('a frame opens no windows, makes up no keys and leads the page nowhere; its web links wait for the author', async ({
   page,
   studio,
 }) => {
@@ -126,7 +126,11 @@ test('a frame opens no windows, makes up no keys and leads the page nowhere; its
     open('https://a.example/');
     open('', 'hv-detached:agent');
   });
+  await page.getByRole('button', { name: '允许这部作品访问' }).click();
   await expect.poll(() => studio.opened).toEqual(['https://a.example/']);
+  // What these send can't be held back.
+  const names = ['RTCPeerConnection', 'WebTransport', 'SharedWorker'];
+  expect(await frame.evaluate((all) => all.filter((name) => name in globalThis), names)).toEqual([]);
   expect(await obeysReloadKey(frame)).toBe(false);
 
   // A key that it passes on has been pressed in it.

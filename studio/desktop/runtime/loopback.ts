@@ -120,10 +120,17 @@ export class Loopback {
     });
   }
 
+  /** Whether a window's pages and frames may ask the web for this address, or have it opened. */
+  async isAllowed(address: string, windowId: number): Promise<boolean> {
+    if (!/^https?:/i.test(address)) return true;
+    return this.mayLoad(address, windowId).catch((error: unknown) => {
+      console.warn('[runtime] asking whether a page may load an address failed:', error);
+      return false;
+    });
+  }
+
   private async passOn(session: Session, requestId: string, address: string, windowId: number): Promise<void> {
-    const warn = (error: unknown) => console.warn('[runtime] asking whether a page may load an address failed:', error);
-    const isAllowed = !/^https?:/i.test(address) || (await this.mayLoad(address, windowId).catch(warn));
-    if (isAllowed) session.tell('Fetch.continueRequest', { requestId });
+    if (await this.isAllowed(address, windowId)) session.tell('Fetch.continueRequest', { requestId });
     else session.tell('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
   }
 

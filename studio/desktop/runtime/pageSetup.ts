@@ -159,9 +159,10 @@ async function prepareDocuments(
   });
   // The page's own script answers for the page; these are the wishes of its frames.
   session.on('Page.windowOpen', ({ url: address, windowName: name, userGesture }) => {
-    if (userGesture && address !== 'about:blank' && !loopback.isOurs(address)) {
-      window.emit('open-refused', { address, name });
-    }
+    if (!userGesture || address === 'about:blank' || loopback.isOurs(address)) return;
+    // Code in a frame may take any click for this.
+    const open = (isAllowed: boolean) => isAllowed && window.emit('open-refused', { address, name });
+    void loopback.isAllowed(address, (window.owner ?? window).id).then(open);
   });
   await Promise.all([
     loopback.intercept(session, interceptedPage(window, loopback)),
