@@ -1,6 +1,13 @@
 import { useEffect } from 'react';
 import { useWindowDocument } from './windowDocument.ts';
 
+/** For a button whose click takes its own row away: the second click of a double click would hit the row that follows. */
+export const onFirstClick =
+  (act: () => unknown) =>
+  ({ detail }: { detail: number }): void => {
+    if (detail <= 1) act();
+  };
+
 const CLICK_EVENTS = ['mousedown', 'mouseup', 'click', 'dblclick'] as const;
 
 /** Keeps the second click of a double click, of which the first has closed a dialog or menu, from what lay behind it. */

@@ -8,6 +8,7 @@ import type { AgentSessionMeta } from '../conversations/records.ts';
 import { agentSessionRuntime } from '../conversations/runState.ts';
 import { agentSessionStore } from '../conversations/store.ts';
 import type { AgentSessionControls } from '../task/controls.ts';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 /** A conversation is stored as "新对话 1" until the author's first words name it. */
 export function shownTitle(title: string): string {
@@ -94,7 +95,7 @@ export function SessionRows({ session, describe, deleteLabel, keepsRunning, onSw
                 <IconButton
                   label={deleteLabel}
                   disabled={keepsRunning && running}
-                  onClick={() => session.deleteSession(id)}
+                  onClick={onFirstClick(() => session.deleteSession(id))}
                 >
                   <Trash2 />
                 </IconButton>

@@ -4,6 +4,7 @@ import { type DragEventHandler, type ReactNode, useState } from 'react';
 import { translate } from '#studio/i18n/language.tsx';
 import { IconButton } from '../StudioButton.tsx';
 import { InspectorHelpPopover } from './InspectorHelpPopover.tsx';
+import { onFirstClick } from '../doubleClick.ts';
 
 export interface UnityComponentProps {
   title: ReactNode;
@@ -70,7 +71,7 @@ export function UnityComponent({
             label={removeTitle}
             onClick={(event) => {
               event.stopPropagation();
-              onRemove();
+              onFirstClick(onRemove)(event);
             }}
           >
             <X />

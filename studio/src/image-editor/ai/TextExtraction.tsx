@@ -9,6 +9,7 @@ import { CreditBadge } from './pricing.tsx';
 import type { TextExtractImage } from './records.ts';
 import { TEXT_EXTRACT_MODEL_KEY } from './textTasks.ts';
 import { handleExtractText, isApplied, removeTextExtractImage, toggleTextExtractImage } from './textTools.ts';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 export function ExtractButton() {
   const session = useSession();
@@ -79,7 +80,7 @@ function ResultCard({ result, position }: { result: TextExtractImage; position: 
       <IconButton
         className="absolute top-1 right-1 bg-app/80 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
         label={t('extract_delete', '彻底删除该结果')}
-        onClick={() => removeTextExtractImage(session, result)}
+        onClick={onFirstClick(() => removeTextExtractImage(session, result))}
       >
         <Trash2 />
       </IconButton>

@@ -10,6 +10,7 @@ import { withoutProp } from '#studio/state/document/variableDeletion.ts';
 import { CreatePropModal } from './CreatePropModal.tsx';
 import { insertInterrogationPreset } from './presets.ts';
 import { useInsertPreset } from './useInsertPreset.ts';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 /** The evidence of the case. */
 export function DetectivePropList() {
@@ -93,7 +94,7 @@ function PropCard({ prop }: { prop: PloqProp }) {
         >
           <Sparkles /> {t('left_sidebar.detective.interrogate', '生成对质')}
         </StudioButton>
-        <IconButton label={t('left_sidebar.detective.remove', '删除物证')} onClick={remove}>
+        <IconButton label={t('left_sidebar.detective.remove', '删除物证')} onClick={onFirstClick(remove)}>
           <Trash2 />
         </IconButton>
       </div>

@@ -7,6 +7,7 @@ import type { ShortcutDefinition } from '#studio/state/shortcuts/definitions.ts'
 import { useShortcutContext } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 import { labelOf } from './search.ts';
 import type { Capture } from './useChordCapture.ts';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 /** The user's own chords, or those of the site. */
 export interface EditedLayer {
@@ -45,7 +46,12 @@ export function ShortcutRow({ action, layer, capturing, onCapture, remarks }: Sh
       >
         {formatChord(chord)}
         {configurable && (
-          <button type="button" title={unbind} aria-label={unbind} onClick={() => layer.rebind(id, others)}>
+          <button
+            type="button"
+            title={unbind}
+            aria-label={unbind}
+            onClick={onFirstClick(() => layer.rebind(id, others))}
+          >
             <X size={10} />
           </button>
         )}

@@ -15,6 +15,7 @@ import {
   removeRecycleBinEntry,
   removeRestoredEntry,
 } from '#studio/state/edits/recycleBin.ts';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 interface RecycleBinProps {
   projectRoot?: string | null;
@@ -87,11 +88,14 @@ function RecycleBinList({ projectRoot, chapterUnitId, onRestore }: RecycleBinPro
       desc={formatEntryTimestamp(entry.deletedAt)}
       control={
         <>
-          <StudioButton size="compact" onClick={() => onRestore(entry) && void remove(entry, removeRestoredEntry)}>
+          <StudioButton
+            size="compact"
+            onClick={onFirstClick(() => onRestore(entry) && remove(entry, removeRestoredEntry))}
+          >
             <RotateCcw />
             {t('recycle_bin.restore', '恢复')}
           </StudioButton>
-          <StudioButton size="compact" variant="danger" onClick={() => void remove(entry)}>
+          <StudioButton size="compact" variant="danger" onClick={onFirstClick(() => remove(entry))}>
             <Trash2 />
             {t('recycle_bin.purge', '彻底删除')}
           </StudioButton>

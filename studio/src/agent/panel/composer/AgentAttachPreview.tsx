@@ -5,6 +5,7 @@ import { useLoadFailure } from '#studio/state/files/missingFiles.ts';
 import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
 import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
 import type { AttachRef } from '../../attachments/mentions.ts';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 export function AgentAttachPreview({
   refs,
@@ -24,7 +25,7 @@ export function AgentAttachPreview({
           {onRemove && (
             <IconButton
               label={t('agent.attach.remove', '从本次输入移除引用（工程内文件保留）')}
-              onClick={() => onRemove(attachment.mention)}
+              onClick={onFirstClick(() => onRemove(attachment.mention))}
             >
               <X />
             </IconButton>

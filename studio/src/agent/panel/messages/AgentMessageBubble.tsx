@@ -13,6 +13,7 @@ import { hasRevertData } from '../../revert/marks.ts';
 import { AgentAttachPreview } from '../composer/AgentAttachPreview.tsx';
 import { AgentToolStepsBlock } from './AgentToolStepsBlock.tsx';
 import { AgentTurnStatusBar, TurnCredits } from './AgentTurnStatusBar.tsx';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 const CACHED_ANSWERS = 256;
 const STICK_PX = 40;
@@ -59,7 +60,10 @@ function Question({ message: { text, sender, queueState, queueId }, onRemoveQueu
             {t(`agent.message.${queueState}`)}
           </span>
           {queueState === 'queued' && queueId && (
-            <IconButton label={t('agent.message.withdraw', '撤回排队消息')} onClick={() => onRemoveQueued(queueId)}>
+            <IconButton
+              label={t('agent.message.withdraw', '撤回排队消息')}
+              onClick={onFirstClick(() => onRemoveQueued(queueId))}
+            >
               <X />
             </IconButton>
           )}

@@ -19,6 +19,7 @@ import { OrderButtons } from '../OrderButtons.tsx';
 import { SafeImage } from '../SafeImage.tsx';
 import { Field, Slider } from './controls.tsx';
 import { countsOf } from './DrawPanel.tsx';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 const EMPTY_IMAGE_ASSET_ROOT = createEmptyPloqResources().images;
 
@@ -116,7 +117,7 @@ function RowLine({ layerKey, sign, name, deleteLabel, onOpen }: RowLineProps) {
       <span className="hidden *:w-5 group-hover:flex group-has-focus-visible:flex">
         <OrderButtons layerKey={layerKey} />
       </span>
-      <IconButton label={deleteLabel} onClick={() => deleteLayer(editor, layerKey)}>
+      <IconButton label={deleteLabel} onClick={onFirstClick(() => deleteLayer(editor, layerKey))}>
         <Trash2 />
       </IconButton>
     </>

@@ -19,6 +19,7 @@ import {
 import { useEditor, useEditorState, useTexts } from '../context.ts';
 import { OrderButtons } from '../OrderButtons.tsx';
 import { Field, Slider, Swatches, Tile } from './controls.tsx';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 const TEXT_COLOR_PRESETS = ['#ffffff', '#000000', '#ff3b30', '#ffcc00', '#34c759', '#0ea5e9', '#a855f7', '#ec4899'];
 
@@ -72,7 +73,10 @@ export function TextPanel() {
                 <Type size={12} className="text-muted" />
                 <span className="max-w-20 truncate">{content || t('empty_text', '空文字')}</span>
               </button>
-              <IconButton label={t('delete', '删除')} onClick={() => deleteLayer(editor, createTextLayerKey(id))}>
+              <IconButton
+                label={t('delete', '删除')}
+                onClick={onFirstClick(() => deleteLayer(editor, createTextLayerKey(id)))}
+              >
                 <X />
               </IconButton>
             </span>

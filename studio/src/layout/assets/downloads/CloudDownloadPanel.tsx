@@ -19,6 +19,7 @@ import {
   useCloudDownloadCenter,
 } from '#studio/state/downloads/store.ts';
 import { formatFileSize } from '#studio/state/media/formatMedia.ts';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 /** A folder of the cloud can bring thousands of tasks. */
 const ROWS_AT_A_TIME = 200;
@@ -118,7 +119,7 @@ const TaskRow = memo(function TaskRow({
         {isActive && (
           <IconButton
             label={t('left_sidebar.resources.cloud_dl_cancel_one', '取消')}
-            onClick={() => abortTask(requestId)}
+            onClick={onFirstClick(() => abortTask(requestId))}
           >
             <X />
           </IconButton>

@@ -20,6 +20,7 @@ import { type ExportDialogProps, useExportedWork, usePackagingConfig } from '../
 import { type PackagingRun, success, usePackagingRun } from '../usePackagingRun.ts';
 import { ExportSetupSection, type WebChoices, WebExportOverview, WebsiteResult } from './webCards.tsx';
 import { BUILD_DIST_STEPS, info, PLOQ_STEPS, progressUpdate, unfinished, websiteDone } from './webRuns.ts';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 export function ExportProgressDialog({ mode, ...props }: ExportDialogProps & { mode: 'build_dist' | 'ploq_bundle' }) {
   return mode === 'build_dist' ? <WebsiteExport {...props} /> : <BundleExport {...props} />;
@@ -192,7 +193,7 @@ function Actions({ run, path, onStart, onStartOver, onClose }: ActionsProps) {
         variant="danger"
         loading={run.cancelling}
         // The second half of a double click on the start button lands here.
-        onClick={({ detail }) => detail < 2 && run.cancel(t('webExport.cancelling', '正在中断并清理导出进程...'))}
+        onClick={onFirstClick(() => run.cancel(t('webExport.cancelling', '正在中断并清理导出进程...')))}
       >
         {!run.cancelling && <X />}
         {t('webExport.cancel', '取消导出')}

@@ -9,6 +9,7 @@ import { revealStudioLocation } from '#studio/state/view/places.ts';
 import { asText } from '../declarative/controls/fieldControl.ts';
 import type { EventEdits } from './optionEvents.ts';
 import { type BranchTargets, type EventTarget, findTarget } from './targets.ts';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 /** Dictionary key and Chinese text. */
 export type Text = readonly [key: string, text: string];
@@ -153,7 +154,7 @@ function EventRow({ kind, event, index, count, optionId, edits, ...targets }: Ev
         className="is-icon"
         title={t(...kind.texts.removeTitle)}
         aria-label={t(...kind.texts.remove, { n })}
-        onClick={() => edits.remove(optionId, index)}
+        onClick={onFirstClick(() => edits.remove(optionId, index))}
       >
         <X />
       </StudioButton>

@@ -9,6 +9,7 @@ import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import type { InteractionExit } from '#studio/player-extensibility/mounts/nodeMounts.ts';
 import { asText } from '../declarative/controls/fieldControl.ts';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 type Row = Record<string, unknown>;
 
@@ -73,7 +74,7 @@ export function ExtensionConfigTableField({ field, value, exits, onChange }: Ext
                   onChange={(cell) => onChange(rows.with(index, { ...row, [column.key]: cell }))}
                 />
               ))}
-              <IconButton label={removeLabel} onClick={() => onChange(rows.toSpliced(index, 1))}>
+              <IconButton label={removeLabel} onClick={onFirstClick(() => onChange(rows.toSpliced(index, 1)))}>
                 <X />
               </IconButton>
             </div>

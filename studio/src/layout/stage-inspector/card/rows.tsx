@@ -11,6 +11,7 @@ import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { VideoAssetPicker, type VideoAssetPickerProps } from '#studio/layout/assets/VideoAssetPicker.tsx';
 import { useCardSurroundings } from './surroundings.ts';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 export const optionsOf = <Value extends string>(
   labels: Record<Value, string>,
@@ -145,9 +146,9 @@ export function ListHead({ children, addLabel, addTitle, canAdd = true, onAdd }:
   );
 }
 
-export function DeleteButton(button: { label: string; disabled?: boolean; onClick: () => void }) {
+export function DeleteButton({ onClick, ...button }: { label: string; disabled?: boolean; onClick: () => void }) {
   return (
-    <IconButton {...button}>
+    <IconButton {...button} onClick={onFirstClick(onClick)}>
       <Trash2 />
     </IconButton>
   );
