@@ -50,6 +50,10 @@ function Actions({ run, isReadOnly = false }: { run: (id: string) => void; isRea
       <input aria-label="名称" />
       <input aria-label="音量" type="range" />
       <ToggleSwitch label="起点" checked onChange={() => undefined} />
+      <button>倒计时</button>
+      <div className="viewport-view" style={{ position: 'static' }}>
+        <button>画布</button>
+      </div>
     </>
   );
 }
@@ -89,14 +93,16 @@ test('keys reach their action, never behind a dialog, in a field or without a wo
   expect(run).not.toHaveBeenCalled();
 });
 
-test('a slider that was clicked keeps its arrows, each field what would remove the node, and no key selects the texts of the interface', async () => {
+test('a slider keeps its arrows; after a click on a setting no key removes the node, nor selects the texts of the interface', async () => {
   const run = vi.fn<(id: string) => void>();
-  const { getByLabelText } = await render(<Page run={run} />);
+  const { getByLabelText, getByText } = await render(<Page run={run} />);
   await getByLabelText('音量').click();
   await userEvent.keyboard('{ArrowDown}{Delete}{Control>}zad{/Control}');
-  await getByLabelText('起点').click();
-  await userEvent.keyboard('{Delete}');
-  expect(run.mock.calls.flat()).toEqual(['undo']);
+  for (const place of [getByLabelText('起点'), getByText('倒计时'), getByText('画布')]) {
+    await place.click();
+    await userEvent.keyboard('{Delete}');
+  }
+  expect(run.mock.calls.flat()).toEqual(['undo', 'delete']);
   expect(getSelection()!.toString()).toBe('');
 });
 

@@ -58,16 +58,16 @@ export const isKeyOfOthers = (event: KeyboardEvent): boolean =>
   isKeyOfOverlay(event) || (event.key === 'Escape' && stoppableIn.has(event.view ?? window));
 
 /**
- * Keys belong to the view that has the focus: Delete in a panel beside the canvas, or in another window, doesn't mean the selected
- * nodes or sticker. What a panel shows of the canvas itself, such as its chapters, leaves them the keys. A key that removes or
- * duplicates doesn't mean them after a click on a slider, a switch or a list of choices either.
+ * Keys belong to the view that has the focus: a panel beside the canvas, or another window, doesn't mean the selected nodes or
+ * sticker. What a panel shows of the canvas itself, such as its chapters, leaves them the keys. One that removes or duplicates
+ * counts only where the selection is shown, or while nothing has the focus: after a click on a setting it would mean that.
  */
 export function isAwayFromSelected({ target }: KeyboardEvent, changesSelected = false): boolean {
   const { ownerDocument = document, closest } = target as Partial<Element>;
-  const owner = closest?.call(target, '[data-own-keys], [data-canvas-keys]');
-  const isOfPanel = Boolean(owner?.hasAttribute('data-own-keys')) || ownerDocument !== document;
-  const isOfField = isField(target) || Boolean(closest?.call(target, '.studio-input, [role="switch"]'));
-  return isOfPanel || (changesSelected && isOfField);
+  const isWithin = (places: string) => closest?.call(target, places) ?? null;
+  if (ownerDocument !== document) return true;
+  if (changesSelected) return !isWithin('.viewport-view') && Boolean(isWithin('body > *'));
+  return Boolean(isWithin('[data-own-keys], [data-canvas-keys]')?.hasAttribute('data-own-keys'));
 }
 
 /** What these take of the keys. They hold no text and have no undo of their own, so the others stay shortcuts. */
