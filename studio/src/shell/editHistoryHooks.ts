@@ -1,9 +1,39 @@
+import { notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
+import { openDocument } from '#studio/state/document/openWork.ts';
+import { changedNames } from '#studio/state/history/changedNames.ts';
 import { editHistory } from '#studio/state/history/editHistory.ts';
 import { useShortcut } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 import { followChange } from '#studio/state/view/navigation.ts';
+import { getView } from '#studio/state/view/viewState.ts';
 
-const undo = () => followChange(() => editHistory.undo());
-const redo = () => followChange(() => editHistory.redo());
+/** Within it, more presses mean the change of files that was just told of, and no earlier edit. */
+const READING_MS = 1500;
+let toldOfFilesAt = -Infinity;
+
+function undo(): void {
+  if (performance.now() - toldOfFilesAt < READING_MS) return;
+  if (!editHistory.takeFileChange()) return step('undo');
+  toldOfFilesAt = performance.now();
+  notify('info', translate('undo.files', '文件的改动不能用撤销键恢复。再按一次会撤销之前的编辑'), { id: 'undo' });
+}
+
+/** Goes to what changes. Where another tab hides it, or where it is no part of the canvas, a notice names it. */
+function step(direction: 'undo' | 'redo'): void {
+  const before = openDocument.current;
+  followChange(() => editHistory[direction]());
+  const after = openDocument.current;
+  if (!before || !after || before === after) return;
+  if (getView().viewportTab === 'blueprint' && before.chapters !== after.chapters) return;
+  const names = changedNames(before, after);
+  const text =
+    direction === 'undo'
+      ? translate('undo.undone', '已撤销：{names}', { names })
+      : translate('undo.redone', '已重做：{names}', { names });
+  notify('info', text, { id: 'undo' });
+}
+
+const redo = () => step('redo');
 
 /**
  * Mounted once in each window. The keys are the studio's also when there is nothing to undo: the browser would change the text of

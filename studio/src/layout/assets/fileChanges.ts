@@ -17,6 +17,7 @@ import {
   refactorAssetPathsInSnapshot,
   resolveRenamedPath,
 } from '#studio/state/files/renamedPaths.ts';
+import { editHistory } from '#studio/state/history/editHistory.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { resetPreview } from '#studio/state/view/preview.ts';
 import { getView, setView } from '#studio/state/view/viewState.ts';
@@ -55,7 +56,9 @@ async function attempt<Result>(
   change: () => Promise<Result>,
 ): Promise<Result | null> {
   try {
-    return await change();
+    const result = await change();
+    editHistory.noteFileChange();
+    return result;
   } catch (error) {
     notify('error', translate(`left_sidebar.resources.${failure}`, '', { message: errorText(error) }));
     return null;

@@ -1,4 +1,5 @@
 import type { PloqSnapshot } from '#schema';
+import { replay } from '../edits/records.ts';
 import { editHistory } from '../history/editHistory.ts';
 import type { EditHistoryManager } from '../history/EditHistoryManager.ts';
 
@@ -11,6 +12,8 @@ export interface DocumentEditMeta {
   coalesceWindowMs?: number | undefined;
   /** Ties the undo step to an operation that may make it void later. */
   operationId?: string | undefined;
+  /** Made by the assistant or an outside client: it leaves the author what can be redone. */
+  isOthers?: boolean | undefined;
   /** Adds no undo step, for code that records its own. */
   skipHistory?: boolean | undefined;
   /**
@@ -49,18 +52,26 @@ function recordStep(
 ): void {
   const afterId = bundleIdOf(after);
   const beforeId = bundleIdOf(before);
+  let end = after;
   const currentId = () => bundleIdOf(getCurrent?.() ?? after);
   history.push({
     label: meta?.description ?? '编辑作品',
     mergeKey: meta?.coalesceKey,
     mergeWindowMs: meta?.coalesceWindowMs ?? MERGE_WINDOW_MS,
     operationId: meta?.operationId,
-    undo: () => {
-      if (currentId() === afterId) apply(before);
+    isOthers: meta?.isOthers,
+    undo: (start = before) => {
+      if (currentId() === afterId) apply(start as PloqSnapshot);
+      return start;
     },
-    redo: () => {
+    redo: (start) => {
+      const latest = getCurrent?.() ?? before;
       // The edit may have changed the work's id, and undoing it has brought the old one back.
-      if ([afterId, beforeId].includes(currentId())) apply(after);
+      if (![afterId, beforeId].includes(bundleIdOf(latest))) return start;
+      // Others may have edited the work since.
+      end = replay(start as PloqSnapshot, end, latest);
+      apply(end);
+      return latest;
     },
   });
 }

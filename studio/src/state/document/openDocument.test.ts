@@ -117,6 +117,35 @@ test('edits stay tied to their folder, and another folder’s work replaces them
   expect(work.current).toBe(harbour);
 });
 
+test('what was undone can be redone after others have edited the work, and nobody’s edit is lost on the way', () => {
+  const names = () => work.current!.chapters.map(({ label, title }) => label + title).join(' ');
+  const add = (label: string, meta?: DocumentEditMeta) =>
+    work.work.edit((latest) => {
+      const chapter = { ...latest.chapters[0]!, unitId: label, label, title: '' };
+      return { ...latest, chapters: [...latest.chapters, chapter] };
+    }, meta);
+  const name = (title: string, meta?: DocumentEditMeta) =>
+    work.work.edit(
+      ({ chapters: [first, ...others], ...rest }) => ({ ...rest, chapters: [{ ...first!, title }, ...others] }),
+      meta,
+    );
+  openFrom('/works/rain');
+  work.work.edit((latest) => ({ ...latest, chapters: [{ ...latest.chapters[0]!, label: '1', title: '' }] }), {
+    skipHistory: true,
+  });
+  for (const label of ['a', 'b']) add(label);
+  for (let count = 0; count < 2; count++) history.undo();
+  add('x', { isOthers: true });
+  name('!', { isOthers: true });
+  expect(names()).toBe('1! x');
+  expect([history.redo() && names(), history.redo() && names()]).toEqual(['1! x a', '1! x a b']);
+  expect([history.undo() && names(), history.redo() && names()]).toEqual(['1! x a', '1! x a b']);
+  for (let count = 0; count < 4; count++) history.undo();
+  expect(names()).toBe('1');
+  add('c');
+  expect(history.redo()).toBeUndefined();
+});
+
 test('undo steps join by key; unrecorded writes leave the steps and a pending suppression alone', () => {
   openFrom('/works/rain');
   const typing = { description: '修改正文', coalesceKey: 'markdown' };

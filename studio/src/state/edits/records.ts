@@ -108,3 +108,34 @@ export function shareUnchanged<T>(before: unknown, after: T): T {
 }
 
 const identityOf = (element: unknown) => (isContainer(element) ? (element.id ?? element.unitId) : undefined);
+
+/** Makes the change from `before` to `after` in a state that others have edited since. What both have changed is as in `after`. */
+export function replay<T>(before: T, after: T, latest: T): T {
+  if (before === after) return latest;
+  if (before === latest || !isContainer(before) || !isContainer(after) || !isContainer(latest)) return after;
+  if (Array.isArray(before)) return replayList(before, after as unknown[], latest as unknown[]) as T;
+  const next: Record<string, unknown> = { ...latest };
+  for (const key of Object.keys({ ...before, ...after })) {
+    if (before[key] === after[key]) continue;
+    if (key in after) next[key] = replay(before[key], after[key], latest[key]);
+    else delete next[key];
+  }
+  return next as T;
+}
+
+function replayList(before: unknown[], after: unknown[], latest: unknown[]): unknown[] {
+  // Connections have no id, and are what they say.
+  const keyOf = (element: unknown) => identityOf(element) ?? JSON.stringify(element);
+  const byKey = (list: unknown[]) => new Map(list.map((element) => [keyOf(element), element]));
+  const [old, own, now] = [byKey(before), byKey(after), byKey(latest)];
+  const next = [...own].flatMap(([key, element]) => {
+    if (!old.has(key)) return [element];
+    return now.has(key) ? [replay(old.get(key), element, now.get(key))] : [];
+  });
+  for (const [index, element] of latest.entries()) {
+    if (old.has(keyOf(element)) || own.has(keyOf(element))) continue;
+    const former = index > 0 && keyOf(latest[index - 1]);
+    next.splice(next.findIndex((other) => keyOf(other) === former) + 1, 0, element);
+  }
+  return next;
+}

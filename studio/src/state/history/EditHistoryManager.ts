@@ -9,14 +9,18 @@ export interface EditCommand {
   mergeWindowMs?: number | undefined;
   /** Shared with other records of the same operation, which may one day make this step void. */
   operationId?: string | undefined;
-  undo: () => void;
-  redo: () => void;
+  /** Somebody else's edit, after which the author can still redo what he has undone. */
+  isOthers?: boolean | undefined;
+  /** Each gets what the other one has returned last: the state from which the step begins. */
+  undo: (start?: unknown) => unknown;
+  redo: (start?: unknown) => unknown;
 }
 
 export type EditCommandInput = Omit<EditCommand, 'id'> & { id?: string | undefined };
 
 interface EditHistoryEntry {
   command: EditCommand;
+  start?: unknown;
   firstTs: number;
   lastTs: number;
 }
@@ -41,6 +45,7 @@ export class EditHistoryManager {
   #applyingDepth = 0;
   #suppressNextPush = false;
   #gathered: EditCommand[] | undefined;
+  #hasFileChange = false;
 
   push(input: EditCommandInput): EditCommand {
     const command = { ...input, id: input.id ?? `edit-${++this.#seq}` };
@@ -57,7 +62,10 @@ export class EditHistoryManager {
       this.#undoStack.push({ command, firstTs: now, lastTs: now });
       if (this.#undoStack.length > STACK_LIMIT) this.#undoStack.shift();
     }
-    this.#redoStack = [];
+    if (!command.isOthers) {
+      this.#redoStack = [];
+      this.#hasFileChange = false;
+    }
     this.#emit();
     return command;
   }
@@ -71,8 +79,9 @@ export class EditHistoryManager {
     } finally {
       this.#gathered = undefined;
       const last = commands.at(-1);
-      const undo = () => commands.toReversed().forEach((command) => command.undo());
-      const redo = () => commands.forEach((command) => command.redo());
+      const starts = new Map<EditCommand, unknown>();
+      const undo = () => commands.toReversed().forEach((each) => starts.set(each, each.undo(starts.get(each))));
+      const redo = () => commands.forEach((each) => starts.set(each, each.redo(starts.get(each))));
       if (last) this.push({ ...last, undo, redo });
     }
   }
@@ -97,6 +106,23 @@ export class EditHistoryManager {
     return this.#applyingDepth > 0;
   }
 
+  /** The author has changed files since the last edit, which no step takes back. */
+  noteFileChange(): void {
+    this.#hasFileChange = true;
+  }
+
+  /** Whether the author's last change was one to files. True once for each. */
+  takeFileChange(): boolean {
+    const wasLast = this.#hasFileChange;
+    this.#hasFileChange = false;
+    return wasLast;
+  }
+
+  /** Whether the author, and not only somebody else, has edited since a time. */
+  hasOwnStepSince(time: number): boolean {
+    return this.#undoStack.some(({ command, lastTs }) => !command.isOthers && lastTs >= time);
+  }
+
   undo(): EditCommand | undefined {
     return this.#apply('undo', this.#undoStack, this.#redoStack);
   }
@@ -115,6 +141,7 @@ export class EditHistoryManager {
   }
 
   clear(): void {
+    this.#hasFileChange = false;
     this.#keep(() => false);
   }
 
@@ -142,7 +169,7 @@ export class EditHistoryManager {
     if (!entry) return undefined;
     this.#applyingDepth += 1;
     try {
-      entry.command[direction]();
+      entry.start = entry.command[direction](entry.start);
       to.push(entry);
       return entry.command;
     } catch (error) {

@@ -29,10 +29,13 @@ export function createStudioExecutionContext(work: OpenWork, options: ExecutionC
   const edit: StudioExecutionContext['edit'] = (change, meta) => {
     getSnapshot();
     // An operation that sets what is set already leaves no undo step.
-    work.edit((latest) => {
-      const next = change(latest);
-      return next && shareUnchanged(latest, next);
-    }, meta);
+    work.edit(
+      (latest) => {
+        const next = change(latest);
+        return next && shareUnchanged(latest, next);
+      },
+      { ...meta, isOthers: given.caller.source === 'agent' },
+    );
   };
   return {
     projectRoot,
