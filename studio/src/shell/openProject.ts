@@ -1,6 +1,8 @@
 /** Keeps the open project's folder and its window in step: saved before it closes, watched, titled like the work. */
 import { useEffect } from 'react';
+import { isUnderDialog } from '#studio/components/dialog/layers.ts';
 import { dismissNotice, notify } from '#studio/components/notice.tsx';
+import { askAuthor } from '#studio/core-api/askAuthor.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { saveUnwrittenPresets } from '#studio/layout/stage/session/presetWrites.ts';
 import { replyTo, reportOpenWork } from '#studio/mcp/requests.ts';
@@ -10,6 +12,7 @@ import { createQueue } from '#studio/platform/queue.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { normalizeRootKey } from '#studio/state/files/assetResolvers.ts';
+import { editHistory } from '#studio/state/history/editHistory.ts';
 import { forgetEntryBaseline } from '#studio/state/saving/entryBaseline.ts';
 import { finishLastWrites, mayLeave } from '#studio/state/saving/lastWrites.ts';
 import {
@@ -179,9 +182,16 @@ export async function closeOpenWork(): Promise<void> {
   if ((await mayLeave()) && (await saveOrGiveUp()) !== 'stay') replaceWork(null);
 }
 
+/** For so long an edit counts as the beginning of the next one. */
+const AT_WORK_MS = 5 * 60_000;
+
 /** Opens another work for an outside client, which gets an error when the author stays in this one. */
 async function switchOnRequest(read: () => Promise<OpenedProject | null>): Promise<void> {
   const reason = translate('save.client_leaves', '外部智能体请求打开另一部作品，当前作品会保存并关闭。');
+  // A dialog would go with what was typed, and the steps of undo with the work.
+  const isAtWork = isUnderDialog(window) || editHistory.hasOwnStepSince(Date.now() - AT_WORK_MS);
+  if (isAtWork && !(await askAuthor({ message: reason, confirmLabel: translate('save.let_client', '切换作品') })))
+    throw new Error(translate('save.author_stays', '作者还在编辑当前作品，未切换作品'));
   const request = { reason, signal: AbortSignal.timeout(AUTHOR_ANSWER_MS) };
   if (!(await mayLeave(request))) throw new Error(translate('save.not_switched', '当前作品有未保存的修改，未切换作品'));
   await saveOpenWork();

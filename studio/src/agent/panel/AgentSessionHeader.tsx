@@ -50,6 +50,13 @@ export function AgentSessionHeader({ session, onOpenSearch, onDetach }: AgentSes
     </StudioButton>
   );
   const mcpLabel = t('agent_sidebar.mcp_tip', '外部智能体 (Cursor / Claude MCP) 协同连接配置');
+  const askToClear = () =>
+    dialogRegistry.open('builtin.dialog.confirm', {
+      message: t('agent_sidebar.clear_question', '清空这个对话吗？其中的消息无法恢复，也不能再撤销其中的任务。'),
+      confirmLabel: t('agent_sidebar.clear', '清空'),
+      danger: true,
+      onConfirm: session.clear,
+    });
   return (
     <header className="agent-head">
       <DropdownMenu
@@ -109,7 +116,7 @@ export function AgentSessionHeader({ session, onOpenSearch, onDetach }: AgentSes
         <Plus /> {t('agent_sidebar.new_short', '新建')}
       </StudioButton>
       {session.messages.length > 0 && (
-        <StudioButton variant="ghost" size="compact" disabled={running} onClick={session.clear}>
+        <StudioButton variant="ghost" size="compact" disabled={running} onClick={askToClear}>
           {t('agent_sidebar.clear', '清空')}
         </StudioButton>
       )}

@@ -6,7 +6,8 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 
 interface GroupNameBatchDialogProps {
   targetCount: number;
-  initialValue: string;
+  /** Those that the nodes have now; an empty one for a node without. */
+  groupNames: readonly string[];
   existingGroupNames: readonly string[];
   onApply: (groupName: string) => void;
   /** Takes the nodes out of their groups. */
@@ -16,16 +17,18 @@ interface GroupNameBatchDialogProps {
 
 export function GroupNameBatchDialog({
   targetCount,
-  initialValue,
+  groupNames,
   existingGroupNames,
   onApply,
   onClear,
   onCancel,
 }: GroupNameBatchDialogProps) {
   const { t } = useLanguage();
-  const [text, setText] = useState(initialValue);
+  const isMixed = groupNames.length > 1;
+  const [text, setText] = useState(isMixed ? '' : (groupNames[0] ?? ''));
   const name = text.trim();
-  const submit = () => (name ? onApply(name) : onClear());
+  // An empty field stands for several groups, which stay unless the author types one for all.
+  const submit = () => (name ? onApply(name) : isMixed ? onCancel() : onClear());
   const title =
     targetCount > 1
       ? t('canvas.group_name.title_batch', '批量设置分组 ({count} 个节点)', { count: targetCount })
@@ -38,7 +41,7 @@ export function GroupNameBatchDialog({
       onClose={onCancel}
       footer={
         <>
-          {initialValue && (
+          {groupNames.some(Boolean) && (
             <StudioButton className="mr-auto" onClick={onClear}>
               {t('canvas.group_name.clear_btn', '移出分组')}
             </StudioButton>
@@ -56,7 +59,11 @@ export function GroupNameBatchDialog({
       <input
         autoFocus
         className="studio-input mt-3 w-full"
-        placeholder={t('canvas.group_name.placeholder', '输入分组名称，如：密室搜证')}
+        placeholder={
+          isMixed
+            ? t('canvas.group_name.several', '多个分组')
+            : t('canvas.group_name.placeholder', '输入分组名称，如：密室搜证')
+        }
         value={text}
         onFocus={(event) => event.target.select()}
         onChange={(event) => setText(event.target.value)}

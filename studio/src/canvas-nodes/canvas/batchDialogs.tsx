@@ -35,7 +35,7 @@ export function useCanvasBatchDialogs({ snapshot, editor }: Pick<CanvasProps, 's
       {groupNameTargets && (
         <GroupNameBatchDialog
           targetCount={groupNameTargets.length}
-          initialValue={group.initialValue}
+          groupNames={group.names}
           existingGroupNames={group.existingNames}
           onApply={applyGroupName}
           onClear={() => applyGroupName()}
@@ -64,7 +64,7 @@ function readZoneMusic(snapshot: Snapshot, targets: Targets) {
 function readGroupNames(snapshot: Snapshot, targets: Targets) {
   const { nodes, chosen } = nodesOf(snapshot, targets);
   return {
-    initialValue: chosen.find(({ groupName }) => groupName)?.groupName ?? '',
+    names: [...new Set(chosen.map(({ groupName }) => groupName?.trim() ?? ''))],
     existingNames: [...new Set(nodes.flatMap(({ groupName }) => groupName?.trim() || []))],
   };
 }

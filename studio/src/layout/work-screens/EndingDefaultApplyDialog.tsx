@@ -21,8 +21,10 @@ export function EndingDefaultApplyDialog({ scenes, typeLabel, onApply, onClose }
   const [search, setSearch] = useState('');
   const [selected, setSelected] = useState<readonly string[]>([]);
   const query = search.trim().toLocaleLowerCase();
-  const found = scenes.filter(({ label, chapterTitle }) =>
-    `${label} ${chapterTitle}`.toLocaleLowerCase().includes(query),
+  // What is ticked is applied to, so no search hides it.
+  const found = scenes.filter(
+    ({ id, label, chapterTitle }) =>
+      selected.includes(id) || `${label} ${chapterTitle}`.toLocaleLowerCase().includes(query),
   );
   const add = (ids: string[]) => setSelected([...new Set([...selected, ...ids])]);
   return (

@@ -6,6 +6,7 @@ import type { TrashedProject } from '#studio/platform/desktopBridge.ts';
 import { CardGrid } from './CardGrid.tsx';
 import { formatCardTime, WelcomeContentCard } from './cards.tsx';
 import { EmptyState, LoadingLine } from './EmptyState.tsx';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 const DAY_MS = 86_400_000;
 
@@ -75,7 +76,8 @@ function TrashCard({ entry, onRestore, onHardDelete }: TrashCardProps) {
       coverUrl={entry.coverUrl}
       metadata={
         <>
-          {t('welcome.trash.deleted_at', '删除于')} {formatCardTime(entry.deletedAt, lang)}
+          {t('welcome.trash.deleted_at', '删除于')} {formatCardTime(entry.deletedAt, lang)} ·{' '}
+          <span title={entry.path}>{entry.path.split(/[\\/]/).at(-1)}</span>
         </>
       }
       actions={
@@ -85,7 +87,7 @@ function TrashCard({ entry, onRestore, onHardDelete }: TrashCardProps) {
             <StudioButton
               size="compact"
               title={t('welcome.trash.restore_tooltip', '恢复至本地草稿')}
-              onClick={onRestore}
+              onClick={onFirstClick(onRestore)}
             >
               <RotateCcw />
               {t('welcome.trash.restore_btn', '恢复')}

@@ -172,10 +172,10 @@ function useTrash(
       confirmDanger(t, () => handleExecuteTrashProject(entry), {
         title: t('welcome.trash.confirm_title', '移至回收站'),
         message: t('welcome.trash.confirm_msg', '确定要将作品「{title}」移至回收站吗？', { title: entry.title }),
-        detail: t(
+        detail: `${entry.path}\n${t(
           'welcome.trash.confirm_detail',
           '作品将在回收站中保留 7 天，在此期间您可以随时撤销恢复；7 天后将自动彻底清理。',
-        ),
+        )}`,
         confirmLabel: t('welcome.trash.confirm_btn', '移至回收站'),
       });
     },
@@ -185,7 +185,8 @@ function useTrash(
       confirmDanger(t, () => hardDelete(entry), {
         title: t('welcome.trash.hard_delete_title', '彻底删除作品'),
         message: t('welcome.trash.hard_delete_msg', '确定要彻底删除作品「{title}」吗？', { title: entry.title }),
-        detail: t('welcome.trash.hard_delete_detail', '该操作无法撤销，作品文件夹将被移入系统废纸篓。'),
+        // Versions of one work have the same title.
+        detail: `${entry.path}\n${t('welcome.trash.hard_delete_detail', '该操作无法撤销，作品文件夹将被移入系统废纸篓。')}`,
         confirmLabel: t('welcome.trash.hard_delete_btn', '彻底删除'),
       }),
     handleClearAllTrash: () =>
