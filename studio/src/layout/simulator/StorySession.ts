@@ -74,7 +74,10 @@ export class StorySession {
         pushSimulatorEvent({ type: 'error', detail: { message } });
       },
     });
-    this.#voice = new SimulatorVoiceSession(this.bridge, () => this.#input);
+    this.#voice = new SimulatorVoiceSession(this.bridge, () => ({
+      ...this.#input,
+      interactionId: this.#interactionId,
+    }));
   }
 
   isReady = (): boolean => this.#isStoryReady;

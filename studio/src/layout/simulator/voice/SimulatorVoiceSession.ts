@@ -39,6 +39,8 @@ import {
 
 export interface VoiceSessionInput {
   snapshot: PloqSnapshot;
+  /** The interaction that the player shows; empty while it shows none. */
+  interactionId: string;
   projectRoot: string | null;
   selectedMicrophoneId: string;
 }
@@ -58,12 +60,15 @@ type AnswerPort = Pick<StoryBridgeDriver, 'resolveVoiceIntent' | 'setVoiceAudioL
 type Answer = (optionId: string, text: string) => void;
 
 const LEVELS_EVERY_MS = 50;
+/** The author pays for what a model judges, and any code in the player can send answers. Nobody talks faster than this. */
+const MOST_PAID_PER_MINUTE = 10;
 
 /** Finds the option that a player means by a sentence, spoken or typed into the simulated device. */
 export class SimulatorVoiceSession {
   readonly #bridge: AnswerPort;
   readonly #look: () => VoiceSessionInput;
   #turn: Turn | null = null;
+  #paidAt: number[] = [];
 
   constructor(bridge: AnswerPort, look: () => VoiceSessionInput) {
     this.#bridge = bridge;
@@ -83,7 +88,8 @@ export class SimulatorVoiceSession {
 
     this.cancelRecordingSession();
     const { nodeId } = token.execution;
-    const question = findSpokenQuestion(this.#look().snapshot, nodeId);
+    const shown = this.#look();
+    const question = nodeId === shown.interactionId && findSpokenQuestion(shown.snapshot, nodeId);
     if (!question || (interactionId && interactionId !== nodeId)) return;
     const turn: Turn = { token, question, isRecording: type === 'START_RECORD' };
     this.#turn = turn;
@@ -152,6 +158,17 @@ export class SimulatorVoiceSession {
     if (audio?.size && this.#turn === turn) await this.#answerRecording(turn, audio);
   }
 
+  #mayPay(): boolean {
+    const now = Date.now();
+    this.#paidAt = this.#paidAt.filter((time) => now - time < 60_000);
+    if (this.#paidAt.length < MOST_PAID_PER_MINUTE) return this.#paidAt.push(now) > 0;
+    pushLog(
+      'warn',
+      translate('play_log.too_many_answers', '[意图识别] 一分钟内的回答过多，为免耗费积分，暂不请求云端模型'),
+    );
+    return false;
+  }
+
   #answerFor(turn: Turn): Answer {
     return (optionId, text) => {
       if (this.#turn === turn) this.#bridge.resolveVoiceIntent(optionId, text, turn.token);
@@ -203,6 +220,7 @@ export class SimulatorVoiceSession {
           { score, strictness },
         );
     pushLog('info', translate('play_log.answer', '[意图识别] {doubt}', { doubt }));
+    if (!this.#mayPay()) return this.executeFallback(question, answer);
 
     const prompt = interaction.choicePrompt;
     const result = await matchIntentRemotely({ input: text, candidates, hints, prompt, variables });
@@ -216,6 +234,7 @@ export class SimulatorVoiceSession {
     const { question } = turn;
     const { candidates, hints, variables, interaction } = question;
     const answer = this.#answerFor(turn);
+    if (!this.#mayPay()) return this.executeFallback(question, answer);
     const size = (audio.size / 1024).toFixed(1);
     const plan = translate(
       'play_log.sending_cloud_model',

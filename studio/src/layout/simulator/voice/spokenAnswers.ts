@@ -28,16 +28,16 @@ interface VoiceConfig {
   fallbackOptionId?: string;
 }
 
+/** Null where the author has allowed no such answers. */
 export function findSpokenQuestion(snapshot: PloqSnapshot, interactionId: string): SpokenQuestion | null {
   const nodes = snapshot.chapters.flatMap(({ interactions }) => interactions);
   const interaction = nodes.find(({ id }) => id === interactionId);
-  if (!interaction) return null;
-
   const voice = snapshot.officialExtensions?.find(({ id, enabled }) => id === OFFICIAL_VOICE_ID && enabled !== false);
   const binding = voice?.bindings.find(
     ({ enabled, nodeId, viewId = 'input' }) => enabled !== false && nodeId === interactionId && viewId === 'input',
   );
-  const { optionIntents = {}, leadMargin, fallbackOptionId } = (binding?.config ?? {}) as VoiceConfig;
+  if (!interaction || !binding) return null;
+  const { optionIntents = {}, leadMargin, fallbackOptionId } = (binding.config ?? {}) as VoiceConfig;
   const variables = createInitialVars(snapshot.variables);
   return {
     interaction,

@@ -17,14 +17,16 @@ const stage = {
 };
 const snapshot = ingestPloqEntries(
   buildWork({
-    chapters: [buildChapter({ interactions: [buildInteraction('ask', { stage })] })],
+    chapters: [
+      buildChapter({ interactions: [buildInteraction('ask', { stage }), buildInteraction('silent', { stage })] }),
+    ],
     officialExtensions: [{ id: OFFICIAL_VOICE_ID, version: '1.0.0', bindings: [{ id: 'v', nodeId: 'ask', config }] }],
   }),
 );
 
-const tokenOf = (ownerId: string): StudioVoiceToken => ({
+const tokenOf = (ownerId: string, nodeId = 'ask'): StudioVoiceToken => ({
   ownerId,
-  execution: { sessionId: 's', executionRevision: 0, nodeId: 'ask', nodeExecutionId: 'n' },
+  execution: { sessionId: 's', executionRevision: 0, nodeId, nodeExecutionId: 'n' },
 });
 
 const resolveVoiceIntent = vi.fn<(optionId: string, text: string, token: StudioVoiceToken) => void>();
@@ -33,12 +35,14 @@ const backend = vi.fn<typeof fetch>();
 const answer = (data: unknown) => backend.mockResolvedValueOnce(Response.json({ success: true, data }));
 const answers = () => resolveVoiceIntent.mock.calls.map(([optionId, text]) => [optionId, text]);
 
-function openSession() {
+function openSession(interactionId = 'ask') {
   const bridge = { resolveVoiceIntent, setVoiceAudioLevels };
-  const session = new SimulatorVoiceSession(bridge, () => ({ snapshot, projectRoot: null, selectedMicrophoneId: '' }));
+  const shown = { snapshot, interactionId, projectRoot: null, selectedMicrophoneId: '' };
+  const session = new SimulatorVoiceSession(bridge, () => shown);
   const act = (type: 'START_RECORD' | 'STOP_RECORD' | 'CANCEL_RECORD', ownerId = 'me') =>
     session.handleVoiceAction({ type, token: tokenOf(ownerId) });
-  const say = (text: string) => session.handleVoiceAction({ type: 'SUBMIT_TEXT', token: tokenOf('me'), text });
+  const say = (text: string, nodeId?: string) =>
+    session.handleVoiceAction({ type: 'SUBMIT_TEXT', token: tokenOf('me', nodeId), text });
   return { act, say };
 }
 
@@ -80,6 +84,17 @@ test('only the newest sentence is answered', async () => {
   reply(Response.json({ success: true, data: { optionId: 'wait', confidence: 1 } }));
   await first;
   expect(answers()).toEqual([['run', '逃跑']]);
+});
+
+test('code in the player has no model asked but for the question on show, if that takes such answers, and a few times a minute', async () => {
+  backend.mockImplementation(async () => Response.json({ success: true, data: {} }));
+  await openSession('').say('三十六计');
+  await openSession('silent').say('三十六计', 'silent');
+  expect(backend).not.toHaveBeenCalled();
+  const { say } = openSession();
+  for (let n = 0; n < 50; n++) await say('三十六计');
+  expect(backend).toHaveBeenCalledTimes(10);
+  expect(answers()).toHaveLength(50);
 });
 
 test('a recording is answered when its owner stops it, and dropped when it is cancelled', async () => {
