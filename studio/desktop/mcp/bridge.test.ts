@@ -66,7 +66,7 @@ async function startBridge() {
 }
 
 test('no web page and no program without the token is let in', async () => {
-  const { ask, token, port, file } = await startBridge();
+  const { ask, bridge, window, token, port, file } = await startBridge();
   const withToken = { Authorization: `bearer ${token}` };
   const cases: [path: string, headers: Record<string, string>, status: number][] = [
     ['/api/workspace/state', withToken, 200],
@@ -81,6 +81,9 @@ test('no web page and no program without the token is let in', async () => {
   const answers = await Promise.all(cases.map(([path, headers]) => ask(path, undefined, headers)));
   expect(answers.map(({ http }) => http)).toEqual(cases.map(([, , status]) => status));
   expect(process.platform === 'win32' ? 0o600 : statSync(file).mode & 0o777).toBe(0o600);
+  bridge.workspaces.setProject(window, '/works/rain', '雨');
+  expect(await ask('/health', undefined, withToken)).toMatchObject({ workspace: { title: '雨' } });
+  expect(await ask('/health', undefined, {})).not.toHaveProperty('workspace');
 });
 
 test('a key lends its account to a signed-out studio; that of another account, or an unchecked one, opens nothing', async () => {

@@ -108,8 +108,9 @@ export class McpBridgeServerManager {
     const { method, url = '/' } = request;
     if (isFromWebPage(request)) throw refusal(403, 'Bridge 只接受本机程序的请求');
     if (method === 'OPTIONS') return { status: 204 };
-    if (method === 'GET' && url === '/health') return { status: 200, body: this.#health() };
-    await this.#authorize(request);
+    const authorized = this.#authorize(request);
+    if (method === 'GET' && url === '/health') return { status: 200, body: await this.#health(authorized) };
+    await authorized;
     const [path = ''] = url.split('?');
     const query = new URLSearchParams(url.slice(path.length));
     const { knownWork, ...body } = await readBody(request);
@@ -122,12 +123,17 @@ export class McpBridgeServerManager {
     return { status, body: { ...answer, knownWork: from.knownWork } };
   }
 
-  #health(): Fields {
+  /** Any user of the machine can ask, so only those with the token learn which work is open. */
+  async #health(authorized: Promise<void>): Promise<Fields> {
+    const workspace = await authorized.then(
+      () => this.workspaces.activeState(),
+      () => undefined,
+    );
     return {
       status: 'ok',
       protocolVersion: PROTOCOL_VERSION,
       appInstanceId: this.#appInstanceId,
-      workspace: this.workspaces.activeState(),
+      workspace,
       pid: process.pid,
       version: this.settings.runtime.app.version,
     };
