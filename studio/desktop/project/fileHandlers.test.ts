@@ -341,6 +341,9 @@ describe('files of a project', () => {
     expect(await ask('import-paths', names.map(at), at('work'))).toMatchObject({
       paths: expected.map((name) => at(`work/${name}`)),
     });
+    // Only at the root do such names mean anything.
+    await ask('import-paths', [at('Build')], at('work/films'));
+    expect(await ask('move-paths', [at('work/films/Build')], at('work/old'))).toEqual([at('work/old/Build')]);
   });
 
   test('a cancelled import says what came in before', async () => {

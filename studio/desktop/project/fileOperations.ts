@@ -12,6 +12,7 @@ import { dropListed, listFiles } from './madeFiles.ts';
 import { copyNumber, findFreePath, isPathInsideRoot, nullWhenMissing, realPath } from './projectFs.ts';
 import { makeFolder, renameWithRetries, withRetries } from './strictWrite.ts';
 import { moveToFreeName, UNFINISHED_WRITE, writeWhole } from './wholeFiles.ts';
+import { isStudioProject } from './writeGuard.ts';
 import { messageOf } from '../unknownValues.ts';
 
 interface ImportRun {
@@ -164,14 +165,15 @@ async function isNameTaken(path: string, name: string): Promise<boolean> {
   return (await lstat(join(dirname(path), name)).catch(nullWhenMissing)) !== null;
 }
 
-/** What the studio itself reads and writes in a project. The views of the files leave these names out. */
+/** What the studio itself reads and writes at the root of a project. Anywhere else these are names like any other. */
 const STRUCTURE_ENTRIES = new Set([...PLOQ_LIVE_ROOT_FILES, 'chapters', 'build', CLOUD_DRAFT_MARKER]);
 
 /** A file from elsewhere must not become part of the story because of its name. */
-function findPlace(folder: string, source: string, isFolder: boolean, numbered?: (n: number) => string) {
+async function findPlace(folder: string, source: string, isFolder: boolean, numbered?: (n: number) => string) {
   // A film called "...and then.mp4" would count as hidden.
   const name = sanitizeItemName(basename(source), '-').replace(/^\.+\s*(?=.+\.)/, '');
-  const isStructure = (path: string) => STRUCTURE_ENTRIES.has(basename(path).toLowerCase());
+  const isRoot = await isStudioProject(folder);
+  const isStructure = (path: string) => isRoot && STRUCTURE_ENTRIES.has(basename(path).toLowerCase());
   return findFreePath(folder, name, isFolder, numbered, isStructure);
 }
 

@@ -118,7 +118,8 @@ export class WriteGuard {
   }
 }
 
-const isStudioProject = (folder: string): Promise<boolean> => pathExists(join(folder, SYSTEM_DIR, PROJECT_META_FILE));
+export const isStudioProject = (folder: string): Promise<boolean> =>
+  pathExists(join(folder, SYSTEM_DIR, PROJECT_META_FILE));
 
 export async function findStudioProject(path: string): Promise<string | null> {
   let folder = path;
