@@ -36,8 +36,7 @@ async function askAboutCopy(work: OpenWork, projectRoot: string): Promise<void> 
     ),
     confirmLabel: translate('save.copy.own', '独立的作品'),
     cancelLabel: translate('save.copy.same', '同一作品的副本'),
-    // It comes unasked: a key meant for something else must not say yes.
-    danger: true,
+    isUnasked: true,
     onConfirm: () => void makeOwnWork(work, projectRoot).catch(tell),
     onCancel: () => void getProjectBridge().acceptWorkCopies(projectRoot).catch(tell),
   });

@@ -13,6 +13,8 @@ export interface ConfirmDialogProps {
   alwaysAllowLabel?: string;
   /** What is confirmed destroys something: the focus starts on the way out. */
   danger?: boolean;
+  /** The question comes by itself: a key meant for something else must not say yes. */
+  isUnasked?: boolean;
   note?: ReactNode;
   onConfirm: () => void;
   onCancel: () => void;
@@ -28,6 +30,7 @@ export function ConfirmDialog({
   cancelLabel,
   alwaysAllowLabel,
   danger = false,
+  isUnasked = false,
   note,
   onConfirm,
   onCancel,
@@ -35,6 +38,7 @@ export function ConfirmDialog({
 }: ConfirmDialogProps) {
   const { t } = useLanguage();
   if (!open) return null;
+  const startsOnWayOut = danger || isUnasked;
   return (
     <DialogWindow
       title={title ?? t('common.confirm_title', '确认操作')}
@@ -45,11 +49,11 @@ export function ConfirmDialog({
       onClose={onCancel}
       footer={
         <>
-          <StudioButton autoFocus={danger} onClick={onCancel}>
+          <StudioButton autoFocus={startsOnWayOut} onClick={onCancel}>
             {cancelLabel ?? t('common.cancel', '取消')}
           </StudioButton>
           {alwaysAllowLabel && onAlwaysAllow && <StudioButton onClick={onAlwaysAllow}>{alwaysAllowLabel}</StudioButton>}
-          <StudioButton variant={danger ? 'danger' : 'primary'} autoFocus={!danger} onClick={onConfirm}>
+          <StudioButton variant={danger ? 'danger' : 'primary'} autoFocus={!startsOnWayOut} onClick={onConfirm}>
             {confirmLabel ?? t('common.confirm', '确认')}
           </StudioButton>
         </>

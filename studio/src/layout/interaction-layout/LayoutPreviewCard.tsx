@@ -35,6 +35,7 @@ export function LayoutPreviewCard({ resources, branchText }: LayoutPreviewCardPr
   const { areaRef, area } = useArea();
 
   const { width, height } = preset.id === 'custom' ? custom : preset;
+  const name = devicePresetName(t, preset);
   const device = isRotated ? { width: height, height: width } : { width, height };
   const room = (length: number) => Math.max(100, length - 2 * MARGIN);
   const scale = Math.min(room(area.width) / device.width, room(area.height) / device.height, 1);
@@ -107,9 +108,7 @@ export function LayoutPreviewCard({ resources, branchText }: LayoutPreviewCardPr
         </div>
       </div>
       <footer>
-        <span>
-          {isRotated ? text('layout_preview_rotated', '{device} (旋转)', { device: preset.name }) : preset.name}
-        </span>
+        <span>{isRotated ? text('layout_preview_rotated', '{device} (旋转)', { device: name }) : name}</span>
         <span>{`${device.width} × ${device.height} · ${Math.round(scale * 100)}%`}</span>
       </footer>
     </section>

@@ -53,8 +53,7 @@ function ask(wanted: WantedHost[], work: OpenWork): Promise<boolean> {
           </span>
         )),
         confirmLabel: translate('shell.web_hosts.allow', '允许这部作品访问'),
-        // It comes unasked: a key meant for something else must not say yes.
-        danger: true,
+        isUnasked: true,
         onConfirm: () => answer(true),
         onCancel: () => answer(false),
       },
