@@ -20,6 +20,7 @@ test('a keyword counts unless the sentence says not to', () => {
   expect(score('我不想绕过去', '绕')).toEqual({ score: 0, matchedKw: '' });
   expect(score('不用说我要绕', '绕')).toEqual({ score: 0.75, matchedKw: '绕' });
   expect(score('不要过去', '不要')).toEqual({ score: 0.85, matchedKw: '不要' });
+  expect([score('No way', 'no').score, score('I do not know', 'no').score]).toEqual([0.85, 0]);
   expect(score('从背后绕过去', ' ', '绕过去', '从背后')).toEqual({ score: 0.95, matchedKw: '绕过去' });
 });
 
@@ -70,6 +71,26 @@ test.each([
   expect(found.optionId).toBe(optionId);
   expect(found.confidence).toBeCloseTo(confidence, 2);
 });
+
+test.each([
+  ['No thanks', 'No', 0.56],
+  ['I’d rather not', 'No', 0.56],
+  ['I do not know', null, 0],
+  ['I have no idea', null, 0],
+  ['Yes, I don’t mind', 'Yes', 0.72],
+  ['No, open the door', 'Open the door', 0.9],
+  ['Never mind, go home', 'Go home', 0.9],
+  ['Open the door? No!', 'No', 0.49],
+  ['Do not open the door', null, 0],
+])(
+  'a "not" counts for its own clause, and that of another verb is no "no": "%s" is %s',
+  (text, optionId, confidence) => {
+    const options = ['Yes', 'No', 'Open the door', 'Go home'].map((id) => ({ id, text: id }));
+    const found = matchIntentLocally({ text, candidates: options, hints: {} });
+    expect(found.optionId).toBe(optionId);
+    expect(found.confidence).toBeCloseTo(confidence, 2);
+  },
+);
 
 const candidates = [
   { id: 'door', text: '走正门' },

@@ -74,8 +74,8 @@ export function diceSimilarity(a: string, b: string): number {
   const [first, second] = [normalizeUtterance(a), normalizeUtterance(b)];
   if (!first || !second) return 0;
   if (first === second) return 1;
-  if (hasNegationConflict(a, b)) return 0;
   if (areLatin(a, b)) return wordSimilarity(...weighWords(a, b));
+  if (hasNegationConflict(a, b)) return 0;
   if (first.length === 1 || second.length === 1) {
     return first.includes(second) || second.includes(first) ? SINGLE_CHARACTER_SIMILARITY : 0;
   }

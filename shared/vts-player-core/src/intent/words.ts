@@ -19,23 +19,45 @@ const LIGHT_WORDS =
 /** "Don't" and its like are all "not". Else an apostrophe stands between two words: "I'm", "l'ambulance". */
 const readWord = (word: string) => (NEGATION.test(word) ? 'not' : word.split("'").filter(Boolean));
 
-const readClauses = (text: string): string[][] =>
-  text
-    .toLowerCase()
-    .replaceAll('’', "'")
-    .split(CLAUSE_ENDS)
-    .map((clause) => (clause.match(WORD) ?? []).flatMap(readWord));
+const splitClauses = (text: string): string[][] => {
+  const clauses: string[][] = [];
+  for (const clause of text.toLowerCase().replaceAll('’', "'").split(CLAUSE_ENDS)) {
+    const words = clause.match(WORD) ?? [];
+    const last = clauses.at(-1);
+    // "Open the door? No!" takes back what stands before it; "No, open the door" leaves alone what follows.
+    if (last && words.every((word) => NEGATION.test(word))) last.push(...words);
+    else if (words.length > 0) clauses.push(words);
+  }
+  return clauses;
+};
 
+const readClauses = (text: string) => splitClauses(text).map((clause) => clause.flatMap(readWord));
 const readWords = (text: string) => readClauses(text).flat();
-const withoutLight = (words: readonly string[]) => words.filter((word) => !LIGHT_WORDS.includes(` ${word} `));
+const isLight = (word?: string) => LIGHT_WORDS.includes(` ${word} `);
+const withoutLight = (words: readonly string[]) => words.filter((word) => !isLight(word));
 
-export const saysNot = (text: string): boolean => readWords(text).includes('not');
+const denies = (clause: readonly string[]) => clause.includes('not');
+export const saysNot = (text: string): boolean => denies(readWords(text));
+
+const isNo = (text: string) =>
+  splitClauses(text)
+    .flat()
+    .every((word) => word === 'no');
+
+/** "No thanks", "not now" and "I'd rather not" are a "no". The "not" of another verb is none: "I do not know", "I have no idea". */
+const answersNo = (clause: readonly string[]): boolean =>
+  clause.some((word, at) => {
+    if (!NEGATION.test(word)) return false;
+    const isOfVerb = !/^(?:no|not|never)$/.test(word) || isLight(clause[at - 1]);
+    return !isOfVerb || withoutLight(clause.slice(at + 1)).every((next) => NEGATION.test(next));
+  });
 
 /** Between a "not" and what it denies stands at most one word that counts: "I do not want to call an ambulance". */
 const NEGATION_REACH = 2;
 
 /** Undefined: the sentence hasn't got the keyword. */
 export function findWords(text: string, keyword: string): { isNegated: boolean } | undefined {
+  if (isNo(keyword)) return splitClauses(text).some(answersNo) ? { isNegated: false } : undefined;
   const wanted = readWords(keyword);
   const clauses = readClauses(text);
   for (const [index, clause] of clauses.entries()) {
@@ -49,9 +71,15 @@ export function findWords(text: string, keyword: string): { isNegated: boolean }
   return undefined;
 }
 
-/** The words by which two texts are compared. Where light ones are all that is meant, they count: "her" or "him". */
+/**
+ * The words by which two texts are compared. Of what was said only those clauses count that deny as what is meant does, or
+ * as little. Where light words are all that is meant, they count: "her" or "him".
+ */
 export function weighWords(said: string, meant: string): [said: string[], meant: string[]] {
-  const [all, wanted] = [readWords(said), readWords(meant)];
-  const heavy = withoutLight(wanted);
-  return heavy.length > 0 ? [withoutLight(all), heavy] : [all, wanted];
+  const wanted = readClauses(meant);
+  const isMeant = (clause: string[]) => wanted.some((one) => denies(one) === denies(clause));
+  const clauses = isNo(meant) ? splitClauses(said).filter(answersNo) : splitClauses(said);
+  const all = clauses.map((clause) => clause.flatMap(readWord)).filter(isMeant);
+  const heavy = withoutLight(wanted.flat());
+  return heavy.length > 0 ? [withoutLight(all.flat()), heavy] : [all.flat(), wanted.flat()];
 }
