@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { ingestPloqEntries } from '#schema';
 import { buildChapter, buildConnection, buildScene, buildWork } from '#schema/testing/work-builder.ts';
 import { describeStory, wayOf } from '../story/dataSource.ts';
+import { EMPTY_PROGRESS } from '../story/progress.ts';
 import { StoryRunner } from '../story/runner.ts';
 import { Saves } from './saves.ts';
 
@@ -21,8 +22,9 @@ function visit(stored: Map<string, string>, ...unitIds: string[]) {
     setItem: (key: string, value: string) => void stored.set(key, value),
     removeItem: (key: string) => void stored.delete(key),
   };
-  const saves = new Saves('work', () => unitIds, storage, ignore, ignore);
-  const runner = new StoryRunner(workOf(...unitIds), { progress: saves.game.progress, onEvent: ignore });
+  const work = workOf(...unitIds);
+  const saves = new Saves('work', () => work.chapters, storage, ignore, ignore);
+  const runner = new StoryRunner(work, { progress: saves.game.progress, onEvent: ignore });
   return { saves, runner };
 }
 
@@ -57,6 +59,48 @@ test.each([
     return later.runner.variables.get('trust');
   };
   expect([1, 2].map(trustAtStartOf)).toEqual([0, 1]);
+});
+
+const placeIn = (chapterIndex: number) => ({ chapterIndex, variables: { trust: chapterIndex } });
+
+test.each([
+  ['a chapter has come to the front', ['prologue', 'one', 'two', 'three'], ['one', 'two', 'three'], [0, 1, 2]],
+  ['the first one is gone', ['two', 'three', 'four'], ['two', 'three'], [1, 2]],
+  ['two have changed places', ['two', 'one', 'three'], ['one', 'two', 'three'], [0, 1, 2]],
+])('an earlier save, which counts chapters, means the same ones after %s', (_, unitIds, open, trust) => {
+  const progress = {
+    unlockedChapters: [0, 1, 2],
+    chapterEntries: { 0: { trust: 0 }, 1: { trust: 1 }, 2: { trust: 2 } },
+    // The third one was opened, but not entered.
+    lastEntries: { one: placeIn(0), two: placeIn(1) },
+  };
+  const stored = new Map([['vts_player_saves:work', JSON.stringify({ ...OLD_SAVE, progress })]]);
+  const { openUnitIds, chapterStarts } = visit(stored, ...unitIds).saves.game.progress;
+  expect(openUnitIds).toEqual(open);
+  expect(open.map((unitId) => chapterStarts[unitId])).toEqual(trust.map((value) => ({ trust: value })));
+});
+
+test('after a while with an earlier player, what either has opened is open', () => {
+  const kept = { openUnitIds: ['one', 'two'], chapterStarts: { one: { trust: 0 }, two: { trust: 1 } } };
+  const progress = { ...kept, unlockedChapters: [0, 2], chapterEntries: { 0: { trust: 5 }, 2: { trust: 2 } } };
+  const stored = new Map([['vts_player_saves:work', JSON.stringify({ ...OLD_SAVE, progress })]]);
+  const { saves } = visit(stored, 'one', 'two', 'three');
+  expect(saves.game.progress).toMatchObject({
+    openUnitIds: ['one', 'three', 'two'],
+    chapterStarts: { one: { trust: 0 }, two: { trust: 1 }, three: { trust: 2 } },
+  });
+});
+
+test('a scene that leads on has won no chapter, whatever an older work calls it', () => {
+  const scenes = [buildScene('x', { isEntry: true, endingType: 'victory' }), buildScene('y')];
+  const first = buildChapter({ unitId: 'one', scenes, connections: [buildConnection('x', 'end', 'y')] });
+  const work = ingestPloqEntries(buildWork({ chapters: [first, chapter('two')] }));
+  const runner = new StoryRunner(work, { progress: EMPTY_PROGRESS, onEvent: ignore });
+  runner.start();
+  runner.mediaEnded();
+  runner.mediaEnded();
+  expect(runner.view).toMatchObject({ kind: 'ending', outcome: 'failure' });
+  expect(runner.journey.openNewChapters()).toBeUndefined();
 });
 
 test('who had won the whole work goes on in the chapter that the author adds to it', () => {

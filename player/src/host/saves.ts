@@ -1,4 +1,6 @@
+import type { PloqChapter } from '#schema';
 import { EMPTY_PROGRESS, joinProgress, type Progress, type SavedPlace } from '../story/progress.ts';
+import { nameChapters } from './countedChapters.ts';
 
 export interface Save extends SavedPlace {
   id: string;
@@ -26,30 +28,10 @@ const SHORT_HISTORY = 100;
 
 const AUTO_ID = 'auto';
 
-/** How earlier players named chapters: by the position at which each stood. */
-interface Positions {
-  progress?: { unlockedChapters?: number[]; chapterEntries?: Progress['chapterStarts'] };
-  auto?: { chapterIndex?: number } | null;
-  slots?: { chapterIndex?: number }[];
-}
-
-function readGame(text: string, unitIds: readonly string[]): SavedGame | undefined {
-  const game = JSON.parse(text) as Partial<SavedGame> & Positions;
-  if (game.version !== 1) return undefined;
-  const { unlockedChapters = [], chapterEntries = {}, ...progress } = game.progress ?? {};
-  const openUnitIds = unlockedChapters.flatMap((index) => unitIds[index] ?? []);
-  const starts = unitIds.map((unitId, index) => [unitId, chapterEntries[index]] as const);
-  const chapterStarts = Object.fromEntries(starts.filter(([, variables]) => variables)) as Progress['chapterStarts'];
-  const withUnitId = ({ chapterIndex = 0, ...save }: Save & { chapterIndex?: number }): Save => ({
-    ...save,
-    unitId: save.unitId ?? unitIds[chapterIndex] ?? '',
-  });
-  return {
-    version: 1,
-    progress: { ...EMPTY_PROGRESS, openUnitIds, chapterStarts, ...progress },
-    auto: game.auto ? withUnitId(game.auto) : null,
-    slots: (game.slots ?? []).map(withUnitId),
-  };
+function readGame(text: string, chapters: readonly PloqChapter[]): SavedGame | undefined {
+  const { version, progress, auto = null, slots = [] } = JSON.parse(text) as Partial<SavedGame>;
+  if (version !== 1) return undefined;
+  return nameChapters({ version, progress: { ...EMPTY_PROGRESS, ...progress }, auto, slots }, chapters);
 }
 
 const keyOf = (scope: string) => `vts_player_saves:${scope}`;
@@ -60,7 +42,7 @@ export class Saves {
   /** Whether the next start will find what was written last. */
   isKept = true;
   /** The work's chapters, in their present order. */
-  readonly #unitIds: () => string[];
+  readonly #chapters: () => readonly PloqChapter[];
   readonly #storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
   readonly #onWrite: (text: string) => void;
   readonly #onWarning: (message: string) => void;
@@ -74,13 +56,13 @@ export class Saves {
 
   constructor(
     scope: string,
-    unitIds: () => string[],
+    chapters: () => readonly PloqChapter[],
     storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>,
     onWrite: (text: string) => void,
     onWarning: (message: string) => void,
   ) {
     this.scope = scope;
-    this.#unitIds = unitIds;
+    this.#chapters = chapters;
     this.#storage = storage;
     this.#onWrite = onWrite;
     this.#onWarning = onWarning;
@@ -97,7 +79,7 @@ export class Saves {
       const text = this.#storage.getItem(keyOf(this.scope));
       if (!text || text === this.#text) return undefined;
       this.#text = text;
-      return readGame(text, this.#unitIds());
+      return readGame(text, this.#chapters());
     } catch (error) {
       this.#onWarning(`存档无法读取，从头开始：${(error as Error).message}`);
       return undefined;
@@ -130,7 +112,10 @@ export class Saves {
   }
 
   #summaryOf({ id, label, savedAt, unitId, sceneId }: Save): SaveSummary {
-    const chapterIndex = Math.max(0, this.#unitIds().indexOf(unitId));
+    const chapterIndex = Math.max(
+      0,
+      this.#chapters().findIndex((chapter) => chapter.unitId === unitId),
+    );
     return { id, label, savedAt, chapterIndex, sceneId, isAuto: id === AUTO_ID };
   }
 

@@ -94,7 +94,7 @@ export class PlaySession {
     const onWarning = (message: string) => host.onEvent({ type: 'warning', message });
     this.saves = new Saves(
       work.scope,
-      () => this.work.snapshot.chapters.map(({ unitId }) => unitId),
+      () => this.work.snapshot.chapters,
       host.storage,
       (text) => host.onEvent({ type: 'saved', text }),
       onWarning,

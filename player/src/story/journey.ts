@@ -1,5 +1,5 @@
 import type { StoryVariables } from '#core';
-import type { PloqSnapshot, VariableValue } from '#schema';
+import type { PloqScene, PloqSnapshot, VariableValue } from '#schema';
 import type { StoryView } from './events.ts';
 import type { Gate } from './gate.ts';
 import type { Origin, StoryGraph, StoryNode } from './graph.ts';
@@ -201,7 +201,10 @@ export class Journey {
     const { graph, snapshot } = this.#story;
     const { completedSceneIds, openUnitIds, lastEntries } = this.progress;
     const [first] = snapshot.chapters.flatMap(({ scenes }, index) => {
-      const won = scenes.find(({ id, endingType }) => endingType === 'victory' && completedSceneIds.includes(id));
+      // Older works have such an ending on scenes that lead on, too.
+      const isWon = ({ id, endingType }: PloqScene) =>
+        endingType === 'victory' && completedSceneIds.includes(id) && graph.nextNodes(id).length === 0;
+      const won = scenes.find(isWon);
       const unitId = graph.unitIdOf(index + 1);
       if (!won || !graph.entryOf(index + 1) || openUnitIds.includes(unitId)) return [];
       this.progress = withChapterWon(this.progress, unitId, lastEntries[won.id]?.variables ?? {});
