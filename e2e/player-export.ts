@@ -1,6 +1,15 @@
 import { execFileSync } from 'node:child_process';
-import { cpSync, createReadStream, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
+import {
+  cpSync,
+  createReadStream,
+  mkdirSync,
+  mkdtempSync,
+  type ReadStream,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
@@ -48,9 +57,28 @@ const STUDIO_PAGE = `<!doctype html>
   addEventListener('message', ({ data }) => heard.push(data));
 </script>`;
 
+/** A line that can fall silent: then what it carries stops, and what is asked for gets no answer, not even later. */
+export class Line {
+  /** The files for which it is silent. */
+  silent: RegExp | undefined;
+  /** A film that came whole at once could not stop. */
+  bytesPerSecond = Infinity;
+
+  async carry(name: string, file: ReadStream, response: ServerResponse): Promise<void> {
+    response.on('close', () => file.destroy());
+    for await (const part of file) {
+      await new Promise((resolve) => setTimeout(resolve, ((part as Buffer).length / this.bytesPerSecond) * 1000));
+      if (this.silent?.test(name)) return;
+      response.write(part);
+    }
+    response.end();
+  }
+}
+
 /** A plain web server, as any host has. */
-export const createFileServer = (folder: string) =>
+export const createFileServer = (folder: string, line?: Line) =>
   createServer((request, response) => {
+    if (line?.silent?.test(request.url!)) return;
     const file = join(folder, decodeURIComponent(new URL(request.url!, 'http://x').pathname));
     const path = file.endsWith('/') ? `${file}index.html` : file;
     const info = statSync(path, { throwIfNoEntry: false });
@@ -64,7 +92,9 @@ export const createFileServer = (folder: string) =>
     };
     if (from) response.writeHead(206, { ...headers, 'Content-Range': `bytes ${start}-${end}/${info.size}` });
     else response.writeHead(200, headers);
-    createReadStream(path, { start, end }).pipe(response);
+    const content = createReadStream(path, { start, end, highWaterMark: 16_384 });
+    if (line) line.carry(request.url!, content, response).catch(() => response.destroy());
+    else content.pipe(response);
   });
 
 /** A work as an export holds it, beside the built player. */
@@ -74,7 +104,8 @@ export class ExportedFolder {
   /** File names by reference. */
   readonly #films: Record<string, string> = {};
   #address = '';
-  readonly #server = createFileServer(this.folder);
+  readonly line = new Line();
+  readonly #server = createFileServer(this.folder, this.line);
 
   /** Films by the reference under which the work names them. */
   constructor(work: WorkParts, films: Record<string, Film>) {

@@ -34,6 +34,8 @@ export interface SurfaceHost {
   /** Closes the surface on top when no id is given. */
   closeSurface(surfaceId?: string): void;
   readonly moves: StoryMoves;
+  /** To be asked when a view fails. True: the page is being loaded anew, since there is a newer export. */
+  renew?(): Promise<boolean>;
   /** Reports a failure to the author who tries the work in the studio. The browser's console has it anyway. */
   tellFailure?(extensionOrView: string, error: unknown): void;
 }

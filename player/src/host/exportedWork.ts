@@ -1,9 +1,9 @@
 import { type HostTarget, resolveHostProfile } from '#core';
-import { ingestPloqEntries, type LoadingScreenBootstrap, type PloqSnapshot, setLocalPathResolver } from '#schema';
+import { type LoadingScreenBootstrap, type PloqSnapshot, setLocalPathResolver } from '#schema';
 import { type BootSplash, DEFAULT_SPLASH } from '../shell/bootSplash.ts';
 import { setLanguage } from '../shell/texts.ts';
 import { exportedFiles, type MediaIndex } from './assetAddresses.ts';
-import { insist, isCutOff } from './insist.ts';
+import { fetchWhole } from './insist.ts';
 import type { IntentService } from './intentService.ts';
 
 interface Bundle extends PloqSnapshot {
@@ -17,7 +17,15 @@ export interface ExportedWork {
   index: MediaIndex;
 }
 
-export const readSplash = (): Promise<BootSplash> => readOr('boot-splash.json', DEFAULT_SPLASH);
+/** So long the splash waits for its settings, and a viewer for the answer whether there is a newer export. */
+const ANSWER_MS = 5000;
+
+/** The page is black until this is known. */
+export const readSplash = (): Promise<BootSplash> =>
+  Promise.race([
+    readOr('boot-splash.json', DEFAULT_SPLASH),
+    new Promise<BootSplash>((resolve) => setTimeout(resolve, ANSWER_MS, DEFAULT_SPLASH)),
+  ]);
 export const readLoadingScreen = (): Promise<LoadingScreenBootstrap | null> => readOr('loading-screen.json', null);
 
 /** Only a package whose author has bound a billing key may ask the backend. */
@@ -29,7 +37,10 @@ async function readIntentService(): Promise<IntentService | undefined> {
 export async function readExportedWork(): Promise<ExportedWork> {
   const [index, bundle] = await Promise.all([
     readJson<MediaIndex>('index.json'),
-    readJson<Bundle>('bundle.json').catch(readArchive),
+    readJson<Bundle>('bundle.json').catch(async (reason: Error): Promise<Bundle> => {
+      console.warn(reason.message);
+      return (await import('./archive.ts')).readArchive(reason);
+    }),
   ]);
   setLocalPathResolver(exportedFiles(index));
   const target = resolveHostProfile(bundle.exportOptions?.target ?? '')?.target ?? 'standalone-web';
@@ -40,39 +51,29 @@ export async function readExportedWork(): Promise<ExportedWork> {
 
 /** Loads the page anew when its server has another export than the one with this index. False: it is still the same. */
 export async function renewPage(index: MediaIndex): Promise<boolean> {
-  // On a silent line the index might be awaited for ever.
-  if (await isCutOff()) return false;
-  const now = await readOr('index.json', index);
-  if (JSON.stringify(now) === JSON.stringify(index)) return false;
+  const signal = AbortSignal.timeout(ANSWER_MS);
+  const read = async (address: string) => {
+    const answer = await fetch(address, { cache: 'no-cache', signal });
+    return answer.ok ? answer.text() : Promise.reject(answer);
+  };
+  try {
+    const [page, list] = await Promise.all([read(location.href), read('./index.json')]);
+    // Each build of the player names its scripts anew.
+    const script = document.querySelector('script[type=module][src]')!.getAttribute('src')!;
+    if (page.includes(script) && JSON.stringify(JSON.parse(list)) === JSON.stringify(index)) return false;
+  } catch {
+    // Out of reach, or in the middle of being replaced.
+    return false;
+  }
   location.reload();
   return true;
 }
 
-/** The work as its author's file holds it, for a bundle that did not arrive whole. */
-async function readArchive(reason: Error): Promise<Bundle> {
-  console.warn(reason.message);
-  const [{ strFromU8, unzipSync }, answer] = await Promise.all([
-    import('fflate'),
-    fetch('./bundle.ploq', { cache: 'no-cache' }),
-  ]);
-  if (!answer.ok) throw reason;
-  const files = unzipSync(new Uint8Array(await answer.arrayBuffer()), {
-    filter: ({ name }) => /\.(json|md)$/.test(name),
-  });
-  const texts = Object.entries(files).map(([name, bytes]) => [name, strFromU8(bytes)]);
-  return ingestPloqEntries(Object.fromEntries(texts));
-}
-
 async function readJson<T>(name: string): Promise<T> {
-  const unreadable = (status: number) => new Error(`无法读取 ${name}（${status}）`);
-  const [status, text] = await insist(async () => {
-    // Without this, browsers may mix cached files of an older export with new ones.
-    const answer = await fetch(`./${name}`, { cache: 'no-cache' });
-    if (answer.status >= 500) throw unreadable(answer.status);
-    return [answer.status, await answer.text()] as const;
-  });
-  if (status >= 400) throw unreadable(status);
-  return JSON.parse(text) as T;
+  // Without this, browsers may mix cached files of an older export with new ones.
+  const { status, body } = await fetchWhole(`./${name}`, { cache: 'no-cache' });
+  if (status >= 400) throw new Error(`无法读取 ${name}（${status}）`);
+  return JSON.parse(await body.text()) as T;
 }
 
 /** Files that an export may go without. A server may answer a missing one with its front page. */

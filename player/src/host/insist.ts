@@ -1,18 +1,65 @@
+import { say } from '../shell/texts.ts';
+
 const RETRY_DELAYS_MS = [300, 1500];
 const OUTAGE_CHECK_MS = 2000;
+/** So long without a single byte, and a try has failed. */
+const SILENCE_MS = 8000;
 /** So long without an answer, and the server counts as out of reach. */
-const SILENCE_MS = 5000;
+const ANSWER_MS = 5000;
+
+/** How often each file was given up. */
+const lost = new Map<string, number>();
+
+/** From now on the file goes by another address: for the same one, browsers hand out the same dead connection. */
+export const giveUp = (address: string): unknown => lost.set(address, (lost.get(address) ?? 0) + 1);
+
+/** Where to ask for a file now. Whoever serves the addresses of others may refuse what it doesn't know in them. */
+export function addressNow(address: string): string {
+  const times = lost.get(address);
+  return times ? `${address}${address.startsWith('./') ? '?' : '#'}again=${times}` : address;
+}
+
+/** One try to get something. */
+export class Attempt {
+  readonly #end = new AbortController();
+  /** Whatever still waits when the try is over has to let go of its connection: browsers have six for a server. */
+  readonly signal = this.#end.signal;
+  readonly #addresses = new Set<string>();
+  #silence: ReturnType<typeof setTimeout> | undefined;
+
+  readonly addressOf = (address: string): string => {
+    this.#addresses.add(address);
+    return addressNow(address);
+  };
+
+  /** To be called at the beginning and with every byte. A script can't tell, so its try has no limit. */
+  readonly hear = (): void => {
+    clearTimeout(this.#silence);
+    this.#silence = setTimeout(() => this.#end.abort(new Error(say('boot.silent'))), SILENCE_MS);
+  };
+
+  end(hasFailed: boolean): void {
+    clearTimeout(this.#silence);
+    if (!hasFailed) return;
+    this.#end.abort();
+    this.#addresses.forEach(giveUp);
+  }
+}
 
 /**
- * A bad line loses single files. Most of them come when they are asked for again. While the server itself is out of reach,
- * they are asked for until `outageMs` are over.
+ * A bad line loses single files, or falls silent. Most of them come when they are asked for again. While the server itself
+ * is out of reach, they are asked for until `outageMs` are over.
  */
-export async function insist<Answer>(ask: () => Promise<Answer>, outageMs = 0): Promise<Answer> {
+export async function insist<Answer>(ask: (attempt: Attempt) => Promise<Answer>, outageMs = 0): Promise<Answer> {
   const end = performance.now() + outageMs;
   for (let retries = 0; ;) {
+    const attempt = new Attempt();
     try {
-      return await ask();
+      const answer = await ask(attempt);
+      attempt.end(false);
+      return answer;
     } catch (error) {
+      attempt.end(true);
       const isOutage = outageMs > 0 && (await isCutOff());
       if (isOutage ? performance.now() >= end : retries === RETRY_DELAYS_MS.length) throw error;
       await pause(isOutage ? OUTAGE_CHECK_MS : RETRY_DELAYS_MS[retries++]!);
@@ -20,9 +67,29 @@ export async function insist<Answer>(ask: () => Promise<Answer>, outageMs = 0): 
   }
 }
 
+export interface FileOptions {
+  outageMs?: number;
+  cache?: RequestCache;
+}
+
+/** The whole of a file. That it doesn't exist is an answer too; a server's own failure is none. */
+export const fetchWhole = (address: string, { outageMs, cache = 'default' }: FileOptions = {}) =>
+  insist(async ({ addressOf, signal, hear }) => {
+    hear();
+    const { status, headers, body } = await fetch(addressOf(address), { cache, signal });
+    if (status >= 500) throw new Error(`HTTP ${status}`);
+    const parts: Uint8Array<ArrayBuffer>[] = [];
+    const reader = body?.getReader();
+    for (let part = await reader?.read(); part?.value; part = await reader?.read()) {
+      hear();
+      parts.push(part.value);
+    }
+    return { status, body: new Blob(parts, { type: headers.get('Content-Type') ?? '' }) };
+  }, outageMs);
+
 /** Whether the server that this page came from is out of reach. Any answer of it will do. */
 export const isCutOff = (): Promise<boolean> =>
-  fetch(location.href, { method: 'HEAD', cache: 'no-store', signal: AbortSignal.timeout(SILENCE_MS) }).then(
+  fetch(location.href, { method: 'HEAD', cache: 'no-store', signal: AbortSignal.timeout(ANSWER_MS) }).then(
     () => false,
     () => true,
   );

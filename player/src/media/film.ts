@@ -1,11 +1,9 @@
-import { insist } from '../host/insist.ts';
+import { type Attempt, giveUp, insist } from '../host/insist.ts';
 import { isInStudio } from '../shell/studioMode.ts';
 import { say } from '../shell/texts.ts';
 import { resumeMixer, setVolume } from './loudness.ts';
 import { takeFilmElement } from './startedElements.ts';
 
-/** So long without a single byte, and the film counts as dead. */
-const SILENCE_MS = 15_000;
 /** So long without one while the film waits on the screen, and it is fetched again: not every browser does that by itself. */
 const STALL_MS = 5000;
 /** So long the spinner stands for a line that is broken. */
@@ -39,7 +37,7 @@ export class Film {
 
   get hasPicture(): boolean {
     const { readyState, seeking } = this.element;
-    return readyState >= HAVE_PICTURE && !seeking && !this.#isLost;
+    return readyState >= HAVE_PICTURE && !seeking && !this.isLost;
   }
 
   /** Whether it holds more than the present frame. */
@@ -48,7 +46,7 @@ export class Film {
   }
 
   /** What the element holds leads no further. */
-  get #isLost(): boolean {
+  get isLost(): boolean {
     return this.#hasStalled || this.element.error !== null;
   }
 
@@ -59,6 +57,7 @@ export class Film {
     const look = () => {
       if (element.paused || this.canPlayOn) return;
       this.#hasStalled = true;
+      giveUp(this.address);
       onStall();
     };
     const wait = () => {
@@ -100,30 +99,37 @@ export class Film {
   async #load(address: string, at: number): Promise<void> {
     const { element } = this;
     if (!address) throw new Error(say('film.missing'));
-    let isThere = this.address === address && !this.#isLost;
+    let isThere = this.address === address && !this.isLost;
     this.address = address;
     element.preload = 'auto';
-    await insist(
-      async () => {
-        // The element may have been given another film or moment meanwhile.
-        if (this.address !== address || this.#heldAt !== at) return;
-        if (!isThere) this.#fetch();
-        isThere = false;
-        if (Math.abs(element.currentTime - at) > SAME_FRAME_SEC) element.currentTime = at;
-        await untilPicture(element, at);
-        // Firefox may forget a moment that was set before it knew the film, as after a broken line.
-        if (this.#heldAt === at && at > SAME_FRAME_SEC && element.currentTime === 0 && this.canSeek) {
-          element.currentTime = at;
-          await untilPicture(element, at);
-        }
-      },
-      isInStudio ? 0 : OUTAGE_MS,
-    );
+    // The element may be given another film or moment meanwhile.
+    const isWanted = () => this.address === address && this.#heldAt === at;
+    try {
+      await insist(
+        async (attempt) => {
+          const source = attempt.addressOf(address);
+          if (!isWanted()) return;
+          if (!isThere) this.#fetch(source);
+          isThere = false;
+          if (Math.abs(element.currentTime - at) > SAME_FRAME_SEC) element.currentTime = at;
+          await untilPicture(element, at, attempt);
+          // Firefox may forget a moment that was set before it knew the film, as after a broken line.
+          if (this.#heldAt === at && at > SAME_FRAME_SEC && element.currentTime === 0 && this.canSeek) {
+            element.currentTime = at;
+            await untilPicture(element, at, attempt);
+          }
+        },
+        isInStudio ? 0 : OUTAGE_MS,
+      );
+    } catch (error) {
+      if (isWanted()) this.drop();
+      throw error;
+    }
   }
 
-  #fetch(): void {
+  #fetch(source: string): void {
     this.#hasStalled = false;
-    this.element.src = this.address;
+    this.element.src = source;
     // Without this, iPhones fetch no more than the length.
     this.element.load();
   }
@@ -154,21 +160,25 @@ export class Film {
     if (this.hasPicture && this.canSeek) this.element.currentTime = this.time;
   }
 
-  release(): void {
+  /** Lets go of the film and of its connection. */
+  drop(): void {
     this.address = '';
     this.#heldAt = undefined;
+    this.#hasStalled = false;
     this.element.removeAttribute('src');
     this.element.load();
+  }
+
+  release(): void {
+    this.drop();
     this.element.remove();
   }
 }
 
-function untilPicture(element: HTMLVideoElement, at: number): Promise<void> {
+function untilPicture(element: HTMLVideoElement, at: number, { signal, hear }: Attempt): Promise<void> {
   return new Promise((resolve, reject) => {
-    let silence: ReturnType<typeof setTimeout>;
     let patience: ReturnType<typeof setTimeout>;
     const settle = (answer: () => void) => {
-      clearTimeout(silence);
       clearTimeout(patience);
       for (const name of PROGRESS_EVENTS) element.removeEventListener(name, look);
       // It would sound unseen, once more of it arrives.
@@ -187,12 +197,12 @@ function untilPicture(element: HTMLVideoElement, at: number): Promise<void> {
         element.pause();
         element.currentTime = at;
       }
-      clearTimeout(silence);
+      hear();
       clearTimeout(patience);
-      silence = setTimeout(() => settle(() => reject(new Error(say('film.stalled')))), SILENCE_MS);
       if (readyState === HAVE_LENGTH) patience = setTimeout(coax, HELD_BACK_MS);
     };
     for (const name of PROGRESS_EVENTS) element.addEventListener(name, look);
+    signal.addEventListener('abort', () => settle(() => reject(signal.reason as Error)));
     look();
   });
 }

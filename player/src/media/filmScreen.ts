@@ -2,6 +2,7 @@ import { computeStageObjectFit } from '#core';
 import type { CinematicClip } from '#schema';
 import { CinematicEffects } from './cinematicEffects.ts';
 import { Film } from './film.ts';
+import { showPicture } from './pictureLoads.ts';
 import type { FilmPicture, Picture } from './picture.ts';
 import type { Screen, ScreenEvents } from './screen.ts';
 import { say } from '../shell/texts.ts';
@@ -219,10 +220,9 @@ export class FilmScreen implements Screen {
 
   async #showImage(picture: Exclude<Picture, FilmPicture>, turn: number): Promise<boolean> {
     if (picture.kind === 'image') {
-      this.#image.src = picture.address;
       this.#image.style.objectFit = picture.fit;
       try {
-        await this.#await(this.#image.decode(), turn);
+        await this.#await(showPicture(this.#image, picture.address), turn);
       } catch {
         if (turn === this.#turn) this.#events.onWarning(`封面无法显示：${picture.address}`);
       }
@@ -243,7 +243,8 @@ export class FilmScreen implements Screen {
     this.#blindNote.hidden = !film?.isBlind;
     if (film?.isBlind) this.#events.onWarning(`${say('film.blind')}：${film.address}`);
     before?.element.classList.add('is-waiting');
-    before?.pause();
+    if (before?.isLost) before.drop();
+    else before?.pause();
   }
 
   /** Until the next film is there, the one before it stands at its last frame. */
@@ -278,8 +279,8 @@ export class FilmScreen implements Screen {
   }
 
   async prepare(pictures: readonly Picture[]): Promise<void> {
-    for (const { address: src } of pictures.filter((picture) => picture.kind === 'image'))
-      Object.assign(new Image(), { crossOrigin: 'anonymous', src });
+    for (const { address } of pictures.filter((picture) => picture.kind === 'image'))
+      showPicture(Object.assign(new Image(), { crossOrigin: 'anonymous' }), address).catch(() => undefined);
     const current = this.#picture.kind === 'film' && this.#picture.isLoop ? [this.#picture] : [];
     const films = pictures.filter((picture) => picture.kind === 'film' && picture.address) as FilmPicture[];
     this.#wanted = [...current, ...films].slice(0, MAX_FILMS - 1);

@@ -95,12 +95,22 @@ export class Moves {
     return runner.start(nodeId);
   }
 
-  /** The viewer's answer to a failure. What helps neither time may come with the page. */
+  /** Out of a place that can't be shown: to the choice before it, or else to the scene. */
+  stepBack(): void {
+    this.#goBack(() => this.#session.runner.journey.stepBack());
+  }
+
+  /**
+   * The viewer's answer to a failure, or to a wait without end. What helps neither time may come with the page, and so may a
+   * script: browsers remember that it was lost, or wait for it on a dead line.
+   */
   async tryAgain(): Promise<void> {
-    const { scenery, saves, isTrial } = this.#session;
-    // Some browsers remember that a script was lost, until the page is loaded anew.
-    if (scenery.phase === 'package') return location.reload();
-    if (this.hasRetried && saves.isKept && !isTrial && !(await isCutOff())) return location.reload();
+    const { runner, scenery, saves, isTrial } = this.#session;
+    if (scenery.phase !== 'playing') return location.reload();
+    // No page comes back to an ending, whose pictures are being asked for.
+    if (runner.view?.kind === 'ending') return;
+    const isStuck = !scenery.failure;
+    if ((isStuck || this.hasRetried) && saves.isKept && !isTrial && !(await isCutOff())) return location.reload();
     this.recover();
     this.hasRetried = true;
   }

@@ -398,7 +398,9 @@ export class PlaySession {
 
   /** To be called when a file is gone. True: the page is being loaded anew, and goes on where the viewer is. */
   async renew(): Promise<boolean> {
-    return this.saves.isKept && Boolean(await this.#host.renew?.());
+    // A new page can't come back to an ending. The next move asks again for what it needs.
+    const hasPlace = this.saves.isKept && this.runner.view?.kind !== 'ending';
+    return hasPlace && Boolean(await this.#host.renew?.());
   }
 
   setVisible(isVisible: boolean): void {

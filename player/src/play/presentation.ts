@@ -30,7 +30,7 @@ export interface PresentationHost {
   onSystemAction(action: StageSystemActionType, targetChapterIndex?: number): void;
   onPluginAction(pluginId: string, actionId: string): void;
   onMessage(text: string): void;
-  /** A film is gone. True: the page is being loaded anew, since there is a newer export. */
+  /** A file is gone. True: the page is being loaded anew, since there is a newer export. */
   renew(): Promise<boolean>;
   onOutsidePause(isPaused: boolean): void;
   onWarning(message: string): void;
@@ -58,7 +58,12 @@ export class Presentation {
     this.#runner = runner;
     this.#scenery = scenery;
     this.#host = host;
-    this.sounds = host.sounds((message) => host.onWarning(message));
+    // What is lost may have another name in a newer export.
+    const lose = (message: string) => {
+      host.onWarning(message);
+      void host.renew();
+    };
+    this.sounds = host.sounds(lose);
     this.screen = host.screen({
       onFilmEnd: () => this.#endFilm(),
       onFailure: (message) => void this.#loseFilm(message),
@@ -68,7 +73,7 @@ export class Presentation {
         this.applyRunning();
       },
       onOutsidePause: (isPaused) => host.onOutsidePause(isPaused),
-      onWarning: (message) => host.onWarning(message),
+      onWarning: lose,
     });
   }
 

@@ -10,6 +10,7 @@ const TEXTS = {
   'boot.picture': ['正在加载画面…', 'Loading the first picture…'],
   'boot.start': ['开始', 'Start'],
   'boot.needs_studio': ['此页面需要在 Vantoro Studio 中打开。', 'This page has to be opened in Vantoro Studio.'],
+  'boot.silent': ['服务器长时间没有响应', 'the server has not responded for a long time'],
   'boot.incomplete': ['作品没有加载完整。', 'The work did not load completely.'],
   'boot.failed': ['作品无法打开：{reason}', 'This work cannot be opened: {reason}'],
   'boot.launcher_lost': [
@@ -28,13 +29,13 @@ const TEXTS = {
   'play.rewinding': ['正在回溯…', 'Rewinding…'],
   'play.loading': ['加载中', 'Loading'],
   'play.tap': ['点击继续', 'Tap to continue'],
+  'play.stuck': ['内容长时间没有加载出来', 'The next part has not arrived for a long time'],
   'play.page_failed': ['页面无法打开', 'This page cannot be opened'],
   'play.interaction_failed': ['这段互动无法显示', 'This interaction cannot be shown'],
   'play.skip': ['继续', 'Continue'],
 
   'film.failed': ['场景「{scene}」的视频无法播放：{reason}', 'The video of “{scene}” cannot be played: {reason}'],
   'film.missing': ['找不到视频文件', 'the file was not found'],
-  'film.stalled': ['视频长时间没有响应', 'it has not responded for a long time'],
   'film.interrupted': ['视频加载中断', 'loading was interrupted'],
   'film.unreadable': ['视频无法加载或解码', 'it cannot be loaded or decoded'],
   'film.unreadable_source': [

@@ -123,10 +123,20 @@ export class Journey {
     if (last) this.rewind(last.id);
   }
 
-  /** An interaction that settles at once asks nobody, and would only lead to the same end again. */
+  /** From a place that can't be shown back to the choice before it, else to the scene before it, if there is one. */
+  stepBack(): void {
+    const { view } = this.#story;
+    const before = this.#wayNodes.filter(({ id }) => id !== view?.node.id);
+    const last = before.findLast(asksViewers) ?? before.findLast(({ kind }) => kind === 'scene') ?? view?.node;
+    if (last) this.rewind(last.id);
+  }
+
+  get #wayNodes(): StoryNode[] {
+    return this.#way.flatMap(({ nodeId }) => this.#story.graph.find(nodeId) ?? []);
+  }
+
   get #lastChoice(): StoryNode | undefined {
-    const way = this.#way.flatMap(({ nodeId }) => this.#story.graph.find(nodeId) ?? []);
-    return way.findLast((node) => node.kind === 'interaction' && node.interaction.timeoutSeconds !== 0);
+    return this.#wayNodes.findLast(asksViewers);
   }
 
   restartChapter(chapterIndex: number): boolean {
@@ -240,3 +250,6 @@ export class Journey {
     return this.rewind(history[last]!.nodeId);
   }
 }
+
+/** An interaction that settles at once asks nobody, and would only lead to the same end again. */
+const asksViewers = (node: StoryNode): boolean => node.kind === 'interaction' && node.interaction.timeoutSeconds !== 0;

@@ -1,0 +1,64 @@
+import { expect, test } from '@playwright/test';
+import { buildChapter, buildScene } from '#schema/testing/work-builder.ts';
+import { findTestBrowser } from '../studio/desktop/runtime/findBrowser.ts';
+import { exportCase } from './player-case.ts';
+import { ExportedFolder } from './player-export.ts';
+
+test.use({ launchOptions: { executablePath: findTestBrowser() } });
+
+test('a film whose connection has died goes on where it stood, once the line is back', async ({ page }) => {
+  const rain = buildScene('rain', { isEntry: true, videoAssetId: 'rain.mp4', totalDuration: 60, handles: [] });
+  const work = new ExportedFolder(
+    { chapters: [buildChapter({ scenes: [rain] })] },
+    { 'rain.mp4': { colour: 'green', seconds: 60, tone: 300, size: '1280x720' } },
+  );
+  const time = () =>
+    page.locator('.film-screen video:not(.is-waiting)').evaluate((film: HTMLVideoElement) => film.currentTime);
+  // Little more than the film plays away.
+  work.line.bytesPerSecond = 40_000;
+  try {
+    await page.goto(await work.serve());
+    await page.locator('.stage-entity', { hasText: '开始' }).click();
+    await expect.poll(time).toBeGreaterThan(1);
+    work.line.silent = /./;
+    await expect(page.locator('.play-spinner')).toBeVisible();
+    const stood = await time();
+    // By now it has been asked for once more, in vain.
+    await page.waitForTimeout(7000);
+    work.line.silent = undefined;
+    await expect.poll(time).toBeGreaterThan(stood + 1);
+    expect(await time()).toBeLessThan(stood + 10);
+  } finally {
+    work.end();
+  }
+});
+
+test('who waits for a script in vain can go back, or load the page anew and be where they were', async ({ page }) => {
+  const work = exportCase('landscape');
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+  const search = async () => {
+    await press('打字');
+    await page.keyboard.insertText('我想四处找找');
+    await page.keyboard.press('Enter');
+  };
+  try {
+    work.line.silent = /bundle\.json|official-(detective|starchart).*js/;
+    await page.goto(await work.serve());
+    await expect(page.getByText('作品没有加载完整')).toBeVisible();
+    work.line.silent = /official-(detective|starchart).*js/;
+    await press('重试');
+    await press('开始');
+    await press('探索进度');
+    await press('关闭');
+    await search();
+    await press('返回');
+    await search();
+    await expect(page.getByRole('alert')).toBeVisible();
+    work.line.silent = undefined;
+    await press('重试');
+    await press('开始');
+    await expect(page.getByText('案件对质')).toBeVisible();
+  } finally {
+    work.end();
+  }
+});

@@ -1,0 +1,14 @@
+import { strFromU8, unzipSync } from 'fflate';
+import { ingestPloqEntries, type PloqSnapshot } from '#schema';
+import { fetchWhole } from './insist.ts';
+
+/** The work as its author's file holds it, for a bundle that did not arrive whole. */
+export async function readArchive(reason: Error): Promise<PloqSnapshot> {
+  const { status, body } = await fetchWhole('./bundle.ploq', { cache: 'no-cache' });
+  if (status >= 400) throw reason;
+  const files = unzipSync(new Uint8Array(await body.arrayBuffer()), {
+    filter: ({ name }) => /\.(json|md)$/.test(name),
+  });
+  const texts = Object.entries(files).map(([name, bytes]) => [name, strFromU8(bytes)]);
+  return ingestPloqEntries(Object.fromEntries(texts));
+}

@@ -1,0 +1,30 @@
+import { expect, test, vi } from 'vitest';
+import { fetchWhole } from './insist.ts';
+
+const SECOND = 1000;
+
+test('a file whose line falls silent is given up and asked for by another address; a slow one is awaited', async () => {
+  vi.useFakeTimers();
+  vi.stubGlobal('window', new EventTarget());
+  const asked: { address: string; signal: AbortSignal }[] = [];
+  vi.stubGlobal('fetch', async (address: string, { signal }: { signal: AbortSignal }) => {
+    asked.push({ address, signal });
+    const isDead = asked.length === 1;
+    let part = 0;
+    const body = new ReadableStream({
+      async pull(controller) {
+        if (isDead && part > 0)
+          return new Promise<void>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)));
+        await new Promise((resolve) => setTimeout(resolve, 5 * SECOND));
+        if (part === 6) controller.close();
+        else controller.enqueue(new TextEncoder().encode(`${part++}`));
+      },
+    });
+    return new Response(body);
+  });
+  const file = fetchWhole('./bundle.json');
+  await vi.advanceTimersByTimeAsync(60 * SECOND);
+  expect(await (await file).body.text()).toBe('012345');
+  expect(asked.map(({ address }) => address)).toEqual(['./bundle.json', './bundle.json?again=1']);
+  expect(asked.map(({ signal }) => signal.aborted)).toEqual([true, false]);
+});
