@@ -1,4 +1,5 @@
 import type { PloqSnapshot } from '#schema';
+import { numberChapters } from '../edits/chapters.ts';
 import { replay } from '../edits/records.ts';
 import { editHistory } from '../history/editHistory.ts';
 import type { EditHistoryManager } from '../history/EditHistoryManager.ts';
@@ -69,7 +70,7 @@ function recordStep(
       // The edit may have changed the work's id, and undoing it has brought the old one back.
       if (![afterId, beforeId].includes(bundleIdOf(latest))) return start;
       // Others may have edited the work since.
-      end = replay(start as PloqSnapshot, end, latest);
+      end = numberChapters(replay(start as PloqSnapshot, end, latest));
       apply(end);
       return latest;
     },

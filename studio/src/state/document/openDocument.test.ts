@@ -140,6 +140,8 @@ test('what was undone can be redone after others have edited the work, and nobod
   expect(names()).toBe('1! x');
   expect([history.redo() && names(), history.redo() && names()]).toEqual(['1! x a', '1! x a b']);
   expect([history.undo() && names(), history.redo() && names()]).toEqual(['1! x a', '1! x a b']);
+  // Two of one place and label would share a file.
+  expect(work.current!.chapters.map(({ index }) => index)).toEqual([0, 1, 2, 3]);
   for (let count = 0; count < 4; count++) history.undo();
   expect(names()).toBe('1');
   add('c');

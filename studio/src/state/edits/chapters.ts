@@ -60,9 +60,8 @@ export function withoutChapter(snapshot: PloqSnapshot, chapterIndex: number): Pl
     ({ source, target }) => !gone.has(source) && !gone.has(target),
   );
   const main = withFields(snapshot.main, { globalConnections });
-  const close = <T extends Numbered>(list: readonly T[]) =>
-    list.toSpliced(chapterIndex, 1).map((item, index) => withFields<Numbered>(item, { index }) as T);
-  const rest = withChapters({ ...snapshot, main }, close(snapshot.chapters), close(main.chapters));
+  const close = <T>(list: readonly T[]) => list.toSpliced(chapterIndex, 1);
+  const rest = numberChapters(withChapters({ ...snapshot, main }, close(snapshot.chapters), close(main.chapters)));
   // What led to the chapter leads to the one in its place.
   const last = snapshot.chapters.length - 1;
   return followChapters(rest, (place) => (place > chapterIndex || place === last ? place - 1 : place));
@@ -121,14 +120,17 @@ export function reorderChaptersInSnapshot(
 ): PloqSnapshot | null {
   const { chapters, main } = snapshot;
   if (draggedIndex === hoveredIndex || !chapters[draggedIndex] || !chapters[hoveredIndex]) return null;
-  const move = <T extends Numbered>(list: readonly T[]) =>
-    list
-      .toSpliced(draggedIndex, 1)
-      .toSpliced(hoveredIndex, 0, ...list.slice(draggedIndex, draggedIndex + 1))
-      .map((item, index) => withFields<Numbered>(item, { index }) as T);
-  return followChapters(withChapters(snapshot, move(chapters), move(main.chapters)), (place) =>
-    resolveChapterIndexAfterReorder(place, draggedIndex, hoveredIndex),
-  );
+  const move = <T>(list: readonly T[]) =>
+    list.toSpliced(draggedIndex, 1).toSpliced(hoveredIndex, 0, ...list.slice(draggedIndex, draggedIndex + 1));
+  const moved = numberChapters(withChapters(snapshot, move(chapters), move(main.chapters)));
+  return followChapters(moved, (place) => resolveChapterIndexAfterReorder(place, draggedIndex, hoveredIndex));
+}
+
+/** Chapters know their places, and their files are named by these. */
+export function numberChapters(snapshot: PloqSnapshot): PloqSnapshot {
+  const number = <T extends Numbered>(list: T[]) =>
+    mapChanged(list, (item) => withFields<Numbered>(item, { index: list.indexOf(item) }) as T);
+  return withChapters(snapshot, number(snapshot.chapters), number(snapshot.main.chapters));
 }
 
 function withChapters(snapshot: PloqSnapshot, chapters: PloqChapter[], references: PloqChapterRef[]): PloqSnapshot {

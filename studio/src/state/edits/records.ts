@@ -123,19 +123,27 @@ export function replay<T>(before: T, after: T, latest: T): T {
   return next as T;
 }
 
+/** The elements stand as in the latest list, unless this change has moved some. */
 function replayList(before: unknown[], after: unknown[], latest: unknown[]): unknown[] {
-  // Connections have no id, and are what they say.
-  const keyOf = (element: unknown) => identityOf(element) ?? JSON.stringify(element);
+  // Variables go by their names. Connections have none, and are what they say.
+  const keyOf = (element: unknown) =>
+    identityOf(element) ?? ((isContainer(element) && element.name) || JSON.stringify(element));
   const byKey = (list: unknown[]) => new Map(list.map((element) => [keyOf(element), element]));
   const [old, own, now] = [byKey(before), byKey(after), byKey(latest)];
-  const next = [...own].flatMap(([key, element]) => {
-    if (!old.has(key)) return [element];
-    return now.has(key) ? [replay(old.get(key), element, now.get(key))] : [];
-  });
-  for (const [index, element] of latest.entries()) {
-    if (old.has(keyOf(element)) || own.has(keyOf(element))) continue;
-    const former = index > 0 && keyOf(latest[index - 1]);
-    next.splice(next.findIndex((other) => keyOf(other) === former) + 1, 0, element);
+  if (own.size < after.length || now.size < latest.length) return after;
+
+  const keptIn = (list: typeof old) => [...list.keys()].filter((key) => old.has(key) && own.has(key));
+  const ownOrder = keptIn(own);
+  const hasMoved = keptIn(old).some((key, place) => key !== ownOrder[place]);
+  const [leading, joining] = hasMoved ? [own, now] : [now, own];
+  const keys = [...leading.keys()];
+  let place = keys.length;
+  for (const key of [...joining.keys()].toReversed()) {
+    if (leading.has(key)) place = keys.indexOf(key);
+    else if (!old.has(key)) keys.splice(place, 0, key);
   }
-  return next;
+  return keys.flatMap((key) => {
+    if (!old.has(key)) return [own.has(key) ? own.get(key) : now.get(key)];
+    return own.has(key) && now.has(key) ? [replay(old.get(key), own.get(key), now.get(key))] : [];
+  });
 }
