@@ -40,4 +40,7 @@ test('a client that names a chapter by its old place is refused once, with the n
   // Its own changes a client knows.
   expect(await call('graph.updateChapter', { chapterIndex: 1, title: '乙' })).toBeUndefined();
   expect(ids()).toEqual(['1', '2']);
+  expect(await call('graph.createChapter', { title: '丁' })).toBeUndefined();
+  openDocument.work.edit((latest) => reorderChaptersInSnapshot(latest, 2, 0), { description: '' });
+  expect(await call('graph.deleteChapter', { chapterIndex: 2 })).toBe('E_CHAPTERS_MOVED');
 });

@@ -45,6 +45,8 @@ export function knownAfter(
 ): KnownWork {
   if (known && known.workKey !== after.workKey) return known;
   if (!known?.chapterIds || apiId === 'graph.listChapters') return after;
-  const isLeft = (id: string) => after.chapterIds!.includes(id) || !before.chapterIds!.includes(id);
-  return apiId === 'graph.deleteChapter' ? { ...known, chapterIds: known.chapterIds.filter(isLeft) } : known;
+  if (!/^graph\.(?:create|delete)Chapter$/.test(apiId)) return known;
+  const [old, now] = [before.chapterIds!, after.chapterIds!];
+  const kept = known.chapterIds.filter((id) => now.includes(id) || !old.includes(id));
+  return { ...known, chapterIds: [...kept, ...now.filter((id) => !old.includes(id))] };
 }
