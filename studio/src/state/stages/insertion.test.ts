@@ -57,7 +57,12 @@ test('a preset acts by itself, also when its names are taken on the stage', () =
     entities: [
       { id: 'chest', emitters: [{ signalName: '信号_1', mutation: { variableName: 'local:opened' } }] },
       { id: 'coin', receivers: [{ listenSignal: ' 信号_1 ' }, { listenSignal: '天黑' }] },
-      { id: 'score', dataBinding: { sourceType: 'global_var', variableName: 'opened' } },
+      {
+        id: 'score',
+        dataBinding: { sourceType: 'global_var', variableName: 'opened' },
+        video: { sourceType: 'variable', variableName: 'opened' },
+        visual: { backgroundSourceType: 'variable', backgroundVariableName: 'local:opened' },
+      },
     ],
   };
   const once = appendStageDataContents(EMPTY_UNIVERSAL_STAGE, chest);
@@ -68,7 +73,11 @@ test('a preset acts by itself, also when its names are taken on the stage', () =
   expect(entities.slice(3)).toMatchObject([
     { emitters: [{ signalName: '信号_2', mutation: { variableName: 'local:opened_2' } }] },
     { receivers: [{ listenSignal: '信号_2' }, { listenSignal: '天黑' }] },
-    { dataBinding: { variableName: 'opened' } },
+    {
+      dataBinding: { variableName: 'opened' },
+      video: { variableName: 'opened' },
+      visual: { backgroundVariableName: 'local:opened_2' },
+    },
   ]);
 });
 

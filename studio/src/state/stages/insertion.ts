@@ -41,8 +41,8 @@ function withOwnNames(preset: UniversalStageData, stage: UniversalStageData): Un
     stage.localVariables.map(({ name }) => name),
   );
   if (signals.size + variables.size === 0) return preset;
-  const followVariable = (written: string) => {
-    const { name, scope } = stageVariableScope(written);
+  const followVariable = (written: string, bareScope?: 'global') => {
+    const { name, scope = bareScope } = stageVariableScope(written);
     const newName = scope === 'global' ? undefined : variables.get(name);
     return newName ? (scope ? `${scope}:${newName}` : newName) : written;
   };
@@ -51,10 +51,13 @@ function withOwnNames(preset: UniversalStageData, stage: UniversalStageData): Un
     if (Array.isArray(value)) return value.map(follow) as T;
     if (!isPlainObject(value)) return value;
     const isOfStory = value.sourceType === 'global_var';
+    // Without a scope, the variable of a picture or film is the story's.
+    const isMedia = [value.sourceType, value.backgroundSourceType].includes('variable');
     const fields = Object.entries(value).map(([key, field]) => {
       if (typeof field !== 'string') return [key, follow(field)];
       if (/^(?:signalName|listenSignal|listenMotionSignal)$/.test(key)) return [key, followSignal(field)];
-      if (/^(?:variableName|compareVariable)$/.test(key) && !isOfStory) return [key, followVariable(field)];
+      if (/^(?:variableName|compareVariable|backgroundVariableName)$/.test(key) && !isOfStory)
+        return [key, followVariable(field, isMedia ? 'global' : undefined)];
       return [key, field];
     });
     return Object.fromEntries(fields) as T;
