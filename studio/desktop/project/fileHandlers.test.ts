@@ -187,6 +187,13 @@ describe('where a page may write', () => {
     const renamed = work('lighthouse-2');
     for (const story of [renamed, { ...renamed, 'variables.json': '{}' }])
       await ask('commit-snapshot', at('EP1'), story);
+    // The work that this one was copied from still has the former id.
+    await putFiles(at('original'), work('lighthouse'));
+    await fs.rename(at('EP1'), at('EP1-old'));
+    await fs.rename(at('original'), at('EP1'));
+    await expect(ask('commit-snapshot', at('EP1'), renamed)).rejects.toThrow('现在是另一部作品');
+    await fs.rename(at('EP1'), at('original'));
+    await fs.rename(at('EP1-old'), at('EP1'));
 
     await fs.rename(at('EP1'), at('EP1-old'));
     await fs.rename(at('colleague'), at('EP1'));

@@ -13,8 +13,8 @@ interface OwnStory {
    * two of them while a save is under way, and after one that failed: it may hold the old or the new text.
    */
   files: Map<string, string[]>;
-  /** The ids that the work has had since it was read, for authors can change them. */
-  workIds: Set<string>;
+  /** Authors can change the work's id: like a text, it may be the old or the new one while a save is under way. */
+  workIds: string[];
 }
 
 const own = new Map<string, OwnStory>();
@@ -25,7 +25,7 @@ export const isWatched = (projectRoot: string): boolean => own.has(projectRoot);
 
 /** Takes the files for the studio's own as they lie in the work, or in a copy of it. */
 export async function beginWatch(projectRoot: string, paths: string[], folder = projectRoot): Promise<void> {
-  const story: OwnStory = { files: new Map(), workIds: new Set() };
+  const story: OwnStory = { files: new Map(), workIds: [] };
   const look = async (path: string) => {
     // A file that can't be read now counts as somebody else's: a save that replaces it keeps it.
     const content = await readOwnFile(join(folder, path)).catch(() => null);
@@ -35,16 +35,16 @@ export async function beginWatch(projectRoot: string, paths: string[], folder = 
   own.set(projectRoot, story);
 }
 
-function addText({ files, workIds }: OwnStory, path: string, text: string | Buffer): void {
-  files.set(path, [...(files.get(path) ?? []), digest(text)]);
+function addText(story: OwnStory, path: string, text: string | Buffer): void {
+  story.files.set(path, [...(story.files.get(path) ?? []), digest(text)]);
   const workId = path === MAIN_FILE && workIdIn(parseRecord(text));
-  if (workId) workIds.add(workId);
+  if (workId) story.workIds = [...story.workIds.filter((id) => id !== workId), workId];
 }
 
 /** To be called for a new folder: a work that lay there before may come back. */
 export const endWatch = (projectRoot: string): boolean => own.delete(projectRoot);
 
-export const ownWorkIds = (projectRoot: string): string[] => [...(own.get(projectRoot)?.workIds ?? [])];
+export const ownWorkIds = (projectRoot: string): string[] => own.get(projectRoot)?.workIds ?? [];
 
 /**
  * Fails where another work lies by now: the folder was renamed and one from elsewhere has its name, two drives get the same
@@ -73,8 +73,10 @@ export function noteOwnText(projectRoot: string, path: string, text: string | Bu
 
 /** To be called once a save is complete: the files hold the texts that were noted last. */
 export function noteSaved(projectRoot: string, paths: Iterable<string>): void {
-  const files = own.get(projectRoot)?.files;
-  for (const path of paths) files?.set(path, files.get(path)?.slice(-1) ?? []);
+  const story = own.get(projectRoot);
+  if (!story) return;
+  for (const path of paths) story.files.set(path, story.files.get(path)?.slice(-1) ?? []);
+  story.workIds = story.workIds.slice(-1);
 }
 
 /** A save may spell a chapter's name otherwise than the work did when it was opened. */
