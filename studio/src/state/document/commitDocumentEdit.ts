@@ -34,7 +34,8 @@ export interface DocumentEdit {
   meta?: DocumentEditMeta | undefined;
   /** Makes a snapshot the current document. */
   apply: (snapshot: PloqSnapshot | null) => void;
-  getCurrent?: (() => PloqSnapshot | null) | undefined;
+  /** Null once the work is closed. */
+  getCurrent: () => PloqSnapshot | null;
 }
 
 const MERGE_WINDOW_MS = 1200;
@@ -51,10 +52,7 @@ function recordStep(
   { before, after, meta, apply, getCurrent }: DocumentEdit & { before: PloqSnapshot; after: PloqSnapshot },
   history: EditHistoryManager,
 ): void {
-  const afterId = bundleIdOf(after);
-  const beforeId = bundleIdOf(before);
   let end = after;
-  const currentId = () => bundleIdOf(getCurrent?.() ?? after);
   history.push({
     label: meta?.description ?? '编辑作品',
     mergeKey: meta?.coalesceKey,
@@ -62,21 +60,16 @@ function recordStep(
     operationId: meta?.operationId,
     isOthers: meta?.isOthers,
     undo: (start = before) => {
-      if (currentId() === afterId) apply(start as PloqSnapshot);
+      if (getCurrent()) apply(start as PloqSnapshot);
       return start;
     },
     redo: (start) => {
-      const latest = getCurrent?.() ?? before;
-      // The edit may have changed the work's id, and undoing it has brought the old one back.
-      if (![afterId, beforeId].includes(bundleIdOf(latest))) return start;
+      const latest = getCurrent();
+      if (!latest) return start;
       // Others may have edited the work since.
       end = numberChapters(replay(start as PloqSnapshot, end, latest));
       apply(end);
       return latest;
     },
   });
-}
-
-function bundleIdOf(snapshot: PloqSnapshot): string {
-  return snapshot.main.meta.bundleId;
 }

@@ -185,6 +185,14 @@ test('a changed work id can be undone and redone', () => {
     return work.current?.main.meta.bundleId;
   });
   expect(ids).toEqual(['work', 'storm', 'work']);
+
+  // The copy of a work gets an id that stays, and what was edited before can still be undone.
+  write('a');
+  work.work.edit((latest) => ({ ...latest, main: { ...main, meta: { ...main.meta, bundleId: 'own' } } }), {
+    isLasting: true,
+  });
+  history.undo();
+  expect([work.current?.markdown, work.current?.main.meta.bundleId]).toEqual(['', 'own']);
 });
 
 test('a loaded work has what older ones lack and nothing of the last one', () => {
