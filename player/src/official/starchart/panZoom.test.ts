@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { keepInView } from './panZoom.ts';
 
-const phone = { width: 390, height: 844 };
+const phone = { width: 390, height: 844, head: 64 };
 const card = { x: 100, y: 200, width: 180, height: 110 };
 const farAway = { ...card, x: 1400 };
 

@@ -8,8 +8,10 @@ const STEP = 1.25;
 /** Below this a press is meant for what lies under it. */
 const DRAG_THRESHOLD = 5;
 
-/** Height that is kept free for the bar above the sheet. */
-const HEAD = 64;
+/** Height that is kept free for the bar above the sheet, in lengths of its text. */
+const HEAD = 4.6;
+/** The size of text for which sheets are made. */
+const USUAL_TEXT = 14;
 
 /** How far something of the sheet always reaches into the frame. */
 const IN_VIEW = 60;
@@ -37,7 +39,9 @@ export function usePanZoom(
   stops: () => readonly StarChartRect[],
   events: PanZoomEvents,
 ) {
-  const room = shallowRef({ width: 0, height: 0 });
+  const room = shallowRef({ width: 0, height: 0, head: 0 });
+  /** Where text has to be larger to be read, so has the sheet. */
+  const enlargement = computed(() => room.value.head / HEAD / USUAL_TEXT);
   /** Where hands and commands would have the sheet, even if nothing of it were left to see. */
   const wanted = shallowRef<View>({ x: 0, y: 0, scale: 1 });
   const view = computed(() => keepInView(wanted.value, stops(), room.value));
@@ -61,8 +65,8 @@ export function usePanZoom(
     move({ x: at.x - (at.x - x) * part, y: at.y - (at.y - y) * part, scale: next }, glides);
   }
 
-  const size = () => ({ width: room.value.width, height: room.value.height - HEAD });
-  const middle = () => ({ x: size().width / 2, y: HEAD + size().height / 2 });
+  const size = () => ({ width: room.value.width, height: room.value.height - room.value.head });
+  const middle = () => ({ x: size().width / 2, y: room.value.head + size().height / 2 });
 
   /** Scales the whole sheet into the frame. */
   function fit({ x, y, width, height }: StarChartRect, most = 1, glides = true): void {
@@ -81,7 +85,7 @@ export function usePanZoom(
         ? room / 2 - (from + length / 2) * scale
         : Math.min(-from * scale, Math.max(room - (from + length) * scale, room / 2 - at * scale));
     const x = place(point.x, sheet.x, sheet.width, width);
-    move({ x, y: HEAD + place(point.y, sheet.y, sheet.height, height), scale }, false);
+    move({ x, y: room.value.head + place(point.y, sheet.y, sheet.height, height), scale }, false);
   }
 
   function press(event: PointerEvent): void {
@@ -119,7 +123,7 @@ export function usePanZoom(
 
   const resizing = new ResizeObserver(() => {
     const { clientWidth: width, clientHeight: height } = frame.value!;
-    room.value = { width, height };
+    room.value = { width, height, head: HEAD * parseFloat(getComputedStyle(frame.value!).fontSize) };
     events.onResize();
   });
   onMounted(() => {
@@ -150,6 +154,7 @@ export function usePanZoom(
       };
     }),
     listeners: { pointerdown: press, pointermove: drag, pointerup: release, pointercancel: release },
+    enlargement,
     show,
     fit,
     zoomIn: () => scaleAt(middle(), STEP, true),
@@ -162,14 +167,14 @@ export function usePanZoom(
 export function keepInView(
   wanted: View,
   stops: readonly StarChartRect[],
-  frame: Pick<StarChartRect, 'width' | 'height'>,
+  frame: Pick<StarChartRect, 'width' | 'height'> & { head: number },
 ): View {
   let nearest = { x: Infinity, y: Infinity };
   const { scale } = wanted;
   for (const { x, y, width, height } of stops) {
     const way = {
       x: wayInto(wanted.x + (x - width / 2) * scale, width * scale, IN_VIEW, frame.width - IN_VIEW),
-      y: wayInto(wanted.y + (y - height / 2) * scale, height * scale, HEAD + IN_VIEW, frame.height - IN_VIEW),
+      y: wayInto(wanted.y + (y - height / 2) * scale, height * scale, frame.head + IN_VIEW, frame.height - IN_VIEW),
     };
     if (way.x === 0 && way.y === 0) return wanted;
     if (Math.hypot(way.x, way.y) < Math.hypot(nearest.x, nearest.y)) nearest = way;
