@@ -344,6 +344,10 @@ test('a save slot outlasts the page and the ending, and one that finds no room i
   vi.spyOn(console, 'warn').mockImplementation(ignore);
   expect(() => session.moves.createSave()).toThrow('存档无法写入');
   expect(session.saves.list()).toMatchObject([{ isAuto: true }]);
+  expect(session.scenery.toasts).toEqual([]);
+  await page.filmAt(10);
+  session.moves.restart();
+  expect(session.scenery.toasts).toMatchObject([{ text: '浏览器无法保存进度，关闭页面后要从头开始。' }]);
 });
 
 test("holding never slows the viewer's rate, ends at a choice, and a looping slice keeps its own", async () => {

@@ -23,7 +23,7 @@ function visit(stored: Map<string, string>, ...unitIds: string[]) {
     removeItem: (key: string) => void stored.delete(key),
   };
   const work = workOf(...unitIds);
-  const saves = new Saves('work', () => work.chapters, storage, ignore, ignore);
+  const saves = new Saves('work', () => work.chapters, storage, { onWrite: ignore, onWarning: ignore, onLoss: ignore });
   const runner = new StoryRunner(work, { progress: saves.game.progress, onEvent: ignore });
   return { saves, runner };
 }

@@ -36,6 +36,13 @@ function readGame(text: string, chapters: readonly PloqChapter[]): SavedGame | u
 
 const keyOf = (scope: string) => `vts_player_saves:${scope}`;
 
+interface SavesEvents {
+  onWrite(text: string): void;
+  onWarning(message: string): void;
+  /** Called once: the next start won't find what is played now. */
+  onLoss(): void;
+}
+
 /** The saves of one work in the page's own storage. */
 export class Saves {
   readonly scope: string;
@@ -44,8 +51,7 @@ export class Saves {
   /** The work's chapters, in their present order. */
   readonly #chapters: () => readonly PloqChapter[];
   readonly #storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
-  readonly #onWrite: (text: string) => void;
-  readonly #onWarning: (message: string) => void;
+  readonly #events: SavesEvents;
   readonly #listeners = new Set<(saves: SaveSummary[]) => void>();
   #game: SavedGame;
   /** The record as this page has last read or written it. */
@@ -53,19 +59,18 @@ export class Saves {
   /** What another page with the same work has explored. */
   #elsewhere: Progress | undefined;
   #hasFailed = false;
+  #hasToldLoss = false;
 
   constructor(
     scope: string,
     chapters: () => readonly PloqChapter[],
     storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>,
-    onWrite: (text: string) => void,
-    onWarning: (message: string) => void,
+    events: SavesEvents,
   ) {
     this.scope = scope;
     this.#chapters = chapters;
     this.#storage = storage;
-    this.#onWrite = onWrite;
-    this.#onWarning = onWarning;
+    this.#events = events;
     this.#game = this.#read() ?? NOTHING_SAVED;
   }
 
@@ -81,7 +86,7 @@ export class Saves {
       this.#text = text;
       return readGame(text, this.#chapters());
     } catch (error) {
-      this.#onWarning(`存档无法读取，从头开始：${(error as Error).message}`);
+      this.#events.onWarning(`存档无法读取，从头开始：${(error as Error).message}`);
       return undefined;
     }
   }
@@ -154,8 +159,12 @@ export class Saves {
     this.#write({ ...this.#game, auto: id === AUTO_ID ? null : auto, slots: slots.filter((save) => save.id !== id) });
   }
 
+  /** A save that cannot be written never stops the story; the viewer is told once. */
   #write(game: SavedGame): void {
-    this.#store(game);
+    if (!this.#store(game) && !this.#hasToldLoss) {
+      this.#hasToldLoss = true;
+      this.#events.onLoss();
+    }
     this.#take(game);
   }
 
@@ -164,7 +173,6 @@ export class Saves {
     for (const tell of this.#listeners) tell(this.list());
   }
 
-  /** A save that cannot be written never stops the story; the player is told once. */
   #store(game: SavedGame): boolean {
     const { auto } = game;
     const shorter = {
@@ -177,12 +185,12 @@ export class Saves {
       try {
         this.#storage.setItem(keyOf(this.scope), text);
         this.#text = text;
-        this.#onWrite(text);
+        this.#events.onWrite(text);
         return (this.isKept = true);
       } catch (error) {
         if (version !== shorter || this.#hasFailed) continue;
         this.#hasFailed = true;
-        this.#onWarning(`存档无法写入：${(error as Error).message}`);
+        this.#events.onWarning(`存档无法写入：${(error as Error).message}`);
       }
     }
     return (this.isKept = false);

@@ -22,6 +22,7 @@ import type { ExitAuthor, StoryEvent } from '../story/events.ts';
 import { toRecord } from '../story/progress.ts';
 import { StoryRunner } from '../story/runner.ts';
 import { describeChange, type VariableChange } from '../story/variables.ts';
+import { say } from '../shell/texts.ts';
 import { effectsOf } from './atmosphere.ts';
 import { Entrance } from './entrance.ts';
 import type { ListeningMode, StudioVoice } from './listening.ts';
@@ -34,6 +35,9 @@ import { Toasts } from './toasts.ts';
 
 /** The loading screen makes way for the story's first picture. */
 const BOOTED: BootState = { progress: 100, completed: true };
+
+/** For what the viewer has to take in beside the story. */
+const LONG_NOTICE_MS = 10_000;
 
 export type SessionEvent =
   | StoryEvent
@@ -92,13 +96,11 @@ export class PlaySession {
     this.#toasts = new Toasts(this.scenery);
     this.#host = host;
     const onWarning = (message: string) => host.onEvent({ type: 'warning', message });
-    this.saves = new Saves(
-      work.scope,
-      () => this.work.snapshot.chapters,
-      host.storage,
-      (text) => host.onEvent({ type: 'saved', text }),
+    this.saves = new Saves(work.scope, () => this.work.snapshot.chapters, host.storage, {
+      onWrite: (text) => host.onEvent({ type: 'saved', text }),
       onWarning,
-    );
+      onLoss: () => this.#toasts.say(say('play.unsaved'), LONG_NOTICE_MS),
+    });
     this.runner = new StoryRunner(work.snapshot, {
       progress: this.saves.game.progress,
       autoTour: options.autoTour ?? false,

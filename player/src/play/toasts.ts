@@ -20,7 +20,7 @@ export class Toasts {
     }, toast.durationMs);
   }
 
-  say(text: string): void {
-    this.show({ text, iconAssetId: '', side: 'left', durationMs: MESSAGE_MS });
+  say(text: string, durationMs = MESSAGE_MS): void {
+    this.show({ text, iconAssetId: '', side: 'left', durationMs });
   }
 }

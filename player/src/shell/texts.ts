@@ -30,6 +30,10 @@ const TEXTS = {
   'play.loading': ['加载中', 'Loading'],
   'play.tap': ['点击继续', 'Tap to continue'],
   'play.stuck': ['内容长时间没有加载出来', 'The next part has not arrived for a long time'],
+  'play.unsaved': [
+    '浏览器无法保存进度，关闭页面后要从头开始。',
+    'This browser cannot save your progress. Once the page is closed, the story starts over.',
+  ],
   'play.page_failed': ['页面无法打开', 'This page cannot be opened'],
   'play.interaction_failed': ['这段互动无法显示', 'This interaction cannot be shown'],
   'play.skip': ['继续', 'Continue'],
