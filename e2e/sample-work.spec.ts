@@ -141,7 +141,7 @@ test('a close that cannot save says what the next one would cost', async ({ page
   await page.keyboard.press('Control+d');
   await expect(cardsOf(page, '副本')).toHaveCount(1);
   await page.close({ runBeforeUnload: true });
-  const warning = page.getByText(/^修改尚未保存：.*再次关闭窗口将丢弃这些修改/);
+  const warning = page.getByText(/^修改尚未保存：.*再次关闭窗口时，修改会保存在这台电脑上/);
   await expect(warning).toBeVisible();
   renameSync(join(studio.folder, 'moved'), join(studio.folder, 'work'));
   await expect(page.getByText('已保存', { exact: true })).toBeVisible();

@@ -78,6 +78,6 @@ test('who leaves a work that cannot be saved is asked first, also when a launch 
   await question.getByRole('button', { name: '留在作品中' }).click();
   await expect(title).toHaveText('雨夜');
   await page.getByRole('button', { name: '首页' }).click();
-  await question.getByRole('button', { name: '丢弃修改并离开' }).click();
+  await question.getByRole('button', { name: '离开作品' }).click();
   await expect(page.getByRole('button', { name: '开始创作' })).toBeVisible();
 });

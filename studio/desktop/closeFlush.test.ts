@@ -12,7 +12,7 @@ beforeEach(() => {
 afterEach(() => void vi.useRealTimers());
 
 /** A window whose page answers each flush in turn; "none" keeps silent. */
-function openWindow(...answers: (boolean | 'missing' | 'none')[]): FakeWindow {
+function openWindow(...answers: (boolean | 'stays' | 'missing' | 'none')[]): FakeWindow {
   const window = new FakeWindow();
   flush.attachWindowCloseFlush(window);
   window.on('sent', (_channel: string, { id }: { id: number }) => {
@@ -53,7 +53,12 @@ test('a page that hangs is given 6 seconds, a page that is gone none', async () 
 });
 
 test('a close discards unsaved edits only while the warning about them stands', async () => {
-  const window = openWindow(false, false, false);
+  const window = openWindow('stays', 'stays', false, false, false);
+  for (let close = 0; close < 2; close++) {
+    window.close();
+    await vi.advanceTimersByTimeAsync(0);
+    expect(window.isDestroyed).toBe(false);
+  }
   window.close();
   await vi.advanceTimersByTimeAsync(30_000);
   window.close();

@@ -4,14 +4,18 @@ import type { DesktopRuntime, DesktopWindow, QuitRequest } from './runtime/index
 
 /** Right after an edit a large work, or a busy machine, silences a healthy page for seconds, and that edit is not written yet. */
 const FLUSH_BEFORE_CLOSE_TIMEOUT_MS = 6000;
-/** A page that says again and again that it is still saving gets no more than this. */
+/** A page that says again and again that it is still saving gets no more than this. The story is kept elsewhere by then. */
 const LONGEST_FLUSH_MS = 60_000;
+/** Time is counted in ticks: a computer that sleeps makes none, while its clocks may go on. */
+const TICK_MS = 1000;
 /** Writes that the main process has already begun may take this much longer before it ends. */
 const LAST_WRITES_TIMEOUT_MS = 5000;
 
-/** "given-up": no answer in time, or the user closes again after a failed save. */
-type FlushOutcome = 'saved' | 'failed' | 'given-up';
+/** "given-up": no answer in time, or the user closes again after a failed save. "stays": the user would rather go on. */
+type FlushOutcome = 'saved' | 'failed' | 'stays' | 'given-up';
 type OpenWindows = () => Iterable<DesktopWindow>;
+
+const keepsOpen = (outcome: FlushOutcome): boolean => outcome === 'failed' || outcome === 'stays';
 
 /**
  * Pages write their edits a few seconds late. Before a window goes, its page is asked to write what is pending, for a bounded
@@ -48,7 +52,7 @@ export class CloseFlush {
     this.flushing.add(window);
     const outcome = await this.flush(window);
     this.flushing.delete(window);
-    if (window.isDestroyed || outcome === 'failed') return;
+    if (window.isDestroyed || keepsOpen(outcome)) return;
     if (outcome === 'given-up') return window.destroy();
     this.letThrough.add(window);
     window.close();
@@ -80,7 +84,7 @@ export class CloseFlush {
   private async flushAndQuit(openWindows: OpenWindows, request: QuitRequest): Promise<void> {
     this.quitFlushing = true;
     const outcomes = await Promise.all(this.underFlush(openWindows).map((window) => this.flush(window)));
-    if (outcomes.includes('failed')) {
+    if (outcomes.some(keepsOpen)) {
       this.quitFlushing = false;
       return;
     }
@@ -106,24 +110,27 @@ export class CloseFlush {
     if (window.isDestroyed || !window.hasPage) return Promise.resolve('saved');
     const id = ++this.lastRequest;
     return new Promise((resolve) => {
-      const end = Date.now() + LONGEST_FLUSH_MS;
+      let left = LONGEST_FLUSH_MS;
+      let silence = 0;
       const settle = (outcome: FlushOutcome) => {
-        clearTimeout(timer);
+        clearInterval(timer);
         stopListening();
         stopWatching();
         resolve(outcome);
       };
-      const giveUpLater = () =>
-        setTimeout(() => settle('given-up'), Math.min(FLUSH_BEFORE_CLOSE_TIMEOUT_MS, end - Date.now()));
-      let timer = giveUpLater();
+      const timer = setInterval(() => {
+        left -= TICK_MS;
+        silence += TICK_MS;
+        if (left <= 0 || silence >= FLUSH_BEFORE_CLOSE_TIMEOUT_MS) settle('given-up');
+      }, TICK_MS);
       const stopWatching = window.on('closed', () => settle('saved'));
       const stopListening = this.runtime.channels.listen('project:flush-ack', (from, payload) => {
         const answer = payload as { id?: unknown; ok?: unknown } | null;
         if (from !== window || answer?.id !== id) return;
-        if (answer.ok !== 'saving') return settle(answer.ok === false ? 'failed' : 'saved');
         // Large works and slow disks take their time.
-        clearTimeout(timer);
-        timer = giveUpLater();
+        if (answer.ok === 'saving') silence = 0;
+        else if (answer.ok === 'stays') settle('stays');
+        else settle(answer.ok === false ? 'failed' : 'saved');
       });
       window.send('project:flush-before-close', { id, timeoutMs: FLUSH_BEFORE_CLOSE_TIMEOUT_MS });
     });

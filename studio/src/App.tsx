@@ -18,6 +18,7 @@ import {
   useProjectFolderWatch,
   useRestoredDownloads,
 } from './shell/openProject.ts';
+import { useUnwrittenStoryOffer } from './shell/unwrittenStory.ts';
 import { openDocument, useOpenWork, useWork } from './state/document/openWork.ts';
 import { usePloqProject } from './state/document/usePloqProject.ts';
 import { useProjectAssetResolvers } from './state/document/useProjectAssetResolvers.ts';
@@ -98,6 +99,7 @@ function WindowDuties({ desktopMode, projectRoot }: { desktopMode: boolean; proj
   useChangesElsewhere(desktopMode, projectRoot);
   useKeptFileNotices(desktopMode);
   useCopiedWorkQuestion(desktopMode, projectRoot);
+  useUnwrittenStoryOffer(desktopMode, projectRoot);
   useRestoredDownloads(desktopMode, projectRoot);
   useSavesBesideTyping();
   useCloseHandshake(desktopMode);

@@ -114,6 +114,11 @@ const project = {
   ),
   /** Changes with every version of the open story that somebody else writes; null while there is none. */
   markOutsideChanges: call('project:mark-outside-changes', type<(projectRoot: string) => string | null>),
+  /** Keeps the story files of an open work with the user's settings while its folder can't take them. */
+  keepUnwritten: call('project:keep-unwritten', type<(projectRoot: string, story: Record<string, string>) => void>),
+  /** What was kept of the open work and never reached its folder. */
+  findUnwritten: call('project:find-unwritten', type<(projectRoot: string) => R.UnwrittenStory | null>),
+  dropUnwritten: call('project:drop-unwritten', type<(projectRoot: string) => void>),
   changeRecycleBin: call(
     'project:change-recycle-bin',
     type<(projectRoot: string, changes: R.RecycleBinChange[]) => void>,
@@ -121,8 +126,11 @@ const project = {
 
   // Flush before close
   onFlushBeforeClose: event('project:flush-before-close', type<{ id: number; timeoutMs: number }>),
-  /** "saving", said again and again, keeps the window while a long save goes on. */
-  ackFlushBeforeClose: post('project:flush-ack', type<(id: number, ok?: boolean | 'saving') => void>, ['id', 'ok']),
+  /** "saving", said again and again, keeps the window while a long save goes on; "stays" does so as the author wishes. */
+  ackFlushBeforeClose: post('project:flush-ack', type<(id: number, ok?: boolean | 'saving' | 'stays') => void>, [
+    'id',
+    'ok',
+  ]),
   onFlushTimeout: event('project:flush-timeout'),
 
   // Build output and web export

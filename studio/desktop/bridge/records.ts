@@ -118,6 +118,15 @@ export interface OpenedSnapshot extends SnapshotRecovery {
   checksums: Record<string, string>;
 }
 
+/** A story that its folder couldn't take when its window closed. */
+export interface UnwrittenStory {
+  /** Texts by the paths of the story files. */
+  files: Record<string, string>;
+  keptAt: number;
+  /** When the folder last got a story. */
+  savedAt: number;
+}
+
 /** Deleted nodes that are kept, or the deletion whose nodes aren't kept any longer. */
 export interface RecycleBinChange {
   added?: { id: string; chapterUnitId: string };

@@ -59,7 +59,8 @@ function registerFolderHandlers({ runtime: { channels }, project, served }: Need
   channels.handle('project:pick-existing-folder', async (from) => {
     const path = await folders.pickFolder(say('打开作品'), from);
     if (!path) return null;
-    return { path: await open.pathOf(path), meta: await meta.readProjectMeta(path) };
+    const projectMeta = await meta.readProjectMeta(path);
+    return { path: await open.pathOf(path), meta: projectMeta };
   });
 
   channels.handle('project:read-meta', (_, projectRoot) => meta.readProjectMeta(projectRoot));
@@ -154,7 +155,10 @@ async function openInFileManager(system: SystemServices, asked: string): Promise
   await (isPlainFolder ? system.openFile(path) : system.showInFileManager(path));
 }
 
-function registerSnapshotHandlers({ runtime: { channels }, project: { guard, diskOps, meta, open } }: Needs): void {
+function registerSnapshotHandlers({
+  runtime: { channels },
+  project: { guard, diskOps, meta, open, unwritten },
+}: Needs): void {
   channels.handle('project:commit-snapshot', async (_, projectRoot, entries, manifestPaths, isAsked) => {
     try {
       const root = await guard.assertWritableProjectPath(projectRoot, '保存快照');
@@ -177,6 +181,9 @@ function registerSnapshotHandlers({ runtime: { channels }, project: { guard, dis
     return { ...(await recoverSnapshot(root)), projectRoot: root };
   });
   channels.handle('project:mark-outside-changes', (_, projectRoot) => markOutsideChanges(resolve(projectRoot)));
+  channels.handle('project:keep-unwritten', (_, projectRoot, story) => unwritten.keep(resolve(projectRoot), story));
+  channels.handle('project:find-unwritten', (_, projectRoot) => unwritten.find(resolve(projectRoot)));
+  channels.handle('project:drop-unwritten', (_, projectRoot) => unwritten.drop(resolve(projectRoot)));
   channels.handle('project:change-recycle-bin', async (_, projectRoot, changes) => {
     await guard.assertWritableProjectPath(recycleBinPath(projectRoot), '回收池');
     await changeRecycleBin(projectRoot, changes);

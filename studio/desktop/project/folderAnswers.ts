@@ -8,6 +8,8 @@ import { createQueues } from '../bridge/queue.ts';
 import { isPathInsideRoot, pathExists } from './projectFs.ts';
 
 const PATIENCE_MS = 1500;
+/** An external hard disk takes up to 10 s to spin up. */
+const LONGEST_WAKING_MS = 15_000;
 
 const inOrder = createQueues();
 /** What was asked and has no answer yet, by drive. */
@@ -33,13 +35,23 @@ export async function askFolder<Answer>(
 export const folderExists = (folder: string): Promise<boolean | undefined> =>
   askFolder(folder, () => pathExists(folder));
 
-export async function assertFolderAnswers(folder: string): Promise<void> {
-  if ((await folderExists(folder)) === undefined) throw new Error(`文件夹没有响应，请检查网络或磁盘: ${folder}`);
+/** Whether a folder that the author has asked for exists. Fails when it doesn't answer. */
+export async function assertFolderAnswers(folder: string): Promise<boolean> {
+  const exists = await Promise.race([
+    untilFolderAnswers(folder),
+    sleep(LONGEST_WAKING_MS, undefined, { ref: false }),
+  ]);
+  if (exists === undefined) throw new Error(`文件夹没有响应，请检查网络或磁盘: ${folder}`);
+  return exists;
 }
 
 /** For what can wait as long as it takes. */
-export async function untilFolderAnswers(folder: string): Promise<void> {
-  while ((await folderExists(folder)) === undefined) await unanswered.get(await placeOf(folder));
+export async function untilFolderAnswers(folder: string): Promise<boolean> {
+  for (;;) {
+    const exists = await folderExists(folder);
+    if (exists !== undefined) return exists;
+    await unanswered.get(await placeOf(folder));
+  }
 }
 
 /** On the user's own drive only a link can lead to one that hangs, so each folder there is a place of its own. */

@@ -5,7 +5,7 @@ import type { SystemServices } from '../runtime/index.ts';
 import { readSettings, writeSettings } from '../userSettings.ts';
 import { askFolder, assertFolderAnswers, folderExists } from './folderAnswers.ts';
 import { readEntries } from './folderEntries.ts';
-import { isPathInsideRoot, pathExists, realPath } from './projectFs.ts';
+import { isPathInsideRoot, realPath } from './projectFs.ts';
 import { PROJECT_META_FILE, type ProjectMetaFiles, SYSTEM_DIR, TEMPLATE_DRAFT_DIR } from './projectMeta.ts';
 import { createQueue } from '../bridge/queue.ts';
 import { MAIN_FILE, readMain, workIdIn } from './storyFiles.ts';
@@ -191,8 +191,7 @@ export class RecentProjects {
 
   async #deleteFolder(entry: TrashedProject, warning: string): Promise<void> {
     const { path } = entry;
-    await assertFolderAnswers(path);
-    if (!(await pathExists(path))) return;
+    if (!(await assertFolderAnswers(path))) return;
     const folder = await this.#folderToDelete(entry);
     try {
       await this.needs.system.moveToTrash(folder);

@@ -7,6 +7,7 @@ import { FileOperations } from './fileOperations.ts';
 import { ProjectMetaFiles } from './projectMeta.ts';
 import { readRecentProjectCover } from './recentCover.ts';
 import { RecentProjects } from './recentProjects.ts';
+import { UnwrittenStories } from './unwrittenStories.ts';
 import { UserFolders } from './userFolders.ts';
 import { WorkCopies } from './workCopies.ts';
 import { WriteGuard } from './writeGuard.ts';
@@ -43,5 +44,6 @@ export function createProjectServices(
     personal: () => Promise.all((['desktop', 'downloads', 'documents'] as const).map((name) => app.userFolder(name))),
   });
   const copies = new WorkCopies(app.userDataFolder, recent);
-  return { diskOps, folders, meta, files, authorFiles, open, recent, copies, guard };
+  const unwritten = new UnwrittenStories(app.userDataFolder);
+  return { diskOps, folders, meta, files, authorFiles, open, recent, copies, guard, unwritten };
 }

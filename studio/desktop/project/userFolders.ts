@@ -4,7 +4,7 @@ import type { PickFileOptions } from '../bridge/records.ts';
 import type { Application, ChooserOptions, DesktopWindow, SystemServices } from '../runtime/index.ts';
 import { createQueue } from '../bridge/queue.ts';
 import { say } from '../language.ts';
-import { folderExists } from './folderAnswers.ts';
+import { assertFolderAnswers } from './folderAnswers.ts';
 import { readSettings, writeSettings } from '../userSettings.ts';
 
 const APP_SETTINGS_FILE = 'app-settings.json';
@@ -32,7 +32,7 @@ export class UserFolders {
   /** The usual folder is made with the first work in it. One that the author chose isn't made anew: its drive may be out. */
   async getFolderForNewWork(): Promise<string> {
     const chosen = await this.#chosenDraftsFolder();
-    if (chosen && !(await folderExists(chosen))) {
+    if (chosen && !(await assertFolderAnswers(chosen))) {
       throw new Error(`草稿保存位置不存在或无法访问，请检查或更改该位置: ${chosen}`);
     }
     return this.getDraftsDirectory();

@@ -24,8 +24,10 @@ import {
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { followSaveStatus, getSaveStatus } from '#studio/state/saving/saveStatus.ts';
 import { saveUnwrittenTexts } from '#studio/state/saving/TextFileDraft.ts';
+import { openOrGiveUp, orWayOut } from '#studio/state/saving/wayOut.ts';
 import { getView, selectChapter } from '#studio/state/view/viewState.ts';
 import { AUTHOR_ANSWER_MS } from '../../desktop/bridge/mcp.ts';
+import { keepUnwrittenStory } from './unwrittenStory.ts';
 
 const TITLE_DELAY_MS = 400;
 /** The main process gives up a page that it hasn't heard of for some seconds. */
@@ -74,17 +76,25 @@ export function useCloseHandshake(desktopMode: boolean): void {
       const stillSaving = setInterval(() => bridge.ackFlushBeforeClose(id, 'saving'), STILL_SAVING_MS);
       try {
         leaveField();
-        await Promise.all([saveOpenWork(), finishLastWrites()]);
-        await projectSaveController.flush();
+        const writing = Promise.all([saveOpenWork(), finishLastWrites()]).then(() => projectSaveController.flush());
+        const choice = await orWayOut(writing, (signal) => askToLeave(folderIsSilent(), signal));
+        if (choice === 'stay') return bridge.ackFlushBeforeClose(id, 'stays');
         // Who closes the window now may take the files for copied, and delete them from the camera's card.
         if (isImporting) throw new Error(translate('save.still_importing', '素材还在导入'));
         bridge.ackFlushBeforeClose(id, true);
       } catch (error) {
-        const warning = translate('save.close_refused', '修改尚未保存：{reason}。再次关闭窗口将丢弃这些修改。', {
-          reason: errorText(error),
-        });
+        const isUnsaved = getSaveStatus().status === 'error';
+        const reason = errorText(error);
+        const warning =
+          isUnsaved && (await keepUnwrittenStory())
+            ? translate(
+                'save.close_keeps',
+                '修改尚未保存：{reason}。再次关闭窗口时，修改会保存在这台电脑上，下次打开这部作品时可以恢复。',
+                { reason },
+              )
+            : translate('save.close_refused', '修改尚未保存：{reason}。再次关闭窗口将丢弃这些修改。', { reason });
         const notice = notify('error', warning, { id: 'close-refused', duration: DISCARD_OFFER_MS });
-        if (getSaveStatus().status === 'error') whenSaved(() => dismissNotice(notice));
+        if (isUnsaved) whenSaved(() => dismissNotice(notice));
         bridge.ackFlushBeforeClose(id, false);
       } finally {
         clearInterval(stillSaving);
@@ -152,7 +162,7 @@ function storeFolderTitle(projectRoot: string, workTitle: string): Promise<void>
 
 /** Also opens the open work once more, which then shows what somebody else has made of it. */
 export const switchToFolder = (projectRoot: string, title: string): Promise<void> =>
-  switchTo(() => openProjectFolderAtPath(projectRoot, title), projectRoot);
+  switchTo(() => openOrGiveUp(projectRoot, () => openProjectFolderAtPath(projectRoot, title)), projectRoot);
 
 /** The open work stays as it is until the next one has been read, unless both lie in the same folder, named beforehand. */
 export async function switchTo(read: () => Promise<OpenedProject | null>, folder?: string): Promise<void> {
@@ -197,29 +207,43 @@ async function switchOnRequest(read: () => Promise<OpenedProject | null>): Promi
     throw new Error(translate('save.author_stays', '作者还在编辑当前作品，未切换作品'));
   const request = { reason, signal: AbortSignal.timeout(AUTHOR_ANSWER_MS) };
   if (!(await mayLeave(request))) throw new Error(translate('save.not_switched', '当前作品有未保存的修改，未切换作品'));
-  await saveOpenWork();
+  await orWayOut(saveOpenWork(), () => Promise.reject(new Error(folderIsSilent())));
   await switchTo(read);
 }
 
 /** Edits that cannot be saved, on a drive that is gone for example, would else hold the author in their work for good. */
 async function saveOrGiveUp(): Promise<'saved' | 'given-up' | 'stay'> {
   try {
-    await saveOpenWork();
-    return 'saved';
+    const saving = saveOpenWork().then(() => 'saved' as const);
+    return await orWayOut(saving, (signal) => askToLeave(folderIsSilent(), signal));
   } catch (error) {
-    return new Promise((resolve) => {
-      dialogRegistry.open('builtin.dialog.confirm', {
-        title: translate('save.unsaved', '修改尚未保存'),
-        message: errorText(error),
-        detail: translate('save.leaving_discards', '离开作品将丢弃这些修改。'),
-        confirmLabel: translate('save.discard', '丢弃修改并离开'),
-        cancelLabel: translate('save.stay', '留在作品中'),
-        danger: true,
-        onConfirm: () => resolve('given-up'),
-        onCancel: () => resolve('stay'),
-      });
-    });
+    return askToLeave(errorText(error));
   }
+}
+
+const folderIsSilent = (): string =>
+  translate('save.waiting.saving', '还在等待作品文件夹写入修改：{folder}', {
+    folder: openDocument.work.projectRoot ?? '',
+  });
+
+async function askToLeave(reason: string, signal?: AbortSignal): Promise<'given-up' | 'stay'> {
+  // Before the question, for the window may be ended while that stands.
+  const isKept = await keepUnwrittenStory();
+  return new Promise((resolve) => {
+    const question = {
+      title: translate('save.unsaved', '修改尚未保存'),
+      message: reason,
+      detail: isKept
+        ? translate('save.leaving_keeps', '如果现在离开，修改会保存在这台电脑上，下次打开这部作品时可以恢复。')
+        : translate('save.leaving_discards', '离开作品将丢弃这些修改。'),
+      confirmLabel: isKept ? translate('save.leave', '离开作品') : translate('save.discard', '丢弃修改并离开'),
+      cancelLabel: translate('save.stay', '留在作品中'),
+      danger: !isKept,
+      onConfirm: () => resolve('given-up'),
+      onCancel: () => resolve('stay'),
+    };
+    if (!signal?.aborted) dialogRegistry.open('builtin.dialog.confirm', question, { signal });
+  });
 }
 
 function replaceWork(next: OpenedProject | null): void {
@@ -236,7 +260,7 @@ async function openNamedFolder(folder: string, title: string, open: typeof switc
   if (folder === openDocument.work.projectRoot) return;
   const meta = folder && (await getProjectBridge().readMeta(folder));
   if (!meta) throw new Error(translate('shell.folder_gone_no', '作品目录不存在或不是合法的 Vantoro 作品'));
-  await open(() => openProjectFolderAtPath(folder, title || (meta.title ?? '')));
+  await open(() => openOrGiveUp(folder, () => openProjectFolderAtPath(folder, title || (meta.title ?? ''))));
 }
 
 function tellOfCrash(): void {

@@ -97,7 +97,41 @@ test('a work that cannot be saved is left only by an author who gives its edits 
   asked[0]!.onConfirm();
   await vi.waitFor(() => expect(steps).toEqual(['asked', '雪', SNOW]));
   await projectSaveController.flush();
-  expect([commitSnapshot.mock.calls.length, getSaveStatus().status]).toEqual([2, 'saved']);
+  expect([commitSnapshot.mock.calls.length, getSaveStatus().status]).toEqual([2, 'idle']);
+});
+
+test('who leaves a work whose folder hangs is asked after a while, and the story is kept here until the folder has it', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const answers = { keepUnwritten: vi.fn<() => Promise<void>>(async () => {}), dropUnwritten: vi.fn<() => Promise<void>>(async () => {}) };
+  Object.assign(vantoroDesktop!.project, answers);
+  const asked = vi.spyOn(dialogRegistry, 'open').mockReturnValue('');
+  const questions = () => asked.mock.calls.map(([, props]) => props as unknown as ConfirmDialogProps);
+  openWork();
+  let write = () => {};
+  commitSnapshot.mockImplementation(() => new Promise((resolve) => (write = resolve)));
+  const closing = [closeOpenWork()];
+  await vi.advanceTimersByTimeAsync(4900);
+  expect(questions()).toEqual([]);
+  await vi.waitFor(() => expect(questions()).toHaveLength(1));
+  expect(answers.keepUnwritten).toHaveBeenCalledOnce();
+  questions()[0]!.onCancel();
+  await Promise.all(closing);
+  expect([openDocument.work.projectRoot, answers.dropUnwritten.mock.calls]).toEqual([RAIN, []]);
+  write();
+  await vi.waitFor(() => expect(answers.dropUnwritten).toHaveBeenCalledOnce());
+
+  openDocument.work.edit((work) => ({ ...work, markdown: '雨停了。' }));
+  closing.push(closeOpenWork());
+  await vi.waitFor(() => expect(questions()).toHaveLength(2), { timeout: 10_000 });
+  questions()[1]!.onConfirm();
+  await Promise.all(closing);
+  // The next work closes without a word.
+  openDocument.open(createMinimalPloqSnapshot(), SNOW);
+  await closeOpenWork();
+  write();
+  await vi.advanceTimersByTimeAsync(0);
+  expect([openDocument.work.projectRoot, answers.dropUnwritten.mock.calls.length]).toEqual([null, 1]);
 });
 
 test('a text that was just edited is written before its work closes', async () => {

@@ -28,6 +28,7 @@ import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { commitEntriesDelta, type StoryEntries } from './entryBaseline.ts';
 import { ingestStory, readSnapshotFromDisk } from './readProject.ts';
 import { errorText } from '#studio/platform/errorText.ts';
+import { openOrGiveUp } from './wayOut.ts';
 
 export interface OpenedProject {
   projectRoot: string;
@@ -174,7 +175,8 @@ export async function pickProjectFolder(): Promise<{ projectRoot: string; title:
 
 export async function openExistingProjectFolder(): Promise<OpenedProject | null> {
   const chosen = await pickProjectFolder();
-  return chosen && openProjectFolderAtPath(chosen.projectRoot, chosen.title);
+  if (!chosen) return null;
+  return openOrGiveUp(chosen.projectRoot, () => openProjectFolderAtPath(chosen.projectRoot, chosen.title));
 }
 
 export async function openProjectFolderAtPath(folder: string, title: string): Promise<OpenedProject> {

@@ -168,7 +168,7 @@ export function createProjectSaveController({
     },
     async flush(projectRoot) {
       const chosen = projectRoot === undefined ? [...slots.values()] : [slotOf(projectRoot)];
-      for (const slot of chosen) {
+      for (const slot of chosen.filter(({ dirty, isWriting }) => dirty || isWriting)) {
         stopRetrying(slot);
         await requestPass(slot, true);
       }
@@ -177,7 +177,7 @@ export function createProjectSaveController({
       const slot = slotOf(projectRoot);
       if (slot.dirty) setSaveStatus('idle');
       Object.assign(slot, { dirty: null, isAsked: false });
-      // A write that is under way goes on, but nobody wants it tried again.
+      // A write that is under way goes on, but nobody wants it tried again, or waits for it.
       slot.isWriting = false;
       stopTimer(slot);
       stopRetrying(slot);

@@ -18,6 +18,7 @@ import {
   parsePloqIntoNewProjectFolder,
   resolveDraftsDirectory,
 } from '#studio/state/saving/projectFolder.ts';
+import { openOrGiveUp } from '#studio/state/saving/wayOut.ts';
 import { useRecentProjects, useTrashedProjects, useWelcomeRecentRefresh } from './project-lists.ts';
 
 /** A work is being created, opened from a folder or from its card, or imported. */
@@ -100,12 +101,15 @@ function useOpening(onReady: (project: OpenedProject) => void, refreshRecent: ()
     openingPath: busy === 'card' ? openingPath : null,
     error,
     setError,
-    handleNewProject: () => open('new', () => createNewProjectFolder(t('welcome.untitled', '未命名作品'))),
+    handleNewProject: () =>
+      open('new', () =>
+        openOrGiveUp(draftsDirectory.get(), () => createNewProjectFolder(t('welcome.untitled', '未命名作品'))),
+      ),
     handleOpenFolder: () => open('open', openExistingProjectFolder),
     handleParsePloqFile: (file: File) => open('parse', () => parsePloqIntoNewProjectFolder(file)),
     handleOpenRecent: (entry: RecentProject) => {
       setOpeningPath(entry.path);
-      return open('card', () => openRecent(entry));
+      return open('card', () => openOrGiveUp(entry.path, () => openRecent(entry)));
     },
   };
 }

@@ -1,0 +1,66 @@
+// Stories that their folders couldn't take when their windows closed: a network was away, or a drive hung. Each lies with the
+// user's own settings until the author has opened its work again and has decided.
+import { createHash } from 'node:crypto';
+import { readdir, rm, stat } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import type { UnwrittenStory } from '../bridge/records.ts';
+import { folderExists } from './folderAnswers.ts';
+import { ownWorkIds } from './outsideChanges.ts';
+import { nullWhenMissing, readJsonRecord, writeJson } from './projectFs.ts';
+import { MAIN_FILE, readOwnFile } from './storyFiles.ts';
+
+interface KeptStory {
+  projectRoot: string;
+  /** All that the work may be called on its disk: the author can change its id. */
+  workIds: string[];
+  keptAt: number;
+  files: Record<string, string>;
+}
+
+export class UnwrittenStories {
+  readonly #folder: string;
+
+  constructor(userDataFolder: string) {
+    this.#folder = join(userDataFolder, 'unwritten-stories');
+  }
+
+  /** Asks nothing of the work's folder, which may never answer. */
+  async keep(projectRoot: string, files: Record<string, string>): Promise<void> {
+    const story: KeptStory = { projectRoot: resolve(projectRoot), workIds: ownWorkIds(projectRoot), keptAt: Date.now(), files };
+    const name = createHash('sha256').update(`${story.workIds[0]} ${story.projectRoot}`).digest('hex');
+    await writeJson(join(this.#folder, `${name}.json`), story);
+  }
+
+  /** For a work that is open. Null also when its folder has got the story after all. */
+  async find(projectRoot: string): Promise<UnwrittenStory | null> {
+    const kept = await this.#find(projectRoot);
+    if (!kept) return null;
+    const main = join(projectRoot, MAIN_FILE);
+    // The manifest has the checksums of all other files.
+    if (String(await readOwnFile(main)) === kept.files[MAIN_FILE]) {
+      await rm(kept.file, { force: true });
+      return null;
+    }
+    return { files: kept.files, keptAt: kept.keptAt, savedAt: (await stat(main)).mtimeMs };
+  }
+
+  async drop(projectRoot: string): Promise<void> {
+    const kept = await this.#find(projectRoot);
+    if (kept) await rm(kept.file, { force: true });
+  }
+
+  async #find(projectRoot: string): Promise<(KeptStory & { file: string }) | undefined> {
+    const names = (await readdir(this.#folder).catch(nullWhenMissing)) ?? [];
+    const files = names.filter((name) => name.endsWith('.json')).map((name) => join(this.#folder, name));
+    const all = await Promise.all(
+      files.map(async (file) => ({ ...((await readJsonRecord(file)) as KeptStory | null), file }) as KeptStory & { file: string }),
+    );
+    const ids = ownWorkIds(projectRoot);
+    const ofWork = all.filter(({ workIds }) => workIds?.some((id) => ids.includes(id)));
+    const ofFolder = ofWork.find((story) => story.projectRoot === resolve(projectRoot));
+    if (ofFolder) return ofFolder;
+    // A work that was moved, or whose drive has another name now. Of a copy the other folder is still there.
+    for (const story of ofWork) if ((await folderExists(story.projectRoot)) === false) return story;
+    return undefined;
+  }
+}

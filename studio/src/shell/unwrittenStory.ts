@@ -1,0 +1,80 @@
+/** What becomes of edits that their folder can't take when the author leaves: they are kept here, and offered at the next opening. */
+import { useEffect } from 'react';
+import { notify } from '#studio/components/notice.tsx';
+import { translate } from '#studio/i18n/language.tsx';
+import { getProjectBridge, type UnwrittenStory } from '#studio/platform/desktopBridge.ts';
+import { errorText } from '#studio/platform/errorText.ts';
+import { dialogRegistry } from '#studio/registries/registries.ts';
+import { prepareChapterTexts } from '#studio/state/bundle/chapterText.ts';
+import { packPloqEntries } from '#studio/state/bundle/pack.ts';
+import { openDocument, type OpenWork } from '#studio/state/document/openWork.ts';
+import { newOriginalsFolder } from '#studio/state/files/originals.ts';
+import { ingestStory } from '#studio/state/saving/readProject.ts';
+import { projectSaveController } from '#studio/state/saving/saveController.ts';
+import { followSaveStatus, getSaveStatus } from '#studio/state/saving/saveStatus.ts';
+
+/** False when the open story can't be kept here either. */
+export async function keepUnwrittenStory(): Promise<boolean> {
+  const { work } = openDocument;
+  const { projectRoot, current } = work;
+  if (!projectRoot || !current) return false;
+  const bridge = getProjectBridge();
+  try {
+    await prepareChapterTexts(current.chapters);
+    await bridge.keepUnwritten(projectRoot, Object.fromEntries(packPloqEntries(current)));
+  } catch (error) {
+    console.warn('[project] 未写入的修改未能另存:', error);
+    return false;
+  }
+  const stop = followSaveStatus(() => {
+    const isLeft = openDocument.work !== work;
+    if (!isLeft && getSaveStatus().status !== 'saved') return;
+    stop();
+    if (!isLeft) bridge.dropUnwritten(projectRoot).catch(tell);
+  });
+  return true;
+}
+
+const tell = (error: unknown) => void notify('error', errorText(error));
+
+export function useUnwrittenStoryOffer(desktopMode: boolean, projectRoot: string | null): void {
+  useEffect(() => {
+    if (!desktopMode || !projectRoot) return;
+    offerUnwrittenStory(openDocument.work, projectRoot).catch(tell);
+  }, [desktopMode, projectRoot]);
+}
+
+async function offerUnwrittenStory(work: OpenWork, projectRoot: string): Promise<void> {
+  const bridge = getProjectBridge();
+  const kept = await bridge.findUnwritten(projectRoot);
+  if (!kept || openDocument.work !== work) return;
+  const [keptAt, savedAt] = [kept.keptAt, kept.savedAt].map((time) => new Date(time).toLocaleString());
+  dialogRegistry.open('builtin.dialog.confirm', {
+    title: translate('save.unwritten.title', '恢复没有写入的修改？'),
+    message: translate(
+      'save.unwritten.message',
+      '上次离开这部作品时，它的文件夹无法写入，修改保存在了这台电脑上（{keptAt}）。文件夹中的版本保存于 {savedAt}。',
+      { keptAt: keptAt!, savedAt: savedAt! },
+    ),
+    detail: translate('save.unwritten.detail', '恢复后，文件夹中现在的版本会保留在 .HV/originals 中。'),
+    confirmLabel: translate('save.unwritten.restore', '恢复修改'),
+    alwaysAllowLabel: translate('save.unwritten.discard', '丢弃修改'),
+    cancelLabel: translate('save.unwritten.later', '以后再说'),
+    onConfirm: () => void restore(work, projectRoot, kept).catch(tell),
+    onAlwaysAllow: () => void bridge.dropUnwritten(projectRoot).catch(tell),
+  });
+}
+
+/** The kept story goes only once the folder has it. */
+async function restore(work: OpenWork, projectRoot: string, { files }: UnwrittenStory): Promise<void> {
+  const bridge = getProjectBridge();
+  const { snapshot } = await ingestStory(new Map(Object.entries(files)));
+  if (!work.current) return;
+  const folder = `${projectRoot}/${newOriginalsFolder()}`;
+  for (const [path, text] of packPloqEntries(work.current)) {
+    if (files[path] !== text) await bridge.writeTextFile(`${folder}/${path}`, text);
+  }
+  work.edit(() => snapshot, { description: translate('save.unwritten.restore', '恢复修改') });
+  await projectSaveController.flush(projectRoot);
+  await bridge.dropUnwritten(projectRoot);
+}
