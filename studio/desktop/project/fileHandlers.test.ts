@@ -2,7 +2,8 @@ import disk from 'node:fs';
 import { readdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
-import { describe, expect, test, vi } from 'vitest';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import fs from 'node:fs/promises';
 import type { ImportProgress, KeptFile } from '../bridge/records.ts';
 import { FakeWindow, fakeRuntime } from '../runtime/fakeRuntime.ts';
@@ -353,14 +354,35 @@ describe('files of a project', () => {
     expect(await ask('move-paths', [at('work/films/Build')], at('work/old'))).toEqual([at('work/old/Build')]);
   });
 
-  test('a cancelled import says what came in before', async () => {
+  test('an import from a share that hangs ends as soon as it is cancelled, and says what came in before', async () => {
     const { at, ask, from } = await studioOn({ [`work/${META}`]: '{}', a: '', b: '' });
-    from.on('sent', (_, progress) => void (progress?.current === 1 && ask('cancel-import')));
+    const { cp } = fs;
+    let answer = () => {};
+    const copying = vi.spyOn(fs, 'cp').mockImplementation(async (source, ...rest) => {
+      if (source === at('b')) {
+        await new Promise<void>((resolve) => {
+          answer = resolve;
+          void ask('cancel-import');
+        });
+      }
+      return cp(source, ...rest);
+    });
+    syncBuiltinESMExports();
+    onTestFinished(() => {
+      copying.mockRestore();
+      syncBuiltinESMExports();
+    });
     expect(await ask('import-paths', [at('a'), at('b')], at('work'))).toEqual({
       paths: [at('work/a')],
       failures: [],
       cancelled: true,
     });
+    expect(from.sent.at(-2)).toMatchObject(['project:import-progress', { phase: 'cancelled' }]);
+    expect(await readdir(at('work'))).toHaveLength(2);
+    answer();
+    await expect.poll(() => copying.mock.settledResults.length).toBe(2);
+    await sleep(50);
+    expect(await readdir(at('work'))).toEqual(['.HV', 'a']);
   });
 
   test('imports of one name at once keep both files, and a window cancels only its own', async () => {

@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { cp, lstat, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { nameFinder, nameKey, PLOQ_LIVE_ROOT_FILES } from '#schema/ploq/storyPaths.ts';
@@ -17,7 +18,7 @@ import { messageOf } from '../unknownValues.ts';
 
 interface ImportRun {
   currentFile: string;
-  isCancelled: boolean;
+  cancelling: AbortController;
 }
 
 /** The imports of one window that overlap. Its page is told of them as one, since the end of one alone would hide the others. */
@@ -40,9 +41,9 @@ export class FileOperations {
     return this.#imports.has(window);
   }
 
-  /** Running imports of the window stop before their next item. */
+  /** Running imports of the window end at once. A copy that is under way goes when the system gives it back. */
   cancelActiveImport(from: DesktopWindow): void {
-    for (const run of this.#imports.get(from)?.running ?? []) run.isCancelled = true;
+    for (const { cancelling } of this.#imports.get(from)?.running ?? []) cancelling.abort();
   }
 
   /** Brings files and folders from outside into the project; one that fails does not stop the others. */
@@ -55,7 +56,9 @@ export class FileOperations {
       failures: [],
       isCancelled: false,
     };
-    const run: ImportRun = { currentFile: '', isCancelled: false };
+    const run: ImportRun = { currentFile: '', cancelling: new AbortController() };
+    const { signal } = run.cancelling;
+    const cancelled = once(signal, 'abort').then(() => null);
     const paths: string[] = [];
     const failures: ImportFailure[] = [];
     const noteFailure = (path: string, error: unknown) => {
@@ -74,12 +77,13 @@ export class FileOperations {
     try {
       await makeFolder(targetDir);
       for (const source of sources) {
-        if (run.isCancelled) break;
+        if (signal.aborted) break;
         run.currentFile = basename(source);
         all.begun++;
         report();
         try {
-          const path = await copyInto(targetDir, source);
+          const path = await Promise.race([copyInto(targetDir, source, undefined, signal), cancelled]);
+          if (path === null) break;
           paths.push(path);
           // A folder counts as the files in it.
           const count = await countFiles(path);
@@ -95,12 +99,12 @@ export class FileOperations {
       throw error;
     } finally {
       all.running.delete(run);
-      all.isCancelled ||= run.isCancelled;
+      all.isCancelled ||= signal.aborted;
       if (all.running.size === 0) this.#imports.delete(from);
       report();
       if (!from.isDestroyed) from.send('project:dir-changed');
     }
-    return { paths, failures, cancelled: run.isCancelled };
+    return { paths, failures, cancelled: signal.aborted };
   }
 
   async copyPathsToFolder(sources: string[], targetDir: string): Promise<void> {
@@ -183,12 +187,17 @@ async function countFiles(path: string): Promise<number> {
   return Math.max(1, entries.filter((entry) => !entry.isDirectory()).length);
 }
 
-async function copyInto(targetDir: string, source: string, numbered?: (n: number) => string): Promise<string> {
+async function copyInto(
+  targetDir: string,
+  source: string,
+  numbered?: (n: number) => string,
+  signal?: AbortSignal,
+): Promise<string> {
   const isFolder = (await stat(source)).isDirectory();
   if (isFolder && isPathInsideRoot(await realPath(source), await realPath(targetDir))) {
     throw new Error(`不能把文件夹「${basename(source)}」复制到它自身内部`);
   }
-  return copyWhole(source, targetDir, () => findPlace(targetDir, source, isFolder, numbered));
+  return copyWhole(source, targetDir, () => findPlace(targetDir, source, isFolder, numbered), signal);
 }
 
 /** Answers the new place. */
@@ -212,14 +221,23 @@ export async function moveWhole(
   }
 }
 
-async function copyWhole(source: string, targetDir: string, findFreeName: () => Promise<string>): Promise<string> {
+async function copyWhole(
+  source: string,
+  targetDir: string,
+  findFreeName: () => Promise<string>,
+  signal?: AbortSignal,
+): Promise<string> {
   const from = await realPath(source);
-  const filter = async (path: string) => !UNFINISHED_WRITE.test(path) && !(await leadsBackUp(path, from));
+  const filter = async (path: string) =>
+    !signal?.aborted && !UNFINISHED_WRITE.test(path) && !(await leadsBackUp(path, from));
   return writeWhole(
     targetDir,
     // Of a link the film is copied and not the way there, which may end with a card that is taken out.
     (unfinished) => cp(from, unfinished, { recursive: true, dereference: true, filter }),
-    (whole) => moveToFreeName(whole, findFreeName),
+    (whole) => {
+      signal?.throwIfAborted();
+      return moveToFreeName(whole, findFreeName);
+    },
   );
 }
 

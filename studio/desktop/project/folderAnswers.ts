@@ -37,10 +37,7 @@ export const folderExists = (folder: string): Promise<boolean | undefined> =>
 
 /** Whether a folder that the author has asked for exists. Fails when it doesn't answer. */
 export async function assertFolderAnswers(folder: string): Promise<boolean> {
-  const exists = await Promise.race([
-    untilFolderAnswers(folder),
-    sleep(LONGEST_WAKING_MS, undefined, { ref: false }),
-  ]);
+  const exists = await Promise.race([untilFolderAnswers(folder), sleep(LONGEST_WAKING_MS, undefined, { ref: false })]);
   if (exists === undefined) throw new Error(`文件夹没有响应，请检查网络或磁盘: ${folder}`);
   return exists;
 }

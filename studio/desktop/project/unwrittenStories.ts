@@ -26,7 +26,12 @@ export class UnwrittenStories {
 
   /** Asks nothing of the work's folder, which may never answer. */
   async keep(projectRoot: string, files: Record<string, string>): Promise<void> {
-    const story: KeptStory = { projectRoot: resolve(projectRoot), workIds: ownWorkIds(projectRoot), keptAt: Date.now(), files };
+    const story: KeptStory = {
+      projectRoot: resolve(projectRoot),
+      workIds: ownWorkIds(projectRoot),
+      keptAt: Date.now(),
+      files,
+    };
     const name = createHash('sha256').update(`${story.workIds[0]} ${story.projectRoot}`).digest('hex');
     await writeJson(join(this.#folder, `${name}.json`), story);
   }
@@ -53,7 +58,10 @@ export class UnwrittenStories {
     const names = (await readdir(this.#folder).catch(nullWhenMissing)) ?? [];
     const files = names.filter((name) => name.endsWith('.json')).map((name) => join(this.#folder, name));
     const all = await Promise.all(
-      files.map(async (file) => ({ ...((await readJsonRecord(file)) as KeptStory | null), file }) as KeptStory & { file: string }),
+      files.map(
+        async (file) =>
+          ({ ...((await readJsonRecord(file)) as KeptStory | null), file }) as KeptStory & { file: string },
+      ),
     );
     const ids = ownWorkIds(projectRoot);
     const ofWork = all.filter(({ workIds }) => workIds?.some((id) => ids.includes(id)));

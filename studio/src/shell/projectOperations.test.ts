@@ -103,7 +103,10 @@ test('a work that cannot be saved is left only by an author who gives its edits 
 test('who leaves a work whose folder hangs is asked after a while, and the story is kept here until the folder has it', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const answers = { keepUnwritten: vi.fn<() => Promise<void>>(async () => {}), dropUnwritten: vi.fn<() => Promise<void>>(async () => {}) };
+  const answers = {
+    keepUnwritten: vi.fn<() => Promise<void>>(async () => {}),
+    dropUnwritten: vi.fn<() => Promise<void>>(async () => {}),
+  };
   Object.assign(vantoroDesktop!.project, answers);
   const asked = vi.spyOn(dialogRegistry, 'open').mockReturnValue('');
   const questions = () => asked.mock.calls.map(([, props]) => props as unknown as ConfirmDialogProps);

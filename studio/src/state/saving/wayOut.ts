@@ -37,7 +37,9 @@ export const openOrGiveUp = (
       new Promise<null | undefined>((resolve) => {
         const question = {
           title: translate('save.waiting.title', '文件夹还没有响应'),
-          message: translate('save.waiting.opening', '还在等待 {folder}。磁盘可能正在启动，或者网络已断开。', { folder }),
+          message: translate('save.waiting.opening', '还在等待 {folder}。磁盘可能正在启动，或者网络已断开。', {
+            folder,
+          }),
           confirmLabel: translate('save.waiting.give_up', '不再等待'),
           cancelLabel: translate('save.waiting.wait', '继续等待'),
           onConfirm: () => resolve(null),

@@ -5,9 +5,12 @@ import { isOutage } from '#studio/auth/outage.ts';
 import { dispatchCreditsLocked, parseRequiredCredits } from '#studio/auth/top-up/creditsLocked.ts';
 import { type TextValues, translate } from '#studio/i18n/language.tsx';
 
-const POLL_DEADLINE_MS = 15 * 60_000;
+// Waits are counted by their pauses: a computer that sleeps makes none, and has no network yet when it wakes.
+const LONGEST_WAIT_MS = 15 * 60_000;
+/** So many questions without an answer end a long wait: the next one may bring a result that is paid for. */
+const LONGEST_SILENCE = 6;
 /** A restart takes seconds. */
-const RESULT_DEADLINE_MS = 60_000;
+const RESULT_TRIES = 24;
 const RESULT_PAUSE_MS = 2500;
 
 export type Fields = Record<string, unknown>;
@@ -71,7 +74,7 @@ const isPassing = ({ status }: { status: number }) => isOutage({ status }) || [4
 
 /** Fetches a file that a finished task has left. It is paid for too, so what passes is waited out for a while. */
 export async function fetchResult(url: string): Promise<Response> {
-  for (const deadline = Date.now() + RESULT_DEADLINE_MS; Date.now() < deadline;) {
+  for (let tries = 0; tries < RESULT_TRIES; tries++) {
     const response = await fetch(url).catch(() => undefined);
     if (response && !isPassing(response)) return response;
     await new Promise((resolve) => setTimeout(resolve, RESULT_PAUSE_MS));
@@ -82,22 +85,25 @@ export async function fetchResult(url: string): Promise<Response> {
 /** Gives the status of the finished task. The task is paid for, so what passes does not end the wait. */
 export async function pollTask(kind: TaskKind, taskId: string, { signal, onStatus }: Following): Promise<Fields> {
   const { modelKey, name, pauseMs } = kind;
-  const deadline = Date.now() + POLL_DEADLINE_MS;
-  for (let polls = 0; ; polls++) {
+  for (let [polls, waited, silence] = [0, 0, 0]; ; polls++) {
     const answer = await callTasks(`${modelKey}?taskId=${encodeURIComponent(taskId)}`).catch(() => undefined);
     signal?.throwIfAborted();
+    silence++;
     if (answer && !isPassing(answer)) {
+      silence = 0;
       const { ok, fields } = answer;
       if (!ok) throw failureOf(fields, text('status_failed', '查询{task}任务失败', { task: name() }));
       onStatus?.(fields);
       if (fields.status === 'SUCCESS') return fields;
       if (fields.status === 'FAILURE' || fields.status === 'CANCELLED') throw taskFailure(kind, fields);
     }
-    if (Date.now() > deadline) {
+    if (waited > LONGEST_WAIT_MS && (silence === 0 || silence >= LONGEST_SILENCE)) {
       const timedOut = '{task}等待超时，任务 {taskId} 可能仍在运行，请稍后重试';
       throw new Error(text('timed_out', timedOut, { task: name(), taskId }));
     }
-    await new Promise((resolve) => setTimeout(resolve, pauseMs(polls)));
+    const pause = pauseMs(polls);
+    await new Promise((resolve) => setTimeout(resolve, pause));
+    waited += pause;
     signal?.throwIfAborted();
   }
 }

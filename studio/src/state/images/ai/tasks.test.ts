@@ -30,6 +30,18 @@ test.each<[string, (object | number)[], unknown]>([
   expect(listeners.size).toBe(0);
 });
 
+test('a task that ended while the computer slept brings its result, though the network comes back later', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] });
+  const statuses = [{ status: 'RUNNING' }, 504, { status: 'SUCCESS', layerImages: ['a'] }];
+  stubProject().answers['?taskId=t'] = () => statuses.shift()!;
+  const ended = vi.fn();
+  void outcomeOf(pollDecompose('t')).then(ended);
+  await vi.advanceTimersByTimeAsync(1000);
+  vi.setSystemTime(Date.now() + 8 * 3_600_000);
+  while (ended.mock.calls.length === 0) await vi.advanceTimersByTimeAsync(30_000);
+  expect(ended).toHaveBeenCalledWith(expect.objectContaining({ layerImages: ['a'] }));
+});
+
 test('a task that the account can not pay for says so, and has the top-up offered', async () => {
   const { answers } = stubProject();
   const offer = vi.fn();
