@@ -32,6 +32,9 @@ const ENGLISH = {
   // A window that hangs. These become part of scripts, so they hold no quotation marks.
   '这个窗口没有响应。可以继续等待，也可以关闭它；还没有保存的修改会丢失。':
     'This window is not responding. Wait for it, or close it and lose what is not saved yet.',
+  'Studio 没有响应。可以继续等待，也可以结束并重新启动它；还没有保存的修改会丢失。':
+    'The studio is not responding. Wait for it, or restart it and lose what is not saved yet.',
+  重新启动: 'Restart',
   继续等待: 'Wait',
   关闭窗口: 'Close Window',
 

@@ -4,7 +4,7 @@ import type { KeptFile } from '../bridge/records.ts';
 import { say } from '../language.ts';
 import type { DesktopRuntime, DesktopWindow, SystemServices } from '../runtime/index.ts';
 import type { ServedFiles } from '../servedFiles.ts';
-import { assertFolderAnswers } from './folderAnswers.ts';
+import { assertFolderAnswers, PATIENCE_MS } from './folderAnswers.ts';
 import { versionOf } from './authorFiles.ts';
 import { importBundle, readBundle } from './bundleImport.ts';
 import { ownFolder, refuseOwnLinks } from './ownPlaces.ts';
@@ -205,7 +205,7 @@ function registerRecentHandlers({ runtime: { channels }, project: { recent, copi
   channels.handle('project:accept-work-copies', (_, path) => copies.accept(path));
   channels.handle('project:get-trashed', () => recent.getTrashedProjects());
   channels.handle('project:trash', async (from, path) => {
-    await assertFolderAnswers(path);
+    await assertFolderAnswers(path, PATIENCE_MS);
     const root = await guard.assertRemovablePath(path, '移到回收站');
     await refuseWhileOpenIn(await open.findWindow(root, from));
     return recent.trashProject(root);

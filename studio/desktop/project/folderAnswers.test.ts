@@ -2,7 +2,7 @@ import fs from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { fakeRuntime } from '../runtime/fakeRuntime.ts';
-import { askFolder } from './folderAnswers.ts';
+import { askFolder, assertFolderAnswers } from './folderAnswers.ts';
 import { createProjectServices } from './services.ts';
 import { folderWith } from './testFolder.ts';
 
@@ -44,3 +44,15 @@ test.runIf(process.platform === 'linux')('folders on one drive share the wait fo
   answer!('late');
   await expect.poll(() => askFolder('/proc/two', second)).toBe('here');
 });
+
+test.runIf(process.platform === 'linux')(
+  'a disk that sleeps is waited for when the author asks for a folder on it',
+  async () => {
+    let wake: () => void;
+    // The start page has asked already, and doesn't wait.
+    expect(await askFolder('/proc/one', () => new Promise<void>((resolve) => (wake = resolve)), 50)).toBeUndefined();
+    const opening = assertFolderAnswers('/proc/self');
+    setTimeout(() => wake(), 100);
+    expect(await opening).toBe(true);
+  },
+);

@@ -7,7 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { createQueues } from '../bridge/queue.ts';
 import { isPathInsideRoot, pathExists } from './projectFs.ts';
 
-const PATIENCE_MS = 1500;
+export const PATIENCE_MS = 1500;
 /** An external hard disk takes up to 10 s to spin up. */
 const LONGEST_WAKING_MS = 15_000;
 
@@ -35,9 +35,9 @@ export async function askFolder<Answer>(
 export const folderExists = (folder: string): Promise<boolean | undefined> =>
   askFolder(folder, () => pathExists(folder));
 
-/** Whether a folder that the author has asked for exists. Fails when it doesn't answer. */
-export async function assertFolderAnswers(folder: string): Promise<boolean> {
-  const exists = await Promise.race([untilFolderAnswers(folder), sleep(LONGEST_WAKING_MS, undefined, { ref: false })]);
+/** Whether a folder exists that the author has asked for, so that its disk may take time to wake. Fails when it doesn't answer. */
+export async function assertFolderAnswers(folder: string, patienceMs = LONGEST_WAKING_MS): Promise<boolean> {
+  const exists = await Promise.race([untilFolderAnswers(folder), sleep(patienceMs, undefined, { ref: false })]);
   if (exists === undefined) throw new Error(`文件夹没有响应，请检查网络或磁盘: ${folder}`);
   return exists;
 }

@@ -3,7 +3,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import type { RecentProject, TrashedProject } from '../bridge/records.ts';
 import type { SystemServices } from '../runtime/index.ts';
 import { readSettings, writeSettings } from '../userSettings.ts';
-import { askFolder, assertFolderAnswers, folderExists } from './folderAnswers.ts';
+import { askFolder, assertFolderAnswers, folderExists, PATIENCE_MS } from './folderAnswers.ts';
 import { readEntries } from './folderEntries.ts';
 import { isPathInsideRoot, realPath } from './projectFs.ts';
 import { PROJECT_META_FILE, type ProjectMetaFiles, SYSTEM_DIR, TEMPLATE_DRAFT_DIR } from './projectMeta.ts';
@@ -191,7 +191,7 @@ export class RecentProjects {
 
   async #deleteFolder(entry: TrashedProject, warning: string): Promise<void> {
     const { path } = entry;
-    if (!(await assertFolderAnswers(path))) return;
+    if (!(await assertFolderAnswers(path, PATIENCE_MS))) return;
     const folder = await this.#folderToDelete(entry);
     try {
       await this.needs.system.moveToTrash(folder);
@@ -233,6 +233,7 @@ export class RecentProjects {
   }
 
   async #titleInMeta(projectRoot: string): Promise<string | undefined> {
+    if (!(await folderExists(projectRoot))) return undefined;
     const meta = await this.needs.meta.readProjectMeta(projectRoot).catch(() => null);
     return typeof meta?.title === 'string' ? meta.title : undefined;
   }

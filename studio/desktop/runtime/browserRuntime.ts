@@ -14,6 +14,7 @@ import type { PageSettings } from './pageSetup.ts';
 import { type PersonalFolder, personalFolder } from './personalFolders.ts';
 import type { Session } from './pipeClient.ts';
 import { systemSecrets } from './secrets.ts';
+import { mayEndHungStudio } from './hungPage.ts';
 import { type InstanceLock, takeInstanceLock } from './singleInstance.ts';
 import { grantPermissions, keepDownloads, systemServices } from './systemServices.ts';
 import { StartError } from './startError.ts';
@@ -112,7 +113,10 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
       browserSettings.disableGpu = disableGpu;
     },
     async takeInstanceLock() {
-      lock = await takeInstanceLock(userDataFolder, (launch) => events.emit('second-launch', launch));
+      const endHungStudio = async (processId: number) => {
+        if (browserSettings.hasScreen && (await mayEndHungStudio())) process.kill(processId, 'SIGKILL');
+      };
+      lock = await takeInstanceLock(userDataFolder, (launch) => events.emit('second-launch', launch), endHungStudio);
       return lock !== null;
     },
     async ready() {

@@ -35,9 +35,15 @@ const programs = (text: string, wait: string, close: string): Programs => ({
 });
 
 /** A page that hangs takes no click on its window's close button either, so the system's own box asks. */
-export async function mayCloseHungPage(): Promise<boolean> {
-  const text = say('这个窗口没有响应。可以继续等待，也可以关闭它；还没有保存的修改会丢失。');
-  const asking = programs(text, say('继续等待'), say('关闭窗口'))[process.platform] ?? [];
+export const mayCloseHungPage = (): Promise<boolean> =>
+  mayEnd(say('这个窗口没有响应。可以继续等待，也可以关闭它；还没有保存的修改会丢失。'), say('关闭窗口'));
+
+/** Asked by a later launch, which then takes the place of the studio that hangs. */
+export const mayEndHungStudio = (): Promise<boolean> =>
+  mayEnd(say('Studio 没有响应。可以继续等待，也可以结束并重新启动它；还没有保存的修改会丢失。'), say('重新启动'));
+
+async function mayEnd(text: string, end: string): Promise<boolean> {
+  const asking = programs(text, say('继续等待'), end)[process.platform] ?? [];
   for (const [name, args] of asking) {
     const error = await new Promise<Error | null>((resolve) =>
       execFile(name, args, { env: DESKTOP_ENVIRONMENT }, resolve),

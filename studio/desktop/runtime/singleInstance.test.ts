@@ -26,3 +26,23 @@ test('a launch is handed to the instance that runs, and takes over from one that
   (await successor)!.release();
   expect(onLaunch).toHaveBeenCalledOnce();
 });
+
+test('a launch names the instance that hangs, and takes its place once that is ended', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'instance-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const lock = (await takeInstanceLock(folder, () => {}))!;
+  // It takes launches from the system, and says nothing.
+  lock.refuseLaunches();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const onSilence = vi
+    .fn<(processId: number) => void>()
+    .mockReturnValueOnce()
+    .mockImplementation(() => lock.release());
+  const successor = takeInstanceLock(folder, () => {}, onSilence);
+  await vi.advanceTimersByTimeAsync(9000);
+  expect(onSilence).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(12_000);
+  expect(onSilence.mock.calls).toEqual([[process.pid], [process.pid]]);
+  (await successor)!.release();
+});

@@ -1,6 +1,6 @@
 // One instance per user-data folder. A later launch hands its arguments to the first, and must then quit.
 import { createHash } from 'node:crypto';
-import { mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { connect, createServer, type Socket } from 'node:net';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -9,6 +9,9 @@ import { StartError } from './startError.ts';
 
 /** Ends what a launch says. The end of its connection can't: Windows' pipes close both ways at once. */
 const END = '\n';
+
+/** A busy instance takes a launch within a moment, and one that is ending goes within seconds. */
+const LONGEST_SILENCE_MS = 10_000;
 
 /** A launch that holds the guard file longer than this has died. */
 const GUARD_LIFE_MS = 5000;
@@ -19,16 +22,22 @@ export interface InstanceLock {
   release(): void;
 }
 
-/** Null when another instance has taken this launch's arguments. */
+/** The process that listens, which only the system can reach while it hangs. */
+const PROCESS_FILE = 'instance.pid';
+
+/** Null when another instance has taken this launch's arguments. One that hangs is named to `onSilence`, which may end it. */
 export async function takeInstanceLock(
   userDataFolder: string,
   onLaunch: (launch: Launch) => void,
+  onSilence: (processId: number) => unknown = () => undefined,
   launch: Launch = { argv: process.argv, workingFolder: process.cwd() },
 ): Promise<InstanceLock | null> {
   try {
     // The user's own folder, closed to others: arguments can hold sign-in codes.
     mkdirSync(userDataFolder, { recursive: true, mode: 0o700 });
-    return await lockFolder(userDataFolder, onLaunch, launch);
+    const lock = await lockFolder(userDataFolder, onLaunch, launch, onSilence);
+    if (lock) writeFileSync(join(userDataFolder, PROCESS_FILE), String(process.pid));
+    return lock;
   } catch (error) {
     throw new StartError(`The studio can't open its settings folder: ${(error as Error).message}`);
   }
@@ -38,13 +47,21 @@ async function lockFolder(
   folder: string,
   onLaunch: (launch: Launch) => void,
   launch: Launch,
+  onSilence: (processId: number) => unknown,
 ): Promise<InstanceLock | null> {
   const address = socketAddress(folder);
+  const tellOfSilence = async () => {
+    try {
+      await onSilence(Number(readFileSync(join(folder, PROCESS_FILE), 'utf8')));
+    } catch (error) {
+      console.warn('[main] The studio that hangs could not be ended:', error);
+    }
+  };
   const guard = join(folder, 'instance.lock');
   for (;;) {
     const lock = await listen(address, onLaunch);
     if (lock) return lock;
-    if (await handOver(address, launch)) return null;
+    if (await handOver(address, launch, tellOfSilence)) return null;
 
     // The first instance died. Only one successor may clear its socket away.
     try {
@@ -57,7 +74,7 @@ async function lockFolder(
       continue;
     }
     try {
-      if (await handOver(address, launch)) return null;
+      if (await handOver(address, launch, tellOfSilence)) return null;
       if (process.platform !== 'win32') rmSync(address, { force: true });
       const successor = await listen(address, onLaunch);
       if (successor) return successor;
@@ -116,12 +133,22 @@ function readLaunch(text: string): Launch | null {
   }
 }
 
-function handOver(address: string, launch: Launch): Promise<boolean> {
+function handOver(address: string, launch: Launch, onSilence: () => unknown): Promise<boolean> {
   return new Promise((done) => {
     let answer = '';
     const socket = connect(address, () => socket.write(JSON.stringify(launch) + END));
+    const wait = () => setTimeout(() => void askWhileSilent(), LONGEST_SILENCE_MS);
+    let timer = wait();
+    const askWhileSilent = async () => {
+      await onSilence();
+      if (!socket.destroyed) timer = wait();
+    };
+    const end = (isTaken: boolean) => {
+      clearTimeout(timer);
+      done(isTaken);
+    };
     socket.on('data', (part) => (answer += part.toString()));
-    socket.on('error', () => done(false));
-    socket.on('close', () => done(answer === 'taken'));
+    socket.on('error', () => end(false));
+    socket.on('close', () => end(answer === 'taken'));
   });
 }
