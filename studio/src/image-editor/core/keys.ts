@@ -31,7 +31,8 @@ function actionOf(session: EditorSession, event: KeyboardEvent) {
   const withCtrl = ctrlKey || metaKey;
   if (withCtrl && /^[yz]$/i.test(key)) return () => stepHistory(editor, shiftKey || /y/i.test(key) ? 'redo' : 'undo');
   // In the other panels these keys mean their own files and rows.
-  if (!(target instanceof Element) || !target.matches('body, .viewport *, .media-edit-root *')) return undefined;
+  if (!(target instanceof Element) || !target.matches('body, .viewport *, .media-edit-root *, :has(.media-edit-root)'))
+    return undefined;
   if (key === 'Escape') return () => void safeClose(session);
   const [layer] = showsSelection(editor.state) ? selectedLayerKeys(editor.state) : [];
   const move = MOVES[key]?.[Number(withCtrl)];

@@ -163,7 +163,7 @@ function ConsoleArea({ onToggle, children }: { onToggle: () => void; children: R
   const { t } = useLanguage();
   const hide = t('viewport.console.hide', '隐藏控制台');
   return (
-    <div className="console-area">
+    <div className="console-area" tabIndex={-1}>
       <div className="console-head">
         <span className="font-medium">{t('viewport.console.tab_console', '控制台')}</span>
         <span className="console-badge">OUTPUT</span>

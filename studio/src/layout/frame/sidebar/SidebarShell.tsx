@@ -62,7 +62,9 @@ export function SidebarShell({
           <div
             className="sidebar-content"
             style={{ width }}
-            {...(!isOfCanvas && { tabIndex: -1, 'data-own-keys': true })}
+            // Takes the focus of clicks beside its controls, after which Delete must not mean what is selected on the canvas.
+            tabIndex={-1}
+            data-own-keys={isOfCanvas ? undefined : true}
           >
             <ViewBoundary key={activeId}>{children}</ViewBoundary>
           </div>
