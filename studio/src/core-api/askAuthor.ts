@@ -2,7 +2,7 @@ import type { ConfirmDialogProps } from '#studio/components/dialog/ConfirmDialog
 import { dialogRegistry } from '#studio/registries/registries.ts';
 import { AUTHOR_ANSWER_MS } from '../../desktop/bridge/mcp.ts';
 
-type Question = Omit<ConfirmDialogProps, 'open' | 'onConfirm' | 'onCancel'>;
+type Question = Omit<ConfirmDialogProps, 'open' | 'isUnasked' | 'onConfirm' | 'onCancel'>;
 
 /** Asks on behalf of an outside client, which has no confirmation step of its own. No answer in time is a no. */
 export function askAuthor({ onAlwaysAllow, ...question }: Question): Promise<boolean> {
@@ -11,6 +11,7 @@ export function askAuthor({ onAlwaysAllow, ...question }: Question): Promise<boo
   return new Promise<boolean>((answer) => {
     const dialog = {
       ...question,
+      isUnasked: true,
       onConfirm: () => answer(true),
       onCancel: () => answer(false),
       onAlwaysAllow: () => {

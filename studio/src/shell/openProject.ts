@@ -198,14 +198,12 @@ const AT_WORK_MS = 5 * 60_000;
 /** Opens another work for an outside client, which gets an error when the author stays in this one. */
 async function switchOnRequest(read: () => Promise<OpenedProject | null>): Promise<void> {
   const reason = translate('save.client_leaves', '外部智能体请求打开另一部作品，当前作品会保存并关闭。');
+  // Both questions together, for the client hangs up soon after.
+  const request = { reason, signal: AbortSignal.timeout(AUTHOR_ANSWER_MS) };
   // A dialog would go with what was typed, and the steps of undo with the work.
   const isAtWork = isUnderDialog(window) || editHistory.hasOwnStepSince(Date.now() - AT_WORK_MS);
-  if (
-    isAtWork &&
-    !(await askAuthor({ message: reason, confirmLabel: translate('save.let_client', '切换作品'), danger: true }))
-  )
+  if (isAtWork && !(await askAuthor({ message: reason, confirmLabel: translate('save.let_client', '切换作品') })))
     throw new Error(translate('save.author_stays', '作者还在编辑当前作品，未切换作品'));
-  const request = { reason, signal: AbortSignal.timeout(AUTHOR_ANSWER_MS) };
   if (!(await mayLeave(request))) throw new Error(translate('save.not_switched', '当前作品有未保存的修改，未切换作品'));
   await orWayOut(saveOpenWork(), () => Promise.reject(new Error(folderIsSilent())));
   await switchTo(read);

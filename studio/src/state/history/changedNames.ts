@@ -13,7 +13,9 @@ export function changedNames(before: PloqSnapshot, after: PloqSnapshot): string 
       .flatMap(({ scenes, interactions }) => [...scenes, ...interactions]);
   const nodes = before.chapters.length === after.chapters.length ? changed(nodesIn(before), nodesIn(after)) : [];
   const names = nodes.length > 0 ? nodes.map(({ label }) => label) : chapters.map(({ title, label }) => title || label);
-  return joined([...new Set(names)].slice(0, MAX_NAMES));
+  const shown = joined([...new Set(names)].slice(0, MAX_NAMES));
+  if (names.length <= MAX_NAMES) return shown;
+  return translate('undo.more', '{names} 等 {count} 项', { names: shown, count: names.length });
 }
 
 /** What goes or comes often changes others along with it, as chapters get new numbers: then it alone counts. */
