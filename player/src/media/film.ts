@@ -13,6 +13,7 @@ const HELD_BACK_MS = 1000;
 const HAVE_LENGTH = 1;
 const HAVE_PICTURE = 2;
 const SAME_FRAME_SEC = 0.02;
+const EDGE_SEC = 0.1;
 const PROGRESS_EVENTS = ['loadedmetadata', 'loadeddata', 'seeked', 'canplay', 'progress', 'error'] as const;
 
 /** One video element, which holds a film at a moment and can go on from there at once. */
@@ -42,7 +43,14 @@ export class Film {
 
   /** Whether it holds more than the present frame. */
   get canPlayOn(): boolean {
-    return this.element.readyState > HAVE_PICTURE;
+    return this.element.readyState > HAVE_PICTURE && !this.#isAtEndOfData;
+  }
+
+  /** Firefox stands there without a word, as if it had enough. */
+  get #isAtEndOfData(): boolean {
+    const { buffered, currentTime, duration } = this.element;
+    const ends = Array.from({ length: buffered.length }, (_, index) => buffered.end(index));
+    return duration - currentTime > EDGE_SEC && ends.some((end) => Math.abs(end - currentTime) < EDGE_SEC);
   }
 
   /** What the element holds leads no further. */
@@ -53,8 +61,9 @@ export class Film {
   /** Tells when the film waits and nothing more of it comes. */
   watchForStall(onStall: () => void): void {
     const { element } = this;
-    let silence: ReturnType<typeof setTimeout>;
+    let silence: ReturnType<typeof setTimeout> | undefined;
     const look = () => {
+      silence = undefined;
       if (element.paused || this.canPlayOn) return;
       this.#hasStalled = true;
       giveUp(this.address);
@@ -65,6 +74,7 @@ export class Film {
       silence = setTimeout(look, STALL_MS);
     };
     for (const name of ['waiting', 'progress']) element.addEventListener(name, wait);
+    element.addEventListener('timeupdate', () => silence ?? wait());
   }
 
   /** A film in a format that this device can't decode plays its sound all the same, and reports no error. */
