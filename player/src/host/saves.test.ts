@@ -92,9 +92,10 @@ test('after a while with an earlier player, what either has opened is open', () 
 });
 
 test('a scene that leads on has won no chapter, whatever an older work calls it', () => {
-  const scenes = [buildScene('x', { isEntry: true, endingType: 'victory' }), buildScene('y')];
+  const scenes = [buildScene('x', { isEntry: true }), buildScene('y')];
   const first = buildChapter({ unitId: 'one', scenes, connections: [buildConnection('x', 'end', 'y')] });
   const work = ingestPloqEntries(buildWork({ chapters: [first, chapter('two')] }));
+  work.chapters[0]!.scenes[0]!.endingType = 'victory';
   const runner = new StoryRunner(work, { progress: EMPTY_PROGRESS, onEvent: ignore });
   runner.start();
   runner.mediaEnded();

@@ -129,9 +129,8 @@ export function* loadingPloqEntries(
     runtimeExtensions,
     officialExtensions,
   };
-  for (const changed of [...renewCopiedChapters(work), ...repairSourceHandles(main, chapters)]) {
-    sameChapters.delete(changed);
-  }
+  const changed = [renewCopiedChapters(work), repairSourceHandles(main, chapters), takeBackVictories(main, chapters)];
+  for (const chapter of changed.flat()) sameChapters.delete(chapter);
   sameChapters.forEach((reference, chapter) => options.onSameChapter?.(chapter, reference));
   return normalizeChapterIndexes(work);
 }
@@ -243,6 +242,18 @@ function repairSourceHandles(main: PloqMain, chapters: PloqChapter[]): PloqChapt
   };
   main.globalConnections.forEach(repair);
   return chapters.filter(({ connections }) => connections.filter(repair).length > 0);
+}
+
+/** A scene that another one follows is no good ending, as older tools could make it. Answers the chapters with such scenes. */
+function takeBackVictories({ globalConnections }: PloqMain, chapters: PloqChapter[]): PloqChapter[] {
+  const sceneIds = new Set(chapters.flatMap(({ scenes }) => scenes.map(({ id }) => id)));
+  const connections = [...globalConnections, ...chapters.flatMap((chapter) => chapter.connections)];
+  const followed = new Set(connections.filter(({ target }) => sceneIds.has(target)).map(({ source }) => source));
+  return chapters.filter(({ scenes }) => {
+    const wrong = scenes.filter(({ id, endingType }) => endingType === 'victory' && followed.has(id));
+    for (const scene of wrong) scene.endingType = 'failure';
+    return wrong.length > 0;
+  });
 }
 
 type Warn = (message: string, code?: PloqLoadWarning['code']) => void;

@@ -13,7 +13,6 @@ const work = ingestPloqEntries(
           buildScene('long', {
             ...place(0),
             isEntry: true,
-            endingType: 'victory',
             handles: [exit('early', 3, 4), exit('late', 8), exit('end', 10)],
           }),
           buildScene('aside', place(2000)),
@@ -26,6 +25,7 @@ const work = ingestPloqEntries(
     main: { globalConnections: [buildConnection('long', 'end', 'far')] },
   }),
 );
+work.chapters[0]!.scenes[0]!.endingType = 'victory';
 const split = (splitTime: number, sceneId = 'long') =>
   splitSceneInWork(work, { sceneId, splitTime, part1VideoAssetId: '1.mp4', part2VideoAssetId: '2.mp4' });
 
