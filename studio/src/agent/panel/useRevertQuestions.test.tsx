@@ -3,7 +3,7 @@ import { render, renderHook } from 'vitest-browser-react/pure';
 import { createMinimalPloqSnapshot } from '#schema';
 import { nextTask } from '#studio/platform/nextTask.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
-import { folderInMemory } from '#studio/state/operations/testFolder.ts';
+import { agreementsInMemory, folderInMemory } from '#studio/state/operations/testFolder.ts';
 import type { AgentUiMessage } from '../conversations/records.ts';
 import { agentSessionStore } from '../conversations/store.ts';
 import { noteTaskStart } from '../revert/handEdits.ts';
@@ -11,7 +11,12 @@ import { useRevertQuestions } from './useRevertQuestions.tsx';
 
 test('taking back a task that wrote sources asks first, and names the extensions and conversations that go along', async () => {
   const disk = folderInMemory({ 'rain/extensions-dev/dice/manifest.json': '{"id":"dice","name":"骰子"}' });
-  const project = { ...disk, readDirTreeIfExists: disk.readTree, readLocalState: async () => ({}) };
+  const project = {
+    ...disk,
+    readDirTreeIfExists: disk.readTree,
+    readLocalState: async () => ({}),
+    ...agreementsInMemory(),
+  };
   vi.stubGlobal('vantoroDesktop', { project });
   openDocument.open(createMinimalPloqSnapshot(), 'rain');
   onTestFinished(() => openDocument.close());

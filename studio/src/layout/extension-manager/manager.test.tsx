@@ -10,7 +10,7 @@ import type { InstalledExtension } from '#studio/platform/desktopBridge.ts';
 import { createTestExtension } from '#studio/player-extensibility/mounts/testExtension.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { editHistory } from '#studio/state/history/editHistory.ts';
-import { folderInMemory } from '#studio/state/operations/testFolder.ts';
+import { agreementsInMemory, folderInMemory } from '#studio/state/operations/testFolder.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
 import { displayManifest } from './builtinCards.ts';
 import { ExtensionsPane } from './ExtensionsPane.tsx';
@@ -215,6 +215,7 @@ test('of two copies of an editor extension each is switched by itself', async ({
     readDirTreeIfExists: disk.readTree,
     readLocalState: async () => local,
     patchLocalState: async (_: string, patch: object) => void Object.assign(local, patch),
+    ...agreementsInMemory(),
   };
   vi.stubGlobal('vantoroDesktop', { extensions: store, project });
   openDocument.open(createMinimalPloqSnapshot(), 'work');
