@@ -164,7 +164,9 @@ test('an author looks after the account, buys credits, and gets a cloud folder w
     '等等/图片/封面.jpg',
     '等等/视频/预告.mp4',
   ]);
-  expect(readdirSync(join(work, '.HV/downloading'))).toEqual([]);
+  // What the kill has cut off may belong to another computer that has the folder too, and goes after a day.
+  const left = readdirSync(join(work, '.HV/downloading'));
+  expect(left.filter((name) => !name.startsWith('.tmp-'))).toEqual([]);
   await press('在资源池中打开');
   await expect(studio.page.getByRole('option', { selected: true })).toContainText('旁白.m4a');
 });
