@@ -15,6 +15,7 @@ import {
   removeRecycleBinEntry,
   removeRestoredEntry,
 } from '#studio/state/edits/recycleBin.ts';
+import { firstNames } from '#studio/state/history/changedNames.ts';
 import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 interface RecycleBinProps {
@@ -85,7 +86,7 @@ function RecycleBinList({ projectRoot, chapterUnitId, onRestore }: RecycleBinPro
       title={t('recycle_bin.entry_summary', '删除了 {count} 个节点', {
         count: entry.scenes.length + entry.interactions.length,
       })}
-      desc={formatEntryTimestamp(entry.deletedAt)}
+      desc={`${firstNames([...entry.scenes, ...entry.interactions].map(({ label }) => label))} · ${formatEntryTimestamp(entry.deletedAt)}`}
       control={
         <>
           <StudioButton

@@ -13,6 +13,11 @@ export function changedNames(before: PloqSnapshot, after: PloqSnapshot): string 
       .flatMap(({ scenes, interactions }) => [...scenes, ...interactions]);
   const nodes = before.chapters.length === after.chapters.length ? changed(nodesIn(before), nodesIn(after)) : [];
   const names = nodes.length > 0 ? nodes.map(({ label }) => label) : chapters.map(({ title, label }) => title || label);
+  return firstNames(names);
+}
+
+/** The first few, and how many there are. */
+export function firstNames(names: readonly string[]): string {
   const shown = joined([...new Set(names)].slice(0, MAX_NAMES));
   if (names.length <= MAX_NAMES) return shown;
   return translate('undo.more', '{names} 等 {count} 项', { names: shown, count: names.length });
