@@ -96,7 +96,7 @@ const project = {
   clearAllTrashedProjects: call('project:clear-all-trashed', type<(shownPaths: string[]) => unknown>),
 
   // Crash-safe snapshot
-  /** One that nobody has asked for fails where it would take the place of a version from elsewhere. */
+  /** One that nobody has asked for writes nothing, and answers false, where it would take the place of a version from elsewhere. */
   commitSnapshot: call(
     'project:commit-snapshot',
     type<
@@ -105,7 +105,7 @@ const project = {
         entries: Record<string, string>,
         manifestPaths?: string[],
         isAsked?: boolean,
-      ) => string | null
+      ) => string | false | null
     >,
   ),
   recoverSnapshot: call(

@@ -5,7 +5,7 @@ import { createReadStream } from 'node:fs';
 import { lstat, open, rm, rmdir } from 'node:fs/promises';
 import { pipeline } from 'node:stream/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
-import { readEntries } from './folderEntries.ts';
+import { type FolderEntry, readEntries } from './folderEntries.ts';
 import { copyNumber, findFreePath, nullWhenMissing, readJsonRecord } from './projectFs.ts';
 import { forAll, renameWithRetries, withRetries, writeFileFlushed } from './strictWrite.ts';
 import { moveToFreeName } from './wholeFiles.ts';
@@ -93,12 +93,14 @@ export async function isMadeFor(workId: string, path: string): Promise<boolean> 
     const mark = await readMark(path);
     return Boolean(workId) && mark?.workId === workId && mark.name.normalize() === basename(path).normalize();
   }
-  const id = Buffer.from(archiveMark(workId));
-  if (!workId || !state?.isFile() || state.size < id.length) return false;
+  // An archive ends with its comment and, right before, the length of that.
+  const comment = Buffer.from(`  ${archiveMark(workId)}`);
+  comment.writeUInt16LE(comment.length - 2);
+  if (!workId || !state?.isFile() || state.size < comment.length) return false;
   const file = await open(path);
   try {
-    const { buffer } = await file.read(Buffer.alloc(id.length), 0, id.length, state.size - id.length);
-    return buffer.equals(id);
+    const { buffer } = await file.read(Buffer.alloc(comment.length), 0, comment.length, state.size - comment.length);
+    return buffer.equals(comment);
   } finally {
     await file.close();
   }
@@ -146,7 +148,10 @@ export async function replaceMade(replacements: Replacement[], rename = renameWi
   };
   try {
     for (const { staged, target } of replacements) {
-      if (await lookAt(target)) await move(target, lastOf(target));
+      if (await lookAt(target)) {
+        await showRemains(target);
+        await move(target, lastOf(target));
+      }
       await move(staged, target);
     }
   } catch (failure) {
@@ -160,6 +165,13 @@ export async function replaceMade(replacements: Replacement[], rename = renameWi
 }
 
 const lastOf = (target: string): string => join(dirname(target), LAST + basename(target));
+
+/** What no export can bring along, such as a folder that belongs to the web server's user, gets a name that people see. */
+async function showRemains(target: string): Promise<void> {
+  const last = lastOf(target);
+  if (!(await lookAt(last))?.isDirectory()) return;
+  await moveToFreeName(last, () => findFreePath(dirname(target), basename(target), true, copyNumber));
+}
 
 /** Finishes what a studio that was ended has left in a folder of exports. To be called before one looks for a free name there. */
 export async function finishReplacing(folder: string): Promise<void> {
@@ -191,7 +203,8 @@ async function clearLast(target: string): Promise<void> {
  * while exports bring the same one; else theirs gets a number.
  */
 async function bringAlong(from: string, to: string, isAsBefore: (path: string) => boolean, folder = ''): Promise<void> {
-  for (const entry of await readEntries(join(from, folder))) {
+  const failures: unknown[] = [];
+  const bring = async (entry: FolderEntry) => {
     const path = folder + entry.name;
     const [source, place] = [join(from, path), join(to, path)];
     const found = await lookAt(place);
@@ -203,7 +216,11 @@ async function bringAlong(from: string, to: string, isAsBefore: (path: string) =
       if (found && isAsBefore(path)) await rm(place);
       await moveToFreeName(source, () => findFreePath(dirname(place), entry.name, entry.isDirectory(), copyNumber));
     }
+  };
+  for (const entry of await readEntries(join(from, folder))) {
+    await bring(entry).catch((error: unknown) => failures.push(error));
   }
+  if (failures.length > 0) throw failures[0];
   await rmdir(join(from, folder));
 }
 

@@ -218,7 +218,11 @@ describe('opening a damaged work', () => {
     await putFiles(root, { 'main.json': '<<<<<<< ours' });
     const { originals } = await recoverSnapshot(root);
     expect(await filesIn(root)).toEqual(version(1));
-    expect(await filesIn(join(root, originals!))).toEqual({ ...version(1), ...newer, 'main.json': '<<<<<<< ours' });
+    expect(await filesIn(join(root, String(originals)))).toEqual({
+      ...version(1),
+      ...newer,
+      'main.json': '<<<<<<< ours',
+    });
   });
 
   test('a staging without its list deletes no chapter that the work names; a lost chapter comes back', async () => {
@@ -262,7 +266,7 @@ test('a save that nobody has asked for leaves what came from elsewhere in its pl
   await putFiles(root, pulled);
   const present = await filesIn(root);
   const compiled = { 'variables.json': '{"n":"compiled"}', 'main.json': version(1)['main.json']! };
-  await expect(commitSnapshot(root, compiled, Object.keys(version(1)), false)).rejects.toThrow('在别处被改动过');
+  expect(await commitSnapshot(root, compiled, Object.keys(version(1)), false)).toBe(false);
   expect(await filesIn(root)).toEqual(present);
 });
 
@@ -271,7 +275,7 @@ test('what somebody else has written is kept when a save replaces or deletes it'
   const root = await folderWith({ ...version(1), ...conflict });
   await recoverSnapshot(root);
   const kept = await commitSnapshot(root, version(2));
-  expect(await filesIn(join(root, kept!))).toEqual(conflict);
+  expect(await filesIn(join(root, String(kept)))).toEqual(conflict);
   await commitSnapshot(root, version(1), Object.keys(version(1)));
   const foreign = { 'chapters/2.json': '{"text":"synced"}', 'chapters/9.json': '{"text":"new elsewhere"}' };
   // Another studio writes its copy too, and a sync brings that along.
@@ -280,7 +284,7 @@ test('what somebody else has written is kept when a save replaces or deletes it'
   expect(await markOutsideChanges(root)).toContain('chapters/2.json');
   const entries = { 'main.json': mainNaming(['chapters/1.json', 'chapters/2.json']), 'chapters/2.json': '{}' };
   const originals = await commitSnapshot(root, entries, ['variables.json', 'chapters/1.json', ...Object.keys(entries)]);
-  expect(await filesIn(join(root, originals!))).toEqual(foreign);
+  expect(await filesIn(join(root, String(originals)))).toEqual(foreign);
   expect((await filesIn(root))['chapters/2.json']).toBe('{}');
   expect(await markOutsideChanges(root)).toBeNull();
   expect(await commitSnapshot(root, { ...entries, 'chapters/2.json': '{"text":""}' }, Object.keys(entries))).toBe(null);
@@ -292,7 +296,7 @@ test('what somebody else has written is kept when a save replaces or deletes it'
     return makeFolder(...args);
   });
   const later = await commitSnapshot(root, entries, Object.keys(entries));
-  expect(await filesIn(join(root, later!))).toEqual({ 'chapters/2.json': '{"text":"synced later"}' });
+  expect(await filesIn(join(root, String(later)))).toEqual({ 'chapters/2.json': '{"text":"synced later"}' });
   expect(await commitSnapshot(root, { ...entries, 'chapters/2.json': '{"text":""}' }, Object.keys(entries))).toBe(null);
 });
 
@@ -308,7 +312,7 @@ test('a save that a crash cut short is finished at the next opening, and what ca
   const foreign = { 'chapters/2.json': '{"text":"synced"}', 'chapters/9.json': '{"text":"new elsewhere"}' };
   await putFiles(root, foreign);
   const { originals } = await recoverSnapshot(root);
-  expect(await filesIn(join(root, originals!))).toEqual(foreign);
+  expect(await filesIn(join(root, String(originals)))).toEqual(foreign);
   expect(await filesIn(root)).toMatchObject({ 'variables.json': '{"staged":1}', 'chapters/2.json': '{"staged":1}' });
 });
 

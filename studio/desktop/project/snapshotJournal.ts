@@ -85,14 +85,15 @@ const inProjectOrder = <Result>(projectRoot: string, work: () => Promise<Result>
 
 /**
  * Saves the changed story files of a work; `manifestPaths` lists all of them, and chapters it leaves out are deleted. Answers
- * where in the work those lie now that somebody else had changed; as a rule there are none.
+ * where in the work those lie now that somebody else had changed; as a rule there are none. False, and nothing is written, where
+ * a save that nobody has asked for would take the place of such a file.
  */
 export const commitSnapshot = (
   projectRoot: string,
   entries: Record<string, string>,
   manifestPaths?: string[],
   isAsked = true,
-): Promise<string | null> =>
+): Promise<string | false | null> =>
   inProjectOrder(projectRoot, () => commitSnapshotUnqueued(projectRoot, entries, manifestPaths, isAsked));
 
 /** Run before a work is read: finishes or drops an interrupted save and mends a damaged story. */
@@ -120,7 +121,7 @@ async function commitSnapshotUnqueued(
   entries: Record<string, string>,
   manifestPaths: string[] | undefined,
   isAsked: boolean,
-): Promise<string | null> {
+): Promise<string | false | null> {
   const paths = journalPaths(projectRoot);
   const story = normalizeEntries(entries);
   const manifest = resolveManifestPaths(story, manifestPaths);
@@ -146,9 +147,7 @@ async function commitSnapshotUnqueued(
     return keptBefore;
   }
   const replaced = [...dirty.keys(), ...orphansAmong(live, manifest)];
-  if (!isAsked && (await findOutsideChanges(projectRoot, replaced)).size > 0) {
-    throw new SnapshotJournalError('作品在别处被改动过，请先选择要保留的版本');
-  }
+  if (!isAsked && (await findOutsideChanges(projectRoot, replaced)).size > 0) return false;
   const noteOwnTexts = () => dirty.forEach((text, path) => noteOwnText(projectRoot, path, text));
   noteOwnTexts();
   const lastGoodIsInStep = isInStep && !stuck && lost.length === 0;

@@ -2,7 +2,7 @@ import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promise
 import { basename, join } from 'node:path';
 import { unzipSync } from 'fflate';
 import { expect, test, vi } from 'vitest';
-import { replaceMade } from '../../project/madeFiles.ts';
+import { isMadeFor, replaceMade } from '../../project/madeFiles.ts';
 import { type Files, filesIn, folderWith, putFiles } from '../../project/testFolder.ts';
 import { ensurePlayerBuildFresh } from '../playerBuild.ts';
 import { COMMON_FILES, WINDOWS_LAUNCHER } from '../shippedFiles.ts';
@@ -81,6 +81,7 @@ test('an export replaces what the last one of this work has made, and nothing el
   // Another work of the same title, and a studio that was ended before the new website had its name.
   await putFiles(root, main('storm'));
   expect(await publish()).toBe(`${output}/x (2)-Web独立播放版`);
+  expect(await Promise.all(['rain', 'in'].map((id) => isMadeFor(id, `${output}/x-web.zip`)))).toEqual([true, false]);
   await putFiles(root, main('rain'));
   await rename(site, join(output, `.vantoro-last-${basename(site)}`));
   expect(await publish()).toBe(site);
@@ -104,6 +105,12 @@ test('when the archive cannot be put in place, the folder goes back too', async 
     from === replacements[1]!.staged ? Promise.reject(new Error('EBUSY')) : rename(from, to);
   await expect(replaceMade(replacements, failing)).rejects.toThrow('原有输出已保留或恢复');
   expect(await filesIn(root)).toEqual(before);
+});
+
+test('what the last export could not hand on to this one is shown beside it, and holds up no other', async () => {
+  const root = await folderWith({ '.vantoro-last-site/logs/a': 'kept', 'site/a': 'own', 'new/a': 'new' });
+  await replaceMade([{ staged: join(root, 'new'), target: join(root, 'site') }]);
+  expect(await filesIn(root)).toEqual({ 'site (2)/logs/a': 'kept', 'site/a': 'new', 'site/a (2)': 'own' });
 });
 
 test('the player comes with the title and the extensions of the work, and never with a launcher that is none', async () => {

@@ -8,8 +8,12 @@ import { createQueues } from '#studio/platform/queue.ts';
 
 /** Text by path, in the order of the story. */
 export type StoryEntries = ReadonlyMap<string, string>;
-/** Answers true when somebody else had written into the project since. */
-type CommitFiles = (projectRoot: string, changed: Record<string, string>, allPaths: string[]) => Promise<boolean>;
+/** Answers true when somebody else had written into the project since, and "refused" when nothing was written because of that. */
+type CommitFiles = (
+  projectRoot: string,
+  changed: Record<string, string>,
+  allPaths: string[],
+) => Promise<boolean | 'refused'>;
 
 /** The next opening leaves them out unless they fit the checksums in the root manifest. */
 export const CHECKED_FILES = [PLOQ_RUNTIME_EXTENSIONS_PATH, PLOQ_OFFICIAL_EXTENSIONS_PATH];
@@ -55,6 +59,7 @@ export function commitEntriesDelta(projectRoot: string, entries: StoryEntries, c
       const changed = diffDirtyEntries(projectRoot, entries);
       const written = new Set([...(writtenHere.get(key) ?? []), ...changed.keys()]);
       const isForeign = await commit(projectRoot, Object.fromEntries(changed), [...entries.keys()]);
+      if (isForeign === 'refused') return;
       // Their save may have replaced more of what was changed here than this one sends.
       const ours = new Set([...written, ...CHECKED_FILES]);
       const earlier = [...entries].filter(([path]) => ours.has(path) && !changed.has(path));

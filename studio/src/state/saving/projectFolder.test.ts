@@ -34,7 +34,7 @@ function createDesktop() {
     return text;
   });
   const write = vi.fn<(path: string, text: string) => Promise<void>>(async (path, text) => void files.set(path, text));
-  type Commit = (root: string, changed: Entries, paths: string[]) => Promise<string | null>;
+  type Commit = (root: string, changed: Entries, paths: string[]) => Promise<string | false | null>;
   const commit = vi.fn<Commit>(async (root, changed) => {
     for (const [path, text] of Object.entries(changed)) files.set(`${root}/${path}`, text);
     return null;
@@ -113,6 +113,18 @@ test('what was changed here is saved again when somebody else has written into t
   await saveSnapshotToProjectFolder(root, { ...edited, markdown: 'new' });
   const again = ['runtime-extensions.json', ...chapters];
   expect(desktop.sent().slice(1)).toEqual([['main.json', 'interactive.md'], again]);
+});
+
+test('after a save that had to wait for the author, the next one still leaves alone what was changed elsewhere', async () => {
+  putWork();
+  const { snapshot } = await openProjectFolderAtPath(root, '');
+  desktop.commit.mockResolvedValueOnce(false);
+  await saveSnapshotToProjectFolder(root, { ...snapshot, markdown: 'compiled' }, false);
+  await saveSnapshotToProjectFolder(root, { ...snapshot, markdown: 'typed' });
+  expect(desktop.sent()).toEqual([
+    ['main.json', 'interactive.md'],
+    ['main.json', 'interactive.md'],
+  ]);
 });
 
 test('a chapter that was changed elsewhere before the opening gets its true checksum with the next save', async () => {

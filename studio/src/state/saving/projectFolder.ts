@@ -44,7 +44,8 @@ async function commitEntries(projectRoot: string, entries: StoryEntries, isAsked
   await commitEntriesDelta(projectRoot, entries, async (...files) => {
     const originals = await getProjectBridge().commitSnapshot(...files, isAsked);
     if (originals) tellOfOutsideChanges(projectRoot, originals);
-    return Boolean(originals);
+    // A save that only follows files is made anew once the author has chosen a version.
+    return originals === false ? 'refused' : Boolean(originals);
   });
 }
 
@@ -63,8 +64,6 @@ export async function saveSnapshotToProjectFolder(
     });
   } catch (error) {
     const message = errorText(error);
-    // It only follows files, and is made anew once the author has chosen a version.
-    if (!isAsked && message.includes('请先选择要保留的版本')) return;
     if (message.includes('章节数为 0')) logEmptyChapters(projectRoot, snapshot, message);
     throw error;
   }
