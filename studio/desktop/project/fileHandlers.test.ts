@@ -416,9 +416,10 @@ describe('files of a project', () => {
     await fs.rename(at('card'), at('card taken out'));
     expect(await filesIn(at('work/in'))).toEqual({ 'night/latest.mp4': 'film', 'night/notes.txt': '' });
 
-    expect(await ask('import-paths', [at('night')], at('work/in'))).toMatchObject({
-      failures: [{ path: at('night'), error: expect.stringContaining('latest.mp4') }],
+    expect(await ask('import-paths', [at('night')], at('work/again'))).toMatchObject({
+      failures: [{ path: at('night/latest.mp4'), error: '链接所指的文件不存在' }],
     });
+    expect(await filesIn(at('work/again'))).toEqual({ 'night/notes.txt': '' });
     await symlink(at('card/take7.mp4'), at('work/a.mp4'));
     await expect(ask('rename-path', at('work/in'), 'a.mp4')).rejects.toThrow('已存在');
   });

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
-import { cp, lstat, readdir, stat } from 'node:fs/promises';
-import { basename, dirname, join, resolve } from 'node:path';
+import { cp, lstat, readdir, readlink, stat, symlink } from 'node:fs/promises';
+import { basename, dirname, join, relative, resolve } from 'node:path';
 import { nameFinder, nameKey, PLOQ_LIVE_ROOT_FILES } from '#schema/ploq/storyPaths.ts';
 import { sanitizeItemName } from '../bridge/itemNames.ts';
 import type { ImportFailure, ImportProgress, ImportResult } from '../bridge/records.ts';
@@ -10,7 +10,7 @@ import type { LogDiskOp } from './diskOpLog.ts';
 import { remapDownloadIndexForMove } from './downloadIndex.ts';
 import { readEntries } from './folderEntries.ts';
 import { dropListed, listFiles } from './madeFiles.ts';
-import { copyNumber, findFreePath, isPathInsideRoot, nullWhenMissing, realPath } from './projectFs.ts';
+import { copyNumber, findFreePath, isPathInsideRoot, nullWhenMissing, pathExists, realPath } from './projectFs.ts';
 import { makeFolder, renameWithRetries, withRetries } from './strictWrite.ts';
 import { moveToFreeName, UNFINISHED_WRITE, writeWhole } from './wholeFiles.ts';
 import { isStudioProject } from './writeGuard.ts';
@@ -85,9 +85,11 @@ export class FileOperations {
           const path = await Promise.race([copyInto(targetDir, source, undefined, signal), cancelled]);
           if (path === null) break;
           paths.push(path);
+          const links = await findDeadLinks(path);
+          for (const link of links) noteFailure(join(source, link), '链接所指的文件不存在');
           // A folder counts as the files in it.
           const count = await countFiles(path);
-          all.importedCount += count;
+          all.importedCount += count - links.length;
           all.begun += count - 1;
           all.total += count - 1;
         } catch (error) {
@@ -187,6 +189,13 @@ async function countFiles(path: string): Promise<number> {
   return Math.max(1, entries.filter((entry) => !entry.isDirectory()).length);
 }
 
+/** The only links in a copy. */
+async function findDeadLinks(copy: string): Promise<string[]> {
+  const entries = (await stat(copy)).isDirectory() ? await readEntries(copy, true) : [];
+  const links = entries.filter((entry) => entry.isSymbolicLink());
+  return links.map(({ parentPath, name }) => relative(copy, join(parentPath, name)));
+}
+
 async function copyInto(
   targetDir: string,
   source: string,
@@ -228,8 +237,14 @@ async function copyWhole(
   signal?: AbortSignal,
 ): Promise<string> {
   const from = await realPath(source);
-  const filter = async (path: string) =>
-    !signal?.aborted && !UNFINISHED_WRITE.test(path) && !(await leadsBackUp(path, from));
+  const filter = async (path: string, copy: string) => {
+    if (signal?.aborted || UNFINISHED_WRITE.test(path)) return false;
+    if (!(await lstat(path)).isSymbolicLink()) return true;
+    if (await pathExists(path)) return !(await leadsBackUp(path, from));
+    // A link to nowhere holds up nothing that lies beside it, and its card may be back tomorrow.
+    await symlink(resolve(dirname(path), await readlink(path)), copy);
+    return false;
+  };
   return writeWhole(
     targetDir,
     // Of a link the film is copied and not the way there, which may end with a card that is taken out.
@@ -243,7 +258,6 @@ async function copyWhole(
 
 /** Whether a link leads to a folder around it: a copy of that would never end. */
 async function leadsBackUp(path: string, root: string): Promise<boolean> {
-  if (!(await lstat(path)).isSymbolicLink()) return false;
   const target = await realPath(path);
   for (let above = dirname(path); isPathInsideRoot(root, above); above = dirname(above)) {
     if (isPathInsideRoot(target, await realPath(above))) return true;

@@ -135,8 +135,8 @@ test('a folder that holds another work by now stays, whether there is a system t
   await putFiles(disk, { 'one/main.json': main('storm'), 'films/inner/.HV/project.json': '{}' });
   vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   vi.spyOn(runtime.system, 'moveToTrash').mockRejectedValue(new Error('no trash'));
-  await expect(recent.hardDeleteTrashedProject(at('one'))).rejects.toThrow('另一部作品');
+  await expect(recent.hardDeleteTrashedProject(at('one'))).rejects.toThrow('不再是');
   const clearing = recent.clearAllTrashedProjects(['one', 'two', 'films'].map(at));
-  await expect(clearing).rejects.toThrow(/^未能删除：films、one。.+另一部作品/);
+  await expect(clearing).rejects.toThrow(/^未能删除：films、one。.+不再是/);
   expect((await readdir(disk)).toSorted()).toEqual(['films', 'one', 'user']);
 });

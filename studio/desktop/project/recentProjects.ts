@@ -205,7 +205,7 @@ export class RecentProjects {
   async #folderToDelete({ path: projectRoot, workId }: TrashedProject): Promise<string> {
     const isAnother = workId !== undefined && workIdIn(await readMain(projectRoot)) !== workId;
     if (isAnother || (await holdsAnotherProject(projectRoot))) {
-      throw new Error(`这里有另一部作品，因此没有删除: ${projectRoot}`);
+      throw new Error(`这里不再是（或不只是）删除的那部作品，因此没有删除: ${projectRoot}`);
     }
     const parent = dirname(projectRoot);
     if (basename(projectRoot) !== TEMPLATE_DRAFT_DIR || (await readdir(parent)).length > 1) return projectRoot;
