@@ -17,10 +17,7 @@ test.each([
     { desktop: { transcodePreset: 'gone', customVideoBitrate: '', customVideoCq: '20' } },
     { desktop: { transcodePreset: 'standard_web', customVideoBitrate: '', customVideoCq: 23 } },
   ],
-  [
-    null,
-    { android: { appName: '雨夜', packageName: expect.stringMatching(/^com\.vantoro\.game\.app2rain/) as string } },
-  ],
+  [null, { android: { appName: '雨夜', packageName: 'com.vantoro.game.app2rain' } }],
 ])('settings are healed: %j', (stored, expected) => {
   expect(mergeWithDefault(stored, ' 雨夜 ', '2-Rain')).toMatchObject(expected);
 });
@@ -77,12 +74,6 @@ test('settings that cannot be read are no defaults, and a dialog keeps damaged o
 
   workWithSettings({}, FILE);
   await expect(loadPackagingConfig('/work', '雨夜', 'rain', openSettings)).rejects.toThrow('EBUSY');
-});
-
-test('works whose ids differ have app names that do, and the ids that the studio gives keep theirs', () => {
-  const nameOf = (id: string) => mergeWithDefault(null, '', id).android.packageName;
-  expect(new Set(['ep-1-1', 'ep_11', 'EP11', 'ep11'].map(nameOf)).size).toBe(4);
-  expect(nameOf('draft-mf3k2a1b-0123456789abcdef')).toBe('com.vantoro.game.draftmf3k2a1b0123456789abcdef');
 });
 
 test.each([

@@ -93,14 +93,6 @@ function sanitizePackageSegment(name: string): string {
   return /^[a-z]/.test(segment) ? segment : `app${segment}`;
 }
 
-/** The studio's own ids end in random digits. Typed ones may differ in signs and capitals alone, which a package's name lacks. */
-function packageNameOf(bundleId: string): string {
-  const segment = sanitizePackageSegment(bundleId);
-  const isOneOfAKind = segment === bundleId || /[\da-f]{12}$/.test(bundleId);
-  const mark = bundleId.split('').reduce((sum, unit) => Math.imul(sum ^ unit.charCodeAt(0), 16_777_619), 2_166_136_261);
-  return `com.vantoro.game.${segment}${isOneOfAKind ? '' : (mark >>> 0).toString(36)}`;
-}
-
 function normalizeSplash({ mode, customAssetId, durationSeconds }: Stored): PackagingSplash {
   const { min, max, usual } = SPLASH_SECONDS;
   return {
@@ -115,7 +107,7 @@ export function mergeWithDefault(stored: unknown, title?: string, bundleId?: str
   const loaded = record(stored);
   const [android, desktop] = [record(loaded.android), record(loaded.desktop)];
   const { mode, keystorePath, keyAlias, fingerprint, generatedAt } = record(android.signing);
-  const packageName = packageNameOf(bundleId || 'sample');
+  const packageName = `com.vantoro.game.${sanitizePackageSegment(bundleId || 'sample')}`;
   const appName = (section: Stored) => text(section.appName) || (title || '我的互动影游').trim();
   const release = (section: Stored) => ({
     versionName: text(section.versionName) || '1.0.0',
