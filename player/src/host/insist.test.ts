@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest';
+import { useStuck } from '../shell/patience.ts';
 import { fetchWhole } from './insist.ts';
 
 const SECOND = 1000;
 
-test('a file whose line falls silent is given up and asked for by another address; a slow one is awaited', async () => {
+test('a file whose line falls silent is given up and asked for by another address; a slow one is awaited without a word', async () => {
   vi.useFakeTimers();
   vi.stubGlobal('window', new EventTarget());
   const asked: { address: string; signal: AbortSignal }[] = [];
@@ -23,7 +24,11 @@ test('a file whose line falls silent is given up and asked for by another addres
     return new Response(body);
   });
   const file = fetchWhole('./bundle.json');
-  await vi.advanceTimersByTimeAsync(60 * SECOND);
+  const isStuck = useStuck(() => true);
+  await vi.advanceTimersByTimeAsync(50 * SECOND);
+  expect(isStuck.value).toBe(false);
+  await vi.advanceTimersByTimeAsync(10 * SECOND);
+  expect(isStuck.value).toBe(true);
   expect(await (await file).body.text()).toBe('012345');
   expect(asked.map(({ address }) => address)).toEqual(['./bundle.json', './bundle.json?again=1']);
   expect(asked.map(({ signal }) => signal.aborted)).toEqual([true, false]);

@@ -19,6 +19,10 @@ export function addressNow(address: string): string {
   return times ? `${address}${address.startsWith('./') ? '?' : '#'}again=${times}` : address;
 }
 
+let arrivedAt = -Infinity;
+/** For how long nothing more has come of any file that is waited for. */
+export const silenceMs = (): number => performance.now() - arrivedAt;
+
 /** One try to get something. */
 export class Attempt {
   readonly #end = new AbortController();
@@ -34,6 +38,7 @@ export class Attempt {
 
   /** To be called at the beginning and with every byte. A script can't tell, so its try has no limit. */
   readonly hear = (): void => {
+    if (this.#silence !== undefined) arrivedAt = performance.now();
     clearTimeout(this.#silence);
     this.#silence = setTimeout(() => this.#end.abort(new Error(say('boot.silent'))), SILENCE_MS);
   };

@@ -1,4 +1,5 @@
 import { type Ref, shallowRef, watch } from 'vue';
+import { silenceMs } from '../host/insist.ts';
 
 const PATIENCE_MS = 15_000;
 
@@ -10,7 +11,13 @@ export function useStuck(isWaiting: () => boolean): Ref<boolean> {
     () => isWaiting() && !isStuck.value,
     (isPatient, _before, onCleanup) => {
       if (!isPatient) return;
-      const timer = setTimeout(() => (isStuck.value = true), PATIENCE_MS);
+      const look = () => {
+        // What comes slowly comes all the same, and would begin anew with the page.
+        const left = PATIENCE_MS - silenceMs();
+        if (left > 0) timer = setTimeout(look, left);
+        else isStuck.value = true;
+      };
+      let timer = setTimeout(look, PATIENCE_MS);
       onCleanup(() => clearTimeout(timer));
     },
     { immediate: true },
