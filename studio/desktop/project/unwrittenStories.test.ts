@@ -31,6 +31,12 @@ test('a story that its folder could not take is found by the work, until the fol
   await rename(at('rain'), at('moved'));
   await recoverSnapshot(at('moved'));
   expect(await stories.find(at('moved'))).toMatchObject({ files });
+  // The author decides later, and the folder fails once more.
+  const further = story('rain', 'newer');
+  await stories.keep(at('moved'), further);
+  expect(await stories.find(at('moved'))).toMatchObject({ files: further });
+  await stories.drop(at('moved'));
+  expect(await stories.find(at('moved'))).toMatchObject({ files });
   await commitSnapshot(at('moved'), files);
   expect(await stories.find(at('moved'))).toBeNull();
 });

@@ -1,7 +1,7 @@
 // Stories that their folders couldn't take when their windows closed: a network was away, or a drive hung. Each lies with the
 // user's own settings until the author has opened its work again and has decided.
 import { createHash } from 'node:crypto';
-import { readdir, rm, stat } from 'node:fs/promises';
+import { readdir, rename, rm, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { UnwrittenStory } from '../bridge/records.ts';
 import { folderExists } from './folderAnswers.ts';
@@ -44,11 +44,14 @@ export class UnwrittenStories {
     // The manifest has the checksums of all other files.
     if (String(await readOwnFile(main)) === kept.files[MAIN_FILE]) {
       await rm(kept.file, { force: true });
-      return null;
+      return this.find(projectRoot);
     }
+    // Its author may decide later: the next story that is kept must not take its place.
+    await rename(kept.file, join(this.#folder, `${kept.keptAt}.json`));
     return { files: kept.files, keptAt: kept.keptAt, savedAt: (await stat(main)).mtimeMs };
   }
 
+  /** Only the newest, which is the one that was found or kept last. */
   async drop(projectRoot: string): Promise<void> {
     const kept = await this.#find(projectRoot);
     if (kept) await rm(kept.file, { force: true });
@@ -64,7 +67,9 @@ export class UnwrittenStories {
       ),
     );
     const ids = ownWorkIds(projectRoot);
-    const ofWork = all.filter(({ workIds }) => workIds?.some((id) => ids.includes(id)));
+    const ofWork = all
+      .filter(({ workIds }) => workIds?.some((id) => ids.includes(id)))
+      .toSorted((a, b) => b.keptAt - a.keptAt);
     const ofFolder = ofWork.find((story) => story.projectRoot === resolve(projectRoot));
     if (ofFolder) return ofFolder;
     // A work that was moved, or whose drive has another name now. Of a copy the other folder is still there.

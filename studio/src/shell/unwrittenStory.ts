@@ -2,6 +2,7 @@
 import { useEffect } from 'react';
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
+import { unwrittenPresets } from '#studio/layout/stage/session/presetWrites.ts';
 import { getProjectBridge, type UnwrittenStory } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
@@ -12,8 +13,11 @@ import { newOriginalsFolder } from '#studio/state/files/originals.ts';
 import { ingestStory } from '#studio/state/saving/readProject.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { followSaveStatus, getSaveStatus } from '#studio/state/saving/saveStatus.ts';
+import { unwrittenTexts } from '#studio/state/saving/TextFileDraft.ts';
 
-/** False when the open story can't be kept here either. */
+let stopFollowing = () => {};
+
+/** False when some of the edits can't be kept here either: the story, or texts and presets that lie beside it. */
 export async function keepUnwrittenStory(): Promise<boolean> {
   const { work } = openDocument;
   const { projectRoot, current } = work;
@@ -26,13 +30,14 @@ export async function keepUnwrittenStory(): Promise<boolean> {
     console.warn('[project] 未写入的修改未能另存:', error);
     return false;
   }
-  const stop = followSaveStatus(() => {
+  stopFollowing();
+  stopFollowing = followSaveStatus(() => {
     const isLeft = openDocument.work !== work;
     if (!isLeft && getSaveStatus().status !== 'saved') return;
-    stop();
+    stopFollowing();
     if (!isLeft) bridge.dropUnwritten(projectRoot).catch(tell);
   });
-  return true;
+  return unwrittenTexts.size + unwrittenPresets.size === 0;
 }
 
 const tell = (error: unknown) => void notify('error', errorText(error));
@@ -76,5 +81,6 @@ async function restore(work: OpenWork, projectRoot: string, { files }: Unwritten
   }
   work.edit(() => snapshot, { description: translate('save.unwritten.restore', '恢复修改') });
   await projectSaveController.flush(projectRoot);
-  await bridge.dropUnwritten(projectRoot);
+  // Who has left it meanwhile may have been told that further edits are kept.
+  if (openDocument.work === work) await bridge.dropUnwritten(projectRoot);
 }
