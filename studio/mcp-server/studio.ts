@@ -6,6 +6,9 @@ const HEALTH_TIMEOUT_MS = 2000;
 /** Clients give up after 60 seconds, and would then not learn why. */
 export const CALL_TIMEOUT_MS = 57_000;
 
+/** The other calls of a model's turn may follow one that was refused, before the model reads that it works elsewhere by now. */
+const TURN_MS = 1000;
+
 export interface BridgeAnswer extends Record<string, unknown> {
   success: boolean;
   data?: unknown;
@@ -60,7 +63,9 @@ export class StudioConnection {
         signal,
       });
       const { knownWork, ...answer } = (await response.json()) as BridgeAnswer & { knownWork?: KnownWork };
-      this.#knownWork = knownWork ?? this.#knownWork;
+      const learn = () => (this.#knownWork = knownWork ?? this.#knownWork);
+      if (answer.success) learn();
+      else setTimeout(learn, TURN_MS).unref();
       return answer as BridgeAnswer;
     } catch (error) {
       if (signal.aborted) return unanswered('E_STUDIO_TIMEOUT', `Studio 未在 ${timeoutMs / 1000} 秒内应答`);

@@ -14,9 +14,6 @@ export const twoSteps = (tool: string, then: string) => ({ tool, then });
 export const NO_PROJECT = 'E_NO_ACTIVE_PROJECT：请先在 Studio 中打开一部作品';
 export const OPEN_A_PROJECT = twoSteps('vantoro_projects_listRecent', 'vantoro_workspace_openProject');
 
-/** The code of a refusal because the author has opened another work, of which the client now knows. */
-export const WORK_CHANGED = 'E_WORK_CHANGED';
-
 /** The answer to a request that needs a signed-in account. */
 export const paidFeaturePayload = (
   feature: string,

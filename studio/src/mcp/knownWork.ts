@@ -4,7 +4,6 @@ import type { KnownWork } from '#studio/platform/desktopBridge.ts';
 import { workKeyAt } from '#studio/state/document/openedWorks.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { type StudioApiDefinition, StudioApiError } from '#studio/state/operations/studioApi.ts';
-import { WORK_CHANGED } from '../../desktop/bridge/mcp.ts';
 
 const chapterIdsOf = ({ chapters }: PloqSnapshot) => chapters.map(({ unitId }) => unitId);
 
@@ -24,7 +23,7 @@ export function refusalOf(
   const { main, chapters } = context.getSnapshot();
   if (known.workKey !== workKeyAt(context.projectRoot)) {
     const message = `作者已从「${known.title}」（${known.projectRoot}）切换到「${main.meta.title}」（${context.projectRoot}），本次操作未执行。确实要改「${main.meta.title}」就再次调用；要继续改「${known.title}」，先征得作者同意，再用 vantoro_workspace_openProject 打开它`;
-    return new StudioApiError(WORK_CHANGED, message);
+    return new StudioApiError('E_WORK_CHANGED', message);
   }
   const { chapterIndex } = (params ?? {}) as { chapterIndex?: number };
   const meant = known.chapterIds?.[chapterIndex ?? -1];

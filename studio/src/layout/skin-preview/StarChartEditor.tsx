@@ -10,6 +10,7 @@ import {
   deleteStarChartRegion,
   getStarChartOrientation,
   moveStarChartNode,
+  placedNodes,
   resizeStarChartRegion,
 } from '#studio/state/star-map/edits.ts';
 import { focusChapterNode } from '#studio/state/view/navigation.ts';
@@ -45,7 +46,7 @@ export function StarChartEditor({ snapshot, surfaceKey }: StarChartEditorProps) 
   const chapterIndex = useView((view) => view.selectedChapterIndex);
   const activeNodeId = useSelectedNode(({ id }) => id) ?? null;
   const { starMap } = snapshot.variables;
-  const { showEdgeLabels, nodePositions } = starMap.presentation;
+  const { showEdgeLabels } = starMap.presentation;
   const orientation = getStarChartOrientation(starMap);
 
   const follow = (event: StarChartEvent) => {
@@ -93,7 +94,7 @@ export function StarChartEditor({ snapshot, surfaceKey }: StarChartEditorProps) 
           >
             {text('labels')}
           </Tool>
-          {Object.keys(nodePositions).length > 0 && (
+          {Object.keys(placedNodes(snapshot, chapterIndex)).length > 0 && (
             <Tool icon={<RotateCcw />} title={text('reset_hint')} onClick={edits.resetLayout}>
               {text('reset')}
             </Tool>

@@ -73,34 +73,25 @@ export function placeStarChartNodes(work: Work, positions: StarChartPresentation
   return patchStarChartPresentation(work, { customLayoutEnabled: true, nodePositions });
 }
 
-type Positions = StarChartPresentation['nodePositions'];
-
-/** The chart shows one chapter, and the nodes of the others stay where they were put. */
-function changeChapterPositions(
-  work: PloqSnapshot,
-  chapterIndex: number,
-  change: (positions: Positions) => Positions,
-): PloqVariablesFile {
-  const { scenes = [], interactions = [] } = work.chapters[chapterIndex] ?? {};
-  const shown = new Set([...scenes, ...interactions].map(({ id }) => id));
-  const placed = Object.entries(presentationOf(work).nodePositions);
-  const others = placed.filter(([id]) => !shown.has(id));
-  const nodePositions = {
-    ...Object.fromEntries(others),
-    ...change(Object.fromEntries(placed.filter(([id]) => shown.has(id)))),
-  };
-  return patchStarChartPresentation(work, { nodePositions });
+/** What the author has placed in the chart of one chapter. Nodes of other chapters aren't in sight there. */
+export function placedNodes(work: PloqSnapshot, chapterIndex: number): StarChartPresentation['nodePositions'] {
+  const nodes = work.chapters.toSpliced(chapterIndex, 1).flatMap((other) => [...other.scenes, ...other.interactions]);
+  const unseen = new Set(nodes.map(({ id }) => id));
+  const positions = Object.entries(presentationOf(work).nodePositions);
+  return Object.fromEntries(positions.filter(([id]) => !unseen.has(id)));
 }
 
-export const resetStarChartLayout = (work: PloqSnapshot, chapterIndex: number): PloqVariablesFile =>
-  changeChapterPositions(work, chapterIndex, () => ({}));
+export function resetStarChartLayout(work: PloqSnapshot, chapterIndex: number): PloqVariablesFile {
+  const placed = placedNodes(work, chapterIndex);
+  const others = Object.entries(presentationOf(work).nodePositions).filter(([id]) => !Object.hasOwn(placed, id));
+  return patchStarChartPresentation(work, { nodePositions: Object.fromEntries(others) });
+}
 
 export function snapStarChartToGrid(work: PloqSnapshot, chapterIndex: number): PloqVariablesFile {
   // Adding 0 turns -0 into 0.
   const snap = (value: number) => Math.round(value / GRID) * GRID + 0;
-  return changeChapterPositions(work, chapterIndex, (positions) =>
-    mapValues(positions, ({ x, y }) => ({ x: snap(x), y: snap(y), pinned: true })),
-  );
+  const snapped = mapValues(placedNodes(work, chapterIndex), ({ x, y }) => ({ x: snap(x), y: snap(y), pinned: true }));
+  return patchStarChartPresentation(work, { nodePositions: { ...presentationOf(work).nodePositions, ...snapped } });
 }
 
 export function addStarChartRegion(work: Work): PloqVariablesFile {

@@ -5,6 +5,7 @@ import {
   addStarChartRegion,
   changeStarChartOrientation,
   moveStarChartNode,
+  placedNodes,
   patchStarChartPresentation,
   resetStarChartLayout,
   resizeStarChartRegion,
@@ -59,6 +60,8 @@ test('positions snap with halves upwards, and what is not a number is never stor
     nodePositions: { a: { x: 0, y: -20, pinned: true }, b: { x: 5, y: 5 } },
   });
   expect(Object.keys(resetStarChartLayout(placed, 0).starMap.presentation.nodePositions)).toEqual(['b']);
+  // What is left of a deleted node goes too: the button is there while there is anything to reset.
+  expect(placedNodes({ ...placed, chapters: chapters.slice(1) }, 0)).toHaveProperty('a');
   const { id, rect } = variables.starMap.presentation.regions[0]!;
   expect(moveStarChartNode({ variables }, 'a', { x: Number.NaN, y: 0, pinned: true })).toBe(variables);
   expect(resizeStarChartRegion({ variables }, id, { ...rect, width: Infinity })).toBe(variables);
