@@ -1,4 +1,4 @@
-/** Asks once what a work is whose folder was copied. Both bear one id, by which saves, packages and updates are told apart. */
+/** Asks what a work is whose folder was copied. Both bear one id, by which saves, packages and updates are told apart. */
 import { useEffect } from 'react';
 import { generateDraftBundleId } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
@@ -32,13 +32,14 @@ async function askAboutCopy(work: OpenWork, projectRoot: string): Promise<void> 
     ),
     detail: translate(
       'save.copy.detail',
-      '如果它是备份、另一台电脑的副本，或要更新已发布的作品，请保持不变。以后不再询问。',
+      '如果它是备份、另一台电脑的副本，或要更新已发布的作品，请选「同一作品的副本」，以后不再询问。',
     ),
     confirmLabel: translate('save.copy.own', '独立的作品'),
-    cancelLabel: translate('save.copy.same', '同一作品的副本'),
+    alwaysAllowLabel: translate('save.copy.same', '同一作品的副本'),
+    cancelLabel: translate('save.unwritten.later', '以后再说'),
     isUnasked: true,
     onConfirm: () => void makeOwnWork(work, projectRoot).catch(tell),
-    onCancel: () => void getProjectBridge().acceptWorkCopies(projectRoot).catch(tell),
+    onAlwaysAllow: () => void getProjectBridge().acceptWorkCopies(projectRoot).catch(tell),
   });
 }
 
