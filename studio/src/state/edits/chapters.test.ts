@@ -34,8 +34,10 @@ test('a new chapter comes last', () => {
 test('the chapters after a deleted one move up with their numbers, and the last one stays', () => {
   const label = (snapshot: PloqSnapshot, text: string, index: number) =>
     updateChapterDataInSnapshot(snapshot, index, { label: text });
-  const left = deleteChapterFromSnapshot(['序章', '第 2 集', 'Chapter 3', '第 4 集'].reduce(label, work), 1)!;
-  expect(outline(left)).toEqual(['a 序章 0', 'c 第 2 集 1', 'd 第 3 集 2']);
+  const left = deleteChapterFromSnapshot(['序章', '第 2 集', 'Chapter 3', '第 4 章'].reduce(label, work), 1)!;
+  expect(outline(left)).toEqual(['a 序章 0', 'c Chapter 2 1', 'd 第 3 章 2']);
+  const season = ['第 11 集', '第 12 集', '第 13 集', '第 14 集'].reduce(label, work);
+  expect(outline(deleteChapterFromSnapshot(season, 0)!)[0]).toBe('b 第 12 集 0');
   expect(deleteChapterFromSnapshot(work, 4)).toBeNull();
   expect(deleteChapterFromSnapshot(story({}), 0)).toBeNull();
   expect([0, 1, 2, 3].map((selected) => resolveChapterIndexAfterDelete(selected, 1))).toEqual([0, 0, 1, 2]);

@@ -15,9 +15,6 @@ function chapterLabel(index: number): string {
   return translate('canvas.new.chapter', '第 {n} 集', { n: index + 1 });
 }
 
-/** In either language. Any other label is the author's own. */
-const isNumbered = (label: string): boolean => /^(第 \d+ 集|Chapter \d+)$/.test(label);
-
 export function addChapterToSnapshot(snapshot: PloqSnapshot): PloqSnapshot {
   const index = snapshot.chapters.length;
   const chapter = PloqChapterSchema.parse({
@@ -40,13 +37,15 @@ export function appendChapter(snapshot: PloqSnapshot, chapter: PloqChapter): Plo
   return withChapters(snapshot, [...snapshot.chapters, chapter], [...snapshot.main.chapters, reference]);
 }
 
-/** The labels that number the chapters that are left follow their new places. */
+/** Labels with the number of their chapter's place follow it, in either language. Any other label is the author's own. */
 export function deleteChapterFromSnapshot(snapshot: PloqSnapshot, chapterIndex: number): PloqSnapshot | null {
   const rest = withoutChapter(snapshot, chapterIndex);
+  const follow = (label: string, index: number) => {
+    const numbered = ['第 # 集', '第 # 章', 'Chapter #'].map((form) => form.replace('#', `${index + 2}`));
+    return index >= chapterIndex && numbered.includes(label) ? label.replace(/\d+/, `${index + 1}`) : label;
+  };
   const relabel = <T extends Numbered>(list: readonly T[]) =>
-    list.map((item, index) =>
-      isNumbered(item.label) ? (withFields<Numbered>(item, { label: chapterLabel(index) }) as T) : item,
-    );
+    list.map((item, index) => withFields<Numbered>(item, { label: follow(item.label, index) }) as T);
   return rest && withChapters(rest, relabel(rest.chapters), relabel(rest.main.chapters));
 }
 
