@@ -25,6 +25,8 @@ test('another work takes the place of the open one once it is there, and not bef
   await page.keyboard.type('导入\n');
   await chooseFile(page, bundle, () => page.getByRole('button', { name: '继续选择文件' }).click());
   await expect(title).toHaveText('雪国');
+  // Both have one id, by which viewers' saves and packages are told apart.
+  await page.getByRole('button', { name: '独立的作品', exact: true }).click();
 
   studio.choose(null, folder);
   await page.keyboard.press('Control+o');
