@@ -89,19 +89,19 @@ export async function exportBuildDistToFolder(
   assertLoadingScreenExportable(snapshot);
   const { title } = snapshot.main.meta;
   const bridge = getProjectBridge();
+  const build = new BuildFolder(projectRoot, bridge, report, signal);
+  const splashPicture = await build.readSplashPicture(options.splash);
   if (!skipWebPackaging && !playerOnly) {
     const gettingReady = translate('export_log.getting_ready', '正在初始化导出...');
     report({ stage: 'scanning_assets', percent: 2, title: gettingReady, buildsLauncher: true });
     await bridge.checkWebZip(projectRoot, title, options.outputDirectory);
   }
-  const build = new BuildFolder(projectRoot, bridge, report, signal);
   report({
     stage: 'scanning_assets',
     percent: 5,
     title: translate('export_log.looking_assets_use', '正在扫描工程素材引用...'),
     detail: translate('export_log.all_chapters_scenes', '遍历从入口可达的章节、场景、交互与主题节点'),
   });
-  const splashPicture = await build.readSplashPicture(options.splash);
   const work = await prepareBuildWork(snapshot, target, build.readDependency);
   const assets = await build.exportAssets(work.snapshot, mediaOptions);
   await build.writeWork(work, assets.entries, options, splashPicture);
