@@ -99,7 +99,8 @@ function browserFlags(
     '--lang=zh-CN',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
-    '--disable-features=Translate,MediaRouter,CalculateNativeWinOcclusion,SharedWorker',
+    // Of the last one: a sandboxed frame in a process of its own would run before it has been prepared.
+    '--disable-features=Translate,MediaRouter,CalculateNativeWinOcclusion,SharedWorker,IsolateSandboxedIframes',
   ];
   // Else the browser may end at once and start itself anew, without the pipe.
   if (process.platform === 'win32') flags.push('--edge-skip-compat-layer-relaunch', '--do-not-de-elevate');

@@ -30,6 +30,8 @@ beforeAll(async () => {
   vi.stubEnv('VANTORO_TEST_RUN', folder);
   runtime = createRuntime(bridgeSource());
   runtime.schemes.handle('page', () => ({ status: 200, headers: { 'Content-Type': 'text/html' }, body: PAGE }));
+  const ask = '<script>navigator.sendBeacon(decodeURIComponent(location.search.slice(1)))</script>';
+  runtime.schemes.handle('films', () => ({ status: 200, headers: { 'Content-Type': 'text/html' }, body: ask }));
   await runtime.app.ready();
   studio = await open();
 });
@@ -126,6 +128,33 @@ test('the clipboard takes text, a download goes where the user says', async () =
   }`);
   await vi.waitFor(() => expect(readFileSync(target, 'utf8')).toBe('a,b'));
   expect(warn).toHaveBeenCalledWith(expect.any(String), expect.objectContaining({ code: 'ENOENT' }));
+});
+
+test('what a frame asks of the web waits for the answer, also when the frame has gone', async () => {
+  const asked: string[] = [];
+  const server = createServer(({ url }, response) => {
+    asked.push(url!);
+    response.end();
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/?secret`;
+  const answers: ((mayLoad: boolean) => void)[] = [];
+  runtime.schemes.guard(() => new Promise((resolve) => answers.push(resolve)));
+  for (const mayLoad of [false, true]) {
+    await studio.run(`{
+      const frame = document.createElement('iframe');
+      frame.src = 'films://local/?${encodeURIComponent(address)}';
+      document.body.append(frame);
+    }`);
+    await vi.waitFor(() => expect(answers).toHaveLength(1));
+    await studio.run(`document.querySelector('iframe').remove()`);
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    expect(asked).toEqual([]);
+    answers.pop()!(mayLoad);
+  }
+  await vi.waitFor(() => expect(asked).toEqual(['/?secret']));
+  runtime.schemes.guard(async () => true);
+  server.close();
 });
 
 test('an outside page has no bridge, and a refused address is never asked for', async () => {

@@ -138,7 +138,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
     const window = new BrowserWindow(options, this.pageOf(attached));
     this.open.set(attached.targetId, window);
     window.on('closed', () => browser.tell('Target.disposeBrowserContext', { browserContextId: store }));
-    await guardOutsidePage(window);
+    await guardOutsidePage(window, this.running.client, this.pageSettings.loopback);
     await prepareWindow(window, { ...this.pageSettings, client: this.running.client }, null);
     return window;
   }
@@ -223,6 +223,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
   }
 
   private async observe(browser: Session): Promise<void> {
+    await this.pageSettings.loopback.guardWeb(browser);
     await browser.send('Target.setDiscoverTargets', { discover: true });
     await browser.send('Target.setAutoAttach', {
       autoAttach: true,
@@ -246,8 +247,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
       this.awaited({ session, targetId });
       this.awaited = undefined;
     } else {
-      // A page that waits doesn't close, and its opener waits with it. Until it has closed, nobody answers its requests.
-      session.tell('Fetch.enable', {});
+      // A page that waits doesn't close, and its opener waits with it.
       session.tell('Runtime.runIfWaitingForDebugger');
       this.browser?.tell('Target.closeTarget', { targetId });
     }

@@ -14,6 +14,7 @@ export const PAGE_ORIGIN = 'http://studio.localhost';
 /** The scheme name under which the studio's own pages are answered. */
 const PAGE_SCHEME = 'page';
 const KEY_HEADER = 'x-runtime-key';
+const WEB = ['http://*', 'https://*'].map((urlPattern) => ({ urlPattern }));
 
 export interface InterceptedPage {
   windowId: number;
@@ -29,6 +30,8 @@ export class Loopback {
   private readonly leads = new Map<string, string>();
   /** Whether a window's pages may load an address of the web. */
   mayLoad: WebGuard = async () => true;
+  /** The window of each frame that has asked the web for anything. Pages of the outside, as a sign-in, are free to. */
+  readonly askers = new Map<string, number | 'outside'>();
   private readonly tickets = new Map<string, (socket: WebSocket) => void>();
   private readonly server = createServer((request, response) => void this.answer(request, response));
   private sockets: WebSocketServer | undefined;
@@ -100,9 +103,9 @@ export class Loopback {
       }
       const path = this.pathOf(request.url);
       if (path === null) {
+        this.askers.set(frameId, page.windowId);
         const lead = [...this.leads].find(([prefix]) => request.url.startsWith(prefix));
-        if (lead) session.tell('Fetch.continueRequest', { requestId, url: request.url.replace(...lead) });
-        else void this.passOn(session, requestId, request.url, page.windowId);
+        session.tell('Fetch.continueRequest', { requestId, url: lead && request.url.replace(...lead) });
         return;
       }
       const headers = Object.entries(request.headers).map(([name, value]) => ({ name, value }));
@@ -113,11 +116,26 @@ export class Loopback {
     });
     const ours = this.schemes.map((scheme) => `${scheme}://*`);
     await session.send('Fetch.enable', {
-      patterns: [
-        ...['http://*', 'https://*', ...ours].map((urlPattern) => ({ urlPattern })),
-        { urlPattern: '*', resourceType: 'Document' },
-      ],
+      patterns: [...WEB, ...ours.map((urlPattern) => ({ urlPattern })), { urlPattern: '*', resourceType: 'Document' }],
     });
+  }
+
+  /**
+   * Requests to the web wait here for the author's yes, and not in the session of their page or frame: when that goes, the
+   * browser sends whatever waits in it. What comes from a frame that no session has announced is refused.
+   */
+  async guardWeb(browser: Session): Promise<void> {
+    browser.on('Fetch.requestPaused', ({ requestId, request, frameId }) => {
+      const pass = (isAllowed: boolean) => {
+        if (isAllowed) browser.tell('Fetch.continueRequest', { requestId });
+        else browser.tell('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
+      };
+      const asker = this.askers.get(frameId);
+      if (asker === 'outside' || request.url.startsWith(`http://127.0.0.1:${this.port}/`)) pass(true);
+      else if (asker === undefined) pass(false);
+      else void this.isAllowed(request.url, asker).then(pass);
+    });
+    await browser.send('Fetch.enable', { patterns: WEB });
   }
 
   /** Whether a window's pages and frames may ask the web for this address, or have it opened. */
@@ -127,11 +145,6 @@ export class Loopback {
       console.warn('[runtime] asking whether a page may load an address failed:', error);
       return false;
     });
-  }
-
-  private async passOn(session: Session, requestId: string, address: string, windowId: number): Promise<void> {
-    if (await this.isAllowed(address, windowId)) session.tell('Fetch.continueRequest', { requestId });
-    else session.tell('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
   }
 
   /** "vantoro-local://local/a b" and its http form "http://local.vantoro-local.localhost/a b": "/vantoro-local/local/a b". */

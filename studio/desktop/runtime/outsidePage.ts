@@ -1,6 +1,7 @@
 import type { BrowserWindow } from './browserWindow.ts';
 import type { Rectangle } from './index.ts';
-import type { Session } from './pipeClient.ts';
+import type { Loopback } from './loopback.ts';
+import type { PipeClient, Session } from './pipeClient.ts';
 
 export interface Attached {
   session: Session;
@@ -36,13 +37,26 @@ export async function openOutsidePage(
   return page;
 }
 
-/** Each navigation waits until it has been allowed: a refused address is never asked for. */
-export async function guardOutsidePage(window: BrowserWindow): Promise<void> {
-  const { session, targetId } = window.page;
-  session.on('Fetch.requestPaused', ({ requestId, request, frameId }) => {
-    const isAllowed = frameId !== targetId || (window.options.mayNavigate?.(request.url) ?? true);
-    if (isAllowed) session.tell('Fetch.continueRequest', { requestId });
-    else session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-  });
-  await session.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] });
+/** Each navigation waits until it has been allowed: a refused address is never asked for. All else is free. */
+export async function guardOutsidePage(window: BrowserWindow, client: PipeClient, loopback: Loopback): Promise<void> {
+  const { session: page, targetId } = window.page;
+  const guard = async (session: Session): Promise<void> => {
+    session.on('Fetch.requestPaused', ({ requestId, request, frameId, resourceType }) => {
+      loopback.askers.set(frameId, 'outside');
+      const isNavigation = resourceType === 'Document' && frameId === targetId;
+      const isAllowed = !isNavigation || (window.options.mayNavigate?.(request.url) ?? true);
+      if (isAllowed) session.tell('Fetch.continueRequest', { requestId });
+      else session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    });
+    session.on('Target.attachedToTarget', ({ sessionId }) => {
+      const child = client.session(sessionId);
+      // Workers ask through their page.
+      void guard(child)
+        .catch(() => {})
+        .then(() => child.tell('Runtime.runIfWaitingForDebugger'));
+    });
+    await session.send('Fetch.enable', {});
+    await session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
+  };
+  await guard(page);
 }
