@@ -5,10 +5,13 @@
 export const SANDBOX_ALLOWED_PROGRAMS = [
   'node', 'npm', 'npx', 'pnpm', 'yarn', 'bun', 'git', 'tsc', 'vitest', 'eslint', 'prettier', 'python', 'python3',
 ];
-/** They look, or add to the history. Many others take uncommitted work out of the files, and an alias of the user's may as well. */
+/**
+ * They look, or add to the history. Many others take uncommitted work out of the files, and an alias of the user's may as well;
+ * "grep" can open what it finds in any program.
+ */
 // prettier-ignore
 const ALLOWED_GIT_SUBCOMMANDS = new Set([
-  'add', 'blame', 'branch', 'cat-file', 'check-ignore', 'commit', 'describe', 'diff', 'diff-index', 'diff-tree', 'for-each-ref', 'grep', 'init',
+  'add', 'blame', 'branch', 'cat-file', 'check-ignore', 'commit', 'describe', 'diff', 'diff-index', 'diff-tree', 'for-each-ref', 'init',
   'log', 'ls-files', 'ls-tree', 'merge-base', 'name-rev', 'rev-list', 'rev-parse', 'shortlog', 'show', 'show-ref', 'status', 'tag', 'version',
 ]);
 const DENIED_GIT_FLAGS = new Set(['-D', '-d', '--delete', '--hard']);
@@ -18,9 +21,9 @@ const DENIED_PACKAGE_SUBCOMMANDS = new Set([
   'publish', 'login', 'logout', 'token', 'owner', 'access', 'unpublish', 'adduser', 'link',
 ]);
 const OPTIONS_WITH_VALUE = new Set(['-C', '-c', '--git-dir', '--work-tree', '--namespace', '--prefix']);
-/** Behind any other option the next word may be its value, and the one after that the subcommand. */
+/** Behind any other option the next word may be its value, and the one after that the subcommand. "--exec-path" names programs. */
 const GIT_OPTIONS_ALONE =
-  /^(?:-[pPvh]|--(?:no-pager|paginate|bare|version|no-optional-locks|literal-pathspecs)|--.*=.*)$/s;
+  /^(?:-[pPvh]|--(?:no-pager|paginate|bare|version|no-optional-locks|literal-pathspecs)|--(?:git-dir|work-tree|namespace)=.*)$/s;
 
 const MAX_ARGV = 32;
 const MAX_ARG_LEN = 8192;
@@ -110,7 +113,8 @@ function assertHarmlessGit(args: string[]): void {
   if (subcommand && !ALLOWED_GIT_SUBCOMMANDS.has(subcommand)) {
     throw notAllowed(`禁止 git ${subcommand}（会改远端、历史或检出）`);
   }
-  if (args.some((arg) => DENIED_GIT_FLAGS.has(arg))) throw notAllowed('禁止 git 删除分支或 --hard');
+  const isDeletion = /^(?:branch|tag)$/.test(subcommand ?? '') && args.some((arg) => /^(?:-\w*d|--de)/i.test(arg));
+  if (isDeletion || args.some((arg) => DENIED_GIT_FLAGS.has(arg))) throw notAllowed('禁止 git 删除分支或 --hard');
   if (args.some((arg) => /^--output(?:=|$)/.test(arg))) throw notAllowed('禁止 git 用 --output 覆盖文件');
 }
 

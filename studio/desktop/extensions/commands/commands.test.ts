@@ -20,9 +20,13 @@ test.for([
   ['git co .', '禁止 git co'],
   ['git --new-option status clean', '禁止 git --new-option'],
   ['git diff --output=film.mp4', '--output'],
+  // They start programs of the caller's choice.
+  ['git --exec-path=/work/bin commit', '禁止 git --exec-path'],
+  ['git grep -Osh text', '禁止 git grep'],
   ['git --namespace n -c alias.x=!sh x', '禁止用 git -c'],
   ['git --config-env=alias.x=HOME x', '禁止用 git -c'],
   ['git branch -d x', '删除分支'],
+  ['git branch -fD x', '删除分支'],
   ['npm --registry https://r.test publish', '禁止 npm publish'],
   ['git  status', '命令参数 1 不能为空'],
 ])('refuses %s', ([line, refusal]) => {
