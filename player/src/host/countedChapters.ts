@@ -55,13 +55,13 @@ function listUnitIds(
   for (const [nodeId, { chapterIndex }] of Object.entries(lastEntries)) {
     if (chapterIndex !== undefined && !known.get(chapterIndex)) known.set(chapterIndex, unitIdOf.get(nodeId));
   }
-  // One that was never entered stands behind the one before, as it does now.
+  // One that was never entered stands behind the one before, as it does now. So does one whose scenes were all replaced.
   const others = chapters.map(({ unitId }) => unitId);
   const named = new Set(known.values());
   let next = 0;
   return Array.from({ length: count }, (_, position) => {
-    const isNext = (unitId: string, index: number) => index >= next && !named.has(unitId);
-    const unitId = known.has(position) ? known.get(position) : others.find(isNext);
+    const behind = others.slice(next, known.has(position) ? next + 1 : undefined);
+    const unitId = known.get(position) ?? behind.find((id) => !named.has(id));
     if (unitId !== undefined) next = others.indexOf(unitId) + 1;
     return unitId;
   });

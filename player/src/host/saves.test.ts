@@ -67,6 +67,12 @@ test.each([
   ['a chapter has come to the front', ['prologue', 'one', 'two', 'three'], ['one', 'two', 'three'], [0, 1, 2]],
   ['the first one is gone', ['two', 'three', 'four'], ['two', 'three'], [1, 2]],
   ['two have changed places', ['two', 'one', 'three'], ['one', 'two', 'three'], [0, 1, 2]],
+  [
+    'all scenes of the second were replaced',
+    ['one', 'filmed anew', 'three'],
+    ['one', 'filmed anew', 'three'],
+    [0, 1, 2],
+  ],
 ])('an earlier save, which counts chapters, means the same ones after %s', (_, unitIds, open, trust) => {
   const progress = {
     unlockedChapters: [0, 1, 2],

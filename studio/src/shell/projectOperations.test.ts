@@ -9,7 +9,7 @@ import { lastWrites } from '#studio/state/saving/lastWrites.ts';
 import { openTestWork } from '#studio/state/saving/testWork.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { getSaveStatus } from '#studio/state/saving/saveStatus.ts';
-import { TextFileDraft } from '#studio/state/saving/TextFileDraft.ts';
+import { TextFileDraft, unwrittenTexts } from '#studio/state/saving/TextFileDraft.ts';
 import { getView } from '#studio/state/view/viewState.ts';
 import { closeOpenWork, switchTo } from './openProject.ts';
 import { handleCloseProject, handleOpenProjectFolder, handleRenameProject } from './projectOperations.ts';
@@ -125,8 +125,12 @@ test('who leaves a work whose folder hangs is asked after a while, and the story
   await vi.waitFor(() => expect(answers.dropUnwritten).toHaveBeenCalledOnce());
 
   openDocument.work.edit((work) => ({ ...work, markdown: '雨停了。' }));
+  // A text that lies beside the story is lost with the window.
+  unwrittenTexts.set('notes.md', { isInPlace: true, flush: async () => {} } as TextFileDraft);
+  onTestFinished(() => unwrittenTexts.clear());
   closing.push(closeOpenWork());
   await vi.waitFor(() => expect(questions()).toHaveLength(2), { timeout: 10_000 });
+  expect(questions().map(({ danger }) => danger)).toEqual([false, true]);
   questions()[1]!.onConfirm();
   await Promise.all(closing);
   // The next work closes without a word.
