@@ -39,6 +39,8 @@ export const DEFAULT_LIMITS = {
 };
 export type AgentLoopLimits = typeof DEFAULT_LIMITS;
 
+const TICK_MS = 1000;
+
 export interface AgentLoopDeps {
   llm: LlmAdapter;
   /** The small model that writes the summaries, where there is one. */
@@ -90,7 +92,7 @@ class Segment {
   readonly #sink: AgentEventSink;
   readonly #history: ContextManager;
   readonly #iterationCap: number;
-  readonly #startedAt = Date.now();
+  #spentMs = 0;
   readonly #circuit = new CircuitBreaker();
 
   constructor(deps: AgentLoopDeps, input: AgentLoopInput) {
@@ -103,7 +105,9 @@ class Segment {
   }
 
   async run(): Promise<AgentLoopResult> {
-    const result = await this.#runTurns();
+    // A computer that sleeps makes no ticks, while its clocks may go on.
+    const clock = setInterval(() => (this.#spentMs += TICK_MS), TICK_MS);
+    const result = await this.#runTurns().finally(() => clearInterval(clock));
     if (this.#sink.signal.aborted) return ending('disconnect');
     if (result.terminationKind === 'suspend') return result;
     const { finalText } = result;
@@ -141,7 +145,7 @@ class Segment {
 
   #passedLimit(): CircuitTrip | null {
     const { sessionTimeoutMs, maxCost } = this.#input.limits;
-    if (Date.now() - this.#startedAt > sessionTimeoutMs) {
+    if (this.#spentMs > sessionTimeoutMs) {
       const text = '对话处理时间过长，已自动终止。请缩小任务范围后重试。';
       return { reason: 'timeout', message: translate('agent.task.too_long', text) };
     }
