@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'esbuild-wasm';
 import { createMinimalPloqSnapshot } from '#schema';
@@ -96,9 +96,9 @@ async function timeToSimulator(megabytes: number): Promise<number> {
     writeFileSync(join(folder, path), text);
   }
   try {
-    writeFileSync(join(work.folder, 'runtime-extensions.json'), '[]');
     const page = await work.open();
-    const stored = () => readFileSync(join(work.folder, 'runtime-extensions.json'), 'utf8').includes(ID);
+    const records = join(work.folder, 'runtime-extensions.json');
+    const stored = () => existsSync(records) && readFileSync(records, 'utf8').includes(ID);
     await expect.poll(stored, { timeout: 60_000 }).toBe(true);
     await page.getByRole('button', { name: '试玩', exact: true }).click();
     await page.locator('iframe[title="试玩"]').contentFrame().getByText('开始', { exact: true }).waitFor();
