@@ -10,7 +10,9 @@ import { placedChapter } from './large-chapter.ts';
 /** A work with about 1 MB for each chapter: the files of its folder by their paths, as the studio itself writes them. */
 export function storyOf(chapterCount: number, title: string): Map<string, string> {
   const chapters = Array.from({ length: chapterCount }, (_, index) => placedChapter(115, 60, `chapter-${index}-`));
-  return packPloqEntries(ingestPloqEntries(buildWork({ chapters, meta: { title, bundleId: `draft-${chapterCount}` } })));
+  return packPloqEntries(
+    ingestPloqEntries(buildWork({ chapters, meta: { title, bundleId: `draft-${chapterCount}` } })),
+  );
 }
 
 /** A studio whose start page lists the works, given as the files of each by title. `folderOf` tells where one lies. */
