@@ -1,5 +1,5 @@
 /** Before an agent task first changes an extension's sources, they are put aside, so that undoing the task brings them back. */
-import { whileToolWrites } from '#studio/extensibility/workspace/consent.ts';
+import { whileToolRuns, whileToolWrites } from '#studio/extensibility/workspace/consent.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { isUnderAgentWritableRoot } from '#studio/state/files/projectPaths.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
@@ -63,16 +63,22 @@ export async function restoreCodeCheckpoint(
 }
 
 /**
- * Runs what a tool does to the extensions' sources. Every tool that may write there goes through here: what it leaves
- * runs only after the author's next yes.
+ * Runs what a tool writes into the extensions' sources. Every tool that may write there goes through here or through
+ * `runBesideSources`: what it leaves runs only after the author's next yes.
  */
-export function changeSources<Result>(
+export const changeSources = <Result>(
   { projectRoot, caller }: StudioExecutionContext,
   change: () => Promise<Result>,
-): Promise<Result> {
-  if (caller.source !== 'agent') return change();
-  return whileToolWrites(projectRoot, change, (folders) => noteFolders(caller.taskId ?? '', folders));
-}
+): Promise<Result> =>
+  caller.source === 'agent'
+    ? whileToolWrites(projectRoot, change, (folders) => noteFolders(caller.taskId ?? '', folders))
+    : change();
+
+/** For a command. What it leaves doesn't go back with its task: the author may have written that meanwhile, in any program. */
+export const runBesideSources = <Result>(
+  { projectRoot, caller }: StudioExecutionContext,
+  run: () => Promise<Result>,
+): Promise<Result> => (caller.source === 'agent' ? whileToolRuns(projectRoot, run) : run());
 
 function report(error: unknown): undefined {
   console.warn('[code checkpoint]', error);

@@ -13,7 +13,7 @@ import {
   validateSandboxCommand,
 } from '../../../desktop/bridge/commandRules.ts';
 import { endingOf, lengthOf, withinRoom } from '../modelAnswers.ts';
-import { changeSources } from '../code-files/checkpoints.ts';
+import { runBesideSources } from '../code-files/checkpoints.ts';
 import { warningsOf } from '../parameters.ts';
 
 export const execApis: StudioApiDefinition[] = [
@@ -67,7 +67,7 @@ async function runCommand(request: CommandRequest, context: StudioExecutionConte
     const run = globalThis.vantoroDesktop?.project.runSandboxCommand;
     if (!run) throw new StudioApiError('UNSUPPORTED_OPERATION', '当前环境不支持在工程内运行命令');
     const before = await markStory(projectRoot);
-    const { cwd: _, ...result } = await changeSources(context, () =>
+    const { cwd: _, ...result } = await runBesideSources(context, () =>
       stoppableCall(signal, (jobId) => run(projectRoot, { argv, cwdRelative, timeoutMs }, jobId)),
     ).finally(lookForChangedStory);
     const after = await markStory(projectRoot);

@@ -14,7 +14,7 @@ import {
 import { writeByHand } from '#studio/state/saving/handWrites.ts';
 import { HAS_HUNG } from '../host/hangs.ts';
 import { AWAITING_YES, getExtensionActivationError } from '../host/status.ts';
-import { awaitsYes, whileToolWrites } from '../workspace/consent.ts';
+import { awaitsYes, whileToolRuns, whileToolWrites } from '../workspace/consent.ts';
 import { createDevExtension, listDevExtensions, patchRuntimeManifest } from './devExtensions.ts';
 import * as lifecycle from './lifecycle.ts';
 
@@ -161,16 +161,31 @@ test('what a tool writes waits for the next yes, wherever it goes; what the auth
   await lifecycle.reloadDevExtension(item!);
   expect([document.title, await save('on and on')]).toEqual(['on top of it', 'on and on']);
 
-  // What the author writes in the studio while a tool works is no tool's, unless the tool has written there first.
-  const written = vi.fn();
-  const meanwhile = (text: string) =>
-    writeByHand(ROOT, main.slice(ROOT.length + 1), async () => void (files[main] = hello(text)));
-  await whileToolWrites(ROOT, () => meanwhile('meanwhile'), written);
-  await lifecycle.reloadAllEnabledDevExtensions(ROOT);
-  expect([document.title, written.mock.lastCall]).toEqual(['meanwhile', [[]]]);
-  await byTool(() => ((files[main] = hello('by a tool first')), meanwhile('then by hand')));
+  // What the author writes in the studio while a command runs is no tool's, unless the tool has written there first.
+  const meanwhile = (text: string, written = () => {}) =>
+    writeByHand(ROOT, main.slice(ROOT.length + 1), async () => {
+      files[main] = hello(text);
+      await vi.waitFor(written, { timeout: 100 }).catch(() => {});
+    });
+  await whileToolRuns(ROOT, () => meanwhile('meanwhile'));
   await lifecycle.reloadAllEnabledDevExtensions(ROOT);
   expect(document.title).toBe('meanwhile');
+  await whileToolRuns(ROOT, () => ((files[main] = hello('by a tool first')), meanwhile('then by hand')));
+  await lifecycle.reloadAllEnabledDevExtensions(ROOT);
+  expect(document.title).toBe('meanwhile');
+  await lifecycle.reloadDevExtension(item!);
+
+  // Nor does a write by hand cover for a tool that writes at the same moment.
+  let byHand: Promise<void> | undefined;
+  await byTool(async () => {
+    byHand = meanwhile('with a stowaway', () => expect(files).toHaveProperty([`${FOLDER}/tool.ts`]));
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    files[`${FOLDER}/tool.ts`] = '';
+  });
+  await byHand;
+  await lifecycle.reloadAllEnabledDevExtensions(ROOT);
+  expect(document.title).toBe('then by hand');
+  delete files[`${FOLDER}/tool.ts`];
   await lifecycle.reloadDevExtension(item!);
 
   // Reverts: to a version that has run, and to one that never may.

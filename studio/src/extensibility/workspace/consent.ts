@@ -129,12 +129,25 @@ function mayRun(agreements: Agreements, projectRoot: string, name: string, versi
 }
 
 /**
- * Runs whatever a tool does to the sources, and a revert, which may bring back what a tool has written. `onWritten` gets
+ * Each is known by what it alone has changed. A command, which may take minutes, takes no turn: the author has said yes to it, and
+ * goes on writing meanwhile.
+ */
+const inWriteOrder = createQueues();
+
+/**
+ * Runs whatever a tool writes into the sources, and a revert, which may bring back what a tool has written. `onWritten` gets
  * the names of the folders that are different afterwards.
  */
-export function whileToolWrites<Result>(
+export const whileToolWrites = <Result>(
   projectRoot: string,
   write: () => Promise<Result>,
+  onWritten?: (folders: string[]) => void,
+): Promise<Result> => whileToolRuns(projectRoot, () => inWriteOrder(projectRoot, write), onWritten);
+
+/** The same for a command of a tool. */
+export function whileToolRuns<Result>(
+  projectRoot: string,
+  run: () => Promise<Result>,
   onWritten?: (folders: string[]) => void,
 ): Promise<Result> {
   return inCompileOrder(projectRoot, async () => {
@@ -147,29 +160,25 @@ export function whileToolWrites<Result>(
     const trust = trustIn(agreements, projectRoot);
     await keepTrust(projectRoot, { ...trust, agreed: [...running, ...trust.agreed], isChanging: true });
     try {
-      return await write();
+      return await run();
     } finally {
       const after = await settle(projectRoot);
-      const isByTool = (name: string) => before[name] !== after[name] && !byHand.has(after[name]);
-      onWritten?.(Object.keys({ ...before, ...after }).filter(isByTool));
+      onWritten?.(Object.keys({ ...before, ...after }).filter((name) => before[name] !== after[name]));
     }
   });
 }
 
-/** Versions that the author's writes have left in folders in which no tool had written. */
-const byHand = new Set<string | undefined>();
-
-followHandWrites(async (projectRoot, path, write) => {
-  const [root, name = ''] = path.split('/');
-  if (root !== EXTENSIONS_DEV_DIR || !(await readTrust(projectRoot)).isChanging) return write();
-  const { [name]: before = '' } = await readVersions(projectRoot);
-  await write();
-  const { [name]: after = '' } = await readVersions(projectRoot);
-  const { agreed, ...trust } = await readTrust(projectRoot);
-  if (!agreed.includes(before)) return;
-  byHand.add(after);
-  await keepTrust(projectRoot, { ...trust, agreed: [after, ...agreed] });
-});
+followHandWrites((projectRoot, path, write) =>
+  inWriteOrder(projectRoot, async () => {
+    const [root, name = ''] = path.split('/');
+    if (root !== EXTENSIONS_DEV_DIR || !(await readTrust(projectRoot)).isChanging) return write();
+    const { [name]: before = '' } = await readVersions(projectRoot);
+    await write();
+    const { [name]: after = '' } = await readVersions(projectRoot);
+    const { agreed, ...trust } = await readTrust(projectRoot);
+    if (agreed.includes(before)) await keepTrust(projectRoot, { ...trust, agreed: [after, ...agreed] });
+  }),
+);
 
 async function settle(projectRoot: string): Promise<Record<string, string>> {
   const versions = await readVersions(projectRoot);
