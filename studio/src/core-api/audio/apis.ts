@@ -103,7 +103,7 @@ const setNodeBgm = defineStudioApi({
     const audioAssetId = assertMediaReference(parameters.audioAssetPath);
     const { snapshot, chapter, index: chapterIndex } = requireChapter(parameters.chapterIndex, context);
     const node = chapter.interactions.find(({ id }) => id === nodeId);
-    if (!node) throw nodeNotFound(snapshot, nodeId, `未在第 ${chapterIndex} 章找到交互节点: ${nodeId}`);
+    if (!node) throw nodeNotFound(snapshot, nodeId, `未在第 ${chapterIndex + 1} 章找到交互节点: ${nodeId}`);
     const bgm = audioAssetId ? { audioAssetId, loop, volume } : { audioAssetId, loop: true, volume: 100 };
     const description = audioAssetId ? `配置节点 ${nodeId} 独立 BGM: ${audioAssetId}` : `清除节点 ${nodeId} 独立 BGM`;
     commitNodeFields(

@@ -59,7 +59,7 @@ export function requireTarget({ chapter }: FoundChapter, nodeId: string, complai
 }
 
 export const requireListedNode = (found: FoundChapter, nodeId: string): StoryNode =>
-  requireNode(found, nodeId.trim(), `第 ${found.index} 章里未找到节点: ${nodeId.trim()}`);
+  requireNode(found, nodeId.trim(), `第 ${found.index + 1} 章里未找到节点: ${nodeId.trim()}`);
 
 export function requireText(text: string, complaint: string): string {
   const trimmed = text.trim();

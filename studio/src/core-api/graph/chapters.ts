@@ -47,7 +47,7 @@ export function updateChapter(params: ChapterUpdate, context: StudioExecutionCon
     coverScaleModeCustomized: params.coverScaleModeCustomized ?? (params.coverScaleMode && true),
   });
   context.edit((work) => updateChapterDataInSnapshot(work, index, fields), {
-    description: `更新第 ${index} 章节信息`,
+    description: `更新第 ${index + 1} 章节信息`,
     chapterUnitId: chapter.unitId,
   });
   return { chapterIndex: index, changedFields: Object.keys(fields) };

@@ -31,8 +31,8 @@ interface Ends extends InChapter {
 export function connectNodes(params: Ends & { replaceExisting?: boolean }, context: StudioExecutionContext) {
   const { sourceNodeId: source, targetNodeId: target, replaceExisting } = params;
   const found = requireChapter(params.chapterIndex, context);
-  requireNode(found, source, `起点节点 ${source} 不存在于第 ${found.index} 章`);
-  requireTarget(found, target, `终点节点 ${target} 不存在于第 ${found.index} 章`);
+  requireNode(found, source, `起点节点 ${source} 不存在于第 ${found.index + 1} 章`);
+  requireTarget(found, target, `终点节点 ${target} 不存在于第 ${found.index + 1} 章`);
   const handleId = normalizeOutgoingHandle(found.chapter, source, params.sourceHandleId);
   patchChapter(found, `连接节点 ${source} -> ${target}`, context, (draft) => {
     upsertConnection(draft, { source, handleId, target, replaceExisting });
@@ -114,7 +114,7 @@ export function deleteNodes(
     removedEdgesCount: deleted ? deleted.connections.length + deleted.globalConnections.length : 0,
     ...(missing.length > 0 && {
       missingNodeIds: missing,
-      warnings: [`第 ${index} 章里未找到节点: ${missing.join(', ')}`],
+      warnings: [`第 ${index + 1} 章里未找到节点: ${missing.join(', ')}`],
     }),
   };
 }

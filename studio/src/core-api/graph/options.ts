@@ -38,7 +38,7 @@ export function updateInteractionOptions(
   const found = requireChapter(params.chapterIndex, context);
   const { snapshot, chapter, index } = found;
   const interaction = chapter.interactions.find(({ id }) => id === nodeId);
-  if (!interaction) throw nodeNotFound(snapshot, nodeId, `未在第 ${index} 章找到交互节点: ${nodeId}`);
+  if (!interaction) throw nodeNotFound(snapshot, nodeId, `未在第 ${index + 1} 章找到交互节点: ${nodeId}`);
   const before = healedInteraction(interaction, snapshot).stage ?? UniversalStageDataSchema.parse({});
 
   const localNames = before.localVariables.map(({ name }) => name);

@@ -92,7 +92,10 @@ export const removeTimelineHandle = defineStudioApi({
   execute: async ({ chapterIndex, sceneId, handleId: id }, context) => {
     const scene = context.getSnapshot().chapters[chapterIndex]?.scenes.find((other) => other.id === sceneId);
     if (!scene?.handles.some((handle) => handle.id === id)) {
-      return { success: true, warnings: [`未在章节 ${chapterIndex} 的场景 ${sceneId} 找到打点 ${id}，未做任何修改`] };
+      return {
+        success: true,
+        warnings: [`未在章节 ${chapterIndex + 1} 的场景 ${sceneId} 找到打点 ${id}，未做任何修改`],
+      };
     }
     refuseEndExit(scene, id);
     const handles = scene.handles.filter((handle) => handle.id !== id);
