@@ -27,7 +27,15 @@ async function workWithMedia() {
     const request = { projectRoot, items, outputMode: 'sibling_copy', ...more };
     return runtime.call(asker, 'project:transcode-batch', request) as Promise<TranscodeBatchResult>;
   };
-  return { projectRoot, asker, run };
+  const halve = async (names: string[]) => {
+    const halfOf = async (name: string) => {
+      const content = await readFile(join(projectRoot, name));
+      await writeFile(join(projectRoot, `half-${name}`), content.subarray(0, content.length / 2));
+      return `half-${name}`;
+    };
+    return Promise.all(names.map(halfOf));
+  };
+  return { projectRoot, asker, run, halve };
 }
 
 test('results lie beside their sources under names of their own, and a broken film costs only itself', async () => {
@@ -74,20 +82,28 @@ test('nothing is written over a source, or outside the allowed folders', async (
 });
 
 test('half a sound is refused, but not a whole one whose length ffmpeg only guesses', async () => {
-  const { projectRoot, run } = await workWithMedia();
+  const { projectRoot, run, halve } = await workWithMedia();
   const sounds = ['a.wav', 'b.mp3', 'c.flac', 'd.m4a'];
   // Silence after noise: by its bitrate the sound would be much longer.
   const source = ['-f', 'lavfi', '-i', 'anoisesrc=d=2,apad=pad_dur=4'];
   const outputs = [...sounds.slice(0, 3), '-movflags', '+faststart', sounds[3]!, '-write_xing', '0', '-q:a', '4'];
   execFileSync('ffmpeg', ['-v', 'error', ...source, ...outputs, 'guessed.mp3'], { cwd: projectRoot });
-  for (const name of sounds) {
-    const content = await readFile(join(projectRoot, name));
-    await writeFile(join(projectRoot, `half-${name}`), content.subarray(0, content.length / 2));
-  }
-  const names = [...sounds, 'guessed.mp3', ...sounds.map((name) => `half-${name}`)];
+  const names = [...sounds, 'guessed.mp3', ...(await halve(sounds))];
   const { failures } = await run(names.map((sourcePath) => ({ sourcePath, mediaKind: 'audio' })));
   expect(failures.map(({ sourcePath }) => sourcePath)).toEqual(names.slice(5));
   expect(failures.every(({ error }) => error.includes('音频文件不完整：应有 6.0 秒'))).toBe(true);
+});
+
+test('half a photo or OGG sound is refused, but not a photo that lacks only the mark at its end', async () => {
+  const { projectRoot, run, halve } = await workWithMedia();
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'anoisesrc=d=4', 'sea.ogg'], { cwd: projectRoot });
+  await writeFile(join(projectRoot, 'odd.jpg'), (await readFile(join(projectRoot, 'sea.jpg'))).subarray(0, -2));
+  const names = ['sea.jpg', 'sea.ogg', 'odd.jpg', ...(await halve(['sea.jpg', 'sea.ogg']))];
+  const { failures } = await run(
+    names.map((sourcePath) => ({ sourcePath, mediaKind: sourcePath.endsWith('ogg') ? 'audio' : 'image' })),
+  );
+  expect(failures.map(({ sourcePath }) => sourcePath)).toEqual(names.slice(3));
+  expect(failures.every(({ error }) => error.includes('文件不完整，'))).toBe(true);
 });
 
 test('after a cancel only what the cache holds is still placed', async () => {
