@@ -182,7 +182,13 @@ export async function finishReplacing(folder: string): Promise<void> {
 
 /** What is in use stays until the next export. */
 const settle = (target: string): Promise<void> =>
-  clearLast(target).catch((error: unknown) => console.warn('[export] 旧输出未能清理:', target, error));
+  clearLast(target)
+    .catch(async (error: unknown) => {
+      // Without its mark, all that is left there is people's.
+      if (!(await readMark(lastOf(target)))) await showRemains(target);
+      throw error;
+    })
+    .catch((error: unknown) => console.warn('[export] 旧输出未能清理:', target, error));
 
 /** Clears the last export away, or puts it back where nothing has taken its place. */
 async function clearLast(target: string): Promise<void> {
