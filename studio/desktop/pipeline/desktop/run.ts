@@ -322,7 +322,7 @@ class DesktopPackage {
     } catch (error) {
       checkAbort(this.signal);
       this.#warnings.push(`安装包生成失败（目录产物仍可用）: ${messageOf(error)}`);
-      await this.#setAside(outputPath);
+      await this.#setAside(outputPath).catch((busy: unknown) => this.#warnings.push(messageOf(busy)));
       return { installerPath: null, installerProblem: messageOf(error) };
     }
     this.notify({ stage: 'verify', percent: 96, title: '安装包已生成', ...logLine('success', outputPath) });
