@@ -7,7 +7,6 @@ import { ownPlace } from '../project/ownPlaces.ts';
 import { nullWhenMissing, readJsonRecord, writeJson } from '../project/projectFs.ts';
 
 interface Conversion {
-  /** Empty for one that two sources share: it is nobody's to replace. */
   source: string;
   size: number;
   mtimeMs: number;
@@ -25,27 +24,19 @@ const pathIn = (projectRoot: string, path: string): string => relative(projectRo
 const readConversions = async (list: string) =>
   ((await readJsonRecord(list)) ?? {}) as Record<string, Conversion | undefined>;
 
-/** The entry of a file that is still as it was converted. */
-async function findIntact(conversions: Record<string, Conversion | undefined>, projectRoot: string, path: string) {
-  const known = conversions[pathIn(projectRoot, path)];
-  const state = await lstat(path).catch(nullWhenMissing);
-  if (!known || known.size !== state?.size) return undefined;
-  return Math.abs(known.mtimeMs - state.mtimeMs) <= COARSEST_CLOCK_MS ? known : undefined;
-}
-
 export async function isConversionOf(projectRoot: string, source: string, path: string): Promise<boolean> {
-  const conversions = await readConversions(await listOf(projectRoot));
-  return (await findIntact(conversions, projectRoot, path))?.source === pathIn(projectRoot, source);
+  const known = (await readConversions(await listOf(projectRoot)))[pathIn(projectRoot, path)];
+  const state = await lstat(path).catch(nullWhenMissing);
+  if (known?.source !== pathIn(projectRoot, source) || known.size !== state?.size) return false;
+  return Math.abs(known.mtimeMs - state.mtimeMs) <= COARSEST_CLOCK_MS;
 }
 
 export function noteConversion(projectRoot: string, source: string, path: string): Promise<void> {
   return inOrder(projectRoot, async () => {
     const list = await listOf(projectRoot);
     const conversions = await readConversions(list);
-    const known = await findIntact(conversions, projectRoot, path);
     const { size, mtimeMs } = await lstat(path);
-    const isShared = known && known.source !== pathIn(projectRoot, source);
-    conversions[pathIn(projectRoot, path)] = { source: isShared ? '' : pathIn(projectRoot, source), size, mtimeMs };
+    conversions[pathIn(projectRoot, path)] = { source: pathIn(projectRoot, source), size, mtimeMs };
     await writeJson(list, conversions);
   });
 }
