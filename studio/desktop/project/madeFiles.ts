@@ -197,29 +197,27 @@ async function clearLast(target: string): Promise<void> {
   if (!state) return;
   if (!(await lookAt(target))) return renameWithRetries(last, target);
   if (!state.isDirectory()) return rm(last);
-  const [before, now] = [await readMark(last), await readMark(target)];
-  const digestIn = (mark: Mark | null, path: string) => mark?.files[path]?.[2];
-  const isAsBefore = (path: string) =>
-    digestIn(now, path) !== undefined && digestIn(now, path) === digestIn(before, path);
-  if (!(await clear(last))) await bringAlong(last, target, isAsBefore);
+  const listed = (await readMark(last))?.files ?? {};
+  if (!(await clear(last))) await bringAlong(last, target, listed);
 }
 
 /**
  * What people have put into a folder goes on lying in the next one. A file of the export that they have adapted stays in force
  * while exports bring the same one; else theirs gets a number.
  */
-async function bringAlong(from: string, to: string, isAsBefore: (path: string) => boolean, folder = ''): Promise<void> {
+async function bringAlong(from: string, to: string, listed: Listing, folder = ''): Promise<void> {
   const failures: unknown[] = [];
   const bring = async (entry: FolderEntry) => {
     const path = folder + entry.name;
     const [source, place] = [join(from, path), join(to, path)];
     const found = await lookAt(place);
     if (entry.isDirectory() && found?.isDirectory()) {
-      await bringAlong(from, to, isAsBefore, `${path}/`);
+      await bringAlong(from, to, listed, `${path}/`);
     } else if (entry.isFile() && found?.isFile() && (await isSame(source, place))) {
       await rm(source);
     } else {
-      if (found && isAsBefore(path)) await rm(place);
+      const digest = listed[path]?.[2];
+      if (digest && found?.isFile() && (await digestOf(place)) === digest) await rm(place);
       await moveToFreeName(source, () => findFreePath(dirname(place), entry.name, entry.isDirectory(), copyNumber));
     }
   };

@@ -2,7 +2,7 @@ import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promise
 import { basename, join } from 'node:path';
 import { unzipSync } from 'fflate';
 import { expect, test, vi } from 'vitest';
-import { isMadeFor, replaceMade } from '../../project/madeFiles.ts';
+import { finishReplacing, isMadeFor, markMade, replaceMade } from '../../project/madeFiles.ts';
 import { type Files, filesIn, folderWith, putFiles } from '../../project/testFolder.ts';
 import { ensurePlayerBuildFresh } from '../playerBuild.ts';
 import { COMMON_FILES, WINDOWS_LAUNCHER } from '../shippedFiles.ts';
@@ -111,6 +111,14 @@ test('what the last export could not hand on to this one is shown beside it, and
   const root = await folderWith({ '.vantoro-last-site/logs/a': 'kept', 'site/a': 'own', 'new/a': 'new' });
   await replaceMade([{ staged: join(root, 'new'), target: join(root, 'site') }]);
   expect(await filesIn(root)).toEqual({ 'site (2)/logs/a': 'kept', 'site/a': 'new', 'site/a (2)': 'own' });
+});
+
+test('what somebody has adapted again since an export that could not be cleared away is never lost', async () => {
+  const root = await folderWith({ '.vantoro-last-site/conf': 'made', 'site/conf': 'made' });
+  for (const name of ['.vantoro-last-site', 'site']) await markMade(join(root, name), 'rain', 'site');
+  await putFiles(root, { '.vantoro-last-site/conf': 'port 1', 'site/conf': 'port 2' });
+  await finishReplacing(root);
+  expect(await filesIn(root)).toMatchObject({ 'site/conf': 'port 2', 'site/conf (2)': 'port 1' });
 });
 
 test('the player comes with the title and the extensions of the work, and never with a launcher that is none', async () => {
