@@ -2,7 +2,7 @@
 import { stat } from 'node:fs/promises';
 import { getOssBaseUrl } from '../backend/reachability.ts';
 import { downloadWithProgress } from '../backend/updates/download.ts';
-import { computeFileSha256, rmWithRetry } from './mediaFiles.ts';
+import { computeFileSha256 } from './mediaFiles.ts';
 
 export interface BaseProgress {
   phase: 'manifest' | 'download' | 'verify' | 'extract';
@@ -46,7 +46,7 @@ interface BaseFile {
   sizeText: string;
 }
 
-/** Its code goes to every player of the work, so a file that is not the listed one is thrown away. */
+/** Its code goes to every player of the work: a file that is not the listed one fails, and its caller throws it away. */
 export async function downloadBase(request: BaseRequest, base: BaseFile, file: string): Promise<void> {
   const { onProgress, signal } = request;
   const { name, size, sha256, percents } = base;
@@ -57,17 +57,12 @@ export async function downloadBase(request: BaseRequest, base: BaseFile, file: s
       detail: `正在下载${name.replace(/^\w/, ' $&')} ${base.sizeText} MB（${percent}%）`,
     });
   report(0);
-  try {
-    const address = await downloadWithProgress(storageAddress(request, base.path), file, report, signal);
-    onProgress({ phase: 'verify', percent: percents.verify, detail: '正在校验基座完整性' });
-    const refuse = (reason: string) =>
-      new Error(`${name}校验失败（${reason}），已丢弃下载文件。请重试；若持续失败请联系管理员。`);
-    if (sha256 && (await computeFileSha256(file)) !== sha256.toLowerCase()) throw refuse('SHA-256 不匹配');
-    if (size && (await stat(file)).size !== size) throw refuse('文件大小不符');
-    // Without a checksum, only the connection vouches for it.
-    if (!sha256 && !address.startsWith('https:')) throw refuse('清单缺少 SHA-256');
-  } catch (error) {
-    await rmWithRetry(file);
-    throw error;
-  }
+  const address = await downloadWithProgress(storageAddress(request, base.path), file, report, signal);
+  onProgress({ phase: 'verify', percent: percents.verify, detail: '正在校验基座完整性' });
+  const refuse = (reason: string) =>
+    new Error(`${name}校验失败（${reason}），已丢弃下载文件。请重试；若持续失败请联系管理员。`);
+  if (sha256 && (await computeFileSha256(file)) !== sha256.toLowerCase()) throw refuse('SHA-256 不匹配');
+  if (size && (await stat(file)).size !== size) throw refuse('文件大小不符');
+  // Without a checksum, only the connection vouches for it.
+  if (!sha256 && !address.startsWith('https:')) throw refuse('清单缺少 SHA-256');
 }

@@ -1,4 +1,4 @@
-import { readdir, rm, stat, truncate } from 'node:fs/promises';
+import { readdir, rm, stat, symlink, truncate } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { folderWith, putFiles } from '../project/testFolder.ts';
@@ -20,12 +20,13 @@ async function workWith(files: Record<string, string>) {
 }
 
 test('equal files are stored once, shared with the source, and made again only when they are damaged', async () => {
-  const { root, assets, run, details } = await workWith({ 'a.svg': 'same', 'b.svg': 'same', 'c.PAG': 'other' });
-  const first = await run(['a.svg', 'b.svg', 'c.PAG']);
+  const { root, assets, run, details } = await workWith({ 'a.svg': 'same', 'art/b.svg': 'same', 'c.PAG': 'other' });
+  await symlink('art/b.svg', join(root, 'b.svg'));
+  const first = await run(['b.svg', 'a.svg', 'c.PAG']);
   expect(first).toMatchObject({ failures: [], cancelled: false });
   const names = first.entries.map(({ fileName }) => fileName);
   expect(names).toEqual([names[0], names[0], expect.stringMatching(/^[0-9a-f]{64}\.pag$/)]);
-  expect((await stat(join(assets, names[0]!))).ino).toBe((await stat(join(root, 'a.svg'))).ino);
+  expect((await stat(join(assets, names[0]!))).ino).toBe((await stat(join(root, 'b.svg'))).ino);
 
   details();
   const unused = `${'a'.repeat(64)}.png`;

@@ -4,9 +4,11 @@ import { copyFile, link, mkdir, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { mediaKindOf } from '../bridge/mediaKinds.ts';
 import type { BuildAssetsResult, BuildMediaOptions } from '../bridge/records.ts';
+import { dropOwn } from '../project/authorFiles.ts';
 import type { LogDiskOp } from '../project/diskOpLog.ts';
-import { renameWithRetries } from '../project/strictWrite.ts';
-import { unfinishedIn } from '../project/wholeFiles.ts';
+import { realPath } from '../project/projectFs.ts';
+import { moveFileAtomicStrict } from '../project/strictWrite.ts';
+import { dropUnfinished, unfinishedIn } from '../project/wholeFiles.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
 import {
   type BuildManifest,
@@ -21,7 +23,7 @@ import {
 import { type BuildCancelToken, createBuildCancellation, TRANSCODE_CANCELLED } from './buildCancellation.ts';
 import { getFfmpegPath } from './ffmpegProgram.ts';
 import { cacheFolderOf, digestSource } from './mediaArtifacts.ts';
-import { computeFileSha256, getNonEmptyMediaFileSize, rmWithRetry } from './mediaFiles.ts';
+import { computeFileSha256, getNonEmptyMediaFileSize } from './mediaFiles.ts';
 import { type PackagingJobLease } from './packagingJobs.ts';
 import { asItIs, type PrepareBuildMedia } from './prepareBuildMedia.ts';
 import { isShippableSource } from './shippedFiles.ts';
@@ -91,7 +93,7 @@ class AssetExport {
     this.#assetsDir = join(this.#distDir, 'assets');
     await mkdir(this.#assetsDir, { recursive: true });
     // While an older studio made an Android package, this file held the key by which the author is billed.
-    await rmWithRetry(join(this.#distDir, 'app-config.json'));
+    await dropOwn(this.projectRoot, 'build/dist/app-config.json');
     void cleanupLegacyBuildCache(this.projectRoot, this.needs.log);
     this.#previous = await readBuildManifest(this.#distDir);
     // The author hears of a missing film at once, not when all others are converted.
@@ -180,17 +182,19 @@ class AssetExport {
         }
         asset = await describe(temporary, media.targetExt, `转码产物为空: ${relativePath}`);
         this.#stopWhenCancelled();
-        await moveFile(temporary, join(this.#assetsDir, asset.fileName));
       } else {
         const { size } = await stat(source);
         asset = { resourceId: sourceSha256, fileName: sourceSha256 + media.rawExt, size };
         this.#stopWhenCancelled();
-        await linkFile(source, join(this.#assetsDir, asset.fileName));
+        // Large media are not stored twice where the disk can share them. A link of the author's would lead nowhere from here.
+        await link(await realPath(source), temporary).catch(() => copyFile(source, temporary));
       }
+      // What lies there may be the author's own under a second name: it is never written into.
+      await moveFileAtomicStrict(temporary, join(this.#assetsDir, asset.fileName));
       this.#manifest[key] = asset;
       return asset;
     } finally {
-      await rmWithRetry(temporary);
+      await dropUnfinished(temporary);
     }
   }
 
@@ -210,7 +214,7 @@ class AssetExport {
     }
     await writeBuildManifest(this.#distDir, this.#manifest);
     const names = new Set(Object.values(this.#manifest).map(({ fileName }) => fileName));
-    await cleanOrphanAssets(this.#assetsDir, names, this.needs.log);
+    await cleanOrphanAssets(this.projectRoot, names, this.needs.log);
   }
 }
 
@@ -219,21 +223,4 @@ async function describe(path: string, ending: string, emptyMessage: string): Pro
   if (!state.isFile() || state.size === 0) throw new Error(emptyMessage);
   const resourceId = await computeFileSha256(path);
   return { resourceId, fileName: resourceId + ending, size: state.size };
-}
-
-async function moveFile(from: string, to: string): Promise<void> {
-  // Where the file cannot be renamed, a copy takes its place; the source goes with the temporary files.
-  await renameWithRetries(from, to).catch(() => copyAnew(from, to));
-}
-
-/** Large media are not stored twice where the disk can share them. */
-async function linkFile(from: string, to: string): Promise<void> {
-  await rmWithRetry(to);
-  await link(from, to).catch(() => copyAnew(from, to));
-}
-
-/** A file that is there already may be the author's own under a second name: it is never written into. */
-async function copyAnew(from: string, to: string): Promise<void> {
-  await rmWithRetry(to);
-  await copyFile(from, to);
 }

@@ -2,12 +2,13 @@
 import { createHash } from 'node:crypto';
 import { lstat, mkdir, readdir, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { dropOwn } from '../project/authorFiles.ts';
 import type { LogDiskOp } from '../project/diskOpLog.ts';
 import { ownFolder, ownPlace } from '../project/ownPlaces.ts';
 import { readJsonRecord } from '../project/projectFs.ts';
 import { dropRemains } from '../project/wholeFiles.ts';
-import { rmWithRetry } from './mediaFiles.ts';
 
+const ASSETS = 'build/dist/assets';
 const MANIFEST_FILE_NAME = '.build-manifest.json';
 /** The player's scripts lie in the same folder. */
 const MEDIA_NAME = /^[0-9a-f]{64}(?:\.|$)/;
@@ -41,8 +42,9 @@ export async function writeBuildManifest(distDir: string, manifest: BuildManifes
 }
 
 /** Deletes only what a build of media has made. */
-export async function cleanOrphanAssets(assetsDir: string, keepNames: ReadonlySet<string>, log: LogDiskOp) {
+export async function cleanOrphanAssets(projectRoot: string, keepNames: ReadonlySet<string>, log: LogDiskOp) {
   const removed = { deletedCount: 0, freedBytes: 0 };
+  const assetsDir = join(projectRoot, ASSETS);
   await dropRemains(assetsDir);
   try {
     for (const name of await readdir(assetsDir)) {
@@ -50,7 +52,7 @@ export async function cleanOrphanAssets(assetsDir: string, keepNames: ReadonlySe
       const targetPath = join(assetsDir, name);
       try {
         const { size } = await stat(targetPath);
-        await rmWithRetry(targetPath);
+        await dropOwn(projectRoot, `${ASSETS}/${name}`);
         log({ level: 'warn', op: 'cleanOrphanAsset', targetPath });
         removed.deletedCount++;
         removed.freedBytes += size;
@@ -65,7 +67,7 @@ export async function cleanOrphanAssets(assetsDir: string, keepNames: ReadonlySe
 }
 
 export async function getBuildCacheInfo(projectRoot: string): Promise<{ totalBytes: number; fileCount: number }> {
-  const assetsDir = await ownPlace(projectRoot, 'build/dist/assets').catch(() => null);
+  const assetsDir = await ownPlace(projectRoot, ASSETS).catch(() => null);
   const names = assetsDir ? await readdir(assetsDir).catch(() => []) : [];
   const states = await Promise.all(names.map((name) => lstat(join(assetsDir!, name)).catch(() => null)));
   const files = states.filter((state) => state?.isFile());
@@ -74,9 +76,8 @@ export async function getBuildCacheInfo(projectRoot: string): Promise<{ totalByt
 
 export async function clearBuildCache(projectRoot: string, log: LogDiskOp): Promise<boolean> {
   try {
-    const targetPath = join(await ownPlace(projectRoot, 'build'), 'dist');
-    await rmWithRetry(targetPath);
-    log({ level: 'warn', op: 'clearBuildCache', targetPath, projectRoot });
+    await dropOwn(projectRoot, 'build/dist');
+    log({ level: 'warn', op: 'clearBuildCache', targetPath: join(projectRoot, 'build/dist'), projectRoot });
     await cleanupLegacyBuildCache(projectRoot, log);
     return true;
   } catch {
@@ -87,9 +88,13 @@ export async function clearBuildCache(projectRoot: string, log: LogDiskOp): Prom
 /** Older versions kept their cache in the system folder. */
 export async function cleanupLegacyBuildCache(projectRoot: string, log: LogDiskOp): Promise<void> {
   try {
-    const targetPath = join(await ownPlace(projectRoot, '.HV'), 'build-cache');
-    await rmWithRetry(targetPath);
-    log({ level: 'info', op: 'cleanupLegacyBuildCache', targetPath, projectRoot });
+    await dropOwn(projectRoot, '.HV/build-cache');
+    log({
+      level: 'info',
+      op: 'cleanupLegacyBuildCache',
+      targetPath: join(projectRoot, '.HV/build-cache'),
+      projectRoot,
+    });
   } catch {
     // The old cache only takes up room, and the next build tries again.
   }

@@ -7,10 +7,10 @@ import { ownPlace } from '../project/ownPlaces.ts';
 import { nullWhenMissing, readJsonRecord } from '../project/projectFs.ts';
 import { createQueues } from '../bridge/queue.ts';
 import { moveFileAtomicStrict, writeFileFlushed } from '../project/strictWrite.ts';
-import { dropRemains, flushFile, moveIfFree, unfinishedIn, writeWhole } from '../project/wholeFiles.ts';
+import { dropRemains, dropUnfinished, flushFile, moveIfFree, unfinishedIn, writeWhole } from '../project/wholeFiles.ts';
 import { type BuildCancelToken, TRANSCODE_CANCELLED } from './buildCancellation.ts';
 import type { TranscodeResult } from './ffmpegJob.ts';
-import { computeFileSha256, getNonEmptyMediaFileSize, rmWithRetry } from './mediaFiles.ts';
+import { computeFileSha256, getNonEmptyMediaFileSize } from './mediaFiles.ts';
 import { SourceDigests } from './sourceDigests.ts';
 
 /** Part of every key: another number forgets all artifacts. */
@@ -104,16 +104,11 @@ async function createArtifact(path: string, ending: string, generate: Generate):
     if (!made.success) throw new Error(`Media artifact generation failed: ${made.error ?? 'unknown error'}`);
     const result = { ...made, outputSize: await getNonEmptyMediaFileSize(temporary) };
     await Promise.all([flushFile(temporary), writeFileFlushed(recordOf(temporary), JSON.stringify(result))]);
+    await moveFileAtomicStrict(recordOf(temporary), recordOf(path));
     await moveFileAtomicStrict(temporary, path);
-    try {
-      await moveFileAtomicStrict(recordOf(temporary), recordOf(path));
-    } catch (error) {
-      await rmWithRetry(path);
-      throw error;
-    }
     return { path, cacheHit: false, result };
   } finally {
-    await rmWithRetry(staging);
+    await dropUnfinished(staging);
   }
 }
 
@@ -122,7 +117,6 @@ const recordOf = (artifactPath: string): string => `${artifactPath}.json`;
 /** An artifact counts only whole and with a readable record of how it was made. Links may lead to private files. */
 async function readCached(path: string): Promise<TranscodeResult | null> {
   const [state, record] = await Promise.all([path, recordOf(path)].map((each) => lstat(each).catch(nullWhenMissing)));
-  if (state && !state.isFile()) await rmWithRetry(path);
   if (!state?.isFile() || !record?.isFile()) return null;
   const result = await readJsonRecord(recordOf(path));
   if (!result || !isFinishedResult(result) || result.outputSize !== state.size) return null;
@@ -201,7 +195,7 @@ async function publish(
       // Copying a film takes its time, in which somebody may have put another one there.
       if (moveIfFree(whole, target)) return true;
       const isReplaced = await mayReplace(target);
-      await (isReplaced ? moveFileAtomicStrict(whole, target) : rmWithRetry(whole));
+      await (isReplaced ? moveFileAtomicStrict(whole, target) : dropUnfinished(whole));
       return isReplaced;
     },
   );

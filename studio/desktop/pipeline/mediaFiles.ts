@@ -1,24 +1,8 @@
 import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
-import { rm, stat } from 'node:fs/promises';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { stat } from 'node:fs/promises';
 import { errorCode } from '../project/strictWrite.ts';
 import { type BuildCancelToken, TRANSCODE_CANCELLED } from './buildCancellation.ts';
-
-const REMOVAL_ATTEMPTS = 12;
-
-/** Removes a file or folder, patiently: players and virus scanners hold media open for a while. */
-export async function rmWithRetry(path: string): Promise<void> {
-  for (let attempt = 1; ; attempt++) {
-    try {
-      return await rm(path, { recursive: true, force: true });
-    } catch (error) {
-      const isBusy = ['EBUSY', 'EPERM', 'ENOTEMPTY'].includes(errorCode(error) ?? '');
-      if (isBusy) await sleep(Math.min(2000, 500 * attempt));
-      if (!isBusy || attempt === REMOVAL_ATTEMPTS) throw error;
-    }
-  }
-}
 
 export async function getNonEmptyMediaFileSize(path: string): Promise<number> {
   const state = await stat(path).catch((cause: unknown) => {

@@ -1,12 +1,12 @@
-import { join, resolve } from 'node:path';
+import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { dropOwn } from '../project/authorFiles.ts';
 import { staysInProject } from '../project/projectFs.ts';
 import type { ProjectServices } from '../project/services.ts';
 import type { PageJobs } from '../pageJobs.ts';
 import type { DesktopRuntime } from '../runtime/index.ts';
 import { cancelActiveExport, cancelledBy } from './buildCancellation.ts';
 import { findHardwareAccelerators, setMediaResources } from './ffmpegProgram.ts';
-import { rmWithRetry } from './mediaFiles.ts';
 import { applyMediaPerformance } from './mediaPerformance.ts';
 import {
   getProjectThumbnail,
@@ -93,8 +93,8 @@ export function registerMediaHandlers(runtime: DesktopRuntime, { guard }: Projec
   /** Older versions kept thumbnails in a folder of their own. */
   channels.handle('project:clear-thumbnail-cache', async (_, projectRoot) => {
     globalThumbnailQueue.cancelByProject(projectRoot);
-    const folder = await guard.assertRemovablePath(join(projectRoot, '.HV/cache/thumbnails'), '清理缩略图缓存');
-    return rmWithRetry(folder).then(
+    const root = await guard.assertWritableProjectPath(projectRoot, '清理缩略图缓存');
+    return dropOwn(root, '.HV/cache/thumbnails').then(
       () => true,
       () => false,
     );

@@ -8,10 +8,10 @@ import { computeFileSha256 } from '../pipeline/mediaFiles.ts';
 import type { SystemServices } from '../runtime/index.ts';
 import type { LogDiskOp } from './diskOpLog.ts';
 import { moveWhole } from './fileOperations.ts';
-import { isOwnPlace } from './ownPlaces.ts';
+import { isOwnPlace, ownPlace } from './ownPlaces.ts';
 import { findFreePath, nullWhenMissing, writeTextFile } from './projectFs.ts';
 import { newOriginalsFolder } from './projectMeta.ts';
-import { errorCode, makeFolder, withRetries } from './strictWrite.ts';
+import { errorCode, makeFolder, PATIENTLY, withRetries } from './strictWrite.ts';
 import { flushFile, moveToFreeName } from './wholeFiles.ts';
 import { findStudioProject } from './writeGuard.ts';
 
@@ -19,6 +19,13 @@ import { findStudioProject } from './writeGuard.ts';
 export type Version = string | null;
 
 export const versionOf = (content: string | Uint8Array): string => createHash('sha256').update(content).digest('hex');
+
+/** For caches of the studio. A link in the place of one goes itself. */
+export async function dropOwn(projectRoot: string, place: string): Promise<void> {
+  if (!/^(?:\.HV|build\/dist)(?:\/|$)/.test(place)) throw new Error(`Not the studio's own: ${place}`);
+  const path = join(await ownPlace(projectRoot, dirname(place)), basename(place));
+  await rm(path, { recursive: true, force: true, ...PATIENTLY });
+}
 
 export class AuthorFiles {
   readonly #inFileOrder = createQueues();
@@ -63,7 +70,7 @@ export class AuthorFiles {
       this.log({ level: 'warn', op: 'deletePath', targetPath: path });
       if (!(await lstat(path).catch(nullWhenMissing))) return null;
       if (await isOwnPlace(path, true)) {
-        await rm(path, { recursive: true, maxRetries: 3, retryDelay: 100 });
+        await rm(path, { recursive: true, ...PATIENTLY });
         return null;
       }
       try {

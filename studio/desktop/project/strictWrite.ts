@@ -6,6 +6,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 /** Virus scanners, indexers and full file tables let go after a moment. */
 const RETRYABLE_FS_ERROR_CODES = new Set(['EPERM', 'EBUSY', 'EACCES', 'EAGAIN', 'EMFILE', 'ENFILE']);
 const WRITE_RETRY_DELAYS_MS = [50, 200, 600];
+/** For deletions: players and virus scanners hold on to media for a while. */
+export const PATIENTLY = { maxRetries: 10, retryDelay: 200 };
 /** The system has no more threads for file work than this. */
 const WRITES_AT_ONCE = 4;
 

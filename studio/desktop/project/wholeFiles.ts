@@ -4,7 +4,7 @@ import { lstatSync, renameSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
 import { readEntries } from './folderEntries.ts';
-import { errorCode, forAll, withRetries } from './strictWrite.ts';
+import { errorCode, forAll, PATIENTLY, withRetries } from './strictWrite.ts';
 
 /** The name of a write that is under way, or that a kill cut short. */
 export const UNFINISHED_WRITE = /\.tmp-\d+-(\d{13})-\w+$/;
@@ -22,7 +22,7 @@ export async function dropUnfinished(path: string): Promise<void> {
       .some((name) => UNFINISHED_WRITE.test(name))
   )
     throw new Error(`Not unfinished: ${path}`);
-  await fs.rm(path, { recursive: true, force: true, maxRetries: 3 });
+  await fs.rm(path, { recursive: true, force: true, ...PATIENTLY });
 }
 
 /** `fill` writes the file or folder at the path that it is given, and `place` moves it from there to where it belongs. */

@@ -2,6 +2,7 @@
 import { mkdir, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { renameWithRetries } from '../../project/strictWrite.ts';
+import { writeWhole } from '../../project/wholeFiles.ts';
 import { createQueue } from '../../bridge/queue.ts';
 import type { AndroidBaseStatus, AndroidBaseVariant } from '../../bridge/records.ts';
 import { type BaseRequest, downloadBase, fetchManifest, manifestItems } from '../baseDownload.ts';
@@ -82,8 +83,11 @@ export const ensureAndroidBaseTemplate = (app: Installation, request: BaseReques
       sizeText: size ? megabytes(size) : '?',
       percents: { download: 85, verify: 92 },
     };
-    await downloadBase(request, base, `${file}.downloading`);
-    await renameWithRetries(`${file}.downloading`, file);
+    await writeWhole(
+      dirname(file),
+      (unfinished) => downloadBase(request, base, unfinished),
+      (whole) => renameWithRetries(whole, file),
+    );
     request.onProgress({ phase: 'verify', percent: 100, detail: 'Android 基座已就位' });
   });
 

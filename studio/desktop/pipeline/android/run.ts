@@ -6,10 +6,9 @@ import type { AndroidPackagingConfig, AndroidPackagingResult, PackagingProgressE
 import { ownPlace } from '../../project/ownPlaces.ts';
 import { pathExists } from '../../project/projectFs.ts';
 import { renameWithRetries } from '../../project/strictWrite.ts';
-import { dropRemains, unfinishedIn } from '../../project/wholeFiles.ts';
+import { dropRemains, dropUnfinished, unfinishedIn } from '../../project/wholeFiles.ts';
 import { readAppIcon } from '../appIcon.ts';
 import { buildHostProgram, type Installation } from '../installation.ts';
-import { rmWithRetry } from '../mediaFiles.ts';
 import { ANDROID_PACKAGE_CANCELLED, checkAbort, logLine, type Notify } from '../packagingJobs.ts';
 import { listShippedFiles, megabytes, safeFileName, safeTitle, sizeOfFiles, withSlashes } from '../shippedFiles.ts';
 import { type ApkEntry, MAX_APK_BYTES, writeApk } from './archive.ts';
@@ -122,7 +121,7 @@ export async function executeAndroidPackaging(
     if (signal.aborted) return { ...failed, cancelled: true, error: ANDROID_PACKAGE_CANCELLED };
     return { ...failed, error: messageOf(error) };
   } finally {
-    await rmWithRetry(staging).catch((error: unknown) =>
+    await dropUnfinished(staging).catch((error: unknown) =>
       console.warn('[apkPackagingOutput] temporary cleanup failed', staging, error),
     );
   }

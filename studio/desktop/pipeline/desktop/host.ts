@@ -7,10 +7,9 @@ import { compareReleaseVersions } from '../../backend/updates/versions.ts';
 import { createQueue } from '../../bridge/queue.ts';
 import type { DesktopPlatform, PlayerHostStatus } from '../../bridge/records.ts';
 import { readJsonRecord } from '../../project/projectFs.ts';
-import { renameWithRetries } from '../../project/strictWrite.ts';
+import { PATIENTLY, renameWithRetries } from '../../project/strictWrite.ts';
 import { type BaseRequest, downloadBase, fetchManifest, manifestItems, storageAddress } from '../baseDownload.ts';
 import { buildHostProgram, findResource, type Installation } from '../installation.ts';
-import { rmWithRetry } from '../mediaFiles.ts';
 import { checkAbort } from '../packagingJobs.ts';
 import { dirSize, megabytes } from '../shippedFiles.ts';
 import { messageOf } from '../../unknownValues.ts';
@@ -118,13 +117,15 @@ async function fetchHostManifest(platform: string, request: BaseRequest): Promis
   return item;
 }
 
+const drop = (path: string) => rm(path, { recursive: true, force: true, ...PATIENTLY });
+
 /** The old host stays until the new one is whole. */
 async function downloadAndExtract(item: Partial<PlayerHostManifestItem>, cache: string, request: BaseRequest) {
   const { onProgress, signal } = request;
   const { fileName, size, sha256 } = item;
   const work = `${cache}.download`;
   const [archive, payload] = [join(work, 'host.zip'), join(work, 'payload')];
-  await rm(work, { recursive: true, force: true });
+  await drop(work);
   await mkdir(work, { recursive: true });
   try {
     const looks = { name: '基座', sizeText: megabytes(size ?? 0, 0), percents: { download: 80, verify: 88 } };
@@ -132,10 +133,10 @@ async function downloadAndExtract(item: Partial<PlayerHostManifestItem>, cache: 
     onProgress({ phase: 'extract', percent: 92, detail: '正在解压基座' });
     await unpackArchive(archive, payload, { signal });
     checkAbort(signal);
-    await rmWithRetry(cache);
+    await drop(cache);
     await renameWithRetries(payload, cache);
     onProgress({ phase: 'extract', percent: 100 });
   } finally {
-    await rmWithRetry(work);
+    await drop(work);
   }
 }

@@ -16,7 +16,7 @@ import { copyNumber, findFreePath, pathExists, readJsonRecord } from '../../proj
 import { renameWithRetries } from '../../project/strictWrite.ts';
 import { readAppIcon } from '../appIcon.ts';
 import { buildHostProgram, type Installation } from '../installation.ts';
-import { computeFileSha256, rmWithRetry } from '../mediaFiles.ts';
+import { computeFileSha256 } from '../mediaFiles.ts';
 import { checkAbort, logLine, type Notify } from '../packagingJobs.ts';
 import { preparePlayer } from '../playerBuild.ts';
 import * as shipped from '../shippedFiles.ts';
@@ -218,7 +218,7 @@ class DesktopPackage {
   async #inject(playerDir: string, distDir: string): Promise<void> {
     const [player, game] = [join(this.#resources, 'player'), join(this.#resources, 'game-dist')];
     this.#report('inject_data', 40, '正在注入播放器...');
-    for (const folder of [player, game]) await rmWithRetry(folder);
+    for (const folder of [player, game]) await dropUnfinished(folder);
     const playerFiles = await collectFiles(playerDir);
     if (!playerFiles.includes('index.html')) throw new Error(`播放器产物不完整，缺少 index.html：${playerDir}`);
     await copyFiles(playerDir, playerFiles, player, this.signal);
