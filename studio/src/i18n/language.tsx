@@ -25,6 +25,14 @@ export const translate: TranslateFn = (key, fallback = '', values) =>
 export const joined = (parts: Iterable<string>, mark: '、' | '；' = '、'): string =>
   Array.from(parts).join(langSnapshot === 'zh' ? mark : { '、': ', ', '；': '; ' }[mark]);
 
+/** The first few names, and how many there are. */
+export function firstNames(names: readonly string[], most = 3): string {
+  const shown = joined([...new Set(names)].slice(0, most));
+  return names.length > most
+    ? translate('common.more_names', '{names} 等 {count} 项', { names: shown, count: names.length })
+    : shown;
+}
+
 export function lookup(dictionary: Dictionary | undefined, key: string): string | undefined {
   let found: string | Dictionary | undefined = dictionary;
   for (const segment of key.split('.')) {

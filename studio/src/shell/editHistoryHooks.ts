@@ -1,5 +1,5 @@
 import { notify } from '#studio/components/notice.tsx';
-import { translate } from '#studio/i18n/language.tsx';
+import { firstNames, translate } from '#studio/i18n/language.tsx';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { changedNames } from '#studio/state/history/changedNames.ts';
 import { editHistory } from '#studio/state/history/editHistory.ts';
@@ -25,7 +25,7 @@ function step(direction: 'undo' | 'redo'): void {
   const after = openDocument.current;
   if (!before || !after || before === after) return;
   if (getView().viewportTab === 'blueprint' && before.chapters !== after.chapters) return;
-  const names = changedNames(before, after);
+  const names = firstNames(changedNames(before, after)) || translate('undo.settings', '作品设置');
   const text =
     direction === 'undo'
       ? translate('undo.undone', '已撤销：{names}', { names })

@@ -1,7 +1,7 @@
 import type { XYPosition } from '@xyflow/react';
 import type { PloqChapter } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
-import { joined, translate } from '#studio/i18n/language.tsx';
+import { firstNames, joined, translate } from '#studio/i18n/language.tsx';
 import { readDraggedPaths, SEVERAL_MIME } from '#studio/layout/assets/assetDrag.ts';
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -128,7 +128,7 @@ async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: X
   const bridge = getProjectBridge();
   const dropped = files.map((file) => bridge.getPathForFile(file));
   const paths = dropped.filter(isSceneMedium);
-  const forPool = translate('canvas.drop.for_pool', '其他文件和文件夹请拖到左侧的「资源池」。');
+  const forPool = translate('canvas.drop.for_pool', '其他文件和文件夹请拖到左侧的「作品与资产」。');
   tellOfLeftOut(
     dropped.filter((path) => !isSceneMedium(path)),
     forPool,
@@ -152,7 +152,7 @@ async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: X
 /** An author who has dropped a card's whole content takes it for copied. */
 function tellOfLeftOut(paths: readonly string[], description = ''): void {
   if (paths.length === 0) return;
-  const names = joined(paths.slice(0, 8).map(fileNameOf)) + (paths.length > 8 ? '…' : '');
+  const names = firstNames(paths.map(fileNameOf), 8);
   notify('warning', translate('canvas.drop.left_out', '画布只接受视频和图片，已跳过：{names}', { names }), {
     description,
     duration: 15_000,

@@ -7,21 +7,24 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 import type { OpenWork } from '#studio/state/document/openWork.ts';
 import { listPendingCloudAssets } from '#studio/state/downloads/cloudDrafts.ts';
+import { remapDetachedReferences } from '#studio/state/export/assetReferences.ts';
+import { loadPackagingConfig } from '#studio/state/export/packagingConfig.ts';
 import { fileNameOf, isStructure, isSupportedPreviewFile } from '#studio/state/files/assetKinds.ts';
 import { logMove } from '#studio/state/files/moveLog.ts';
 import { pathFollowers } from '#studio/state/files/pathFollowers.ts';
 import { isMediaFilePath } from '#studio/state/files/projectPaths.ts';
 import {
+  followReference,
   normalizePath,
   type PathChange,
   refactorAssetPathsInSnapshot,
   resolveRenamedPath,
 } from '#studio/state/files/renamedPaths.ts';
+import { changedNames } from '#studio/state/history/changedNames.ts';
 import { editHistory } from '#studio/state/history/editHistory.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { resetPreview } from '#studio/state/view/preview.ts';
 import { getView, setView } from '#studio/state/view/viewState.ts';
-import { usersOf } from './fileUsers.ts';
 import {
   endingOf,
   flattenFiles,
@@ -220,6 +223,18 @@ function deletionOf(nodes: readonly FsTreeNode[], t: TranslateFn): string {
   return nodes.some((node) => node.isDir)
     ? t('left_sidebar.resources.delete_multi_files', '确定删除选中的 {count} 项，共 {files} 个文件？', { count, files })
     : t('left_sidebar.resources.delete_multi_message', '确定删除选中的 {count} 项？', { count });
+}
+
+/** Names what uses one of the files, or something in one of the folders: whatever would follow it to another place. */
+async function usersOf({ work, projectRoot }: AssetPool, paths: readonly string[]): Promise<string[]> {
+  const { current } = work;
+  if (!current) return [];
+  const changes = paths.map((path) => ({ oldRelPath: path, newRelPath: `.gone/${path}` }));
+  const users = changedNames(current, refactorAssetPathsInSnapshot(current, changes).nextSnapshot);
+  // An unreadable file of settings says nothing of its own, and whoever packages is told of it.
+  const packaging = await loadPackagingConfig(projectRoot).catch(() => null);
+  const isPackaged = remapDetachedReferences(packaging, (file) => followReference(file, changes)) !== packaging;
+  return isPackaged ? [...users, translate('left_sidebar.packaging.title', '打包设置')] : users;
 }
 
 export async function confirmDelete(

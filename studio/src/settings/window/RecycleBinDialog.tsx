@@ -1,6 +1,6 @@
 import { RotateCcw, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { firstNames, useLanguage } from '#studio/i18n/language.tsx';
 import { SettingsGroup, SettingsRow } from '#studio/components/settings-frame/SettingsRows.tsx';
 import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
 import { notify } from '#studio/components/notice.tsx';
@@ -15,7 +15,6 @@ import {
   removeRecycleBinEntry,
   removeRestoredEntry,
 } from '#studio/state/edits/recycleBin.ts';
-import { firstNames } from '#studio/state/history/changedNames.ts';
 import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 interface RecycleBinProps {

@@ -1,40 +1,43 @@
-import type { PloqSnapshot } from '#schema';
-import { joined, translate } from '#studio/i18n/language.tsx';
+import { type PloqSnapshot, runtimeExtensionDisplayName } from '#schema';
+import { translate } from '#studio/i18n/language.tsx';
 
-const MAX_NAMES = 3;
+type Part = [part: unknown, name: string, id?: string];
 
-/** What an author calls the things in which two states of the work differ: nodes, else a chapter, else a part of the work. */
-export function changedNames(before: PloqSnapshot, after: PloqSnapshot): string {
-  if (before.chapters === after.chapters) return partName(before, after);
-  const chapters = changed(before.chapters, after.chapters);
-  const nodesIn = (work: PloqSnapshot) =>
-    work.chapters
-      .filter(({ unitId }) => chapters.some((chapter) => chapter.unitId === unitId))
-      .flatMap(({ scenes, interactions }) => [...scenes, ...interactions]);
-  const nodes = before.chapters.length === after.chapters.length ? changed(nodesIn(before), nodesIn(after)) : [];
-  const names = nodes.length > 0 ? nodes.map(({ label }) => label) : chapters.map(({ title, label }) => title || label);
-  return firstNames(names);
+/** Whatever can differ between two states of a work, with the author's name for it. A chapter of one state alone is one part. */
+function partsOf({ main, chapters, variables, ...others }: PloqSnapshot, compared: PloqSnapshot): Part[] {
+  const partsOfChapter = ({ unitId, title, label, ...chapter }: PloqSnapshot['chapters'][number]): Part[] => {
+    const name = title || label;
+    const heading: Part = [name, name, unitId];
+    if (!compared.chapters.some((other) => other.unitId === unitId)) return [heading];
+    const cover = translate('left_sidebar.resources.cover_of', '「{name}」的封面', { name });
+    return [
+      heading,
+      [chapter.coverImageAssetId, cover, `${unitId} cover`],
+      ...[...chapter.scenes, ...chapter.interactions].map((node): Part => [node, node.label, node.id]),
+      [chapter.connections, name, `${unitId} connections`],
+    ];
+  };
+  return [
+    [main.meta.gameCoverAssetId, translate('stage.boot_cover', '作品封面')],
+    [main.meta.gameVideoAssetId, translate('stage.boot_video', '启动视频')],
+    [main.loadingScreen, translate('canvas.start_screen', '开始画面')],
+    ...chapters.flatMap(partsOfChapter),
+    ...main.themes.map((theme): Part => [theme, theme.name, theme.id]),
+    ...variables.props.map((prop): Part => [prop, prop.name, prop.id]),
+    ...variables.importantInfo.map((one): Part => [one, one.displayName || one.name, `variable ${one.name}`]),
+    [variables.changeToastDefaults, translate('places.state.label', '数值与道具')],
+    [variables.starMap, translate('extensions.starchart.name', '星路图')],
+    [others.officialExtensions, translate('places.extensions.label', '扩展')],
+    ...(others.runtimeExtensions ?? []).map((one): Part => [one, runtimeExtensionDisplayName(one), one.id]),
+    [others.markdown, translate('undo.text', '文稿')],
+  ];
 }
 
-/** The first few, and how many there are. */
-export function firstNames(names: readonly string[]): string {
-  const shown = joined([...new Set(names)].slice(0, MAX_NAMES));
-  if (names.length <= MAX_NAMES) return shown;
-  return translate('undo.more', '{names} 等 {count} 项', { names: shown, count: names.length });
-}
-
-/** What goes or comes often changes others along with it, as chapters get new numbers: then it alone counts. */
-function changed<T extends { id?: string; unitId: string }>(before: readonly T[], after: readonly T[]): T[] {
-  const idOf = ({ id, unitId }: T) => id ?? unitId;
-  const [old, now] = [new Map(before.map((one) => [idOf(one), one])), new Map(after.map((one) => [idOf(one), one]))];
-  const gone = before.filter((one) => !now.has(idOf(one)));
-  const come = after.filter((one) => !old.has(idOf(one)));
-  return gone.length + come.length > 0 ? [...gone, ...come] : after.filter((one) => old.get(idOf(one)) !== one);
-}
-
-function partName(before: PloqSnapshot, after: PloqSnapshot): string {
-  if (before.variables !== after.variables) return translate('undo.variables', '变量');
-  if (before.markdown !== after.markdown) return translate('undo.text', '文稿');
-  if (before.main.themes !== after.main.themes) return translate('undo.themes', '主题');
-  return translate('undo.settings', '作品设置');
+/** Names the parts in which two states differ. What goes or comes often changes others along with it: then it alone counts. */
+export function changedNames(before: PloqSnapshot, after: PloqSnapshot): string[] {
+  const byId = (parts: Part[]) => new Map(parts.map((part) => [part[2] ?? part[1], part]));
+  const [old, now] = [byId(partsOf(before, after)), byId(partsOf(after, before))];
+  const moved = [...old, ...now].filter(([id]) => !old.has(id) || !now.has(id));
+  const changed = moved.length > 0 ? moved : [...now].filter(([id, [part]]) => old.get(id)![0] !== part);
+  return changed.map(([, [, name]]) => name);
 }
