@@ -17,6 +17,13 @@ test.each([
     [{ ...hp, max: 9 }],
     [{ ...hp, initialValue: 2, max: 9 }],
   ],
+  [
+    'an exit leads to one node, as the author had it',
+    [],
+    [{ source: 'a', sourceHandle: 'out', target: 'b' }],
+    [{ source: 'a', sourceHandle: 'out', target: 'c' }],
+    [{ source: 'a', sourceHandle: 'out', target: 'b' }],
+  ],
   ['numbers that can’t be told apart are all as the author had them', [0, 0], [0, 0, 1], [0, 0, 2], [0, 0, 1]],
 ])('redone after others’ edits: %s', (_, before, after, latest, expected) => {
   expect(replay<unknown>(before, after, latest)).toEqual(expected);

@@ -125,9 +125,11 @@ export function replay<T>(before: T, after: T, latest: T): T {
 
 /** The elements stand as in the latest list, unless this change has moved some. */
 function replayList(before: unknown[], after: unknown[], latest: unknown[]): unknown[] {
-  // Variables go by their names. Connections have none, and are what they say.
-  const keyOf = (element: unknown) =>
-    identityOf(element) ?? ((isContainer(element) && element.name) || JSON.stringify(element));
+  // Variables go by their names, and connections by the exit that they leave, which has but one.
+  const keyOf = (element: unknown) => {
+    const { name, source, sourceHandle } = isContainer(element) ? element : {};
+    return identityOf(element) ?? (name || JSON.stringify(source ? [source, sourceHandle] : element));
+  };
   const byKey = (list: unknown[]) => new Map(list.map((element) => [keyOf(element), element]));
   const [old, own, now] = [byKey(before), byKey(after), byKey(latest)];
   if (own.size < after.length || now.size < latest.length) return after;
