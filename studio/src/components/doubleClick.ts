@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { useWindowDocument } from './windowDocument.ts';
 
-/** For a button whose click takes its own row away: the second click of a double click would hit the row that follows. */
+/** For a click that brings something else under the pointer, such as the next row: it isn't what a second click is meant for. */
 export const onFirstClick =
   (act: () => unknown) =>
   ({ detail }: { detail: number }): void => {

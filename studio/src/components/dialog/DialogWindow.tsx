@@ -11,7 +11,7 @@ import {
 } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { raiseOverDetachedWindows } from '../detached-window/windows.ts';
-import { useOwnDoubleClicks } from '../doubleClick.ts';
+import { onFirstClick, useOwnDoubleClicks } from '../doubleClick.ts';
 import { IconButton } from '../StudioButton.tsx';
 import { popupHost, useWindowDocument } from '../windowDocument.ts';
 import { useCloseOnEscape, useDialogLayer, useIsTopDialogLayer } from './layers.ts';
@@ -115,7 +115,8 @@ export function DialogWindow({
               data-dialog-mask
               role="presentation"
               onMouseDown={(event) => event.preventDefault()}
-              onClick={maskClosable ? onClose : undefined}
+              // A double click on what opens the dialog isn't one beside it.
+              onClick={maskClosable ? onFirstClick(onClose) : undefined}
             />
           )}
           <Dialog.Popup

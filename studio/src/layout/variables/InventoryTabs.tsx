@@ -3,7 +3,6 @@ import { Plus, X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { IconButton } from '#studio/components/StudioButton.tsx';
-import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 interface InventoryTabsProps {
   tabs: readonly { key: string; label: string; isHeld: boolean }[];
@@ -62,7 +61,7 @@ export function InventoryTabs({ tabs, activeIndex, addLabel, onSelect, onRemove,
               tabIndex={-1}
               title={t('common.delete', '删除')}
               aria-label={`${t('common.delete', '删除')} ${label}`}
-              onClick={onFirstClick(() => onRemove(index))}
+              onClick={() => onRemove(index)}
             >
               <X />
             </button>
