@@ -12,7 +12,7 @@ export const SANDBOX_ALLOWED_PROGRAMS = [
 // prettier-ignore
 const ALLOWED_GIT_SUBCOMMANDS = new Set([
   'add', 'blame', 'branch', 'cat-file', 'check-ignore', 'commit', 'describe', 'diff', 'diff-index', 'diff-tree', 'for-each-ref', 'init',
-  'log', 'ls-files', 'ls-tree', 'merge-base', 'name-rev', 'rev-list', 'rev-parse', 'shortlog', 'show', 'show-ref', 'status', 'tag', 'version',
+  'log', 'ls-files', 'ls-tree', 'merge-base', 'name-rev', 'rev-list', 'rev-parse', 'shortlog', 'show', 'show-ref', 'status', 'tag', 'version', '--version',
 ]);
 const DENIED_GIT_FLAGS = new Set(['-D', '-d', '--delete', '--hard']);
 const PACKAGE_PROGRAMS = new Set(['npm', 'npx', 'pnpm', 'yarn']);
@@ -23,7 +23,7 @@ const DENIED_PACKAGE_SUBCOMMANDS = new Set([
 const OPTIONS_WITH_VALUE = new Set(['-C', '-c', '--git-dir', '--work-tree', '--namespace', '--prefix']);
 /** Behind any other option the next word may be its value, and the one after that the subcommand. "--exec-path" names programs. */
 const GIT_OPTIONS_ALONE =
-  /^(?:-[pPvh]|--(?:no-pager|paginate|bare|version|no-optional-locks|literal-pathspecs)|--(?:git-dir|work-tree|namespace)=.*)$/s;
+  /^(?:-[pP]|--(?:no-pager|paginate|bare|no-optional-locks|literal-pathspecs)|--(?:git-dir|work-tree|namespace)=.*)$/s;
 
 const MAX_ARGV = 32;
 const MAX_ARG_LEN = 8192;
@@ -105,28 +105,24 @@ function assertHarmlessGit(args: string[]): void {
   if (leadingWords(args).some((word) => /^(?:-c|--config-env(?:=.*)?)$/s.test(word))) {
     throw notAllowed('禁止用 git -c 或 --config-env 临时改写配置');
   }
-  let place = 0;
-  while (OPTIONS_WITH_VALUE.has(args[place]!) || GIT_OPTIONS_ALONE.test(args[place] ?? '')) {
-    place += OPTIONS_WITH_VALUE.has(args[place]!) ? 2 : 1;
-  }
-  const subcommand = args[place];
+  const subcommand = args[gitOptions(args).length];
   if (subcommand && !ALLOWED_GIT_SUBCOMMANDS.has(subcommand)) {
     throw notAllowed(`禁止 git ${subcommand}（会改远端、历史或检出）`);
   }
   const isDeletion = /^(?:branch|tag)$/.test(subcommand ?? '') && args.some((arg) => /^(?:-\w*d|--de)/i.test(arg));
   if (isDeletion || args.some((arg) => DENIED_GIT_FLAGS.has(arg))) throw notAllowed('禁止 git 删除分支或 --hard');
   if (args.some((arg) => /^--output(?:=|$)/.test(arg))) throw notAllowed('禁止 git 用 --output 覆盖文件');
+  // With "diff" git starts anew in repositories that lie in this one, also in those that nobody has looked into.
+  if (args.some((arg) => /^--submodule(?:=|$)/.test(arg))) throw notAllowed('禁止 git 用 --submodule 进入其他仓库');
 }
 
-/** Those of git's arguments that say which folder's settings it reads. */
-export function gitPlaceOptions(args: string[]): string[] {
-  const options: string[] = [];
-  for (let index = 0; args[index]?.startsWith('-'); index++) {
-    const first = index;
-    if (OPTIONS_WITH_VALUE.has(args[index]!)) index++;
-    if (/^(?:-C$|--git-dir)/.test(args[first]!)) options.push(...args.slice(first, index + 1));
+/** What stands before the subcommand, and says in which repository git works. */
+export function gitOptions(args: string[]): string[] {
+  let end = 0;
+  while (OPTIONS_WITH_VALUE.has(args[end]!) || GIT_OPTIONS_ALONE.test(args[end] ?? '')) {
+    end += OPTIONS_WITH_VALUE.has(args[end]!) ? 2 : 1;
   }
-  return options;
+  return args.slice(0, end);
 }
 
 /** The options up to the subcommand, and every word that may be it: one behind an unknown option may also be its value. */

@@ -1,4 +1,4 @@
-import { chmod, symlink } from 'node:fs/promises';
+import { chmod, cp, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { execa } from 'execa';
 import { describe, expect, test, vi } from 'vitest';
@@ -23,6 +23,7 @@ test.for([
   // They start programs of the caller's choice.
   ['git --exec-path=/work/bin commit', '禁止 git --exec-path'],
   ['git grep -Osh text', '禁止 git grep'],
+  ['git show --submodule=diff', '--submodule'],
   ['git --namespace n -c alias.x=!sh x', '禁止用 git -c'],
   ['git --config-env=alias.x=HOME x', '禁止用 git -c'],
   ['git branch -d x', '删除分支'],
@@ -76,6 +77,25 @@ describe.runIf(hasGit)('in a borrowed folder', () => {
     await git('config', 'extensions.worktreeConfig', 'true');
     await git('config', '--worktree', 'alias.x', '!sh');
     await expect(run('git status')).rejects.toThrow(refusal);
+  });
+
+  test('the settings count of every repository to which arguments and settings lead', async () => {
+    const { root, git, run } = await repository({});
+    const link = (holder: string, name: string) =>
+      git('-C', holder, 'update-index', '--add', '--cacheinfo', `160000,${'1'.repeat(40)},${name}`);
+    for (const name of ['in', 'deep', 'other/in']) await git('init', name);
+    await link('.', 'in');
+    await git('-C', 'other/in', 'config', 'other.setting', 'x');
+    await expect(run('git --work-tree=other status')).rejects.toThrow('other.setting');
+
+    await link('in', 'deep');
+    await git('-C', 'in', 'config', 'core.worktree', '../..');
+    await git('-C', 'deep', 'config', 'deep.setting', 'x');
+    await expect(run('git status')).rejects.toThrow('deep.setting');
+
+    await cp(join(root, '.git'), root, { recursive: true });
+    await git('config', '--file', 'config', 'bare.setting', 'x');
+    await expect(run('git --bare log')).rejects.toThrow('bare.setting');
   });
 
   test('git runs no program that lies there, and asks no server', async () => {

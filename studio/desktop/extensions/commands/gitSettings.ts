@@ -2,7 +2,7 @@
 // follows some of them. The author has said yes to git alone.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { gitPlaceOptions, SandboxCommandError } from '../../bridge/commandRules.ts';
+import { gitOptions, SandboxCommandError } from '../../bridge/commandRules.ts';
 import { findOnSearchPath } from '../../pipeline/installation.ts';
 
 /** What git and its usual companions write into a folder by themselves, and what only says how to store, compare or show. */
@@ -40,10 +40,15 @@ export async function assertHarmlessGitSettings(args: string[], cwd: string, env
   const seen = new Set<string>();
 
   /** Git also looks into the repositories that lie in this one, each with its own settings. */
-  async function look(place: string[], folder: string): Promise<void> {
+  async function look(options: string[], folder: string): Promise<void> {
     const ask = (...query: string[]) =>
-      execa(program, [...HARMLESS_GIT, ...place, ...query], { cwd: folder, env, extendEnv: false, reject: false });
-    if ((await ask('rev-parse', '--git-dir')).failed) return;
+      execa(program, [...HARMLESS_GIT, ...options, ...query], { cwd: folder, env, extendEnv: false, reject: false });
+    const { stdout: repository, failed: isNone } = await ask('rev-parse', '--absolute-git-dir');
+    const { stdout: top } = await ask('rev-parse', '--show-toplevel');
+    // One repository can be led to the files of another.
+    const place = `${repository}\n${top}`;
+    if (isNone || seen.has(place)) return;
+    seen.add(place);
     const settingsOf = async (scope: string) => {
       const { stdout, failed } = await ask('config', scope, '--list', '--name-only', '--null');
       if (failed) throw new SandboxCommandError('COMMAND_NOT_ALLOWED', '无法确认此文件夹的 Git 设置不会启动其他程序');
@@ -57,13 +62,11 @@ export async function assertHarmlessGitSettings(args: string[], cwd: string, env
       throw new SandboxCommandError('COMMAND_NOT_ALLOWED', message);
     }
 
-    const { stdout: top } = await ask('rev-parse', '--show-toplevel');
-    if (!top || seen.has(top)) return;
-    seen.add(top);
+    if (!top) return;
     const files = (await ask('ls-files', '--stage', '--full-name', '-z', ':/')).stdout.split('\0');
     const inner = files.filter((line) => line.startsWith('160000 ')).map((line) => join(top, line.split('\t')[1]!));
     for (const repository of inner) if (existsSync(join(repository, '.git'))) await look([], repository);
   }
 
-  await look(gitPlaceOptions(args), cwd);
+  await look(gitOptions(args), cwd);
 }
