@@ -48,15 +48,7 @@ export async function guardOutsidePage(window: BrowserWindow, client: PipeClient
       if (isAllowed) session.tell('Fetch.continueRequest', { requestId });
       else session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
     });
-    session.on('Target.attachedToTarget', ({ sessionId }) => {
-      const child = client.session(sessionId);
-      // Workers ask through their page.
-      void guard(child)
-        .catch(() => {})
-        .then(() => child.tell('Runtime.runIfWaitingForDebugger'));
-    });
-    await session.send('Fetch.enable', {});
-    await session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
+    await Promise.all([session.send('Fetch.enable', {}), client.prepareChildren(session, guard)]);
   };
   await guard(page);
 }

@@ -151,12 +151,6 @@ async function prepareDocuments(
   const source = pageScript
     .replace('= CONFIG', () => `= ${JSON.stringify(config)}`)
     .replace('BRIDGE(', () => `(${bridge.source})(`);
-  session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-    const child = client.session(sessionId);
-    const prepared =
-      targetInfo.type === 'iframe' ? prepareDocuments(window, child, settings, null) : prepareWorker(child, client);
-    void prepared.catch(() => {}).then(() => child.tell('Runtime.runIfWaitingForDebugger'));
-  });
   // The page's own script answers for the page; these are the wishes of its frames.
   session.on('Page.windowOpen', ({ url: address, windowName: name, userGesture }) => {
     if (!userGesture || address === 'about:blank' || loopback.isOurs(address)) return;
@@ -168,21 +162,18 @@ async function prepareDocuments(
     loopback.intercept(session, interceptedPage(window, loopback)),
     session.send('Page.enable'),
     session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
-    session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+    client.prepareChildren(session, (child, type) =>
+      type === 'iframe' ? prepareDocuments(window, child, settings, null) : prepareWorker(child, client),
+    ),
   ]);
 }
 
-/** Workers are reported whatever the filter says, and wait like frames. What they send by this class can't be held back. */
-async function prepareWorker(session: Session, client: PipeClient): Promise<void> {
-  session.on('Target.attachedToTarget', ({ sessionId }) => {
-    const child = client.session(sessionId);
-    void prepareWorker(child, client).finally(() => child.tell('Runtime.runIfWaitingForDebugger'));
-  });
-  await Promise.allSettled([
+/** What workers send by this class can't be held back. */
+const prepareWorker = (session: Session, client: PipeClient): Promise<unknown> =>
+  Promise.allSettled([
     session.run(`Object.defineProperty(globalThis, 'WebTransport', { value: undefined })`),
-    session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+    client.prepareChildren(session, (child) => prepareWorker(child, client)),
   ]);
-}
 
 function interceptedPage(window: BrowserWindow, loopback: Loopback): InterceptedPage {
   const { targetId } = window.page;

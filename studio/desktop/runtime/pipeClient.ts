@@ -89,6 +89,17 @@ export class PipeClient {
     return session;
   }
 
+  /** Workers, and frames with a process of their own, begin once they are prepared. */
+  async prepareChildren(parent: Session, prepare: (child: Session, type: string) => Promise<unknown>): Promise<void> {
+    parent.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      const child = this.session(sessionId);
+      void prepare(child, targetInfo.type)
+        .catch(() => {})
+        .then(() => child.tell('Runtime.runIfWaitingForDebugger'));
+    });
+    await parent.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
+  }
+
   send(method: string, params?: object, sessionId?: string): Promise<unknown> {
     const id = ++this.lastId;
     const text = JSON.stringify({ id, method, params, sessionId });
