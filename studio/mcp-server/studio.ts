@@ -51,6 +51,7 @@ export class StudioConnection {
     const studio = await this.find();
     if (!studio) return NOT_RUNNING;
     const signal = AbortSignal.timeout(timeoutMs);
+    const sent = this.#knownWork;
     try {
       const response = await fetch(addressOf(studio, path), {
         method: 'POST',
@@ -59,13 +60,13 @@ export class StudioConnection {
           'X-Vantoro-Bridge-Token': studio.token,
           ...(this.connectorKey && { 'X-Vantoro-Connector-Key': this.connectorKey }),
         },
-        body: JSON.stringify({ ...body, knownWork: this.#knownWork }),
+        body: JSON.stringify({ ...body, knownWork: sent }),
         signal,
       });
       const { knownWork, ...answer } = (await response.json()) as BridgeAnswer & { knownWork?: KnownWork };
       const learn = () => (this.#knownWork = knownWork ?? this.#knownWork);
       if (answer.success) learn();
-      else setTimeout(learn, TURN_MS).unref();
+      else setTimeout(() => this.#knownWork === sent && learn(), TURN_MS).unref();
       return answer as BridgeAnswer;
     } catch (error) {
       if (signal.aborted) return unanswered('E_STUDIO_TIMEOUT', `Studio 未在 ${timeoutMs / 1000} 秒内应答`);
