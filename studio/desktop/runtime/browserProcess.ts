@@ -99,6 +99,8 @@ function browserFlags(
     '--lang=zh-CN',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
+    // Else a minimised window would save, and answer an outside client, once a minute.
+    '--disable-background-timer-throttling',
     // Of the last one: a sandboxed frame in a process of its own would run before it has been prepared.
     '--disable-features=Translate,MediaRouter,CalculateNativeWinOcclusion,SharedWorker,IsolateSandboxedIframes',
   ];
