@@ -1,42 +1,33 @@
 // Which files in a work are conversions that the studio has put beside their sources. Only such a one may give way to the next
 // conversion of the same source, and only as long as nobody has touched it.
-import { lstat } from 'node:fs/promises';
 import { relative, sep } from 'node:path';
 import { createQueues } from '../bridge/queue.ts';
 import { ownPlace } from '../project/ownPlaces.ts';
-import { nullWhenMissing, readJsonRecord, writeJson } from '../project/projectFs.ts';
+import { readJsonRecord, writeJson } from '../project/projectFs.ts';
+import { computeFileSha256 } from './mediaFiles.ts';
 
-interface Conversion {
-  source: string;
-  size: number;
-  mtimeMs: number;
-}
-
-/** Memory sticks round times. */
-const COARSEST_CLOCK_MS = 2000;
+/** By their paths in the work. */
+type Conversions = Record<string, { source: string; sha256: string } | undefined>;
 
 const inOrder = createQueues();
 
 const listOf = (projectRoot: string): Promise<string> => ownPlace(projectRoot, '.HV/cache/conversions.json');
+const readConversions = async (list: string) => ((await readJsonRecord(list)) ?? {}) as Conversions;
 const pathIn = (projectRoot: string, path: string): string => relative(projectRoot, path).replaceAll(sep, '/');
-
-/** By their paths in the work. */
-const readConversions = async (list: string) =>
-  ((await readJsonRecord(list)) ?? {}) as Record<string, Conversion | undefined>;
 
 export async function isConversionOf(projectRoot: string, source: string, path: string): Promise<boolean> {
   const known = (await readConversions(await listOf(projectRoot)))[pathIn(projectRoot, path)];
-  const state = await lstat(path).catch(nullWhenMissing);
-  if (known?.source !== pathIn(projectRoot, source) || known.size !== state?.size) return false;
-  return Math.abs(known.mtimeMs - state.mtimeMs) <= COARSEST_CLOCK_MS;
+  return known?.source === pathIn(projectRoot, source) && known.sha256 === (await computeFileSha256(path));
 }
 
 export function noteConversion(projectRoot: string, source: string, path: string): Promise<void> {
   return inOrder(projectRoot, async () => {
     const list = await listOf(projectRoot);
     const conversions = await readConversions(list);
-    const { size, mtimeMs } = await lstat(path);
-    conversions[pathIn(projectRoot, path)] = { source: pathIn(projectRoot, source), size, mtimeMs };
+    conversions[pathIn(projectRoot, path)] = {
+      source: pathIn(projectRoot, source),
+      sha256: await computeFileSha256(path),
+    };
     await writeJson(list, conversions);
   });
 }

@@ -77,16 +77,15 @@ async function shareTask(
   cancelToken: BuildCancelToken | undefined,
   start: () => Promise<MediaArtifact>,
 ): Promise<MediaArtifact> {
-  const identity = mediaPathIdentity(path);
-  for (let task = inFlight.get(identity); task; task = inFlight.get(identity)) {
+  for (let task = inFlight.get(path); task; task = inFlight.get(path)) {
     try {
       return await task;
     } catch (error) {
       if (!isCancellation(error) || cancelToken?.isCancelled) throw error;
     }
   }
-  const task = start().finally(() => inFlight.delete(identity));
-  inFlight.set(identity, task);
+  const task = start().finally(() => inFlight.delete(path));
+  inFlight.set(path, task);
   return task;
 }
 
@@ -145,12 +144,6 @@ function stableValue(value: unknown): unknown {
   throw new Error('Media artifact options must contain only finite JSON values');
 }
 
-/** The same for every spelling of a path that means the same file. */
-export function mediaPathIdentity(path: string): string {
-  const absolute = resolve(path);
-  return process.platform === 'win32' ? absolute.toLowerCase() : absolute;
-}
-
 // Into the project's own folders
 
 const publications = createQueues();
@@ -167,7 +160,7 @@ export async function publishMediaArtifact(
   const { dir, name, ext } = parse(target);
   for (let n = 1; ; n++) {
     const place = n === 1 ? target : join(dir, `${name}-${n}${ext}`);
-    if (await publications(mediaPathIdentity(place), () => publish(source, place, mayReplace))) return place;
+    if (await publications(place, () => publish(source, place, mayReplace))) return place;
   }
 }
 
@@ -177,7 +170,6 @@ async function publish(
   target: string,
   mayReplace = (_path: string) => Promise.resolve(false),
 ): Promise<boolean> {
-  if (mediaPathIdentity(source) === mediaPathIdentity(target)) return true;
   const state = await stat(source);
   if (!state.isFile() || state.size === 0) throw new Error(`媒体发布源为空: ${source}`);
   // A link whose drive is out is something, too.

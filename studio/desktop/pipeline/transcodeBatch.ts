@@ -19,7 +19,7 @@ import {
 import { isConversionOf, noteConversion } from './conversions.ts';
 import type { TranscodeResult } from './ffmpegJob.ts';
 import { findHardwareAccelerators } from './ffmpegProgram.ts';
-import { getOrCreateMediaArtifact, mediaPathIdentity, publishMediaArtifact, statIfExists } from './mediaArtifacts.ts';
+import { getOrCreateMediaArtifact, publishMediaArtifact, statIfExists } from './mediaArtifacts.ts';
 import { resolveImageArtifactShape, transcodeAudio, transcodeImage } from './mediaJobs.ts';
 import { resolveVideoTranscodeOptions } from './videoOptions.ts';
 import { messageOf } from '../unknownValues.ts';
@@ -164,7 +164,7 @@ class Batch {
   async #refuseSource(targetPath: string): Promise<void> {
     const target = await statIfExists(targetPath);
     const isTarget = async (source: string) => {
-      if (mediaPathIdentity(source) === mediaPathIdentity(targetPath)) return true;
+      if (source === targetPath) return true;
       const state = target && (await statIfExists(source));
       return state ? state.dev === target.dev && state.ino === target.ino : false;
     };
