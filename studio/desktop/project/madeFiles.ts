@@ -1,10 +1,9 @@
 // What exports make lies in folders that people use too: a publisher keeps a repository in the website, an author a readme
 // beside the game. A mark inside says for which work a thing was made, and a folder's lists its files: only those ever go.
-import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
 import { lstat, open, rm, rmdir } from 'node:fs/promises';
-import { pipeline } from 'node:stream/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
+import { nameKey } from '#schema/ploq/storyPaths.ts';
+import { computeFileSha256 } from '../pipeline/mediaFiles.ts';
 import { type FolderEntry, readEntries } from './folderEntries.ts';
 import { copyNumber, findFreePath, nullWhenMissing, readJsonRecord } from './projectFs.ts';
 import { forAll, renameWithRetries, withRetries, writeFileFlushed } from './strictWrite.ts';
@@ -55,7 +54,7 @@ export async function dropListed(folder: string, listed: Listing, wasCopied = fa
     const [knownSize, knownTime = 0, digest] = listed[path] ?? [];
     if (knownSize !== size) return;
     const isSameTime = Math.abs(knownTime - time) <= (wasCopied ? 0 : COARSEST_CLOCK_MS);
-    if (digest ? digest !== (await digestOf(join(folder, path))) : !isSameTime) return;
+    if (digest ? digest !== (await computeFileSha256(join(folder, path))) : !isSameTime) return;
     await withRetries(() => rm(join(folder, path)));
     for (let above = dirname(path); above !== '.'; above = dirname(above)) emptied.add(join(folder, above));
   });
@@ -63,17 +62,11 @@ export async function dropListed(folder: string, listed: Listing, wasCopied = fa
   return !(await lookAt(folder));
 }
 
-async function digestOf(path: string): Promise<string> {
-  const hash = createHash('sha256');
-  await pipeline(createReadStream(path), hash);
-  return hash.digest('hex');
-}
-
 /** To be called when the folder is whole, before it gets its name. */
 export async function markMade(folder: string, workId: string, name: string): Promise<void> {
   const mark: Mark = { workId, name, files: await listFiles(folder) };
   await forAll(Object.entries(mark.files), async ([path, file]) => {
-    if (file[0] <= LARGEST_ADAPTED_BYTES) file[2] = await digestOf(join(folder, path));
+    if (file[0] <= LARGEST_ADAPTED_BYTES) file[2] = await computeFileSha256(join(folder, path));
   });
   await writeFileFlushed(join(folder, MARK_FILE), JSON.stringify(mark));
 }
@@ -91,7 +84,7 @@ export async function isMadeFor(workId: string, path: string): Promise<boolean> 
   const state = await lookAt(path);
   if (state?.isDirectory()) {
     const mark = await readMark(path);
-    return Boolean(workId) && mark?.workId === workId && mark.name.normalize() === basename(path).normalize();
+    return Boolean(workId) && mark?.workId === workId && nameKey(mark.name) === nameKey(basename(path));
   }
   // An archive ends with its comment and, right before, the length of that.
   const comment = Buffer.from(`  ${archiveMark(workId)}`);
@@ -217,7 +210,7 @@ async function bringAlong(from: string, to: string, listed: Listing, folder = ''
       await rm(source);
     } else {
       const digest = listed[path]?.[2];
-      if (digest && found?.isFile() && (await digestOf(place)) === digest) await rm(place);
+      if (digest && found?.isFile() && (await computeFileSha256(place)) === digest) await rm(place);
       await moveToFreeName(source, () => findFreePath(dirname(place), entry.name, entry.isDirectory(), copyNumber));
     }
   };
@@ -230,5 +223,5 @@ async function bringAlong(from: string, to: string, listed: Listing, folder = ''
 
 async function isSame(one: string, other: string): Promise<boolean> {
   const [{ size }, { size: otherSize }] = [await lstat(one), await lstat(other)];
-  return size === otherSize && (await digestOf(one)) === (await digestOf(other));
+  return size === otherSize && (await computeFileSha256(one)) === (await computeFileSha256(other));
 }
