@@ -90,7 +90,7 @@ export async function exportBuildDistToFolder(
   const { title } = snapshot.main.meta;
   const bridge = getProjectBridge();
   const build = new BuildFolder(projectRoot, bridge, report, signal);
-  const splashPicture = await build.readSplashPicture(options.splash);
+  if (options.splash) await build.writeSplash(options.splash);
   if (!skipWebPackaging && !playerOnly) {
     const gettingReady = translate('export_log.getting_ready', '正在初始化导出...');
     report({ stage: 'scanning_assets', percent: 2, title: gettingReady, buildsLauncher: true });
@@ -104,7 +104,7 @@ export async function exportBuildDistToFolder(
   });
   const work = await prepareBuildWork(snapshot, target, build.readDependency);
   const assets = await build.exportAssets(work.snapshot, mediaOptions);
-  await build.writeWork(work, assets.entries, options, splashPicture);
+  await build.writeWork(work, assets.entries, options);
 
   const webPlayerInstalled = !skipWebPackaging;
   if (webPlayerInstalled) await build.installPlayer(title, work, options);
@@ -203,8 +203,7 @@ class BuildFolder {
   async writeWork(
     { snapshot, exportOptions }: BuildWork,
     assets: BuildAssetsResult['entries'],
-    { splash, hasAppConfig }: BuildDistOptions,
-    splashPicture: string | null,
+    { hasAppConfig }: BuildDistOptions,
   ): Promise<void> {
     this.report({
       stage: 'remapping_index',
@@ -225,7 +224,6 @@ class BuildFolder {
     assertGoingOn(this.signal);
     await this.bridge.writeBinaryFile(this.#path('bundle.ploq'), bundleText);
     await this.#write('index.json', toJson(buildResourceIndex(assets)));
-    if (splash) await this.#writeSplash(splash, splashPicture);
     const { main, variables, markdown, chapters, resources, runtimeExtensions, officialExtensions } = payload;
     const story = { main, variables, markdown, chapters, resources, runtimeExtensions, officialExtensions };
     await this.#write(
@@ -258,23 +256,20 @@ class BuildFolder {
     });
   }
 
-  /** The author's own, if one is chosen. */
-  async readSplashPicture(splash?: BootSplash): Promise<string | null> {
-    if (splash?.mode !== 'custom' || !splash.customAssetId) return null;
-    const source = logicalAssetPath(splash.customAssetId);
+  /** Comes before the films are converted, since the author's own picture may be gone. */
+  async writeSplash(splash: BootSplash): Promise<void> {
+    const source = splash.mode === 'custom' && splash.customAssetId ? logicalAssetPath(splash.customAssetId) : '';
     // The settings may come with a project from elsewhere, and name its keys or a file outside it.
-    const picture = isProtectedPath(source) ? null : await this.#readPicture(source);
-    if (picture !== null) return picture;
-    throw new BuildAssetsError(
-      translate(
-        'export_log.splash_missing',
-        '启动画面的图片「{file}」不存在或无法读取。请重新选择图片，或改用默认启动画面。',
-        { file: source },
-      ),
-    );
-  }
-
-  async #writeSplash(splash: BootSplash, picture: string | null): Promise<void> {
+    const picture = source && !isProtectedPath(source) ? await this.#readSplash(source) : null;
+    if (source && picture === null) {
+      throw new BuildAssetsError(
+        translate(
+          'export_log.splash_missing',
+          '启动画面的图片「{file}」不存在或无法读取。请重新选择图片，或改用默认启动画面。',
+          { file: source },
+        ),
+      );
+    }
     if (picture !== null) await this.bridge.writeBinaryFile(this.#path('splash-custom.png'), picture);
     await this.#write(
       'boot-splash.json',
@@ -283,7 +278,7 @@ class BuildFolder {
   }
 
   /** Photos tell where they were taken. A scaled copy doesn't. */
-  async #readPicture(source: string): Promise<string | null> {
+  async #readSplash(source: string): Promise<string | null> {
     const at = (path: string) => normalizeNativePath(`${this.projectRoot}/${path}`);
     if (!/\.jpe?g$/i.test(source)) return this.bridge.readBinaryFileIfExists(at(source), this.projectRoot);
     const size = { width: 1920, quality: 90 };
