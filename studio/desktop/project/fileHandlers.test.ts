@@ -533,11 +533,15 @@ describe('files of a project', () => {
     expect(await readFile(at('work/extensions-dev/rain/index.ts'), 'utf8')).toBe('mine');
   });
 
-  test('on a full disk the old file stays', async () => {
-    const { at, ask } = await studioOn({ [`work/${META}`]: '{}', 'work/a.txt': 'old' });
+  test('a file with the longest name is saved, and stays on a full disk', async () => {
+    const name = `${'长'.repeat(83)}.txt`;
+    const { at, ask } = await studioOn({ [`work/${META}`]: '{}', [`work/${name}`]: 'old' });
+    await ask('write-text-file', at(`work/${name}`), 'new', undefined, 'old');
     vi.spyOn(fs, 'open').mockRejectedValue(new Error('no space left'));
-    await expect(ask('write-text-file', at('work/a.txt'), 'new')).rejects.toThrow('no space left');
-    expect(await filesIn(at('work'))).toEqual({ 'a.txt': 'old' });
+    await expect(ask('write-text-file', at(`work/${name}`), 'newer', undefined, 'new')).rejects.toThrow(
+      'no space left',
+    );
+    expect(await filesIn(at('work'))).toEqual({ [name]: 'new' });
   });
 });
 

@@ -8,7 +8,7 @@ import { CLOUD_DRAFT_MARKER } from '../bridge/templateRecords.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
 import type { LogDiskOp } from './diskOpLog.ts';
 import { remapDownloadIndexForMove } from './downloadIndex.ts';
-import { readEntries } from './folderEntries.ts';
+import { type FolderEntry, readEntries } from './folderEntries.ts';
 import { dropListed, listFiles } from './madeFiles.ts';
 import { copyNumber, findFreePath, isPathInsideRoot, nullWhenMissing, pathExists, realPath } from './projectFs.ts';
 import { makeFolder, renameWithRetries, withRetries } from './strictWrite.ts';
@@ -85,10 +85,13 @@ export class FileOperations {
           const path = await Promise.race([copyInto(targetDir, source, undefined, signal), cancelled]);
           if (path === null) break;
           paths.push(path);
-          const links = await findDeadLinks(path);
-          for (const link of links) noteFailure(join(source, link), '链接所指的文件不存在');
+          const files = await listCopied(path);
+          const links = files.filter((entry) => entry.isSymbolicLink());
+          for (const { parentPath, name } of links) {
+            noteFailure(join(source, relative(path, parentPath), name), '链接所指的文件不存在');
+          }
           // A folder counts as the files in it.
-          const count = await countFiles(path);
+          const count = Math.max(1, files.length);
           all.importedCount += count - links.length;
           all.begun += count - 1;
           all.total += count - 1;
@@ -183,17 +186,10 @@ async function findPlace(folder: string, source: string, isFolder: boolean, numb
   return findFreePath(folder, name, isFolder, numbered, isStructure);
 }
 
-async function countFiles(path: string): Promise<number> {
-  if (!(await stat(path)).isDirectory()) return 1;
-  const entries = await readEntries(path, true);
-  return Math.max(1, entries.filter((entry) => !entry.isDirectory()).length);
-}
-
-/** The only links in a copy. */
-async function findDeadLinks(copy: string): Promise<string[]> {
+/** What a copied folder holds. The only links in there lead nowhere. */
+async function listCopied(copy: string): Promise<FolderEntry[]> {
   const entries = (await stat(copy)).isDirectory() ? await readEntries(copy, true) : [];
-  const links = entries.filter((entry) => entry.isSymbolicLink());
-  return links.map(({ parentPath, name }) => relative(copy, join(parentPath, name)));
+  return entries.filter((entry) => !entry.isDirectory());
 }
 
 async function copyInto(

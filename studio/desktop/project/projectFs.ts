@@ -7,28 +7,25 @@ import { sanitizeItemName } from '../bridge/itemNames.ts';
 import type { TreeNode } from '../bridge/records.ts';
 import { readEntries } from './folderEntries.ts';
 import { errorCode, makeFolder, moveFileAtomicStrict, writeFileFlushed } from './strictWrite.ts';
-import { dropUnfinished, UNFINISHED_WRITE } from './wholeFiles.ts';
+import { dropUnfinished, UNFINISHED_WRITE, unfinishedIn } from './wholeFiles.ts';
 import { isRecord } from '../unknownValues.ts';
-
-const TEXT_WARNING = 'atomic rename failed, fallback to direct write:';
-let writes = 0;
 
 /** Readers see the old or the new text, never a half; for settings, whose loss a power cut may cause. */
 export const writeFileAtomic = (targetPath: string, content: string): Promise<void> =>
-  replaceContent(targetPath, content, TEXT_WARNING);
+  replaceContent(targetPath, content, fs.writeFile);
 
 /** An author's text or picture that takes the place of another is on the disk before the old one goes. */
 export const writeTextFile = (targetPath: string, content: string | Uint8Array): Promise<void> =>
-  replaceContent(targetPath, content, TEXT_WARNING, writeFileFlushed);
+  replaceContent(targetPath, content, writeFileFlushed);
 
 async function replaceContent(
   targetPath: string,
   content: string | Uint8Array,
-  warning: string,
-  write: typeof writeFileFlushed = fs.writeFile,
+  write: typeof writeFileFlushed,
 ): Promise<void> {
   await makeFolder(dirname(targetPath));
-  const temporary = `${targetPath}.tmp-${process.pid}-${Date.now()}-${++writes}`;
+  // With the file's own name in it, this one might be too long.
+  const temporary = unfinishedIn(dirname(targetPath));
   try {
     await write(temporary, content);
   } catch (error) {
@@ -39,7 +36,7 @@ async function replaceContent(
   try {
     await moveFileAtomicStrict(temporary, targetPath);
   } catch (error) {
-    console.warn(`[projectFs] ${warning}`, error);
+    console.warn('[projectFs] atomic rename failed, fallback to direct write:', error);
     await fs.writeFile(targetPath, content);
     await dropUnfinished(temporary).catch(() => undefined);
   }

@@ -6,7 +6,7 @@ import { join, resolve } from 'node:path';
 import type { UnwrittenStory } from '../bridge/records.ts';
 import { folderExists } from './folderAnswers.ts';
 import { ownWorkIds } from './outsideChanges.ts';
-import { nullWhenMissing, readJsonRecord, writeJson } from './projectFs.ts';
+import { nullWhenMissing, readJsonRecord, writeTextFile } from './projectFs.ts';
 import { MAIN_FILE, readOwnFile } from './storyFiles.ts';
 
 interface KeptStory {
@@ -33,7 +33,7 @@ export class UnwrittenStories {
       files,
     };
     const name = createHash('sha256').update(`${story.workIds[0]} ${story.projectRoot}`).digest('hex');
-    await writeJson(join(this.#folder, `${name}.json`), story);
+    await writeTextFile(join(this.#folder, `${name}.json`), JSON.stringify(story));
   }
 
   /** For a work that is open. Null also when its folder has got the story after all. */

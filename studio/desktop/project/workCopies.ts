@@ -6,7 +6,7 @@ import { askFolder } from './folderAnswers.ts';
 import { findFolder, type RecentProjects } from './recentProjects.ts';
 import { readMain, workIdIn } from './storyFiles.ts';
 
-/** Folders that the author has called copies of one work, a list for each. */
+/** Folders of which the author has said that other ones may hold the same work. */
 const ACCEPTED_FILE = 'work-copies.json';
 
 export class WorkCopies {
@@ -22,15 +22,13 @@ export class WorkCopies {
   /** Other known folders with this work, unless the author has accepted them all. A folder that was moved is none. */
   async findUnaccepted(projectRoot: string): Promise<RecentProject[]> {
     const copies = await this.#find(projectRoot);
-    const folders = [projectRoot, ...copies.map(({ path }) => path)];
-    const isAccepted = (await this.#accepted()).some((list) => folders.every((folder) => list.includes(folder)));
-    return isAccepted ? [] : copies;
+    const accepted = await this.#accepted();
+    return [projectRoot, ...copies.map(({ path }) => path)].every((folder) => accepted.includes(folder)) ? [] : copies;
   }
 
   async accept(projectRoot: string): Promise<void> {
-    const folders = [projectRoot, ...(await this.#find(projectRoot)).map(({ path }) => path)];
-    const others = (await this.#accepted()).filter((list) => !list.every((folder) => folders.includes(folder)));
-    await writeSettings(this.#file, { copies: [...others, folders] });
+    const copies = (await this.#find(projectRoot)).map(({ path }) => path);
+    await writeSettings(this.#file, { folders: [...new Set([...(await this.#accepted()), projectRoot, ...copies])] });
   }
 
   async #find(projectRoot: string): Promise<RecentProject[]> {
@@ -40,8 +38,8 @@ export class WorkCopies {
     return others.filter((_, index) => id && otherIds[index] === id);
   }
 
-  async #accepted(): Promise<string[][]> {
-    const copies = (await readSettings(this.#file))?.copies;
-    return Array.isArray(copies) ? copies.filter(Array.isArray) : [];
+  async #accepted(): Promise<string[]> {
+    const folders = (await readSettings(this.#file))?.folders;
+    return Array.isArray(folders) ? folders : [];
   }
 }
