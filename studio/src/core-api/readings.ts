@@ -20,10 +20,13 @@ export function carryReading(name: string, from: unknown, to: unknown, context: 
   if (getLruEntry(readings, keyOf(name, context)) === from) noteReading(name, to, context);
 }
 
-/** Whether the caller knows what it writes over. Refuses once where that has changed since; who then insists overwrites it. */
+/**
+ * Whether the caller knows what it writes over, if anything. Refuses once where that has changed since; who then insists
+ * overwrites it.
+ */
 export function knowsContent(name: string, present: unknown, context: StudioExecutionContext): boolean {
   const known = getLruEntry(readings, keyOf(name, context));
-  if (known === undefined || known === present) return known !== undefined;
+  if (present === null || known === undefined || known === present) return known !== undefined;
   readings.delete(keyOf(name, context));
   throw new StudioApiError('CHANGED_SINCE_READ', `${name} 在读取之后有过改动，没有写入。请重新读取，在新的内容上修改`);
 }

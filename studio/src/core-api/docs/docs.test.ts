@@ -91,6 +91,8 @@ test('what the author has written since a tool has read it is refused to the too
   expect([files['docs/a.md'], kept]).toEqual(['the author', []]);
   await call('docs.updateDocument', request);
   expect([files['docs/a.md'], kept]).toEqual(['a tool', ['the author']]);
+  delete files['docs/a.md'];
+  expect(await refusal('docs.updateDocument', request)).toBe('succeeded');
 });
 
 test('a script with a byte-order mark, as Windows writes it, keeps its first heading', async () => {
