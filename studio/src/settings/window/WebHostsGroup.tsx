@@ -1,5 +1,6 @@
 import { Globe } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { SettingsGroup, SettingsRow } from '#studio/components/settings-frame/SettingsRows.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
@@ -35,7 +36,7 @@ export function WebHostsGroup() {
             title={host}
             desc={folder || t('settings.web_hosts.start_page', '开始页')}
             control={
-              <StudioButton onClick={() => void takeBack(folder, host)}>
+              <StudioButton onClick={onFirstClick(() => takeBack(folder, host))}>
                 <Globe />
                 {t('settings.web_hosts.take_back', '撤回')}
               </StudioButton>

@@ -1,5 +1,6 @@
 import type { PloqSnapshot } from '#schema';
 import { numberChapters } from '../edits/chapters.ts';
+import { withoutLooseEnds } from '../edits/connections.ts';
 import { replay } from '../edits/records.ts';
 import { editHistory } from '../history/editHistory.ts';
 import type { EditHistoryManager } from '../history/EditHistoryManager.ts';
@@ -66,8 +67,8 @@ function recordStep(
     redo: (start) => {
       const latest = getCurrent();
       if (!latest) return start;
-      // Others may have edited the work since.
-      end = numberChapters(replay(start as PloqSnapshot, end, latest));
+      // Others may have edited the work since, and deleted what the step connects.
+      if (latest !== start) end = withoutLooseEnds(numberChapters(replay(start as PloqSnapshot, end, latest)));
       apply(end);
       return latest;
     },

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
+import { createMinimalPloqSnapshot, type PloqChapter, type PloqSnapshot } from '#schema';
+import { connect, scene, story } from '../edits/testStory.ts';
 import { EditHistoryManager } from '../history/EditHistoryManager.ts';
 import type { DocumentEditMeta } from './commitDocumentEdit.ts';
 import { AGENT_STAGE_COALESCE_MS, OpenDocument } from './openDocument.ts';
@@ -146,6 +147,17 @@ test('what was undone can be redone after others have edited the work, and nobod
   expect(names()).toBe('1');
   add('c');
   expect(history.redo()).toBeUndefined();
+});
+
+test('a redone connection leads to no node that others have deleted meanwhile', () => {
+  work.open(story({ scenes: [scene('a', [10]), scene('b')] }), '/works/rain');
+  const edit = (fields: Partial<PloqChapter>, meta?: DocumentEditMeta) =>
+    work.work.edit((latest) => ({ ...latest, chapters: [{ ...latest.chapters[0]!, ...fields }] }), meta);
+  edit({ connections: connect(['a at-10 b']) });
+  history.undo();
+  edit({ scenes: work.current!.chapters[0]!.scenes.slice(0, 1) }, { isOthers: true });
+  history.redo();
+  expect(work.current!.chapters[0]!.connections).toEqual([]);
 });
 
 test('undo steps join by key; unrecorded writes leave the steps and a pending suppression alone', () => {

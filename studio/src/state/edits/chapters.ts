@@ -8,8 +8,9 @@ import {
 } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { changeStages } from '../stages/changeStages.ts';
+import { withoutLooseEnds } from './connections.ts';
 import { randomDigits } from './ids.ts';
-import { filterChanged, mapChanged, withFields } from './records.ts';
+import { mapChanged, withFields } from './records.ts';
 
 function chapterLabel(index: number): string {
   return translate('canvas.new.chapter', '第 {n} 集', { n: index + 1 });
@@ -51,16 +52,10 @@ export function deleteChapterFromSnapshot(snapshot: PloqSnapshot, chapterIndex: 
 
 /** The last chapter stays. Connections into and out of the chapter go with it. */
 export function withoutChapter(snapshot: PloqSnapshot, chapterIndex: number): PloqSnapshot | null {
-  const chapter = snapshot.chapters[chapterIndex];
-  if (snapshot.chapters.length <= 1 || !chapter) return null;
-  const gone = new Set([...chapter.scenes, ...chapter.interactions].map(({ id }) => id));
-  const globalConnections = filterChanged(
-    snapshot.main.globalConnections,
-    ({ source, target }) => !gone.has(source) && !gone.has(target),
-  );
-  const main = withFields(snapshot.main, { globalConnections });
+  if (snapshot.chapters.length <= 1 || !snapshot.chapters[chapterIndex]) return null;
   const close = <T>(list: readonly T[]) => list.toSpliced(chapterIndex, 1);
-  const rest = numberChapters(withChapters({ ...snapshot, main }, close(snapshot.chapters), close(main.chapters)));
+  const closed = withChapters(snapshot, close(snapshot.chapters), close(snapshot.main.chapters));
+  const rest = withoutLooseEnds(numberChapters(closed));
   // What led to the chapter leads to the one in its place.
   const last = snapshot.chapters.length - 1;
   return followChapters(rest, (place) => (place > chapterIndex || place === last ? place - 1 : place));

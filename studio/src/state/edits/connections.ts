@@ -6,9 +6,11 @@ import {
   type PloqConnection,
   type PloqInteraction,
   type PloqScene,
+  type PloqSnapshot,
   type UnifiedLogicalExit,
 } from '#schema';
 import { findConnectionExit, optionHandleId, TIMEOUT_HANDLE_ID } from '#core';
+import { filterChanged, mapChanged, withFields } from './records.ts';
 
 export type StoryNode = PloqScene | PloqInteraction;
 
@@ -46,6 +48,18 @@ export function resolveRenderHandle(node: StoryNode, sourceHandle: string): stri
 
 export function findStoryNode({ scenes, interactions }: PloqChapter, nodeId: string): StoryNode | undefined {
   return scenes.find(({ id }) => id === nodeId) ?? interactions.find(({ id }) => id === nodeId);
+}
+
+/** The work without the connections of which a node is gone. */
+export function withoutLooseEnds(work: PloqSnapshot): PloqSnapshot {
+  const nodes = work.chapters.flatMap(({ scenes, interactions }) => [...scenes, ...interactions]);
+  const ids = new Set(nodes.map(({ id }) => id));
+  const filter = (connections: PloqConnection[]) =>
+    filterChanged(connections, ({ source, target }) => ids.has(source) && ids.has(target));
+  return withFields(work, {
+    main: withFields(work.main, { globalConnections: filter(work.main.globalConnections) }),
+    chapters: mapChanged(work.chapters, (chapter) => withFields(chapter, { connections: filter(chapter.connections) })),
+  });
 }
 
 /** The chapter's connections with the given one in place of what its exit led to: an exit leads to one node. */
