@@ -1,7 +1,7 @@
 import { Popover } from '@base-ui/react/popover';
 import clsx from 'clsx';
 import { ChevronDown } from 'lucide-react';
-import { type DragEvent, useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { type DragEvent, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { nameFinder, type PloqAssetFolder } from '#schema';
 import { topDialogZIndex } from '#studio/components/dialog/layers.ts';
 import { SearchField } from '#studio/components/inputs/SearchField.tsx';
@@ -151,6 +151,7 @@ function useLink(props: VideoAssetPickerProps, projectRoot: string | null): Link
   const { t } = useLanguage();
   const { value, root, scope, kind, emptyLabel = t('assetPicker.none', '— 未关联 —') } = props;
   const { tree } = useLocalFsTree(projectRoot);
+  const findFile = useMemo(() => nameFinder(tree ? flattenFiles(tree).map((file) => file.relativePath) : []), [tree]);
   const path = workRelativeAssetValue(value, scope?.dir);
   const bundleUrl = useSyncExternalStore(subscribeBrowserPloqSidecars, () => resolveBrowserPloqSidecar(path));
   if (!value) return { label: emptyLabel, isMissing: false };
@@ -168,7 +169,6 @@ function useLink(props: VideoAssetPickerProps, projectRoot: string | null): Link
   }
 
   const isListed = isBroughtAlong || Object.hasOwn(getCloudDraftManifest(projectRoot)?.assets ?? {}, value);
-  const findFile = nameFinder(tree ? flattenFiles(tree).map(({ relativePath }) => relativePath) : []);
   const isPresent = !tree || isListed || Boolean(findFile(value) ?? findFile(path));
   return withThumbnail({ label: value, isMissing: !isPresent }, () =>
     isBroughtAlong && !scope?.dir ? undefined : projectAssetUrl(projectRoot, path),
