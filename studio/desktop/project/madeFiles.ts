@@ -211,7 +211,8 @@ async function bringAlong(from: string, to: string, listed: Listing, folder = ''
     } else {
       const digest = listed[path]?.[2];
       if (digest && found?.isFile() && (await computeFileSha256(place)) === digest) await rm(place);
-      await moveToFreeName(source, () => findFreePath(dirname(place), entry.name, entry.isDirectory(), copyNumber));
+      const findFree = () => findFreePath(dirname(place), entry.name, entry.isDirectory(), copyNumber);
+      await withRetries(() => moveToFreeName(source, findFree));
     }
   };
   for (const entry of await readEntries(join(from, folder))) {
