@@ -91,7 +91,7 @@ test('half a sound is refused, but not a whole one whose length ffmpeg only gues
   const names = [...sounds, 'guessed.mp3', ...(await halve(sounds))];
   const { failures } = await run(names.map((sourcePath) => ({ sourcePath, mediaKind: 'audio' })));
   expect(failures.map(({ sourcePath }) => sourcePath)).toEqual(names.slice(5));
-  expect(failures.every(({ error }) => error.includes('音频文件不完整：应有 6.0 秒'))).toBe(true);
+  expect(failures.every(({ error }) => error.includes('文件不完整：应有 6.0 秒'))).toBe(true);
 });
 
 test('half a photo or OGG sound is refused, but not a photo that lacks only the mark at its end', async () => {

@@ -52,12 +52,11 @@ export function describeCutOff(
   length = parseDurationFromFfmpegOutput(log),
 ): string | undefined {
   const lastTime = [...log.matchAll(/time=(\d+):(\d+):(\d+\.\d+)/g)].at(-1);
-  const [failure, isSure] = HAS_FILM.test(log) ? ['视频文件不完整', CUT_FILM.test(log)] : ['音频文件不完整', true];
-  if (!length || !lastTime || !isSure) return undefined;
+  if (!length || !lastTime || (HAS_FILM.test(log) && !CUT_FILM.test(log))) return undefined;
   const [, hours, minutes, seconds] = lastTime.map(Number);
   const read = Math.max(0, hours! * 3600 + minutes! * 60 + seconds! - tailPadSec);
   if (length - read <= MISSED_SECONDS) return undefined;
-  return `${failure}：应有 ${length.toFixed(1)} 秒，只能读出 ${read.toFixed(1)} 秒，请重新复制或导入该文件。`;
+  return `文件不完整：应有 ${length.toFixed(1)} 秒，只能读出 ${read.toFixed(1)} 秒，请重新复制或导入该文件。`;
 }
 
 /** Those that browsers play, and so the author hears; ffmpeg would rather take the sound with the most channels. */
