@@ -225,6 +225,17 @@ describe('opening a damaged work', () => {
     });
   });
 
+  test("a colleague's chapter gets into the copy with the next save, whatever that changes", async () => {
+    const [path, theirs] = ['chapters/1.json', '{"synced":1}'];
+    const main = JSON.stringify({ ...JSON.parse(mainNaming([path])), checksums: { [path]: 'of the text before' } });
+    const root = await folderWith({});
+    await commitSnapshot(root, { ...version(1), 'main.json': main });
+    await putFiles(root, { [path]: theirs });
+    await recoverSnapshot(root);
+    await commitSnapshot(root, { 'main.json': main, 'variables.json': '{}' }, Object.keys(version(1)));
+    expect(await filesIn(join(root, '.HV/last-good'))).toMatchObject({ [path]: theirs, 'variables.json': '{}' });
+  });
+
   test('a staging without its list deletes no chapter that the work names; a lost chapter comes back', async () => {
     const staged = { '.HV/incoming/READY': '1', '.HV/incoming/chapters/2.json': '{"new":1}' };
     const root = await folderWith({ ...version(1), ...staged });

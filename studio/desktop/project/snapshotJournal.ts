@@ -140,7 +140,7 @@ async function commitSnapshotUnqueued(
 
   const [dirty, isInStep] = await Promise.all([
     selectDirtyEntries(projectRoot, story),
-    lastGoodMainMatchesLive(projectRoot),
+    isLastGoodInStep(projectRoot),
   ]);
   if (dirty.size === 0 && !stuck) {
     if (!(await exists(paths.lastGood))) await copyLiveToLastGood(projectRoot);
@@ -400,12 +400,15 @@ const discardIncoming = (projectRoot: string) => dropMarkedFolder(journalPaths(p
 
 // The last good copy
 
-async function lastGoodMainMatchesLive(projectRoot: string): Promise<boolean> {
+/** What somebody else has put into the live files before the opening is missing from the copy, also where `main.json` stayed. */
+async function isLastGoodInStep(projectRoot: string): Promise<boolean> {
   const folders = [projectRoot, journalPaths(projectRoot).lastGood];
   const [live, copy] = await Promise.all(
     folders.map((folder) => readOwnFile(join(folder, MAIN_FILE)).catch(() => null)),
   );
-  return Boolean(live && copy && live.equals(copy));
+  if (!live || !copy?.equals(live)) return false;
+  const found = ownChecksums(projectRoot);
+  return Object.entries(parseRecord(live)?.checksums ?? {}).every(([path, checksum]) => found[path] === checksum);
 }
 
 async function copyLiveToLastGood(projectRoot: string): Promise<void> {
