@@ -7,7 +7,6 @@ import { isDesktopRuntime } from './platform/desktopBridge.ts';
 import { setDialogPush } from './registries/dialogs.ts';
 import { useUpdateNotice } from './settings/window/UpdateNoticeDialog.tsx';
 import { useChangesElsewhere, useKeptFileNotices } from './shell/changedElsewhere.ts';
-import { useCopiedWorkQuestion } from './shell/copiedWork.ts';
 import { useDocumentEditShortcuts } from './shell/editHistoryHooks.ts';
 import { useShownContext, useStudioContextMirrors, useStudioGlobalShortcuts } from './shell/lifecycle.ts';
 import {
@@ -18,7 +17,7 @@ import {
   useProjectFolderWatch,
   useRestoredDownloads,
 } from './shell/openProject.ts';
-import { useUnwrittenStoryOffer } from './shell/unwrittenStory.ts';
+import { useOpeningQuestions } from './shell/unwrittenStory.ts';
 import { openDocument, useOpenWork, useWork } from './state/document/openWork.ts';
 import { usePloqProject } from './state/document/usePloqProject.ts';
 import { useProjectAssetResolvers } from './state/document/useProjectAssetResolvers.ts';
@@ -98,8 +97,7 @@ function WindowDuties({ desktopMode, projectRoot }: { desktopMode: boolean; proj
   useProjectFolderWatch(desktopMode, projectRoot);
   useChangesElsewhere(desktopMode, projectRoot);
   useKeptFileNotices(desktopMode);
-  useCopiedWorkQuestion(desktopMode, projectRoot);
-  useUnwrittenStoryOffer(desktopMode, projectRoot);
+  useOpeningQuestions(desktopMode, projectRoot);
   useRestoredDownloads(desktopMode, projectRoot);
   useSavesBesideTyping();
   useCloseHandshake(desktopMode);

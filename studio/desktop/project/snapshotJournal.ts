@@ -138,10 +138,7 @@ async function commitSnapshotUnqueued(
   // Half of an older save may be installed: only a save that brings every file can take its place.
   if (stuck && !manifest.every((path) => story.has(path))) throw stuck.error;
 
-  const [dirty, isInStep] = await Promise.all([
-    selectDirtyEntries(projectRoot, story),
-    isLastGoodInStep(projectRoot),
-  ]);
+  const [dirty, isInStep] = await Promise.all([selectDirtyEntries(projectRoot, story), isLastGoodInStep(projectRoot)]);
   if (dirty.size === 0 && !stuck) {
     if (!(await exists(paths.lastGood))) await copyLiveToLastGood(projectRoot);
     return keptBefore;

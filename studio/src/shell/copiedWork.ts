@@ -1,5 +1,4 @@
 /** Asks what a work is whose folder was copied. Both bear one id, by which saves, packages and updates are told apart. */
-import { useEffect } from 'react';
 import { generateDraftBundleId } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
@@ -10,16 +9,7 @@ import { withMeta } from '#studio/state/document/metaEdits.ts';
 import { openDocument, type OpenWork } from '#studio/state/document/openWork.ts';
 import { changePackagingConfig, type PackagingConfig } from '#studio/state/export/packagingConfig.ts';
 
-export function useCopiedWorkQuestion(desktopMode: boolean, projectRoot: string | null): void {
-  useEffect(() => {
-    if (!desktopMode || !projectRoot) return;
-    askAboutCopy(openDocument.work, projectRoot).catch((error: unknown) =>
-      console.warn('[project] 未能查找作品的副本:', error),
-    );
-  }, [desktopMode, projectRoot]);
-}
-
-async function askAboutCopy(work: OpenWork, projectRoot: string): Promise<void> {
+export async function askAboutCopy(work: OpenWork, projectRoot: string): Promise<void> {
   const [copy] = await getProjectBridge().findWorkCopies(projectRoot);
   if (!copy || openDocument.work !== work) return;
   const tell = (error: unknown) => notify('error', errorText(error));

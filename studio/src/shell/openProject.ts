@@ -9,7 +9,7 @@ import { replyTo, reportOpenWork } from '#studio/mcp/requests.ts';
 import { DISCARD_OFFER_MS, getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createQueue } from '#studio/platform/queue.ts';
-import { dialogRegistry } from '#studio/registries/registries.ts';
+import { ask } from '#studio/registries/ask.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { normalizeRootKey } from '#studio/state/files/assetResolvers.ts';
 import { editHistory } from '#studio/state/history/editHistory.ts';
@@ -162,7 +162,7 @@ function storeFolderTitle(projectRoot: string, workTitle: string): Promise<void>
 
 /** Also opens the open work once more, which then shows what somebody else has made of it. */
 export const switchToFolder = (projectRoot: string, title: string): Promise<void> =>
-  switchTo(() => openOrGiveUp(projectRoot, () => openProjectFolderAtPath(projectRoot, title)), projectRoot);
+  switchTo(() => openOrGiveUp(projectRoot, openProjectFolderAtPath(projectRoot, title)), projectRoot);
 
 /** The open work stays as it is until the next one has been read, unless both lie in the same folder, named beforehand. */
 export async function switchTo(read: () => Promise<OpenedProject | null>, folder?: string): Promise<void> {
@@ -227,21 +227,17 @@ const folderIsSilent = (): string =>
 async function askToLeave(reason: string, signal?: AbortSignal): Promise<'given-up' | 'stay'> {
   // Before the question, for the window may be ended while that stands.
   const isKept = await keepUnwrittenStory();
-  return new Promise((resolve) => {
-    const question = {
-      title: translate('save.unsaved', '修改尚未保存'),
-      message: reason,
-      detail: isKept
-        ? translate('save.leaving_keeps', '如果现在离开，修改会保存在这台电脑上，下次打开这部作品时可以恢复。')
-        : translate('save.leaving_discards', '离开作品将丢弃这些修改。'),
-      confirmLabel: isKept ? translate('save.leave', '离开作品') : translate('save.discard', '丢弃修改并离开'),
-      cancelLabel: translate('save.stay', '留在作品中'),
-      danger: !isKept,
-      onConfirm: () => resolve('given-up'),
-      onCancel: () => resolve('stay'),
-    };
-    if (!signal?.aborted) dialogRegistry.open('builtin.dialog.confirm', question, { signal });
-  });
+  const question = {
+    title: translate('save.unsaved', '修改尚未保存'),
+    message: reason,
+    detail: isKept
+      ? translate('save.leaving_keeps', '如果现在离开，修改会保存在这台电脑上，下次打开这部作品时可以恢复。')
+      : translate('save.leaving_discards', '离开作品将丢弃这些修改。'),
+    confirmLabel: isKept ? translate('save.leave', '离开作品') : translate('save.discard', '丢弃修改并离开'),
+    cancelLabel: translate('save.stay', '留在作品中'),
+    danger: !isKept,
+  };
+  return (await ask(question, signal)) ? 'given-up' : 'stay';
 }
 
 function replaceWork(next: OpenedProject | null): void {
@@ -258,7 +254,7 @@ async function openNamedFolder(folder: string, title: string, open: typeof switc
   if (folder === openDocument.work.projectRoot) return;
   const meta = folder && (await getProjectBridge().readMeta(folder));
   if (!meta) throw new Error(translate('shell.folder_gone_no', '作品目录不存在或不是合法的 Vantoro 作品'));
-  await open(() => openOrGiveUp(folder, () => openProjectFolderAtPath(folder, title || (meta.title ?? ''))));
+  await open(() => openOrGiveUp(folder, openProjectFolderAtPath(folder, title || (meta.title ?? ''))));
 }
 
 function tellOfCrash(): void {

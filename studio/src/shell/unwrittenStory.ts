@@ -14,6 +14,7 @@ import { ingestStory } from '#studio/state/saving/readProject.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { followSaveStatus, getSaveStatus } from '#studio/state/saving/saveStatus.ts';
 import { unwrittenTexts } from '#studio/state/saving/TextFileDraft.ts';
+import { askAboutCopy } from './copiedWork.ts';
 
 let stopFollowing = () => {};
 
@@ -42,17 +43,21 @@ export async function keepUnwrittenStory(): Promise<boolean> {
 
 const tell = (error: unknown) => void notify('error', errorText(error));
 
-export function useUnwrittenStoryOffer(desktopMode: boolean, projectRoot: string | null): void {
+/** One at a time: what is kept is found by the work's id, to which the answer about a copy may give another. */
+export function useOpeningQuestions(desktopMode: boolean, projectRoot: string | null): void {
   useEffect(() => {
     if (!desktopMode || !projectRoot) return;
-    offerUnwrittenStory(openDocument.work, projectRoot).catch(tell);
+    const { work } = openDocument;
+    offerUnwrittenStory(work, projectRoot)
+      .then((isOffered) => (isOffered ? undefined : askAboutCopy(work, projectRoot)))
+      .catch(tell);
   }, [desktopMode, projectRoot]);
 }
 
-async function offerUnwrittenStory(work: OpenWork, projectRoot: string): Promise<void> {
+async function offerUnwrittenStory(work: OpenWork, projectRoot: string): Promise<boolean> {
   const bridge = getProjectBridge();
   const kept = await bridge.findUnwritten(projectRoot);
-  if (!kept || openDocument.work !== work) return;
+  if (!kept || openDocument.work !== work) return false;
   const [keptAt, savedAt] = [kept.keptAt, kept.savedAt].map((time) => new Date(time).toLocaleString());
   dialogRegistry.open('builtin.dialog.confirm', {
     title: translate('save.unwritten.title', '恢复没有写入的修改？'),
@@ -68,6 +73,7 @@ async function offerUnwrittenStory(work: OpenWork, projectRoot: string): Promise
     onConfirm: () => void restore(work, projectRoot, kept).catch(tell),
     onAlwaysAllow: () => void bridge.dropUnwritten(projectRoot).catch(tell),
   });
+  return true;
 }
 
 /** The kept story goes only once the folder has it. */

@@ -1,6 +1,6 @@
 /** What the toolbar, the panels and the keys do to the edit as a whole. */
 import { translate } from '#studio/i18n/language.tsx';
-import { dialogRegistry } from '#studio/registries/registries.ts';
+import { ask } from '#studio/registries/ask.ts';
 import type { TransformSettings } from '#studio/state/images/adjustments.ts';
 import type { LeavingRequest } from '#studio/state/saving/lastWrites.ts';
 import { canStepCrop, type HistoryStep, stepCrop } from './cropping.ts';
@@ -28,17 +28,14 @@ export function stepHistory(editor: ImageEditor, step: HistoryStep): void {
 }
 
 export const askAuthor = (key: string, question: string, request?: LeavingRequest): Promise<boolean> =>
-  new Promise((answer) => {
-    const dialog = {
+  ask(
+    {
       title: translate('viewport.tab.media_edit', '素材编辑'),
       message: editorText(key, question),
       detail: request?.reason,
-      onConfirm: () => answer(true),
-      onCancel: () => answer(false),
-    };
-    dialogRegistry.open('builtin.dialog.confirm', dialog, { signal: request?.signal });
-    request?.signal.addEventListener('abort', () => answer(false));
-  });
+    },
+    request?.signal,
+  );
 
 /** The layers are turned and mirrored with the picture. */
 export const transformPicture = (editor: ImageEditor, transform: TransformSettings): void =>

@@ -3,7 +3,7 @@ import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import type { WantedHost } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
-import { dialogRegistry } from '#studio/registries/registries.ts';
+import { ask } from '#studio/registries/ask.ts';
 import { AUTHOR_ANSWER_MS } from '../../../desktop/bridge/mcp.ts';
 import { openDocument, type OpenWork } from '../document/openWork.ts';
 
@@ -18,7 +18,7 @@ export function askAboutWebHosts(): void {
     const refusals = refused.get(work) ?? new Set<string>();
     refused.set(work, refusals);
     const open = wanted.filter(({ host }) => !refusals.has(host));
-    question = open.length > 0 ? ask(open, work) : undefined;
+    question = open.length > 0 ? askFor(open, work) : undefined;
     const isAgreed = (await question) ?? false;
     question = undefined;
     if (!isAgreed) for (const { host } of open) refusals.add(host);
@@ -33,31 +33,24 @@ export const isAskingForHosts = (): boolean => question !== undefined;
 export const webHostsAnswered = (): Promise<unknown> =>
   Promise.race([question, new Promise((resolve) => setTimeout(resolve, AUTHOR_ANSWER_MS))]);
 
-function ask(wanted: WantedHost[], work: OpenWork): Promise<boolean> {
+/** A question about a work that is closed meanwhile counts as refused. */
+function askFor(wanted: WantedHost[], work: OpenWork): Promise<boolean> {
   const closing = new AbortController();
-  return new Promise<boolean>((answer) => {
-    const stop = openDocument.subscribe(() => openDocument.work !== work && answer(false));
-    closing.signal.addEventListener('abort', stop);
-    dialogRegistry.open(
-      'builtin.dialog.confirm',
-      {
-        title: translate('shell.web_hosts.title', '允许从网络加载吗？'),
-        message: translate(
-          'shell.web_hosts.message',
-          '这部作品要访问下面的网站，网址里写的内容也会一起发给它们。只同意你认识的网站。之后可在「设置 · 数据与安全」撤回。',
-        ),
-        detail: wanted.map(({ host, address }) => (
-          <span key={host} className="mt-1 block">
-            <strong>{host}</strong>
-            <code className="block truncate">{address}</code>
-          </span>
-        )),
-        confirmLabel: translate('shell.web_hosts.allow', '允许这部作品访问'),
-        isUnasked: true,
-        onConfirm: () => answer(true),
-        onCancel: () => answer(false),
-      },
-      { signal: closing.signal },
-    );
-  }).finally(() => closing.abort());
+  const stopFollowing = openDocument.subscribe(() => openDocument.work !== work && closing.abort());
+  const question = {
+    title: translate('shell.web_hosts.title', '允许从网络加载吗？'),
+    message: translate(
+      'shell.web_hosts.message',
+      '这部作品要访问下面的网站，网址里写的内容也会一起发给它们。只同意你认识的网站。之后可在「设置 · 数据与安全」撤回。',
+    ),
+    detail: wanted.map(({ host, address }) => (
+      <span key={host} className="mt-1 block">
+        <strong>{host}</strong>
+        <code className="block truncate">{address}</code>
+      </span>
+    )),
+    confirmLabel: translate('shell.web_hosts.allow', '允许这部作品访问'),
+    isUnasked: true,
+  };
+  return ask(question, closing.signal).finally(stopFollowing);
 }

@@ -175,7 +175,7 @@ export async function pickProjectFolder(): Promise<{ projectRoot: string; title:
 export async function openExistingProjectFolder(): Promise<OpenedProject | null> {
   const chosen = await pickProjectFolder();
   if (!chosen) return null;
-  return openOrGiveUp(chosen.projectRoot, () => openProjectFolderAtPath(chosen.projectRoot, chosen.title));
+  return openOrGiveUp(chosen.projectRoot, openProjectFolderAtPath(chosen.projectRoot, chosen.title));
 }
 
 export async function openProjectFolderAtPath(folder: string, title: string): Promise<OpenedProject> {

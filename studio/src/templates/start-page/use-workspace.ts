@@ -103,13 +103,13 @@ function useOpening(onReady: (project: OpenedProject) => void, refreshRecent: ()
     setError,
     handleNewProject: () =>
       open('new', () =>
-        openOrGiveUp(draftsDirectory.get(), () => createNewProjectFolder(t('welcome.untitled', '未命名作品'))),
+        openOrGiveUp(draftsDirectory.get(), createNewProjectFolder(t('welcome.untitled', '未命名作品'))),
       ),
     handleOpenFolder: () => open('open', openExistingProjectFolder),
     handleParsePloqFile: (file: File) => open('parse', () => parsePloqIntoNewProjectFolder(file)),
     handleOpenRecent: (entry: RecentProject) => {
       setOpeningPath(entry.path);
-      return open('card', () => openOrGiveUp(entry.path, () => openRecent(entry)));
+      return open('card', () => openOrGiveUp(entry.path, openRecent(entry)));
     },
   };
 }

@@ -1,0 +1,18 @@
+import type { ConfirmDialogProps } from '#studio/components/dialog/ConfirmDialog.tsx';
+import { dialogRegistry } from './registries.ts';
+
+export type Question = Omit<ConfirmDialogProps, 'open' | 'onConfirm' | 'onCancel'>;
+
+/** Asks the author with a dialog of the studio. A question that its signal takes back counts as refused. */
+export const ask = ({ onAlwaysAllow, ...question }: Question, signal?: AbortSignal): Promise<boolean> =>
+  new Promise((answer) => {
+    const refuse = () => answer(false);
+    if (signal?.aborted) return refuse();
+    signal?.addEventListener('abort', refuse);
+    const allowAlways = () => {
+      onAlwaysAllow?.();
+      answer(true);
+    };
+    const answers = { onConfirm: () => answer(true), onCancel: refuse, onAlwaysAllow: allowAlways };
+    dialogRegistry.open('builtin.dialog.confirm', { ...question, ...answers }, { signal });
+  });
