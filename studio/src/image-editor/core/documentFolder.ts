@@ -60,7 +60,7 @@ export class DocumentFolder {
   }
 
   /** Whether another picture, or another version of it, lies where that of the loaded layers did. */
-  async isOfAnotherPicture(): Promise<boolean> {
+  async isPictureReplaced(): Promise<boolean> {
     const digest = this.#madeFor && (await this.#pictureDigest());
     return Boolean(digest) && digest !== this.#madeFor;
   }

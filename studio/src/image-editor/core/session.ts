@@ -65,7 +65,7 @@ export async function openSession(file: ImageFile, onClose: EditorSession['onClo
 
 async function loadLayers(folder: DocumentFolder): Promise<ImageEditorDocument | null> {
   const layers = await folder.load();
-  if (!layers || !(await folder.isOfAnotherPicture())) return layers;
+  if (!layers || !(await folder.isPictureReplaced())) return layers;
   const question =
     '这里的图片已不是添加图层时的那一张。仍要把那些图层放上来吗？取消后图层会移到作品文件夹的 .HV/originals 中。';
   const isWanted = await askAuthor('layers_of_another', question);

@@ -4,6 +4,7 @@ import type { ImportFailure, ImportProgress } from '#studio/platform/desktopBrid
 import { errorText } from '#studio/platform/errorText.ts';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
 import { fileNameOf } from '#studio/state/files/assetKinds.ts';
+import { editHistory } from '#studio/state/history/editHistory.ts';
 
 const HIDE_DELAY_MS = 3500;
 
@@ -58,6 +59,7 @@ export class AssetImportQueue {
   readonly importFiles = (paths: readonly string[], targetDir: string): Promise<string[]> => {
     const named = paths.filter((path) => path?.trim());
     if (named.length === 0) return Promise.resolve([]);
+    editHistory.noteFileChange();
     return new Promise((resolve, reject) => {
       this.#waiting.push({ paths: named, targetDir, resolve, reject });
       void this.#run();

@@ -1,7 +1,8 @@
-import type { PloqSnapshot } from '#schema';
+import type { PloqChapter, PloqSnapshot } from '#schema';
 import { numberChapters } from '../edits/chapters.ts';
 import { withoutLooseEnds } from '../edits/connections.ts';
-import { replay } from '../edits/records.ts';
+import { mapChanged, replay, withFields } from '../edits/records.ts';
+import { ensureFallbackEntry } from '../edits/sceneRoles.ts';
 import { editHistory } from '../history/editHistory.ts';
 import type { EditHistoryManager } from '../history/EditHistoryManager.ts';
 
@@ -67,10 +68,17 @@ function recordStep(
     redo: (start) => {
       const latest = getCurrent();
       if (!latest) return start;
-      // Others may have edited the work since, and deleted what the step connects.
-      if (latest !== start) end = withoutLooseEnds(numberChapters(replay(start as PloqSnapshot, end, latest)));
+      if (latest !== start) end = replayStep(start as PloqSnapshot, end, latest);
       apply(end);
       return latest;
     },
   });
+}
+
+/** Others may have deleted what the step connects, or what it leaves as the chapter's beginning or as the only chapter. */
+function replayStep(before: PloqSnapshot, after: PloqSnapshot, latest: PloqSnapshot): PloqSnapshot {
+  const { chapters, ...rest } = withoutLooseEnds(numberChapters(replay(before, after, latest)));
+  if (chapters.length === 0) return latest;
+  const begin = (chapter: PloqChapter) => withFields(chapter, { scenes: ensureFallbackEntry(chapter.scenes) });
+  return { ...rest, chapters: mapChanged(chapters, begin) };
 }

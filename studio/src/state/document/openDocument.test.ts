@@ -1,9 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { createMinimalPloqSnapshot, type PloqChapter, type PloqSnapshot } from '#schema';
+import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
+import { deleteChapterFromSnapshot } from '../edits/chapters.ts';
+import { removeNodesFromSnapshot } from '../edits/deletedNodes.ts';
 import { connect, scene, story } from '../edits/testStory.ts';
 import { EditHistoryManager } from '../history/EditHistoryManager.ts';
 import type { DocumentEditMeta } from './commitDocumentEdit.ts';
-import { AGENT_STAGE_COALESCE_MS, OpenDocument } from './openDocument.ts';
+import { AGENT_STAGE_COALESCE_MS, OpenDocument, type WorkChange } from './openDocument.ts';
 
 let history = new EditHistoryManager();
 let work = new OpenDocument(history);
@@ -149,15 +151,23 @@ test('what was undone can be redone after others have edited the work, and nobod
   expect(history.redo()).toBeUndefined();
 });
 
-test('a redone connection leads to no node that others have deleted meanwhile', () => {
-  work.open(story({ scenes: [scene('a', [10]), scene('b')] }), '/works/rain');
-  const edit = (fields: Partial<PloqChapter>, meta?: DocumentEditMeta) =>
-    work.work.edit((latest) => ({ ...latest, chapters: [{ ...latest.chapters[0]!, ...fields }] }), meta);
-  edit({ connections: connect(['a at-10 b']) });
-  history.undo();
-  edit({ scenes: work.current!.chapters[0]!.scenes.slice(0, 1) }, { isOthers: true });
-  history.redo();
-  expect(work.current!.chapters[0]!.connections).toEqual([]);
+test('what others have deleted meanwhile is neither connected nor left as the last chapter by a redo', () => {
+  const redoAfter = (own: WorkChange, others: WorkChange) => {
+    work.open(story({ scenes: [scene('a', [10]), scene('b')] }, { scenes: [scene('c')] }), '/works/rain');
+    work.work.edit(own);
+    history.undo();
+    work.work.edit(others, { isOthers: true });
+    history.redo();
+    return work.current!.chapters;
+  };
+  const connectAll = ({ chapters: [first, second], ...rest }: PloqSnapshot) => ({
+    ...rest,
+    chapters: [{ ...first!, connections: connect(['a at-10 b']) }, second!],
+  });
+  const deleteB = (latest: PloqSnapshot) => removeNodesFromSnapshot(latest, latest.chapters[0]!.unitId, new Set(['b']));
+  expect(redoAfter(connectAll, deleteB)[0]!.connections).toEqual([]);
+  const deleteAt = (index: number) => (latest: PloqSnapshot) => deleteChapterFromSnapshot(latest, index);
+  expect(redoAfter(deleteAt(0), deleteAt(1))).toHaveLength(1);
 });
 
 test('undo steps join by key; unrecorded writes leave the steps and a pending suppression alone', () => {
