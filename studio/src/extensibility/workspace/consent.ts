@@ -168,17 +168,18 @@ export function whileToolRuns<Result>(
   });
 }
 
-followHandWrites((projectRoot, path, write) =>
-  inWriteOrder(projectRoot, async () => {
-    const [root, name = ''] = path.split('/');
-    if (root !== EXTENSIONS_DEV_DIR || !(await readTrust(projectRoot)).isChanging) return write();
+followHandWrites((projectRoot, path, write) => {
+  const [root, name = ''] = path.split('/');
+  if (root !== EXTENSIONS_DEV_DIR) return write();
+  return inWriteOrder(projectRoot, async () => {
+    if (!(await readTrust(projectRoot)).isChanging) return write();
     const { [name]: before = '' } = await readVersions(projectRoot);
     await write();
     const { [name]: after = '' } = await readVersions(projectRoot);
     const { agreed, ...trust } = await readTrust(projectRoot);
     if (agreed.includes(before)) await keepTrust(projectRoot, { ...trust, agreed: [after, ...agreed] });
-  }),
-);
+  });
+});
 
 async function settle(projectRoot: string): Promise<Record<string, string>> {
   const versions = await readVersions(projectRoot);
