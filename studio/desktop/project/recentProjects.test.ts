@@ -64,6 +64,9 @@ test('a trashed project comes back with its title, or goes to the system trash a
   const savedElsewhere = new Date(Date.now() + 5 * DAY);
   await utimes(at('shared/main.json'), savedElsewhere, savedElsewhere);
   vi.useFakeTimers({ now: Date.now() + 8 * DAY, toFake: ['Date'] });
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  vi.spyOn(runtime.system, 'moveToTrash').mockRejectedValueOnce(new Error('no trash'));
+  expect((await recent.getTrashedProjects()).map(({ path }) => path)).toEqual([at('shared'), at('one')]);
   expect(await recent.getTrashedProjects()).toMatchObject([
     { path: at('shared'), expireAt: expect.closeTo(savedElsewhere.getTime() + 7 * DAY, 0) },
   ]);

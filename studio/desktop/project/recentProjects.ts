@@ -176,15 +176,17 @@ export class RecentProjects {
     const now = Date.now();
     const expired = entries.filter(({ expireAt }) => expireAt && now >= expireAt);
     if (expired.length === 0) return entries;
+    const refused: TrashedProject[] = [];
     for (const entry of expired) {
-      if (!(await folderExists(entry.path))) continue;
       try {
-        await this.needs.system.moveToTrash(await this.#folderToDelete(entry));
+        if (await folderExists(entry.path)) await this.needs.system.moveToTrash(await this.#folderToDelete(entry));
       } catch (error) {
         console.warn('[projectFs] 硬删除过期项目失败:', entry.path, error);
+        refused.push(entry);
       }
     }
-    const remaining = entries.filter((entry) => !expired.includes(entry));
+    // Nothing else leads to a folder that stays: the author hears why when he deletes it himself.
+    const remaining = entries.filter((entry) => !expired.includes(entry) || refused.includes(entry));
     await this.#writeTrash(remaining);
     return remaining;
   }

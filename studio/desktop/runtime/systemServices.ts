@@ -1,10 +1,11 @@
 import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { access, copyFile, mkdir, rm } from 'node:fs/promises';
+import { access, copyFile, mkdir, rm, statfs } from 'node:fs/promises';
 import { basename, dirname, join, parse } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import { say } from '../language.ts';
+import { listFiles } from '../project/madeFiles.ts';
 import { realPath } from '../project/projectFs.ts';
 import { renameWithRetries } from '../project/strictWrite.ts';
 import { writeWhole } from '../project/wholeFiles.ts';
@@ -18,6 +19,8 @@ import type { TestRun } from './testRun.ts';
 import { WINDOWS_PROGRAMS } from './windowsPrograms.ts';
 
 const run = promisify(execFile);
+/** Of a drive. Windows gives small ones a little more. */
+const BIN_SHARE = 0.05;
 
 /** `windows` answers those that are open: only a page can write to the clipboard. */
 export function systemServices(testRun: TestRun | null, windows: () => BrowserWindow[]): SystemServices {
@@ -40,9 +43,7 @@ export function systemServices(testRun: TestRun | null, windows: () => BrowserWi
       else await showFile(path);
     },
     async moveToTrash(path) {
-      // Without a word Windows deletes for good on sticks and shares, which have no bin.
-      const drive = process.platform === 'win32' && parse(await realPath(dirname(path))).root;
-      if (drive) await access(join(drive, '$Recycle.Bin'));
+      if (process.platform === 'win32') await assertBinTakes(path);
       const { default: trash } = await import('trash');
       // Without this, a name with brackets would be taken for a pattern.
       await trash(path, { glob: false });
@@ -63,6 +64,16 @@ export function systemServices(testRun: TestRun | null, windows: () => BrowserWi
       }
     },
   };
+}
+
+/** Without a word Windows deletes for good on sticks and shares, which have no bin, and what is larger than the bin. */
+async function assertBinTakes(path: string): Promise<void> {
+  const drive = parse(await realPath(dirname(path))).root;
+  await access(join(drive, '$Recycle.Bin'));
+  const { blocks, bsize } = await statfs(drive);
+  const sizes = Object.values(await listFiles(path)).map(([size]) => size);
+  const bytes = sizes.reduce((sum, size) => sum + size, 0);
+  if (bytes > blocks * bsize * BIN_SHARE) throw new Error(`Larger than the bin: ${path}`);
 }
 
 async function showFile(path: string): Promise<void> {

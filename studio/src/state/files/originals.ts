@@ -51,7 +51,7 @@ export function tellOfKeptFiles(text: string, projectRoot: string, place: string
 /** The main process has kept what a page's call would have replaced or deleted. */
 export function tellOfKeptFile({ projectRoot, place, isDeleted }: KeptFile): void {
   if (!isDeleted) return tellOfOutsideChanges(projectRoot, place);
-  const text = translate('save.kept_deleted', '这里没有系统回收站，删除的文件移到了作品文件夹的 {folder}。', {
+  const text = translate('save.kept_deleted', '系统回收站无法接收删除的文件，它们移到了作品文件夹的 {folder}。', {
     folder: place,
   });
   tellOfKeptFiles(text, projectRoot, place);
