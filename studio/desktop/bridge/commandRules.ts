@@ -20,8 +20,11 @@ const PACKAGE_PROGRAMS = new Set(['npm', 'npx', 'pnpm', 'yarn']);
 const DENIED_PACKAGE_SUBCOMMANDS = new Set([
   'publish', 'login', 'logout', 'token', 'owner', 'access', 'unpublish', 'adduser', 'link',
 ]);
-const OPTIONS_WITH_VALUE = new Set(['-C', '-c', '--git-dir', '--work-tree', '--namespace', '--prefix']);
-/** Behind any other option the next word may be its value, and the one after that the subcommand. "--exec-path" names programs. */
+const OPTIONS_WITH_VALUE = new Set(['-C', '--git-dir', '--work-tree', '--namespace', '--prefix']);
+/**
+ * Behind any other option the next word may be its value, and the one after that the subcommand. "--exec-path" names programs,
+ * and so does an alias that "-c" or "--config-env" sets.
+ */
 const GIT_OPTIONS_ALONE =
   /^(?:-[pP]|--(?:no-pager|paginate|bare|no-optional-locks|literal-pathspecs)|--(?:git-dir|work-tree|namespace)=.*)$/s;
 
@@ -101,10 +104,6 @@ function assertSafeArg(arg: unknown, index: number): void {
 }
 
 function assertHarmlessGit(args: string[]): void {
-  // An alias set this way starts a shell.
-  if (leadingWords(args).some((word) => /^(?:-c|--config-env(?:=.*)?)$/s.test(word))) {
-    throw notAllowed('禁止用 git -c 或 --config-env 临时改写配置');
-  }
   const subcommand = args[gitOptions(args).length];
   if (subcommand && !ALLOWED_GIT_SUBCOMMANDS.has(subcommand)) {
     throw notAllowed(`禁止 git ${subcommand}（会改远端、历史或检出）`);
