@@ -77,8 +77,8 @@ function recordStep(
 
 /** Others may have deleted what the step connects, or what it leaves as the chapter's beginning or as the only chapter. */
 function replayStep(before: PloqSnapshot, after: PloqSnapshot, latest: PloqSnapshot): PloqSnapshot {
-  const { chapters, ...rest } = withoutLooseEnds(numberChapters(replay(before, after, latest)));
-  if (chapters.length === 0) return latest;
+  const next = withoutLooseEnds(numberChapters(replay(before, after, latest)));
+  if (next.chapters.length === 0) return latest;
   const begin = (chapter: PloqChapter) => withFields(chapter, { scenes: ensureFallbackEntry(chapter.scenes) });
-  return { ...rest, chapters: mapChanged(chapters, begin) };
+  return withFields(next, { chapters: mapChanged(next.chapters, begin) });
 }
