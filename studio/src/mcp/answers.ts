@@ -8,7 +8,7 @@ import type { OpenWork } from '#studio/state/document/openWork.ts';
 import { type StudioApiDefinition, StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
 import { paidFeaturePayload } from '../../desktop/bridge/mcp.ts';
-import { describeOpenWork, knownAfter, refusalOf } from './knownWork.ts';
+import { describeOpenWork, knownAfter, refusalOf } from '#studio/core-api/knownWork.ts';
 
 const contextOf = (work: OpenWork) =>
   createStudioExecutionContext(work, { caller: { source: 'agent', id: 'mcp-external', name: 'MCP Client' } });

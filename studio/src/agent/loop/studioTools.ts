@@ -1,8 +1,10 @@
 /** The studio's tool operations as the model's tools. */
+import { describeOpenWork, knownAfter, refusalOf } from '#studio/core-api/knownWork.ts';
 import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
 import { isImageResult } from '#studio/core-api/modelAnswers.ts';
 import { runStudioApi } from '#studio/core-api/registry.ts';
 import { apiToMcpTool, type McpToolDescriptor } from '#studio/core-api/toolDescriptors.ts';
+import type { KnownWork } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import {
@@ -26,7 +28,7 @@ const usesScreen = ({ id, category }: StudioApiDefinition): boolean =>
 function convertStudioApiToAgentTool(
   definition: StudioApiDefinition,
   contextFor: ContextFor,
-  approval: ApprovalPolicy | undefined,
+  choice: ToolChoice,
 ): AgentTool {
   const descriptor = descriptors.get(definition) ?? apiToMcpTool(definition);
   descriptors.set(definition, descriptor);
@@ -37,10 +39,15 @@ function convertStudioApiToAgentTool(
     parameters: descriptor.inputSchema,
     mayOverlap: isQuery && !usesScreen(definition),
     retrySafe: definition.retrySafe ?? isQuery,
-    requiresConfirm: resolveRequiresConfirm(definition, approval),
+    requiresConfirm: resolveRequiresConfirm(definition, choice.approval),
     async execute(args, call) {
       try {
-        const { result, toModel } = await runStudioApi(definition, args, contextFor(call));
+        const context = contextFor(call);
+        const before = describeOpenWork(context);
+        const refusal = refusalOf(choice.knownWork, definition, args, context);
+        if (refusal) throw refusal;
+        const { result, toModel } = await runStudioApi(definition, args, context);
+        choice.knownWork = knownAfter(choice.knownWork, definition.id, before, describeOpenWork(context));
         return isImageResult(result)
           ? { success: true, data: result.data, images: result.images }
           : { success: true, data: result, forModel: toModel(MAX_TOOL_CHARS) };
@@ -56,17 +63,20 @@ interface ToolChoice {
   allowedCategories?: StudioApiCategory[];
   readonlyOnly?: boolean;
   approval?: ApprovalPolicy;
+  /** The work as the model's prompt tells of it. */
+  knownWork?: KnownWork;
 }
 
 /** An assistant that only advises reads the help. */
 export const CHAT_TOOLS: ToolChoice = { allowedCategories: ['help'], readonlyOnly: true };
 
 export async function generateAgentTools(contextFor: ContextFor, options: ToolChoice): Promise<AgentTool[]> {
+  const choice = { ...options };
   const definitions = (await loadStudioApis()).getAllDefinitions();
   if (definitions.length === 0) throw new Error('领域 API 尚未注册，无法生成智能体工具');
   return definitions
     .filter(({ category }) => options.allowedCategories?.includes(category) ?? true)
     .filter(({ access }) => !options.readonlyOnly || access === 'query')
-    .map((definition) => convertStudioApiToAgentTool(definition, contextFor, options.approval))
+    .map((definition) => convertStudioApiToAgentTool(definition, contextFor, choice))
     .toSorted((a, b) => a.name.localeCompare(b.name));
 }

@@ -1,4 +1,5 @@
 import { isPlainObject } from '#schema';
+import { describeOpenWork } from '#studio/core-api/knownWork.ts';
 import { followTaskSources, sourcesOfTask } from '#studio/core-api/code-files/checkpoints.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -165,11 +166,13 @@ export class AgentTask implements SessionTaskHandlers {
     this.#transaction.begin();
     const shown = await this.#conversations.readSessionMessages(this.#sessionId);
     const earlier = shown.slice(0, shown.findLastIndex(({ taskId }) => taskId === this.#id) - 1);
+    const context = this.#contextFor('', this.#ended.signal);
+    const { approval } = permissionProfileForMode('agent', approvalsReviewer);
     const [prompt, tools, history] = await Promise.all([
-      buildPrompt(this.#text, this.#contextFor('', this.#ended.signal), isChat),
+      buildPrompt(this.#text, context, isChat),
       generateAgentTools(
         ({ toolCallId, signal }) => this.#contextFor(toolCallId, signal),
-        isChat ? CHAT_TOOLS : { approval: permissionProfileForMode('agent', approvalsReviewer).approval },
+        isChat ? CHAT_TOOLS : { approval, knownWork: describeOpenWork(context) },
       ),
       loadHistory(this.#conversations.root, this.#sessionId, earlier),
       localLlmConfigRead,

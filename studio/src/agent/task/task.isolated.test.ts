@@ -5,6 +5,7 @@ import { agentBridgeDispatcher } from '#studio/core-api/agent-bridge/dispatcher.
 import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { logMove } from '#studio/state/files/moveLog.ts';
+import { reorderChaptersInSnapshot } from '#studio/state/edits/chapters.ts';
 import { editHistory } from '#studio/state/history/editHistory.ts';
 import { finishLastWrites, mayLeave } from '#studio/state/saving/lastWrites.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
@@ -221,6 +222,25 @@ test('a revert takes back what other conversations have written since, and nothi
   agent.switchSession(first);
   await ask('还在吗', {});
   expect(JSON.stringify(requests('chat').at(-1)!.messages)).toMatch(/甲.*已被用户撤销.*用户撤销了部分/);
+});
+
+test('a chapter that the author moves while the assistant thinks is not taken for another', async () => {
+  const create = (title: string) => call('graph_createChapter', { title });
+  const rename = (chapterIndex: number) => call('graph_updateChapter', { chapterIndex, title: '改' });
+  const { after, come } = moment();
+  const calls = [rename(2), rename(2)];
+  const list = { calls: [call('graph_listChapters')] };
+  const task = ask('改', { calls: [create('二'), create('三')] }, { calls, after }, list, { calls: [rename(1)] }, {});
+  await expect.poll(() => openDocument.current!.chapters.length).toBe(3);
+  openDocument.work.edit((work) => reorderChaptersInSnapshot(work, 2, 1), { description: '' });
+  come();
+  await task;
+  expect(
+    answer()
+      .toolCalls!.map(({ status }) => status)
+      .slice(2),
+  ).toEqual(['error', 'error', 'success', 'success']);
+  expect(openDocument.current!.chapters.map(({ title }) => title).slice(1)).toEqual(['改', '二']);
 });
 
 test('with the sources of an extension goes what other conversations have written there since, and only that', async () => {

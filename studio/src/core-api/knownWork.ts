@@ -1,4 +1,4 @@
-/** What an outside client takes the open work for. It sends that along with each call, for the author may have changed it since. */
+/** What a model takes the open work for. The author may have changed it since: an outside client sends this along with each call. */
 import type { PloqSnapshot } from '#schema';
 import type { KnownWork } from '#studio/platform/desktopBridge.ts';
 import { workKeyAt } from '#studio/state/document/openedWorks.ts';
@@ -31,11 +31,11 @@ export function refusalOf(
   const list = chapters.map(({ title, label }, index) => `${index}「${title || label}」`).join('、');
   return new StudioApiError(
     'E_CHAPTERS_MOVED',
-    `章节顺序已改变，本次操作未执行。现在的序号：${list}。请核对后再次调用`,
+    `章节顺序已改变，本次操作未执行。现在的序号：${list}。请重新列出章节，核对后再次调用`,
   );
 }
 
-/** A client names chapters by their places as it has last read them, whatever else it has read since. */
+/** Models name chapters by their places as they have last read them, whatever else they have read since. */
 export function knownAfter(
   known: KnownWork | undefined,
   apiId: string,
