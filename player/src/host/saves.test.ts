@@ -28,10 +28,15 @@ function visit(stored: Map<string, string>, ...unitIds: string[]) {
   return { saves, runner };
 }
 
+const placeIn = (chapterIndex: number, trust = chapterIndex) => ({ chapterIndex, variables: { trust } });
 /** As players stored it that counted chapters. */
 const OLD_SAVE = {
   version: 1,
-  progress: { unlockedChapters: [0, 1], chapterEntries: { 0: { trust: 0 }, 1: { trust: 1 } } },
+  progress: {
+    unlockedChapters: [0, 1],
+    chapterEntries: { 0: { trust: 0 }, 1: { trust: 1 } },
+    lastEntries: { one: placeIn(0), two: placeIn(1) },
+  },
   auto: { id: 'auto', label: '', savedAt: '', chapterIndex: 1, sceneId: 'two', history: [] },
   slots: [],
 };
@@ -61,34 +66,32 @@ test.each([
   expect([1, 2].map(trustAtStartOf)).toEqual([0, 1]);
 });
 
-const placeIn = (chapterIndex: number) => ({ chapterIndex, variables: { trust: chapterIndex } });
-
 test.each([
   ['a chapter has come to the front', ['prologue', 'one', 'two', 'three'], ['one', 'two', 'three'], [0, 1, 2]],
   ['the first one is gone', ['two', 'three', 'four'], ['two', 'three'], [1, 2]],
-  ['two have changed places', ['two', 'one', 'three'], ['one', 'two', 'three'], [0, 1, 2]],
-  [
-    'all scenes of the second were replaced',
-    ['one', 'filmed anew', 'three'],
-    ['one', 'filmed anew', 'three'],
-    [0, 1, 2],
-  ],
+  // The third one stands behind the first now.
+  ['two have changed places', ['two', 'one', 'three'], ['one', 'two', 'three'], [0, 1, 1]],
+  ['all scenes of the second were replaced', ['one', 'filmed anew', 'three'], ['one', 'filmed anew'], [0, 1]],
 ])('an earlier save, which counts chapters, means the same ones after %s', (_, unitIds, open, trust) => {
   const progress = {
+    completedSceneIds: ['one end', 'two end'],
     unlockedChapters: [0, 1, 2],
     chapterEntries: { 0: { trust: 0 }, 1: { trust: 1 }, 2: { trust: 2 } },
     // The third one was opened, but not entered.
-    lastEntries: { one: placeIn(0), two: placeIn(1) },
+    lastEntries: { one: placeIn(0), 'one end': placeIn(0, 1), two: placeIn(1), 'two end': placeIn(1, 2) },
   };
   const stored = new Map([['vts_player_saves:work', JSON.stringify({ ...OLD_SAVE, progress })]]);
-  const { openUnitIds, chapterStarts } = visit(stored, ...unitIds).saves.game.progress;
+  const { journey } = visit(stored, ...unitIds).runner;
+  journey.openNewChapters();
+  const { openUnitIds, chapterStarts } = journey.progress;
   expect(openUnitIds).toEqual(open);
   expect(open.map((unitId) => chapterStarts[unitId])).toEqual(trust.map((value) => ({ trust: value })));
 });
 
 test('after a while with an earlier player, what either has opened is open', () => {
   const kept = { openUnitIds: ['one', 'two'], chapterStarts: { one: { trust: 0 }, two: { trust: 1 } } };
-  const progress = { ...kept, unlockedChapters: [0, 2], chapterEntries: { 0: { trust: 5 }, 2: { trust: 2 } } };
+  const counted = { unlockedChapters: [0, 2], chapterEntries: { 0: { trust: 5 }, 2: { trust: 2 } } };
+  const progress = { ...kept, ...counted, lastEntries: { one: placeIn(0), two: { variables: {} }, three: placeIn(2) } };
   const stored = new Map([['vts_player_saves:work', JSON.stringify({ ...OLD_SAVE, progress })]]);
   const { saves } = visit(stored, 'one', 'two', 'three');
   expect(saves.game.progress).toMatchObject({
