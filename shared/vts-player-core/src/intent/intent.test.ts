@@ -77,6 +77,7 @@ test.each([
   ['I’d rather not', 'No', 0.56],
   ['I do not know', null, 0],
   ['I have no idea', null, 0],
+  ['No problem', null, 0],
   ['Yes, I don’t mind', 'Yes', 0.72],
   ['No, open the door', 'Open the door', 0.9],
   ['Never mind, go home', 'Go home', 0.9],

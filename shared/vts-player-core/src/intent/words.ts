@@ -44,10 +44,13 @@ const isNo = (text: string) =>
     .flat()
     .every((word) => word === 'no');
 
+/** "No problem" refuses nothing. */
+const NO_REFUSAL = /^(?:problem|worries|doubt|idea)$/;
+
 /** "No thanks", "not now" and "I'd rather not" are a "no". The "not" of another verb is none: "I do not know", "I have no idea". */
 const answersNo = (clause: readonly string[]): boolean =>
   clause.some((word, at) => {
-    if (!NEGATION.test(word)) return false;
+    if (!NEGATION.test(word) || NO_REFUSAL.test(clause[at + 1] ?? '')) return false;
     const isOfVerb = !/^(?:no|not|never)$/.test(word) || isLight(clause[at - 1]);
     return !isOfVerb || withoutLight(clause.slice(at + 1)).every((next) => NEGATION.test(next));
   });
