@@ -256,7 +256,7 @@ test('after a film that does not arrive viewers go back to their choice, and wha
     await onStage('找钥匙').click();
     await context.setOffline(true);
     await page.getByRole('button', { name: '探索进度' }).click();
-    await page.getByRole('alert').getByRole('button', { name: '返回' }).click();
+    await page.getByRole('button', { name: '关闭' }).click();
     await context.setOffline(false);
     await onStage('开门').click();
     await expect(page.getByRole('alert')).toContainText('视频无法加载');

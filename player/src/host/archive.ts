@@ -4,7 +4,7 @@ import { fetchWhole } from './insist.ts';
 
 /** The work as its author's file holds it, for a bundle that did not arrive whole. */
 export async function readArchive(reason: Error): Promise<PloqSnapshot> {
-  const { status, body } = await fetchWhole('./bundle.ploq', { cache: 'no-cache' });
+  const { status, body } = await fetchWhole('./bundle.ploq', 'no-cache');
   if (status >= 400) throw reason;
   const files = unzipSync(new Uint8Array(await body.arrayBuffer()), {
     filter: ({ name }) => /\.(json|md)$/.test(name),

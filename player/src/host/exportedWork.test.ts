@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { renewPage } from './exportedWork.ts';
+import { isOutdated } from './exportedWork.ts';
 
 const PAGE = '<script type="module" src="./assets/index-1.js"></script>';
 const INDEX = { 'rain.mp4': { relativePath: 'rain.mp4', fileName: '1.mp4', size: 1 } };
@@ -10,16 +10,14 @@ test.each([
   ['renamed media', PAGE, RENAMED, true],
   ['a newer player', PAGE.replace('index-1', 'index-2'), INDEX, true],
   ['a page that is just being replaced', undefined, RENAMED, false],
-])('the page is loaded anew for another export only: %s', async (_, page, index, isNew) => {
-  const reload = vi.fn();
-  vi.stubGlobal('location', { href: 'http://works.test/', reload });
+])('only another export outdates the page: %s', async (_, page, index, isNew) => {
+  vi.stubGlobal('location', { href: 'http://works.test/' });
   vi.stubGlobal('document', { querySelector: () => ({ getAttribute: () => './assets/index-1.js' }) });
   vi.stubGlobal('fetch', async (address: string) => {
     const text = address.endsWith('.json') ? JSON.stringify(index) : page;
     return new Response(text, { status: text === undefined ? 404 : 200 });
   });
-  expect(await renewPage(INDEX)).toBe(isNew);
-  expect(reload).toHaveBeenCalledTimes(Number(isNew));
+  expect(await isOutdated(INDEX)).toBe(isNew);
 });
 
 test('on a line that has fallen silent nobody waits for a newer export', async () => {
@@ -36,7 +34,7 @@ test('on a line that has fallen silent nobody waits for a newer export', async (
       : Promise.resolve(new Response(PAGE)),
   );
   const onAnswer = vi.fn();
-  void renewPage({}).then(onAnswer);
+  void isOutdated({}).then(onAnswer);
   await vi.advanceTimersByTimeAsync(6000);
   expect(onAnswer).toHaveBeenCalledWith(false);
 });

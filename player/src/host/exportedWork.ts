@@ -49,8 +49,8 @@ export async function readExportedWork(): Promise<ExportedWork> {
   return { snapshot: bundle, target, intentService, index };
 }
 
-/** Loads the page anew when its server has another export than the one with this index. False: it is still the same. */
-export async function renewPage(index: MediaIndex): Promise<boolean> {
+/** Whether the server has another export by now than the one with this index. */
+export async function isOutdated(index: MediaIndex): Promise<boolean> {
   const signal = AbortSignal.timeout(ANSWER_MS);
   const read = async (address: string) => {
     const answer = await fetch(address, { cache: 'no-cache', signal });
@@ -60,18 +60,16 @@ export async function renewPage(index: MediaIndex): Promise<boolean> {
     const [page, list] = await Promise.all([read(location.href), read('./index.json')]);
     // Each build of the player names its scripts anew.
     const script = document.querySelector('script[type=module][src]')!.getAttribute('src')!;
-    if (page.includes(script) && JSON.stringify(JSON.parse(list)) === JSON.stringify(index)) return false;
+    return !page.includes(script) || JSON.stringify(JSON.parse(list)) !== JSON.stringify(index);
   } catch {
     // Out of reach, or in the middle of being replaced.
     return false;
   }
-  location.reload();
-  return true;
 }
 
 async function readJson<T>(name: string): Promise<T> {
   // Without this, browsers may mix cached files of an older export with new ones.
-  const { status, body } = await fetchWhole(`./${name}`, { cache: 'no-cache' });
+  const { status, body } = await fetchWhole(`./${name}`, 'no-cache');
   if (status >= 400) throw new Error(`无法读取 ${name}（${status}）`);
   return JSON.parse(await body.text()) as T;
 }

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { useStuck } from '../shell/patience.ts';
+import { effectScope } from 'vue';
+import { usePatience } from '../shell/patience.ts';
 import { fetchWhole } from './insist.ts';
 
 const SECOND = 1000;
@@ -7,8 +8,10 @@ const SECOND = 1000;
 test('a file whose line falls silent is given up and asked for by another address; a slow one is awaited without a word', async () => {
   vi.useFakeTimers();
   vi.stubGlobal('window', new EventTarget());
+  vi.stubGlobal('location', { href: 'http://works.test/' });
   const asked: { address: string; signal: AbortSignal }[] = [];
-  vi.stubGlobal('fetch', async (address: string, { signal }: { signal: AbortSignal }) => {
+  vi.stubGlobal('fetch', async (address: string, { method, signal }: { method?: string; signal: AbortSignal }) => {
+    if (method === 'HEAD') return new Response();
     asked.push({ address, signal });
     const isDead = asked.length === 1;
     let part = 0;
@@ -24,7 +27,7 @@ test('a file whose line falls silent is given up and asked for by another addres
     return new Response(body);
   });
   const file = fetchWhole('./bundle.json');
-  const isStuck = useStuck(() => true);
+  const { isStuck } = effectScope().run(() => usePatience(() => true))!;
   await vi.advanceTimersByTimeAsync(50 * SECOND);
   expect(isStuck.value).toBe(false);
   await vi.advanceTimersByTimeAsync(10 * SECOND);

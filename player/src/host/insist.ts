@@ -53,10 +53,9 @@ export class Attempt {
 
 /**
  * A bad line loses single files, or falls silent. Most of them come when they are asked for again. While the server itself
- * is out of reach, they are asked for until `outageMs` are over.
+ * is out of reach, they are asked for without end: whoever waits for long is told in one place.
  */
-export async function insist<Answer>(ask: (attempt: Attempt) => Promise<Answer>, outageMs = 0): Promise<Answer> {
-  const end = performance.now() + outageMs;
+export async function insist<Answer>(ask: (attempt: Attempt) => Promise<Answer>): Promise<Answer> {
   for (let retries = 0; ;) {
     const attempt = new Attempt();
     try {
@@ -65,20 +64,15 @@ export async function insist<Answer>(ask: (attempt: Attempt) => Promise<Answer>,
       return answer;
     } catch (error) {
       attempt.end(true);
-      const isOutage = outageMs > 0 && (await isCutOff());
-      if (isOutage ? performance.now() >= end : retries === RETRY_DELAYS_MS.length) throw error;
+      const isOutage = await isCutOff();
+      if (!isOutage && retries === RETRY_DELAYS_MS.length) throw error;
       await pause(isOutage ? OUTAGE_CHECK_MS : RETRY_DELAYS_MS[retries++]!);
     }
   }
 }
 
-export interface FileOptions {
-  outageMs?: number;
-  cache?: RequestCache;
-}
-
 /** The whole of a file. That it doesn't exist is an answer too; a server's own failure is none. */
-export const fetchWhole = (address: string, { outageMs, cache = 'default' }: FileOptions = {}) =>
+export const fetchWhole = (address: string, cache: RequestCache = 'default') =>
   insist(async ({ addressOf, signal, hear }) => {
     hear();
     const { status, headers, body } = await fetch(addressOf(address), { cache, signal });
@@ -90,7 +84,13 @@ export const fetchWhole = (address: string, { outageMs, cache = 'default' }: Fil
       parts.push(part.value);
     }
     return { status, body: new Blob(parts, { type: headers.get('Content-Type') ?? '' }) };
-  }, outageMs);
+  });
+
+/** Without the end of all that the page still waits for, six dead connections would keep the browser from asking for it. */
+export function reloadPage(): void {
+  window.stop();
+  location.reload();
+}
 
 /** Whether the server that this page came from is out of reach. Any answer of it will do. */
 export const isCutOff = (): Promise<boolean> =>

@@ -6,8 +6,6 @@ import { takeFilmElement } from './startedElements.ts';
 
 /** So long without one while the film waits on the screen, and it is fetched again: not every browser does that by itself. */
 const STALL_MS = 5000;
-/** So long the spinner stands for a line that is broken. */
-const OUTAGE_MS = 45_000;
 /** iPhones may fetch a film's length alone, until it is played. After so long without more, it is, until the picture is there. */
 const HELD_BACK_MS = 1000;
 const HAVE_LENGTH = 1;
@@ -115,22 +113,19 @@ export class Film {
     // The element may be given another film or moment meanwhile.
     const isWanted = () => this.address === address && this.#heldAt === at;
     try {
-      await insist(
-        async (attempt) => {
-          const source = attempt.addressOf(address);
-          if (!isWanted()) return;
-          if (!isThere) this.#fetch(source);
-          isThere = false;
-          if (Math.abs(element.currentTime - at) > SAME_FRAME_SEC) element.currentTime = at;
+      await insist(async (attempt) => {
+        const source = attempt.addressOf(address);
+        if (!isWanted()) return;
+        if (!isThere) this.#fetch(source);
+        isThere = false;
+        if (Math.abs(element.currentTime - at) > SAME_FRAME_SEC) element.currentTime = at;
+        await untilPicture(element, at, attempt);
+        // Firefox may forget a moment that was set before it knew the film, as after a broken line.
+        if (this.#heldAt === at && at > SAME_FRAME_SEC && element.currentTime === 0 && this.canSeek) {
+          element.currentTime = at;
           await untilPicture(element, at, attempt);
-          // Firefox may forget a moment that was set before it knew the film, as after a broken line.
-          if (this.#heldAt === at && at > SAME_FRAME_SEC && element.currentTime === 0 && this.canSeek) {
-            element.currentTime = at;
-            await untilPicture(element, at, attempt);
-          }
-        },
-        isInStudio ? 0 : OUTAGE_MS,
-      );
+        }
+      });
     } catch (error) {
       if (isWanted()) this.drop();
       throw error;

@@ -14,6 +14,7 @@ interface Playing {
   readonly sounds: SoundDesk;
   readonly isTrial: boolean;
   passLock(): void;
+  reload(): void;
 }
 
 /** The moves in the story that it doesn't make by itself: anew, back, to a save, or to any node. */
@@ -105,12 +106,12 @@ export class Moves {
    * script: browsers remember that it was lost, or wait for it on a dead line.
    */
   async tryAgain(): Promise<void> {
-    const { runner, scenery, saves, isTrial } = this.#session;
-    if (scenery.phase !== 'playing') return location.reload();
-    // No page comes back to an ending, whose pictures are being asked for.
-    if (runner.view?.kind === 'ending') return;
+    const { scenery, saves, isTrial } = this.#session;
+    if (scenery.phase !== 'playing') return this.#session.reload();
     const isStuck = !scenery.failure;
-    if ((isStuck || this.hasRetried) && saves.isKept && !isTrial && !(await isCutOff())) return location.reload();
+    // With six dead connections, the browser asks for nothing else.
+    if (isStuck) window.stop();
+    if ((isStuck || this.hasRetried) && saves.isKept && !isTrial && !(await isCutOff())) return this.#session.reload();
     this.recover();
     this.hasRetried = true;
   }

@@ -10,7 +10,7 @@ import {
 import { Extensions } from '../extensions/extensions.ts';
 import type { PlaybackRequest } from '../extensions/sdk/player.ts';
 import type { Surface } from '../extensions/surfaces.ts';
-import { insist } from '../host/insist.ts';
+import { insist, reloadPage } from '../host/insist.ts';
 import type { IntentRequest, IntentResult, IntentService } from '../host/intentService.ts';
 import { Saves } from '../host/saves.ts';
 import type { Work } from '../host/work.ts';
@@ -57,8 +57,8 @@ export interface SessionHost {
   storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
   intentService?: IntentService | undefined;
   studioVoice?: StudioVoice;
-  /** Where the author has put up another export meanwhile, the page is loaded anew. False: this one is still there. */
-  renew?(): Promise<boolean>;
+  /** Whether the author has put up another export meanwhile. */
+  isOutdated?(): Promise<boolean>;
   onEvent(event: SessionEvent): void;
 }
 
@@ -90,6 +90,7 @@ export class PlaySession {
   readonly #toasts: Toasts;
   readonly #pluginActions = new Map<string, Record<string, () => unknown>>();
   readonly #entrance: Entrance;
+  #isReloading = false;
 
   constructor(work: Work, host: SessionHost, options: SessionOptions = {}) {
     this.scenery = createScenery(work);
@@ -398,11 +399,17 @@ export class PlaySession {
     this.#host.onEvent({ type: 'left' });
   }
 
-  /** To be called when a file is gone. True: the page is being loaded anew, and goes on where the viewer is. */
+  /** To be called when a file is gone. True: the page is being loaded anew, since there is a newer export. */
   async renew(): Promise<boolean> {
-    // A new page can't come back to an ending. The next move asks again for what it needs.
-    const hasPlace = this.saves.isKept && this.runner.view?.kind !== 'ending';
-    return hasPlace && Boolean(await this.#host.renew?.());
+    const isNeeded = this.saves.isKept && Boolean(await this.#host.isOutdated?.());
+    if (isNeeded) this.reload();
+    return isNeeded;
+  }
+
+  /** Loads the page anew, which goes on where the viewer is. */
+  reload(): void {
+    this.#isReloading = true;
+    reloadPage();
   }
 
   setVisible(isVisible: boolean): void {
@@ -476,8 +483,9 @@ export class PlaySession {
   }
 
   #save(): void {
+    const { journey, view, lock } = this.runner;
     // While the story waits before a lock, a handle may count as passed although its way was not taken.
-    if (this.runner.view && !this.runner.lock)
-      this.saves.keepPlace(this.runner.journey.progress, this.runner.journey.continuation());
+    if (!view || lock) return;
+    this.saves.keepPlace(journey.progress, this.#isReloading ? journey.place : journey.continuation());
   }
 }

@@ -174,11 +174,16 @@ export class Journey {
 
   /** Null before the start and at an ending. */
   capture(): SavedPlace | null {
+    return this.#story.view?.kind === 'ending' ? null : this.place;
+  }
+
+  /** Also that of an ending, which comes again as its scene ends. */
+  get place(): SavedPlace | null {
     const { view, graph, origin, time, course, variables } = this.#story;
-    if (!view || view.kind === 'ending') return null;
+    if (!view) return null;
     return {
       unitId: graph.unitIdOf(view.node.chapterIndex),
-      sceneId: view.kind === 'scene' ? view.node.id : (origin?.sceneId ?? ''),
+      sceneId: view.kind === 'interaction' ? (origin?.sceneId ?? '') : view.node.id,
       interactionId: view.kind === 'interaction' ? view.node.id : '',
       origin,
       time,

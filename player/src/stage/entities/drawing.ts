@@ -4,10 +4,12 @@ import type { Drawing, StickerLook } from '#core';
 import type { EntityView } from '../picture.ts';
 import { stageRunKey } from '../stageRun.ts';
 import { StickerFilm } from './StickerFilm.ts';
+import { StickerPicture } from './StickerPicture.ts';
 
 function toElement(drawing: Drawing, ...more: VNode[]): VNode {
   const { tag, className, attrs, style, children = [] } = drawing;
   if (tag === 'video') return h(StickerFilm, { drawing, key: String(attrs?.['muted']) });
+  if (tag === 'img') return h(StickerPicture, { drawing });
   const content = children.map((child) => (typeof child === 'string' ? child : toElement(child)));
   return h(tag, { class: className, ...attrs, style }, [...content, ...more]);
 }
