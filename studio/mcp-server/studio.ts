@@ -6,9 +6,6 @@ const HEALTH_TIMEOUT_MS = 2000;
 /** Clients give up after 60 seconds, and would then not learn why. */
 export const CALL_TIMEOUT_MS = 57_000;
 
-/** The other calls of a model's turn may follow one that was refused, before the model reads that it works elsewhere by now. */
-const TURN_MS = 1000;
-
 export interface BridgeAnswer extends Record<string, unknown> {
   success: boolean;
   data?: unknown;
@@ -51,7 +48,6 @@ export class StudioConnection {
     const studio = await this.find();
     if (!studio) return NOT_RUNNING;
     const signal = AbortSignal.timeout(timeoutMs);
-    const sent = this.#knownWork;
     try {
       const response = await fetch(addressOf(studio, path), {
         method: 'POST',
@@ -60,13 +56,11 @@ export class StudioConnection {
           'X-Vantoro-Bridge-Token': studio.token,
           ...(this.connectorKey && { 'X-Vantoro-Connector-Key': this.connectorKey }),
         },
-        body: JSON.stringify({ ...body, knownWork: sent }),
+        body: JSON.stringify({ ...body, knownWork: this.#knownWork }),
         signal,
       });
       const { knownWork, ...answer } = (await response.json()) as BridgeAnswer & { knownWork?: KnownWork };
-      const learn = () => (this.#knownWork = knownWork ?? this.#knownWork);
-      if (answer.success) learn();
-      else setTimeout(() => this.#knownWork === sent && learn(), TURN_MS).unref();
+      this.#knownWork = knownWork ?? this.#knownWork;
       return answer as BridgeAnswer;
     } catch (error) {
       if (signal.aborted) return unanswered('E_STUDIO_TIMEOUT', `Studio 未在 ${timeoutMs / 1000} 秒内应答`);

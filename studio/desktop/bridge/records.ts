@@ -470,9 +470,7 @@ export interface McpApiCall {
 }
 
 export interface McpApiAnswer {
-  data?: unknown;
-  /** Nothing was done, since the client has taken the work or a chapter for another. */
-  refusal?: { error: string; code: string };
+  data: unknown;
   knownWork: KnownWork;
 }
 

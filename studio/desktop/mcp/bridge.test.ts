@@ -185,7 +185,7 @@ test('a window opens one work at a time, and its status afterwards is its own wh
   });
 });
 
-test('a client keeps what it takes the open work for, also over a restart, and hears of another once', async () => {
+test('a client keeps what it takes the open work for, also over a restart, until it asks', async () => {
   const { ask, bridge, window, nextRequest, reply } = await startBridge();
   const open = (title: string) => bridge.workspaces.setProject(window, `/${title}`, title, title);
   open('午夜列车');
@@ -203,9 +203,8 @@ test('a client keeps what it takes the open work for, also over a restart, and h
   const call = ask('/api/call-core-api', { apiId: 'a.b', knownWork: train });
   const { callId, knownWork } = await nextRequest();
   expect(knownWork).toEqual(train);
-  const refusal = { error: '已切换', code: 'E_WORK_CHANGED' };
-  reply({ callId, success: true, data: { refusal, knownWork: { title: '别的作品' } } });
-  expect(await call).toEqual({ http: 500, success: false, ...refusal, knownWork: { title: '别的作品' } });
+  reply({ callId, success: true, data: { data: 1, knownWork: { title: '别的作品' } } });
+  expect(await call).toMatchObject({ data: 1, knownWork: { title: '别的作品' } });
 });
 
 const ENTRY: LaunchEntry = { command: '/node', args: ['/mcp.mjs'], env: {} };

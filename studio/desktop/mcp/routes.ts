@@ -8,7 +8,7 @@ import type { RecentProjects } from '../project/recentProjects.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
 import type { StudioWindows } from '../windows.ts';
 import { type ConnectorKeys, type ConnectorKeyState, KEY_SETTINGS, RESOLVE_TIMEOUT_MS } from './connectorKeys.ts';
-import { type McpChannel, type McpRequest, PageCallError, type PageCalls } from './pageCalls.ts';
+import type { McpChannel, McpRequest, PageCalls } from './pageCalls.ts';
 import type { WorkspaceRegistry } from './workspaces.ts';
 
 export interface RouteNeeds {
@@ -137,7 +137,6 @@ async function callCoreApi(needs: RouteNeeds, { apiId, params }: Fields, from: S
   const request = { apiId: text(apiId), params: params ?? {}, knownWork: from.knownWork };
   const answer = (await ask(needs, 'vts:mcp-call-api', request, LONG_MS)) as McpApiAnswer;
   from.knownWork = answer.knownWork;
-  if (answer.refusal) throw new PageCallError(answer.refusal.error, answer.refusal.code);
   return answer.data;
 }
 

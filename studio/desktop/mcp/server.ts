@@ -115,12 +115,8 @@ export class McpBridgeServerManager {
     const query = new URLSearchParams(url.slice(path.length));
     const { knownWork, ...body } = await readBody(request);
     const from: Sender = { query, knownWork: knownWork as KnownWork | undefined };
-    const answering = runRoute(this.#needs, path, body, from);
-    const { status, body: answer } = await answering.then(
-      (data) => ({ status: 200, body: { success: true, data } }),
-      describeFailure,
-    );
-    return { status, body: { ...answer, knownWork: from.knownWork } };
+    const data = await runRoute(this.#needs, path, body, from);
+    return { status: 200, body: { success: true, data, knownWork: from.knownWork } };
   }
 
   /** Any user of the machine can ask, so only those with the token learn which work is open. */

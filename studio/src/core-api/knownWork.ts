@@ -12,26 +12,26 @@ export function describeOpenWork({ projectRoot, getSnapshot }: StudioExecutionCo
   return { projectRoot, title: work.main.meta.title, workKey: workKeyAt(projectRoot), chapterIds: chapterIdsOf(work) };
 }
 
-/** Why a change isn't made: once, so that a model notices what it would have changed. */
-export function refusalOf(
+/** Refuses a change until the model has read anew what it would have changed. */
+export function assertMeant(
   known: KnownWork | undefined,
   { access }: Pick<StudioApiDefinition, 'access'>,
   params: unknown,
   context: StudioExecutionContext,
-): StudioApiError | null {
-  if (!known || access !== 'mutation') return null;
+): void {
+  if (!known || access !== 'mutation') return;
   const { main, chapters } = context.getSnapshot();
   if (known.workKey !== workKeyAt(context.projectRoot)) {
-    const message = `作者已从「${known.title}」（${known.projectRoot}）切换到「${main.meta.title}」（${context.projectRoot}），本次操作未执行。确实要改「${main.meta.title}」就再次调用；要继续改「${known.title}」，先征得作者同意，再用 vantoro_workspace_openProject 打开它`;
-    return new StudioApiError('E_WORK_CHANGED', message);
+    const message = `作者已从「${known.title}」（${known.projectRoot}）切换到「${main.meta.title}」（${context.projectRoot}），本次操作未执行。确实要改「${main.meta.title}」，先调用 vantoro_studio_getStatus，再重试；要继续改「${known.title}」，先征得作者同意，再用 vantoro_workspace_openProject 打开它`;
+    throw new StudioApiError('E_WORK_CHANGED', message);
   }
   const { chapterIndex } = (params ?? {}) as { chapterIndex?: number };
   const meant = known.chapterIds?.[chapterIndex ?? -1];
-  if (!meant || meant === chapters[chapterIndex!]?.unitId) return null;
+  if (!meant || meant === chapters[chapterIndex!]?.unitId) return;
   const list = chapters.map(({ title, label }, index) => `${index}「${title || label}」`).join('、');
-  return new StudioApiError(
+  throw new StudioApiError(
     'E_CHAPTERS_MOVED',
-    `章节顺序已改变，本次操作未执行。现在的序号：${list}。请重新列出章节，核对后再次调用`,
+    `章节顺序已改变，本次操作未执行。现在的序号：${list}。请先调用 graph_listChapters，再重试`,
   );
 }
 

@@ -4,6 +4,7 @@ import { openDocument } from '#studio/state/document/openWork.ts';
 import { reorderChaptersInSnapshot } from '#studio/state/edits/chapters.ts';
 import { story } from '#studio/state/edits/testStory.ts';
 import type { KnownWork } from '#studio/platform/desktopBridge.ts';
+import type { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { callApi } from './answers.ts';
 
 test('a call that would change a work which the client takes for another is refused, with both names; reading is not', async () => {
@@ -12,30 +13,34 @@ test('a call that would change a work which the client takes for another is refu
   // Another work lay in the same folder.
   const knownWork = { projectRoot: openDocument.work.projectRoot, title: '午夜列车', workKey: 'train' };
   const call = (apiId: string, params: object) => callApi(openDocument.work, { apiId, params, knownWork });
-  const refused = await call('graph.createChapter', { title: '二' });
-  expect(refused).toMatchObject({
-    refusal: { code: 'E_WORK_CHANGED', error: expect.stringMatching(`「午夜列车」.*「${before.main.meta.title}」`) },
-    knownWork: { title: before.main.meta.title },
+  await expect(call('graph.createChapter', { title: '二' })).rejects.toMatchObject({
+    errorCode: 'E_WORK_CHANGED',
+    message: expect.stringMatching(`「午夜列车」.*「${before.main.meta.title}」`),
   });
   expect(work()).toBe(before);
   expect(await call('graph.listChapters', {})).toMatchObject({ data: expect.anything(), knownWork });
 });
 
-test('a client that names a chapter by its old place is refused once, with the new list', async () => {
+test('a client that names a chapter by its old place is refused until it has read the new list', async () => {
   const { work } = openTestStudio(story({}, {}, {}));
   const ids = () => work().chapters.map(({ unitId }) => unitId);
   let knownWork: KnownWork | undefined;
   const call = async (apiId: string, params: object = {}) => {
-    const answer = await callApi(openDocument.work, { apiId, params, knownWork });
-    ({ knownWork } = answer);
-    return answer.refusal?.code;
+    try {
+      ({ knownWork } = await callApi(openDocument.work, { apiId, params, knownWork }));
+      return undefined;
+    } catch (error) {
+      return (error as StudioApiError).errorCode;
+    }
   };
   await call('graph.listChapters');
   openDocument.work.edit((latest) => reorderChaptersInSnapshot(latest, 2, 1), { description: '' });
   await call('graph.getChapter', { chapterIndex: 0 });
   expect(await call('graph.updateChapter', { chapterIndex: 0, title: '甲' })).toBeUndefined();
-  expect(await call('graph.deleteChapter', { chapterIndex: 2 })).toBe('E_CHAPTERS_MOVED');
+  for (let count = 0; count < 2; count++)
+    expect(await call('graph.deleteChapter', { chapterIndex: 2 })).toBe('E_CHAPTERS_MOVED');
   expect(ids()).toEqual(['1', '3', '2']);
+  await call('graph.listChapters');
   expect(await call('graph.deleteChapter', { chapterIndex: 1 })).toBeUndefined();
   // Its own changes a client knows.
   expect(await call('graph.updateChapter', { chapterIndex: 1, title: '乙' })).toBeUndefined();

@@ -8,7 +8,7 @@ import type { OpenWork } from '#studio/state/document/openWork.ts';
 import { type StudioApiDefinition, StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
 import { paidFeaturePayload } from '../../desktop/bridge/mcp.ts';
-import { describeOpenWork, knownAfter, refusalOf } from '#studio/core-api/knownWork.ts';
+import { describeOpenWork, knownAfter, assertMeant } from '#studio/core-api/knownWork.ts';
 
 const contextOf = (work: OpenWork) =>
   createStudioExecutionContext(work, { caller: { source: 'agent', id: 'mcp-external', name: 'MCP Client' } });
@@ -22,8 +22,7 @@ export async function callApi(work: OpenWork, { apiId, params, knownWork }: McpA
   if (!definition) throw new StudioApiError('API_NOT_FOUND', `未找到注册的领域 API: ${apiId}`);
   const context = contextOf(work);
   const before = describeOpenWork(context);
-  const refused = refusalOf(knownWork, definition, params, context);
-  if (refused) return { refusal: { error: refused.message, code: refused.errorCode }, knownWork: before };
+  assertMeant(knownWork, definition, params, context);
   const data = await registry.answer(apiId, params, context, MAX_ANSWER_CHARS);
   return { data, knownWork: knownAfter(knownWork, apiId, before, describeOpenWork(context)) };
 }

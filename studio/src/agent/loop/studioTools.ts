@@ -1,5 +1,5 @@
 /** The studio's tool operations as the model's tools. */
-import { describeOpenWork, knownAfter, refusalOf } from '#studio/core-api/knownWork.ts';
+import { describeOpenWork, knownAfter, assertMeant } from '#studio/core-api/knownWork.ts';
 import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
 import { isImageResult } from '#studio/core-api/modelAnswers.ts';
 import { runStudioApi } from '#studio/core-api/registry.ts';
@@ -44,8 +44,7 @@ function convertStudioApiToAgentTool(
       try {
         const context = contextFor(call);
         const before = describeOpenWork(context);
-        const refusal = refusalOf(choice.knownWork, definition, args, context);
-        if (refusal) throw refusal;
+        assertMeant(choice.knownWork, definition, args, context);
         const { result, toModel } = await runStudioApi(definition, args, context);
         choice.knownWork = knownAfter(choice.knownWork, definition.id, before, describeOpenWork(context));
         return isImageResult(result)
