@@ -7,11 +7,10 @@ import type { KeptFile } from '../bridge/records.ts';
 import { computeFileSha256 } from '../pipeline/mediaFiles.ts';
 import type { SystemServices } from '../runtime/index.ts';
 import type { LogDiskOp } from './diskOpLog.ts';
-import { moveWhole } from './fileOperations.ts';
 import { isOwnPlace, ownPlace } from './ownPlaces.ts';
 import { findFreePath, nullWhenMissing, writeTextFile } from './projectFs.ts';
 import { newOriginalsFolder } from './projectMeta.ts';
-import { errorCode, makeFolder, PATIENTLY, withRetries } from './strictWrite.ts';
+import { makeFolder, PATIENTLY, withRetries } from './strictWrite.ts';
 import { flushFile, moveToFreeName } from './wholeFiles.ts';
 import { findStudioProject } from './writeGuard.ts';
 
@@ -82,12 +81,7 @@ export class AuthorFiles {
         const folder = join(projectRoot, dirname(place));
         await makeFolder(folder);
         const findFree = () => findFreePath(folder, basename(path), false);
-        const kept = await withRetries(() => moveToFreeName(path, findFree)).catch((refusal: unknown) => {
-          // A copy of what another program holds on to would delete nothing.
-          if (errorCode(refusal) !== 'EXDEV') throw refusal;
-          return moveWhole(path, folder, findFree, this.log);
-        });
-        if (await lstat(path).catch(nullWhenMissing)) throw new Error(`文件正被其他程序使用，没有全部删除: ${path}`);
+        const kept = await withRetries(() => moveToFreeName(path, findFree));
         this.log({ level: 'warn', op: 'deletePath', targetPath: path, detail: `kept in ${kept}: ${String(error)}` });
         return { projectRoot, place: relative(projectRoot, kept).replaceAll(sep, '/'), isDeleted: true };
       }

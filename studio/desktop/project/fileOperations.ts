@@ -130,11 +130,26 @@ export class FileOperations {
       if (isFolder && isPathInsideRoot(await realPath(source), await realPath(targetDir))) {
         throw new Error(`不能把文件夹「${basename(source)}」移动到它自身内部`);
       }
-      const target = await moveWhole(source, targetDir, () => findPlace(targetDir, source, isFolder), this.log);
+      const target = await this.#move(source, targetDir, () => findPlace(targetDir, source, isFolder));
       await remapDownloadIndexForMove(source, target);
       places.push(target);
     }
     return places;
+  }
+
+  async #move(source: string, targetDir: string, findFreeName: () => Promise<string>): Promise<string> {
+    try {
+      return await withRetries(() => moveToFreeName(source, findFreeName));
+    } catch {
+      // Other drives take copies only, and so does a system that holds on to a film in the folder. The source goes once its
+      // copy is whole. What stays of it changes nothing: whoever names the files follows them to the copy.
+      const copied = await listFiles(source);
+      const target = await copyWhole(source, targetDir, findFreeName);
+      const isGone = await dropListed(source, copied, true).catch(() => false);
+      const detail = `${isGone ? 'moved' : 'copied, but not all deleted,'} to ${target}`;
+      this.log({ level: 'warn', op: 'moveDeleteSource', targetPath: source, detail });
+      return target;
+    }
   }
 
   async renamePath(path: string, newName: string): Promise<string> {
@@ -203,27 +218,6 @@ async function copyInto(
     throw new Error(`不能把文件夹「${basename(source)}」复制到它自身内部`);
   }
   return copyWhole(source, targetDir, () => findPlace(targetDir, source, isFolder, numbered), signal);
-}
-
-/** Answers the new place. */
-export async function moveWhole(
-  source: string,
-  targetDir: string,
-  findFreeName: () => Promise<string>,
-  log: LogDiskOp,
-): Promise<string> {
-  try {
-    return await withRetries(() => moveToFreeName(source, findFreeName));
-  } catch {
-    // Other drives take copies only, and so does a system that holds on to a film in the folder. The source goes once its
-    // copy is whole. What stays of it changes nothing: whoever names the files follows them to the copy.
-    const copied = await listFiles(source);
-    const target = await copyWhole(source, targetDir, findFreeName);
-    const isGone = await dropListed(source, copied, true).catch(() => false);
-    const detail = `${isGone ? 'moved' : 'copied, but not all deleted,'} to ${target}`;
-    log({ level: 'warn', op: 'moveDeleteSource', targetPath: source, detail });
-    return target;
-  }
 }
 
 async function copyWhole(
