@@ -60,6 +60,7 @@ export function SidebarShell({
       {!collapsed && activeId && (
         <>
           <div
+            ref={keepFocus}
             className="sidebar-content"
             style={{ width }}
             // Takes the focus of clicks beside its controls, after which Delete must not mean what is selected on the canvas.
@@ -73,6 +74,17 @@ export function SidebarShell({
       )}
     </div>
   );
+}
+
+/** Many a button removes its own row. Without the focus on the panel, the next Delete would mean the canvas. */
+function keepFocus(panel: HTMLDivElement | null): () => void {
+  const keep = ({ target }: FocusEvent) =>
+    queueMicrotask(() => {
+      const isLost = !(target as Element).isConnected && document.activeElement === document.body;
+      if (isLost) panel?.focus({ preventScroll: true });
+    });
+  panel?.addEventListener('focusout', keep);
+  return () => panel?.removeEventListener('focusout', keep);
 }
 
 const KEY_STEP = 16;

@@ -76,6 +76,18 @@ test('the panels of the work: chosen, hidden, greyed out, asked for, and as wide
   expect(getView().forceViewportTab).toBe('blueprint');
 });
 
+test('a panel keeps the keys when a row goes by its own button', async () => {
+  function Row() {
+    const [isThere, setThere] = useState(true);
+    return isThere && <button onClick={() => setThere(false)}>移除</button>;
+  }
+  addPanel('outline', { render: () => <Row /> });
+  openTestWork(createMinimalPloqSnapshot(), '/rain');
+  await render(<LeftSidebar />);
+  await button('移除').click();
+  await expect.poll(() => document.activeElement?.className).toBe('sidebar-content');
+});
+
 test('the buttons of contributed panels follow the work and the chapter that is shown', async () => {
   const when = [{ key: 'selectedChapterIndex', equals: 1 }];
   const getLabel: PanelDescriptor['getLabel'] = (_, { snapshot }) => (snapshot as PloqSnapshot).markdown;
