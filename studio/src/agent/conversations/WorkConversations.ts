@@ -258,12 +258,8 @@ export class WorkConversations {
   async #leaveOutMissing(): Promise<void> {
     const missing = new Set<string>();
     for (const { id, messageCount } of this.#sessions) {
-      const isMissing = () =>
-        this.#storage.readMessages(id).then(
-          ({ length }) => length === 0,
-          () => false,
-        );
-      if (messageCount > 0 && (await isMissing())) missing.add(id);
+      const found = messageCount > 0 ? await this.#storage.readMessages(id).catch(() => null) : null;
+      if (found?.length === 0) missing.add(id);
     }
     const present = this.#sessions.filter(({ id }) => this.#touched.has(id) || !missing.has(id));
     if (present.length === this.#sessions.length) return;

@@ -290,16 +290,13 @@ export class AgentTask implements SessionTaskHandlers {
 
   /** Runs the loop's first or a resumed segment, and settles how it ended. */
   async #advance(run: () => Promise<AgentLoopResult>): Promise<void> {
-    const result = await run().catch((error: unknown): AgentLoopResult => ({
+    let result = await run().catch((error: unknown): AgentLoopResult => ({
       terminationKind: 'abort',
       finalText: errorText(error),
     }));
     if (this.#ended.signal.aborted) return;
-    const {
-      terminationKind,
-      finalText,
-      pendingToolCalls = [],
-    } = this.#endsInSilence(result) ? ({ terminationKind: 'forceFinalize', finalText: unfinished() } as const) : result;
+    if (this.#endsInSilence(result)) result = { terminationKind: 'forceFinalize', finalText: unfinished() };
+    const { terminationKind, finalText, pendingToolCalls = [] } = result;
     if (terminationKind === 'suspend') return this.#suspend(pendingToolCalls);
     if (terminationKind === 'final') return this.#finish('success');
     if (terminationKind === 'forceFinalize') {
