@@ -12,9 +12,10 @@ import type { StoryEntries } from './entryBaseline.ts';
 
 type Reference = Partial<PloqChapterRef> & { path: string };
 
-/** A chapter file as found in another chapter's place. */
+/** A chapter file as found in the place of another chapter, whose id the manifest has. */
 interface Stray {
   path: string;
+  expectedId: string;
   text: string;
   chapter: Partial<PloqChapterRef>;
 }
@@ -44,25 +45,22 @@ export async function sortReturnedChapters(
     // The studio wrote these as they are.
     if (!text || !unitId || (checksum && checksums[path] === checksum)) return [];
     const chapter: Partial<PloqChapterRef> = recordIn(text);
-    return chapter.unitId && chapter.unitId !== unitId ? [{ path, text, chapter }] : [];
+    return chapter.unitId && chapter.unitId !== unitId ? [{ path, expectedId: unitId, text, chapter }] : [];
   });
   if (strays.length === 0) return entries;
 
   const sorted = new Map(entries);
   const waiting = new Set(strays);
-  const unplaced: Reference[] = [];
-  for (const reference of references.filter(({ path }) => strays.some((stray) => stray.path === path))) {
-    const moved = [...waiting].find(({ chapter }) => chapter.unitId === reference.unitId);
-    const text = moved?.text ?? (await readLastGoodChapter(bridge, projectRoot, reference.unitId));
+  const unplaced: Stray[] = [];
+  for (const stray of strays) {
+    const moved = [...waiting].find(({ chapter }) => chapter.unitId === stray.expectedId);
+    const text = moved?.text ?? (await readLastGoodChapter(bridge, projectRoot, stray.expectedId));
     if (moved) waiting.delete(moved);
-    if (text) sorted.set(reference.path, text);
-    else unplaced.push(reference);
+    if (text) sorted.set(stray.path, text);
+    else unplaced.push(stray);
   }
   // Chapters that are found nowhere may just have got another id.
-  for (const { path } of unplaced) {
-    const [stray] = [...waiting].filter((other) => other.path === path);
-    if (stray) waiting.delete(stray);
-  }
+  for (const stray of unplaced) waiting.delete(stray);
   const returned = [...waiting].map(({ path, text, chapter }, index) => {
     const { unitId = '', label = '', title = '' } = chapter;
     const reference = { index: references.length + index, unitId, label, title, path: `${path}.returned.json` };
@@ -75,7 +73,7 @@ export async function sortReturnedChapters(
   return sorted;
 }
 
-async function readLastGoodChapter(bridge: ProjectBridge, projectRoot: string, unitId: string | undefined) {
+async function readLastGoodChapter(bridge: ProjectBridge, projectRoot: string, unitId: string) {
   const read = (path: string) => bridge.readTextFileIfExists(`${projectRoot}/.HV/last-good/${path}`);
   const reference = referencesIn(recordIn(await read('main.json'))).find((other) => other.unitId === unitId);
   const text = reference && (await read(reference.path));
