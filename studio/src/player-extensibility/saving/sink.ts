@@ -14,7 +14,7 @@ import type {
   WorkspaceProvider,
 } from '#studio/extensibility/workspace/registry.ts';
 import { decodeBase64ToBytes } from '#studio/platform/base64.ts';
-import { createQueue } from '#studio/platform/queue.ts';
+import { createQueues } from '#studio/platform/queue.ts';
 import { shareUnchanged, withPatch } from '#studio/state/edits/records.ts';
 import { classifyProjectAssetKind, isProjectAssetFile, kindRoot } from '#studio/state/files/assetFiles.ts';
 import { collectRuntimeArtifactSources, type SourceArchive, sourceText } from '#studio/state/files/extensionSources.ts';
@@ -29,10 +29,10 @@ import { tellOfFirstViews } from './firstViews.ts';
 import { followNewId } from './newId.ts';
 import { buildRecord, readArchivedManifest } from './record.ts';
 
-/** Saves run one after another. */
+/** The saves of one project run one after another. */
 export function createRuntimeArtifactSink({ getContext }: { getContext: WorkspaceProvider }): RuntimeArtifactSink {
-  const inOrder = createQueue();
-  return (request) => inOrder(() => save(request, getContext));
+  const inOrder = createQueues();
+  return (request) => inOrder(request.context?.projectRoot ?? '', () => save(request, getContext));
 }
 
 async function save(request: RuntimeArtifactRequest, getContext: WorkspaceProvider) {

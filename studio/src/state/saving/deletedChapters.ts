@@ -1,15 +1,15 @@
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
-import { createQueue } from '#studio/platform/queue.ts';
+import { createQueues } from '#studio/platform/queue.ts';
 import { prepareChapterTexts } from '../bundle/chapterText.ts';
 import { chapterExportCache } from '../bundle/storyFiles.ts';
 import type { DocumentFollower } from '../document/openDocument.ts';
 import { keepOriginal } from '../files/originals.ts';
 import { lastWrites } from './lastWrites.ts';
 
-const inOrder = createQueue();
-lastWrites.add(() => inOrder(async () => undefined));
+const inOrder = createQueues();
+lastWrites.add(() => inOrder.idle());
 
 /** Undo forgets its oldest steps, and a chapter may hold months of work: whoever deletes one, its file is kept in the work. */
 export const keepDeletedChapters: DocumentFollower = ({ projectRoot, current }, { chapters }) => {
@@ -19,7 +19,7 @@ export const keepDeletedChapters: DocumentFollower = ({ projectRoot, current }, 
     ({ unitId, scenes, interactions }) => !staying.has(unitId) && scenes.length + interactions.length > 0,
   );
   if (deleted.length === 0) return;
-  inOrder(async () => {
+  inOrder(projectRoot, async () => {
     await prepareChapterTexts(deleted);
     for (const chapter of deleted) {
       const { path, json } = chapterExportCache.get(chapter)!;
