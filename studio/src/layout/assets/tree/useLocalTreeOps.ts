@@ -81,7 +81,8 @@ export function useLocalTreeOps(
   function handleKeyDown(event: KeyboardEvent): void {
     const chord = `${event.ctrlKey || event.metaKey ? 'Mod+' : ''}${event.key.toLowerCase()}`;
     const only = () => (selected().length === 1 ? selected()[0] : undefined);
-    if (chord === 'Mod+a') setSelection(selectAll(shownNodes()));
+    // A folder that is shown in part would be selected with all that it holds once the search is over.
+    if (chord === 'Mod+a') setSelection(selectAll(shownNodes().filter((node) => !node.isDir || !node.isPartial)));
     else if (chord === 'Mod+c') copy(meantBy(selected()));
     else if (chord === 'Mod+v') paste(only());
     else if (chord === 'f2') {
