@@ -65,23 +65,24 @@ export async function packageProjectWebZip(
   const [staging, stagedZip] = [unfinishedIn(output), unfinishedIn(output)];
 
   const deliver = async (): Promise<WebArchive> => {
-    const opened = await openDelivery(projectRoot, distDir, title, chosenFolder);
-    const { workId, zipPath, delivery } = opened;
-    if (delivery) await assertWebExportIdle(delivery);
+    const open = () => openDelivery(projectRoot, distDir, title, chosenFolder);
+    const { workId } = await open();
     await validateWebExport(distDir);
     const files = await listShippedFiles(distDir, 'web');
     // Archive and folder are written side by side. When one fails, the other is waited for, so that neither still
     // writes.
     const writes = await Promise.allSettled([
       packFolder(distDir, stagedZip, signal, files, archiveMark(workId)),
-      delivery && copyFiles(distDir, files, staging, signal),
+      chosenFolder && copyFiles(distDir, files, staging, signal),
     ]);
     checkAbort(signal);
     for (const write of writes) if (write.status === 'rejected') throw write.reason;
     const { size } = await stat(stagedZip);
+    // In the meantime another studio may have put something there, or the author may have started the delivered website.
+    const opened = await open();
+    const { zipPath, delivery } = opened;
     if (delivery) {
       await markMade(staging, workId, basename(delivery));
-      // The author may have started the delivered website in the meantime.
       await assertWebExportIdle(delivery);
     }
     checkAbort(signal);

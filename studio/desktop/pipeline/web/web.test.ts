@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs';
 import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { unzipSync } from 'fflate';
@@ -92,6 +93,18 @@ test('an export replaces what the last one of this work has made, and nothing el
     'x-Web独立播放版',
     'x-web.zip',
   ]);
+});
+
+test('what somebody else has exported there while this export was written stays', async () => {
+  const { root, dist } = await built();
+  const output = await folderWith();
+  const { signal } = new AbortController();
+  vi.spyOn(signal, 'aborted', 'get').mockImplementation(() => {
+    writeFileSync(join(output, 'x-web.zip'), 'theirs');
+    return false;
+  });
+  expect((await packageProjectWebZip(root, dist, 'x', output, signal)).fileName).toBe('x (2)-web.zip');
+  expect(await readFile(join(output, 'x-web.zip'), 'utf8')).toBe('theirs');
 });
 
 test('when the archive cannot be put in place, the folder goes back too', async () => {
