@@ -51,9 +51,11 @@ test('a preset inserted twice in one moment is wired to itself each time', () =>
 });
 
 test('a preset acts by itself, also when its names are taken on the stage', () => {
+  const requiredConditions = [{ variableName: 'opened', operator: '>', value: 0 }];
+  const variableEffects = [{ variableName: 'opened', operator: '=', value: 1 }];
   const chest = {
     localVariables: [{ name: 'opened' }],
-    outputs: [{ id: 'o', name: '', requiredConditions: [{ variableName: 'opened', operator: '>', value: 0 }] }],
+    outputs: [{ id: 'o', name: '', requiredConditions, variableEffects }],
     entities: [
       { id: 'chest', emitters: [{ signalName: '信号_1', mutation: { variableName: 'local:opened' } }] },
       { id: 'coin', receivers: [{ listenSignal: ' 信号_1 ' }, { listenSignal: '天黑' }] },
@@ -69,7 +71,7 @@ test('a preset acts by itself, also when its names are taken on the stage', () =
   expect(once.entities[0]!.emitters).toMatchObject([{ signalName: '信号_1' }]);
   const { entities, localVariables, outputs } = appendStageDataContents(once, chest);
   expect(localVariables.map(({ name }) => name)).toEqual(['opened', 'opened_2']);
-  expect(outputs[1]!.requiredConditions).toMatchObject([{ variableName: 'opened_2' }]);
+  expect(outputs[1]).toMatchObject({ requiredConditions: [{ variableName: 'opened_2' }], variableEffects });
   expect(entities.slice(3)).toMatchObject([
     { emitters: [{ signalName: '信号_2', mutation: { variableName: 'local:opened_2' } }] },
     { receivers: [{ listenSignal: '信号_2' }, { listenSignal: '天黑' }] },

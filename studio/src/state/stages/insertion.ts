@@ -68,7 +68,8 @@ function withOwnNames(preset: UniversalStageData, stage: UniversalStageData): Un
       authored.includes(variable) ? { ...variable, name: followVariable(variable.name) } : variable,
     ),
     entities: follow(preset.entities),
-    outputs: follow(preset.outputs),
+    // Their effects reach the story's variables alone.
+    outputs: preset.outputs.map((output) => ({ ...follow(output), variableEffects: output.variableEffects })),
   };
 }
 
