@@ -6,7 +6,7 @@ import { nameKey } from '#schema/ploq/storyPaths.ts';
 import { createQueue, type Queue } from '../bridge/queue.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
 import { messageOf } from '../unknownValues.ts';
-import { askFolder, folderExists } from './folderAnswers.ts';
+import { folderExists, realFolder } from './folderAnswers.ts';
 import { realPath } from './projectFs.ts';
 
 /** Changes that the studio makes itself, or that mean nothing to an author. */
@@ -240,9 +240,6 @@ export class OpenProjects {
 }
 
 const isFolder = (path: string): boolean => existsSync(`${path}/`);
-
-const realFolder = async (path: string): Promise<string> =>
-  (await askFolder(path, () => realPath(path).catch(() => undefined))) ?? resolve(path);
 
 export const isInternalChange = (path: string): boolean =>
   path === '' || IGNORED_WATCH_PATTERNS.some((pattern) => pattern.test(path));

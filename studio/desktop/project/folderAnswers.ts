@@ -5,7 +5,7 @@ import { homedir } from 'node:os';
 import { parse, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createQueues } from '../bridge/queue.ts';
-import { isPathInsideRoot, pathExists } from './projectFs.ts';
+import { isPathInsideRoot, pathExists, realPath } from './projectFs.ts';
 
 export const PATIENCE_MS = 1500;
 /** An external hard disk takes up to 10 s to spin up. */
@@ -34,6 +34,10 @@ export async function askFolder<Answer>(
 /** Undefined while the folder doesn't answer. */
 export const folderExists = (folder: string): Promise<boolean | undefined> =>
   askFolder(folder, () => pathExists(folder));
+
+/** One folder may have several paths, as where the drafts lie behind a link. While it doesn't answer, the one that it is asked by. */
+export const realFolder = async (folder: string): Promise<string> =>
+  (await askFolder(folder, () => realPath(folder).catch(() => undefined))) ?? resolve(folder);
 
 /** Whether a folder exists that the author has asked for, so that its disk may take time to wake. Fails when it doesn't answer. */
 export async function assertFolderAnswers(folder: string, patienceMs = LONGEST_WAKING_MS): Promise<boolean> {

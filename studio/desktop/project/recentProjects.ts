@@ -3,9 +3,9 @@ import { basename, dirname, join, resolve } from 'node:path';
 import type { RecentProject, TrashedProject } from '../bridge/records.ts';
 import type { SystemServices } from '../runtime/index.ts';
 import { readSettings, writeSettings } from '../userSettings.ts';
-import { askFolder, assertFolderAnswers, folderExists, PATIENCE_MS } from './folderAnswers.ts';
+import { askFolder, assertFolderAnswers, folderExists, PATIENCE_MS, realFolder } from './folderAnswers.ts';
 import { readEntries } from './folderEntries.ts';
-import { isPathInsideRoot, realPath } from './projectFs.ts';
+import { isPathInsideRoot } from './projectFs.ts';
 import { PROJECT_META_FILE, type ProjectMetaFiles, SYSTEM_DIR, TEMPLATE_DRAFT_DIR } from './projectMeta.ts';
 import { createQueue } from '../bridge/queue.ts';
 import { MAIN_FILE, readMain, workIdIn } from './storyFiles.ts';
@@ -270,9 +270,7 @@ async function renewIfInUse(entry: TrashedProject): Promise<TrashedProject> {
 
 /** Windows knows one folder under any letter case. */
 const pathKey = (path: string): string => (process.platform === 'win32' ? resolve(path).toLowerCase() : resolve(path));
-/** One folder may have several paths, as where the drafts lie behind a link. */
-const folderKey = async (path: string): Promise<string> =>
-  pathKey((await askFolder(path, () => realPath(path).catch(() => path))) ?? path);
+const folderKey = async (path: string): Promise<string> => pathKey(await realFolder(path));
 
 export async function findFolder<Entry extends { path: string }>(entries: Entry[], path: string) {
   const [wanted, ...keys] = await Promise.all([path, ...entries.map((entry) => entry.path)].map(folderKey));
