@@ -21,7 +21,7 @@ export const versionOf = (content: string | Uint8Array): string => createHash('s
 
 /** For caches of the studio. A link in the place of one goes itself. */
 export async function dropOwn(projectRoot: string, place: string): Promise<void> {
-  if (!/^(?:\.HV|build\/dist)(?:\/|$)/.test(place)) throw new Error(`Not the studio's own: ${place}`);
+  if (!/^(?:\.HV\/(?:build-)?cache|build\/dist)(?:\/|$)/.test(place)) throw new Error(`Not the studio's own: ${place}`);
   const path = join(await ownPlace(projectRoot, dirname(place)), basename(place));
   await rm(path, { recursive: true, force: true, ...PATIENTLY });
 }
