@@ -105,14 +105,13 @@ export const nameNote = (usual: string, given: string): string | undefined =>
     ? undefined
     : `「${usual}」正在使用，或不是本作品的导出所生成，已原样保留；这次的导出是「${given}」。`;
 
-/** Deletes what the studio has made in a folder, or nothing where that is in use. False where something of somebody else's stays. */
-export async function dropMade(folder: string): Promise<boolean> {
+/** Deletes what the studio has made in a folder, or nothing where that is in use. */
+export async function dropMade(folder: string): Promise<void> {
   const aside = lastOf(folder);
   // Windows refuses it while a program runs in there.
   await renameWithRetries(folder, aside);
   const isGone = await clear(aside).catch(() => false);
   if (!isGone) await renameWithRetries(aside, folder);
-  return isGone;
 }
 
 async function clear(folder: string): Promise<boolean> {
@@ -126,7 +125,7 @@ async function clear(folder: string): Promise<boolean> {
   );
 }
 
-export interface Replacement {
+interface Replacement {
   staged: string;
   /** Free, or made for this work. */
   target: string;
