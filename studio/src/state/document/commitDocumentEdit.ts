@@ -1,8 +1,9 @@
 import type { PloqChapter, PloqSnapshot } from '#schema';
+import { reconcileCommercialSnapshot } from '../commercial/rules.ts';
 import { numberChapters } from '../edits/chapters.ts';
 import { withoutLooseEnds } from '../edits/connections.ts';
 import { mapChanged, replay, withFields } from '../edits/records.ts';
-import { ensureFallbackEntry } from '../edits/sceneRoles.ts';
+import { enforceSingleEntry, ensureFallbackEntry } from '../edits/sceneRoles.ts';
 import { editHistory } from '../history/editHistory.ts';
 import type { EditHistoryManager } from '../history/EditHistoryManager.ts';
 
@@ -75,10 +76,14 @@ function recordStep(
   });
 }
 
-/** Others may have deleted what the step connects, or what it leaves as the chapter's beginning or as the only chapter. */
+/** Others may have deleted what the step connects or leaves as the only chapter, or given a chapter another beginning. */
 function replayStep(before: PloqSnapshot, after: PloqSnapshot, latest: PloqSnapshot): PloqSnapshot {
   const next = withoutLooseEnds(numberChapters(replay(before, after, latest)));
   if (next.chapters.length === 0) return latest;
-  const begin = (chapter: PloqChapter) => withFields(chapter, { scenes: ensureFallbackEntry(chapter.scenes) });
-  return withFields(next, { chapters: mapChanged(next.chapters, begin) });
+  const begin = (chapter: PloqChapter) => {
+    const scenes = ensureFallbackEntry(chapter.scenes);
+    const entry = scenes.find(({ isEntry }) => isEntry);
+    return withFields(chapter, { scenes: entry ? enforceSingleEntry(scenes, entry.id) : scenes });
+  };
+  return reconcileCommercialSnapshot(withFields(next, { chapters: mapChanged(next.chapters, begin) }));
 }

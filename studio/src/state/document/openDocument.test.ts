@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
 import { deleteChapterFromSnapshot } from '../edits/chapters.ts';
-import { removeNodesFromSnapshot } from '../edits/deletedNodes.ts';
+import { removeNodesFromSnapshot, updateNodeDataInSnapshot } from '../edits/nodes.ts';
 import { connect, scene, story } from '../edits/testStory.ts';
 import { EditHistoryManager } from '../history/EditHistoryManager.ts';
 import type { DocumentEditMeta } from './commitDocumentEdit.ts';
@@ -151,9 +151,9 @@ test('what was undone can be redone after others have edited the work, and nobod
   expect(history.redo()).toBeUndefined();
 });
 
-test('what others have deleted meanwhile is neither connected nor left as the last chapter by a redo', () => {
+test('a redo connects nothing that others have deleted, and leaves the work a chapter and each chapter one beginning', () => {
   const redoAfter = (own: WorkChange, others: WorkChange) => {
-    work.open(story({ scenes: [scene('a', [10]), scene('b')] }, { scenes: [scene('c')] }), '/works/rain');
+    work.open(story({ scenes: [scene('a', [10]), scene('b'), scene('d')] }, { scenes: [scene('c')] }), '/works/rain');
     work.work.edit(own);
     history.undo();
     work.work.edit(others, { isOthers: true });
@@ -168,6 +168,10 @@ test('what others have deleted meanwhile is neither connected nor left as the la
   expect(redoAfter(connectAll, deleteB)[0]!.connections).toEqual([]);
   const deleteAt = (index: number) => (latest: PloqSnapshot) => deleteChapterFromSnapshot(latest, index);
   expect(redoAfter(deleteAt(0), deleteAt(1))).toHaveLength(1);
+  const beginAt = (id: string) => (latest: PloqSnapshot) =>
+    updateNodeDataInSnapshot(latest, id, { isEntry: true }).nextSnapshot;
+  const { scenes } = redoAfter(beginAt('d'), beginAt('b'))[0]!;
+  expect(scenes.filter(({ isEntry }) => isEntry)).toHaveLength(1);
 });
 
 test('undo steps join by key; unrecorded writes leave the steps and a pending suppression alone', () => {

@@ -5,6 +5,7 @@ const [a, b, c] = ['a', 'b', 'c'].map((id) => ({ id, text: '' })) as [Chapter, C
 type Chapter = { id: string; text: string };
 const edited = { ...a, text: '!' };
 const hp = { name: 'hp', initialValue: 1 };
+const [toB, toC] = ['b', 'c'].map((target) => ({ source: 'a', sourceHandle: 'out', target }));
 
 test.each([
   ['what others add stays last when the one before it goes', [a, b], [a], [a, b, c], [a, c]],
@@ -17,13 +18,9 @@ test.each([
     [{ ...hp, max: 9 }],
     [{ ...hp, initialValue: 2, max: 9 }],
   ],
-  [
-    'an exit leads to one node, as the author had it',
-    [],
-    [{ source: 'a', sourceHandle: 'out', target: 'b' }],
-    [{ source: 'a', sourceHandle: 'out', target: 'c' }],
-    [{ source: 'a', sourceHandle: 'out', target: 'b' }],
-  ],
+  ['an exit leads to one node, as the author had it', [], [toB], [toC], [toB]],
+  ['an exit leads where the author had led it, also when others have cut it off', [toB], [toC], [], [toC]],
+  ['an exit that others have led elsewhere stays connected when its former node goes', [toB], [], [toC], [toC]],
   ['numbers that can’t be told apart are all as the author had them', [0, 0], [0, 0, 1], [0, 0, 2], [0, 0, 1]],
 ])('redone after others’ edits: %s', (_, before, after, latest, expected) => {
   expect(replay<unknown>(before, after, latest)).toEqual(expected);

@@ -125,11 +125,9 @@ export function replay<T>(before: T, after: T, latest: T): T {
 
 /** The elements stand as in the latest list, unless this change has moved some. */
 function replayList(before: unknown[], after: unknown[], latest: unknown[]): unknown[] {
-  // Variables go by their names, and connections by the exit that they leave, which has but one.
-  const keyOf = (element: unknown) => {
-    const { name, source, sourceHandle } = isContainer(element) ? element : {};
-    return identityOf(element) ?? (name || JSON.stringify(source ? [source, sourceHandle] : element));
-  };
+  // Variables go by their names. Connections have none, and are what they say.
+  const keyOf = (element: unknown) =>
+    identityOf(element) ?? ((isContainer(element) && element.name) || JSON.stringify(element));
   const byKey = (list: unknown[]) => new Map(list.map((element) => [keyOf(element), element]));
   const [old, own, now] = [byKey(before), byKey(after), byKey(latest)];
   if (own.size < after.length || now.size < latest.length) return after;
@@ -144,8 +142,13 @@ function replayList(before: unknown[], after: unknown[], latest: unknown[]): unk
     if (leading.has(key)) place = keys.indexOf(key);
     else if (!old.has(key)) keys.splice(place, 0, key);
   }
+  // An exit leads to one node.
+  const exitOf = (element: unknown) =>
+    isContainer(element) && element.source ? JSON.stringify([element.source, element.sourceHandle]) : element;
+  const connected = new Set([...own].flatMap(([key, element]) => (old.has(key) ? [] : [exitOf(element)])));
   return keys.flatMap((key) => {
-    if (!old.has(key)) return [own.has(key) ? own.get(key) : now.get(key)];
+    if (!old.has(key) && own.has(key)) return [own.get(key)];
+    if (!old.has(key)) return connected.has(exitOf(now.get(key))) ? [] : [now.get(key)];
     return own.has(key) && now.has(key) ? [replay(old.get(key), own.get(key), now.get(key))] : [];
   });
 }

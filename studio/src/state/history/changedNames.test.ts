@@ -10,12 +10,14 @@ test('what was taken back is called by its name, and not what only changed along
   const states = [
     { ...before, chapters: [edited.chapters[0]!, before.chapters[1]!] },
     { ...before, chapters: [{ ...first!, title: '第一夜' }] },
+    { ...before, chapters: [{ ...first!, coverTextColor: '#fff' }, before.chapters[1]!] },
     { ...before, variables: { ...before.variables, starMap: { ...before.variables.starMap } } },
   ];
   const second = before.chapters[1]!;
   expect(states.map((after) => changedNames(before, after))).toEqual([
     ['车站'],
     [second.title || second.label],
+    [first!.title || first!.label],
     ['星路图'],
   ]);
 });

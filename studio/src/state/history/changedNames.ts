@@ -5,16 +5,18 @@ type Part = [part: unknown, name: string, id?: string];
 
 /** Whatever can differ between two states of a work, with the author's name for it. A chapter of one state alone is one part. */
 function partsOf({ main, chapters, variables, ...others }: PloqSnapshot, compared: PloqSnapshot): Part[] {
-  const partsOfChapter = ({ unitId, title, label, ...chapter }: PloqSnapshot['chapters'][number]): Part[] => {
+  const partsOfChapter = (chapter: PloqSnapshot['chapters'][number]): Part[] => {
+    const { scenes, interactions, connections, coverImageAssetId, ...settings } = chapter;
+    const { unitId, title, label } = settings;
     const name = title || label;
-    const heading: Part = [name, name, unitId];
+    const heading: Part = [JSON.stringify(settings), name, unitId];
     if (!compared.chapters.some((other) => other.unitId === unitId)) return [heading];
     const cover = translate('left_sidebar.resources.cover_of', '「{name}」的封面', { name });
     return [
       heading,
-      [chapter.coverImageAssetId, cover, `${unitId} cover`],
-      ...[...chapter.scenes, ...chapter.interactions].map((node): Part => [node, node.label, node.id]),
-      [chapter.connections, name, `${unitId} connections`],
+      [coverImageAssetId, cover, `${unitId} cover`],
+      ...[...scenes, ...interactions].map((node): Part => [node, node.label, node.id]),
+      [connections, name, `${unitId} connections`],
     ];
   };
   return [
