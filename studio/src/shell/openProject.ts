@@ -22,7 +22,7 @@ import {
   renameOpenedProject,
 } from '#studio/state/saving/projectFolder.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
-import { followSaveStatus, getSaveStatus } from '#studio/state/saving/saveStatus.ts';
+import { getSaveStatus, onSaved } from '#studio/state/saving/saveStatus.ts';
 import { saveUnwrittenTexts } from '#studio/state/saving/TextFileDraft.ts';
 import { openOrGiveUp, orWayOut } from '#studio/state/saving/wayOut.ts';
 import { getView, selectChapter } from '#studio/state/view/viewState.ts';
@@ -57,14 +57,6 @@ function leaveField(): void {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
 }
 
-function whenSaved(run: () => void): void {
-  const stop = followSaveStatus(() => {
-    if (getSaveStatus().status !== 'saved') return;
-    stop();
-    run();
-  });
-}
-
 /** A window closes once its page says that everything is written. */
 export function useCloseHandshake(desktopMode: boolean): void {
   useEffect(() => {
@@ -94,7 +86,10 @@ export function useCloseHandshake(desktopMode: boolean): void {
               )
             : translate('save.close_refused', '修改尚未保存：{reason}。再次关闭窗口将丢弃这些修改。', { reason });
         const notice = notify('error', warning, { id: 'close-refused', duration: DISCARD_OFFER_MS });
-        if (isUnsaved) whenSaved(() => dismissNotice(notice));
+        const stop = onSaved(() => {
+          stop();
+          if (isUnsaved) dismissNotice(notice);
+        });
         bridge.ackFlushBeforeClose(id, false);
       } finally {
         clearInterval(stillSaving);

@@ -12,7 +12,7 @@ import { openDocument, type OpenWork } from '#studio/state/document/openWork.ts'
 import { newOriginalsFolder } from '#studio/state/files/originals.ts';
 import { ingestStory } from '#studio/state/saving/readProject.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
-import { followSaveStatus, getSaveStatus } from '#studio/state/saving/saveStatus.ts';
+import { onSaved } from '#studio/state/saving/saveStatus.ts';
 import { unwrittenTexts } from '#studio/state/saving/TextFileDraft.ts';
 import { askAboutCopy } from './copiedWork.ts';
 
@@ -32,11 +32,9 @@ export async function keepUnwrittenStory(): Promise<boolean> {
     return false;
   }
   stopFollowing();
-  stopFollowing = followSaveStatus(() => {
-    const isLeft = openDocument.work !== work;
-    if (!isLeft && getSaveStatus().status !== 'saved') return;
+  stopFollowing = onSaved(() => {
     stopFollowing();
-    if (!isLeft) bridge.dropUnwritten(projectRoot).catch(tell);
+    if (openDocument.work === work) bridge.dropUnwritten(projectRoot).catch(tell);
   });
   return unwrittenTexts.size + unwrittenPresets.size === 0;
 }

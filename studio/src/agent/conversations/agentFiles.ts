@@ -3,7 +3,7 @@ import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBrid
 import { createQueues } from '#studio/platform/queue.ts';
 import { workKeyAt } from '#studio/state/document/openedWorks.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
-import { followSaveStatus, getSaveStatus } from '#studio/state/saving/saveStatus.ts';
+import { onSaved } from '#studio/state/saving/saveStatus.ts';
 
 const turns = createQueues();
 
@@ -16,9 +16,7 @@ interface UnwrittenText {
 
 /** By their paths, those that a full disk has kept out or that are just being written. They stay when their work is closed. */
 const unwritten = new Map<string, UnwrittenText>();
-followSaveStatus(() => {
-  if (getSaveStatus().status === 'saved') writeRefused();
-});
+onSaved(() => writeRefused());
 
 export const cleanRoot = (root: string | null): string | null =>
   root?.replaceAll('\\', '/').replace(/\/+$/, '') || null;

@@ -8,7 +8,7 @@ import { followInFile } from '../files/followInFile.ts';
 import type { PathChange } from '../files/renamedPaths.ts';
 import { lastWrites } from '../saving/lastWrites.ts';
 import { projectSaveController } from '../saving/saveController.ts';
-import { followSaveStatus, getSaveStatus } from '../saving/saveStatus.ts';
+import { onSaved } from '../saving/saveStatus.ts';
 import { randomDigits } from './ids.ts';
 import type { DeletedNodesRecord } from './nodes.ts';
 
@@ -33,9 +33,9 @@ const waiting = new Map<string, { changes: RecycleBinChange[]; written: Promise<
 
 /** By work, deletions that a full disk has kept out: once the story can be saved without their nodes, they must go in too. */
 const refused = new Map<string, RecycleBinChange[]>();
-followSaveStatus(() => {
+onSaved(() => {
   const { projectRoot } = openDocument.work;
-  if (getSaveStatus().status !== 'saved' || !projectRoot || !refused.has(workKeyAt(projectRoot))) return;
+  if (!projectRoot || !refused.has(workKeyAt(projectRoot))) return;
   change(projectRoot).catch((error: unknown) => console.warn('[recycleBin] 回收池写入失败', error));
 });
 

@@ -14,7 +14,12 @@ let retryHandler: (() => Promise<unknown>) | undefined;
 let reports = 0;
 
 export const getSaveStatus = record.get;
-export const followSaveStatus = record.subscribe;
+
+/** Runs whenever the work has been saved. Answers how to end that. */
+export const onSaved = (run: () => void): (() => void) =>
+  record.subscribe(() => {
+    if (record.get().status === 'saved') run();
+  });
 
 export function setSaveStatus(status: SaveStatus['status'], errorMessage?: string): void {
   reports++;

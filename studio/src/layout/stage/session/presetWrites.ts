@@ -1,6 +1,6 @@
 import { createQueues } from '#studio/platform/queue.ts';
 import { lastWrites } from '#studio/state/saving/lastWrites.ts';
-import { followSaveStatus, getSaveStatus } from '#studio/state/saving/saveStatus.ts';
+import { onSaved } from '#studio/state/saving/saveStatus.ts';
 import type { PresetFile } from './presetFile.ts';
 
 /** Preset files lie outside the work and its journal. Work on one takes its turn by its path. */
@@ -14,7 +14,5 @@ export const unwrittenPresets = new Set<PresetFile>();
 export const saveUnwrittenPresets = (): Promise<unknown> =>
   Promise.all([...unwrittenPresets].map((preset) => preset.saveEdits()));
 
-followSaveStatus(() => {
-  // What has failed was told when the author made the edit.
-  if (getSaveStatus().status === 'saved') saveUnwrittenPresets().catch(() => undefined);
-});
+// What has failed was told when the author made the edit.
+onSaved(() => void saveUnwrittenPresets().catch(() => undefined));
