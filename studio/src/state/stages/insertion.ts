@@ -1,8 +1,8 @@
 /** Inserts a preset's stage into another. It gets new ids, and new names where its own are taken, and what used them follows. */
 import { fixedSizeOf, resolveStageBaseDimensions } from '#core';
 import {
-  isPlainObject,
   normalizeUniversalStageData,
+  type RawRecord,
   salvageParse,
   type StageEntity,
   type StageReceiverActionItem,
@@ -11,6 +11,7 @@ import {
   type UniversalStageData,
   UniversalStageDataSchema,
 } from '#schema';
+import { mapMembers } from '../export/assetReferences.ts';
 import { renewSignalIds, withOwnSignal } from './newStickers.ts';
 import { collectSignalWiring, freeName } from './signals.ts';
 
@@ -41,31 +42,23 @@ function withOwnNames(preset: UniversalStageData, stage: UniversalStageData): Un
     stage.localVariables.map(({ name }) => name),
   );
   if (signals.size + variables.size === 0) return preset;
-  const followVariable = (written: string, bareScope?: 'global') => {
-    const { name, scope = bareScope } = stageVariableScope(written);
-    const newName = scope === 'global' ? undefined : variables.get(name);
+  const followName = (written: string, field: string, { sourceType, backgroundSourceType }: RawRecord) => {
+    if (/^(?:signalName|listenSignal|listenMotionSignal)$/.test(field)) return signals.get(written.trim()) ?? written;
+    if (!/^(?:variableName|compareVariable|backgroundVariableName)$/.test(field)) return written;
+    // Without a scope, the variable of a picture or film is the story's.
+    const isMedia = [sourceType, backgroundSourceType].includes('variable');
+    const { name, scope = isMedia ? 'global' : undefined } = stageVariableScope(written);
+    const newName = scope === 'global' || sourceType === 'global_var' ? undefined : variables.get(name);
     return newName ? (scope ? `${scope}:${newName}` : newName) : written;
   };
-  const followSignal = (written: string) => signals.get(written.trim()) ?? written;
-  const follow = <T>(value: T): T => {
-    if (Array.isArray(value)) return value.map(follow) as T;
-    if (!isPlainObject(value)) return value;
-    const isOfStory = value.sourceType === 'global_var';
-    // Without a scope, the variable of a picture or film is the story's.
-    const isMedia = [value.sourceType, value.backgroundSourceType].includes('variable');
-    const fields = Object.entries(value).map(([key, field]) => {
-      if (typeof field !== 'string') return [key, follow(field)];
-      if (/^(?:signalName|listenSignal|listenMotionSignal)$/.test(key)) return [key, followSignal(field)];
-      if (/^(?:variableName|compareVariable|backgroundVariableName)$/.test(key) && !isOfStory)
-        return [key, followVariable(field, isMedia ? 'global' : undefined)];
-      return [key, field];
-    });
-    return Object.fromEntries(fields) as T;
-  };
+  const follow = <T>(owner: T): T =>
+    mapMembers(owner, (member, field) =>
+      typeof member === 'string' ? followName(member, field, owner as RawRecord) : follow(member),
+    );
   return {
     ...preset,
     localVariables: preset.localVariables.map((variable) =>
-      authored.includes(variable) ? { ...variable, name: followVariable(variable.name) } : variable,
+      authored.includes(variable) ? { ...variable, name: variables.get(variable.name) ?? variable.name } : variable,
     ),
     entities: follow(preset.entities),
     // Their effects reach the story's variables alone.
