@@ -300,3 +300,19 @@ test("a runtime extension settles its manifest once, and is compiled while the w
     expect(sink).toHaveBeenCalledTimes(2 * compiles);
   }
 });
+
+test('what the author writes is not taken for that of a tool which begins or ends at that moment', async () => {
+  receiveEditorExtension();
+  for (let delay = 0; delay < 40; delay++) {
+    const onWritten = vi.fn();
+    const byTool = whileToolWrites(
+      ROOT,
+      async () => void (files[`${ROOT}/extensions-dev/b/a.ts`] = `${delay}`),
+      onWritten,
+    );
+    for (let turn = 0; turn < delay; turn++) await Promise.resolve();
+    await writeByHand(ROOT, 'extensions-dev/a/index.ts', async () => void (files[`${FOLDER}/index.ts`] = `${delay}`));
+    await byTool;
+    expect([onWritten.mock.lastCall, await awaitsYes(ROOT, FOLDER)]).toEqual([[['b']], false]);
+  }
+});

@@ -128,10 +128,7 @@ function mayRun(agreements: Agreements, projectRoot: string, name: string, versi
   return agreed.includes(version) || !(Object.hasOwn(waiting, name) || waitingVersions(agreements).includes(version));
 }
 
-/**
- * Each is known by what it alone has changed. A command, which may take minutes, takes no turn: the author has said yes to it, and
- * goes on writing meanwhile.
- */
+/** Writes of tools and by hand are told apart by what the folders hold before and after. */
 const inWriteOrder = createQueues();
 
 /**
@@ -142,30 +139,34 @@ export const whileToolWrites = <Result>(
   projectRoot: string,
   write: () => Promise<Result>,
   onWritten?: (folders: string[]) => void,
-): Promise<Result> => whileToolRuns(projectRoot, () => inWriteOrder(projectRoot, write), onWritten);
+): Promise<Result> =>
+  inCompileOrder(projectRoot, () => inWriteOrder(projectRoot, () => holdChanges(projectRoot, write, onWritten)));
 
-/** The same for a command of a tool. */
-export function whileToolRuns<Result>(
+/**
+ * The same for a command of a tool. That may take minutes, so it doesn't keep the author from writing: he has said yes to it.
+ */
+export const whileToolRuns = <Result>(projectRoot: string, run: () => Promise<Result>): Promise<Result> =>
+  inCompileOrder(projectRoot, () => holdChanges(projectRoot, run));
+
+async function holdChanges<Result>(
   projectRoot: string,
-  run: () => Promise<Result>,
+  change: () => Promise<Result>,
   onWritten?: (folders: string[]) => void,
 ): Promise<Result> {
-  return inCompileOrder(projectRoot, async () => {
-    if ((await readTrust(projectRoot)).isChanging) await settle(projectRoot);
-    const before = await readVersions(projectRoot);
-    const agreements = await readAgreements();
-    const running = Object.entries(before).flatMap(([name, version]) =>
-      mayRun(agreements, projectRoot, name, version) ? version : [],
-    );
-    const trust = trustIn(agreements, projectRoot);
-    await keepTrust(projectRoot, { ...trust, agreed: [...running, ...trust.agreed], isChanging: true });
-    try {
-      return await run();
-    } finally {
-      const after = await settle(projectRoot);
-      onWritten?.(Object.keys({ ...before, ...after }).filter((name) => before[name] !== after[name]));
-    }
-  });
+  if ((await readTrust(projectRoot)).isChanging) await settle(projectRoot);
+  const before = await readVersions(projectRoot);
+  const agreements = await readAgreements();
+  const running = Object.entries(before).flatMap(([name, version]) =>
+    mayRun(agreements, projectRoot, name, version) ? version : [],
+  );
+  const trust = trustIn(agreements, projectRoot);
+  await keepTrust(projectRoot, { ...trust, agreed: [...running, ...trust.agreed], isChanging: true });
+  try {
+    return await change();
+  } finally {
+    const after = await settle(projectRoot);
+    onWritten?.(Object.keys({ ...before, ...after }).filter((name) => before[name] !== after[name]));
+  }
 }
 
 followHandWrites((projectRoot, path, write) => {
