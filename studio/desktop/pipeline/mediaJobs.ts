@@ -50,10 +50,10 @@ export async function resolveImageArtifactShape(imagePath: string): Promise<Imag
 
 export const stillEnding = async (): Promise<'.webp' | '.jpg'> => ((await findLibwebpSupport()) ? '.webp' : '.jpg');
 
-export async function readMediaHeader(path: string, length = 8192, position = 0): Promise<Uint8Array> {
+export async function readMediaHeader(path: string, length = 8192): Promise<Uint8Array> {
   const file = await open(path);
   try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, position);
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0);
     return buffer.subarray(0, bytesRead);
   } finally {
     await file.close();
@@ -74,7 +74,6 @@ const isBlack = (log: string): boolean => Number(/YMAX=(\d+)/.exec(log)?.[1] ?? 
 
 /** Of a JPEG that was copied by half ffmpeg paints the rest grey. Some whole ones lack only the mark at their end. */
 const CUT_PICTURE = /(?:overread \d|error y=)[^]*EOI missing/;
-const INCOMPLETE = '文件不完整，请重新复制或导入该文件。';
 
 /** Films often fade in. Of the first ten seconds this takes the frame 25 after the black, by when there is something to see. */
 const OPENING = [...FIRST_FRAME, '-t', '10'];
@@ -150,7 +149,9 @@ export async function transcodeImage(
       ? takeFromFilm()
       : takePicture());
   if (!result.success) return result;
-  if (!FILM.test(inputPath) && CUT_PICTURE.test(log)) return { ...result, success: false, error: INCOMPLETE };
+  if (!FILM.test(inputPath) && CUT_PICTURE.test(log)) {
+    return { ...result, success: false, error: '文件不完整，请重新复制或导入该文件。' };
+  }
   return { ...result, duration: parseDurationFromFfmpegOutput(log), ...parseDimensionsFromFfmpegOutput(log) };
 }
 
@@ -224,34 +225,23 @@ export async function transcodeAudio(
     describeFailure: (status, output) => formatFfmpegError('音频转码', status, output),
     cancelToken,
   });
-  const cutOff =
-    result.success &&
-    ((await endsWithinPage(inputPath)) ? INCOMPLETE : describeCutOff(log, 0, await readSoundLength(inputPath, log)));
+  const cutOff = result.success && describeCutOff(log, 0, await readSoundLength(inputPath, log));
   return cutOff ? { ...result, success: false, error: cutOff } : result;
 }
 
 /** Recorders that can't tell how much a WAV file will hold write at least this. */
 const UNKNOWN_SIZE = 0x7f_ff_00_00;
 
-/** In seconds, as the file's header has it. 0 where that doesn't tell, and ffmpeg has guessed it from what is there. */
+/**
+ * In seconds, as the file's header has it. 0 where that doesn't tell, and ffmpeg has guessed it from what is there. An OGG file
+ * never tells: half a song looks like a recording that was stopped at that moment.
+ */
 async function readSoundLength(path: string, log: string): Promise<number> {
   const length = parseDurationFromFfmpegOutput(log) ?? 0;
   if (!length || !log.includes('Estimating duration')) return length;
   const header = Buffer.from(await readMediaHeader(path, 8));
   const size = header.toString('latin1', 0, 4) === 'RIFF' ? header.readUInt32LE(4) : UNKNOWN_SIZE;
   return size < UNKNOWN_SIZE ? (length * size) / (await stat(path)).size : 0;
-}
-
-const LARGEST_PAGE = 2 ** 16;
-
-/** An OGG file doesn't tell its length. It is made of pages, each of which tells its own. */
-async function endsWithinPage(path: string): Promise<boolean> {
-  const from = Math.max(0, (await stat(path)).size - LARGEST_PAGE);
-  const end = await readMediaHeader(path, LARGEST_PAGE, from);
-  const page = Buffer.from(end).lastIndexOf('OggS');
-  const sizes = page + 27;
-  const content = sizes + (end[page + 26] ?? 0);
-  return page >= 0 && end.subarray(sizes, content).reduce((sum, size) => sum + size, content) > end.length;
 }
 
 // Stretches of films

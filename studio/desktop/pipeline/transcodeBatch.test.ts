@@ -94,16 +94,12 @@ test('half a sound is refused, but not a whole one whose length ffmpeg only gues
   expect(failures.every(({ error }) => error.includes('文件不完整：应有 6.0 秒'))).toBe(true);
 });
 
-test('half a photo or OGG sound is refused, but not a photo that lacks only the mark at its end', async () => {
+test('half a photo is refused, but not one that lacks only the mark at its end', async () => {
   const { projectRoot, run, halve } = await workWithMedia();
-  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'anoisesrc=d=4', 'sea.ogg'], { cwd: projectRoot });
   await writeFile(join(projectRoot, 'odd.jpg'), (await readFile(join(projectRoot, 'sea.jpg'))).subarray(0, -2));
-  const names = ['sea.jpg', 'sea.ogg', 'odd.jpg', ...(await halve(['sea.jpg', 'sea.ogg']))];
-  const { failures } = await run(
-    names.map((sourcePath) => ({ sourcePath, mediaKind: sourcePath.endsWith('ogg') ? 'audio' : 'image' })),
-  );
-  expect(failures.map(({ sourcePath }) => sourcePath)).toEqual(names.slice(3));
-  expect(failures.every(({ error }) => error.includes('文件不完整，'))).toBe(true);
+  const names = ['sea.jpg', 'odd.jpg', ...(await halve(['sea.jpg']))];
+  const { failures } = await run(names.map((sourcePath) => ({ sourcePath, mediaKind: 'image' })));
+  expect(failures).toEqual([{ sourcePath: 'half-sea.jpg', error: expect.stringContaining('文件不完整，') }]);
 });
 
 test('after a cancel only what the cache holds is still placed', async () => {
