@@ -24,58 +24,47 @@ let arrivedAt = -Infinity;
 export const silenceMs = (): number => performance.now() - arrivedAt;
 
 /** One try to get something. */
-export class Attempt {
-  readonly #end = new AbortController();
+export interface Attempt {
+  /** Where to ask for the file this time. */
+  source: string;
   /** Whatever still waits when the try is over has to let go of its connection: browsers have six for a server. */
-  readonly signal = this.#end.signal;
-  readonly #addresses = new Set<string>();
-  #silence: ReturnType<typeof setTimeout> | undefined;
-
-  readonly addressOf = (address: string): string => {
-    this.#addresses.add(address);
-    return addressNow(address);
-  };
-
+  signal: AbortSignal;
   /** To be called at the beginning and with every byte. A script can't tell, so its try has no limit. */
-  readonly hear = (): void => {
-    if (this.#silence !== undefined) arrivedAt = performance.now();
-    clearTimeout(this.#silence);
-    this.#silence = setTimeout(() => this.#end.abort(new Error(say('boot.silent'))), SILENCE_MS);
-  };
-
-  end(hasFailed: boolean): void {
-    clearTimeout(this.#silence);
-    if (!hasFailed) return;
-    this.#end.abort();
-    this.#addresses.forEach(giveUp);
-  }
+  hear: () => void;
 }
 
 /**
  * A bad line loses single files, or falls silent. Most of them come when they are asked for again. While the server itself
  * is out of reach, they are asked for without end: whoever waits for long is told in one place.
  */
-export async function insist<Answer>(ask: (attempt: Attempt) => Promise<Answer>): Promise<Answer> {
+export async function insist<Answer>(ask: (attempt: Attempt) => Promise<Answer>, address = ''): Promise<Answer> {
   for (let retries = 0; ;) {
-    const attempt = new Attempt();
+    const end = new AbortController();
+    let silence: ReturnType<typeof setTimeout> | undefined;
+    const hear = () => {
+      if (silence !== undefined) arrivedAt = performance.now();
+      clearTimeout(silence);
+      silence = setTimeout(() => end.abort(new Error(say('boot.silent'))), SILENCE_MS);
+    };
     try {
-      const answer = await ask(attempt);
-      attempt.end(false);
-      return answer;
+      return await ask({ source: addressNow(address), signal: end.signal, hear });
     } catch (error) {
-      attempt.end(true);
+      end.abort();
+      giveUp(address);
       const isOutage = await isCutOff();
       if (!isOutage && retries === RETRY_DELAYS_MS.length) throw error;
       await pause(isOutage ? OUTAGE_CHECK_MS : RETRY_DELAYS_MS[retries++]!);
+    } finally {
+      clearTimeout(silence);
     }
   }
 }
 
 /** The whole of a file. That it doesn't exist is an answer too; a server's own failure is none. */
 export const fetchWhole = (address: string, cache: RequestCache = 'default') =>
-  insist(async ({ addressOf, signal, hear }) => {
+  insist(async ({ source, signal, hear }) => {
     hear();
-    const { status, headers, body } = await fetch(addressOf(address), { cache, signal });
+    const { status, headers, body } = await fetch(source, { cache, signal });
     if (status >= 500) throw new Error(`HTTP ${status}`);
     const parts: Uint8Array<ArrayBuffer>[] = [];
     const reader = body?.getReader();
@@ -84,7 +73,7 @@ export const fetchWhole = (address: string, cache: RequestCache = 'default') =>
       parts.push(part.value);
     }
     return { status, body: new Blob(parts, { type: headers.get('Content-Type') ?? '' }) };
-  });
+  }, address);
 
 /** Without the end of all that the page still waits for, six dead connections would keep the browser from asking for it. */
 export function reloadPage(): void {

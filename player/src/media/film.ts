@@ -114,9 +114,8 @@ export class Film {
     const isWanted = () => this.address === address && this.#heldAt === at;
     try {
       await insist(async (attempt) => {
-        const source = attempt.addressOf(address);
         if (!isWanted()) return;
-        if (!isThere) this.#fetch(source);
+        if (!isThere) this.#fetch(attempt.source);
         isThere = false;
         if (Math.abs(element.currentTime - at) > SAME_FRAME_SEC) element.currentTime = at;
         await untilPicture(element, at, attempt);
@@ -125,7 +124,7 @@ export class Film {
           element.currentTime = at;
           await untilPicture(element, at, attempt);
         }
-      });
+      }, address);
     } catch (error) {
       if (isWanted()) this.drop();
       throw error;
