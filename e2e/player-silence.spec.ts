@@ -1,5 +1,7 @@
+import { copyFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from '@playwright/test';
-import { buildChapter, buildScene } from '#schema/testing/work-builder.ts';
+import { buildChapter, buildConnection, buildInteraction, buildScene } from '#schema/testing/work-builder.ts';
 import { findTestBrowser } from '../studio/desktop/runtime/findBrowser.ts';
 import { exportCase } from './player-case.ts';
 import { ExportedFolder } from './player-export.ts';
@@ -58,6 +60,30 @@ test('who waits for a script in vain can go back, or load the page anew and be w
     await press('重试');
     await press('开始');
     await expect(page.getByText('案件对质')).toBeVisible();
+  } finally {
+    work.end();
+  }
+});
+
+test('choices that are nothing but pictures come by themselves, once the line is back', async ({ page }) => {
+  const outputs = [{ id: 'door', name: 'door' }];
+  const visual = { backgroundType: 'image', backgroundAssetId: 'door.svg', text: '' };
+  const entities = [{ id: 'door', type: 'button', visual, triggerBinding: { mode: 'output', outputId: 'door' } }];
+  const handles = [{ id: 'end', timestamp: 1, label: '' }];
+  const scenes = [buildScene('hall', { isEntry: true, totalDuration: 1, handles })];
+  const interactions = [buildInteraction('ask', { timeoutSeconds: -1, stage: { entities, outputs } })];
+  const connections = [buildConnection('hall', 'end', 'ask')];
+  const work = new ExportedFolder({ chapters: [buildChapter({ scenes, interactions, connections })] }, {});
+  copyFileSync(join(work.folder, 'static/splash.svg'), join(work.folder, 'assets/1.svg'));
+  work.write('index.json', { 'door.svg': { relativePath: 'door.svg', fileName: '1.svg', size: 1 } });
+  work.line.silent = /1\.svg/;
+  try {
+    await page.goto(await work.serve());
+    await page.locator('.stage-entity', { hasText: '开始' }).click();
+    await expect(page.getByRole('alert')).toBeVisible();
+    work.line.silent = undefined;
+    await expect(page.getByRole('alert')).toBeHidden();
+    await expect(page.locator('.play-spinner')).toBeHidden();
   } finally {
     work.end();
   }

@@ -37,5 +37,6 @@ function isUnseen(choice: HTMLElement): boolean {
     medium instanceof HTMLVideoElement
       ? !medium.paused && medium.readyState < HTMLMediaElement.HAVE_CURRENT_DATA
       : !medium.complete || !medium.hasAttribute('src');
-  return media.length > 0 && media.every(isComing) && !choice.innerText.trim();
+  const isEmpty = media.length > 0 ? media.every(isComing) : choice.querySelector('[aria-busy]') !== null;
+  return isEmpty && !choice.innerText.trim();
 }

@@ -159,9 +159,8 @@ export class Journey {
     const { graph, gate, view } = this.#story;
     const held = gate.release();
     if (view && !held?.isDeadEnd) return true;
-    const lastScene = this.#way.findLast(({ nodeId }) => graph.find(nodeId)?.kind === 'scene');
-    const last = this.#lastChoice?.id ?? lastScene?.nodeId;
-    if (last !== undefined) return this.rewind(last);
+    const last = this.#lastChoice ?? this.#wayNodes.findLast(({ kind }) => kind === 'scene');
+    if (last) return this.rewind(last.id);
     const first = graph.start();
     return first !== undefined && !gate.lockOnEntry(first) && this.#story.start();
   }
