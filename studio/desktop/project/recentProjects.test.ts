@@ -142,4 +142,7 @@ test('a folder that holds another work by now stays, whether there is a system t
   const clearing = recent.clearAllTrashedProjects(['one', 'two', 'films'].map(at));
   await expect(clearing).rejects.toThrow(/^未能删除：films、one。.+不再是/);
   expect((await readdir(disk)).toSorted()).toEqual(['films', 'one', 'user']);
+  // After its week the card of a work that isn't there goes.
+  vi.useFakeTimers({ now: Date.now() + 8 * DAY, toFake: ['Date'] });
+  expect((await recent.getTrashedProjects()).map(({ title }) => title)).toEqual(['films']);
 });

@@ -179,7 +179,9 @@ export class RecentProjects {
     const refused: TrashedProject[] = [];
     for (const entry of expired) {
       try {
-        if (await folderExists(entry.path)) await this.needs.system.moveToTrash(await this.#folderToDelete(entry));
+        if ((await folderExists(entry.path)) && (await isStillThere(entry))) {
+          await this.needs.system.moveToTrash(await this.#folderToDelete(entry));
+        }
       } catch (error) {
         console.warn('[projectFs] 硬删除过期项目失败:', entry.path, error);
         refused.push(entry);
@@ -204,9 +206,9 @@ export class RecentProjects {
   }
 
   /** What goes with a deleted project: a template's draft lies in a folder that was made for it, and holds nothing else. */
-  async #folderToDelete({ path: projectRoot, workId }: TrashedProject): Promise<string> {
-    const isAnother = workId !== undefined && workIdIn(await readMain(projectRoot)) !== workId;
-    if (isAnother || (await holdsAnotherProject(projectRoot))) {
+  async #folderToDelete(entry: TrashedProject): Promise<string> {
+    const projectRoot = entry.path;
+    if (!(await isStillThere(entry)) || (await holdsAnotherProject(projectRoot))) {
       throw new Error(`这里不再是（或不只是）删除的那部作品，因此没有删除: ${projectRoot}`);
     }
     const parent = dirname(projectRoot);
@@ -240,6 +242,10 @@ export class RecentProjects {
     return typeof meta?.title === 'string' ? meta.title : undefined;
   }
 }
+
+/** Another work may lie in its folder by now, or none. */
+const isStillThere = async ({ path, workId }: TrashedProject): Promise<boolean> =>
+  workId === undefined || workIdIn(await readMain(path)) === workId;
 
 async function holdsAnotherProject(projectRoot: string): Promise<boolean> {
   const own = join(projectRoot, SYSTEM_DIR);
