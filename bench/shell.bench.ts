@@ -58,9 +58,16 @@ export const rows: BenchRow[] = [
         const server = await serveFolder(path('../.cache/bench'));
         const own: number[] = [];
         const plain: number[] = [];
+        const theirs = `${server.address}film.mp4`;
+        const firstRequest = page.evaluate(
+          async (address) => void (await fetch(address, { method: 'HEAD', mode: 'no-cors' })),
+          theirs,
+        );
+        await page.getByRole('button', { name: '允许这部作品访问' }).click();
+        await firstRequest;
         for (let i = 0; i < RUNS; i++) {
           own.push(await page.evaluate(seekTenTimes, film));
-          plain.push(await page.evaluate(seekTenTimes, `${server.address}film.mp4`));
+          plain.push(await page.evaluate(seekTenTimes, theirs));
         }
         server.close();
         return Math.min(...own) / Math.min(...plain);
