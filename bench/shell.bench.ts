@@ -59,10 +59,9 @@ export const rows: BenchRow[] = [
         const own: number[] = [];
         const plain: number[] = [];
         const theirs = `${server.address}film.mp4`;
-        const firstRequest = page.evaluate(
-          async (address) => void (await fetch(address, { method: 'HEAD', mode: 'no-cors' })),
-          theirs,
-        );
+        const firstRequest = page.evaluate(async (address) => {
+          await fetch(address, { method: 'HEAD', mode: 'no-cors' });
+        }, theirs);
         await page.getByRole('button', { name: '允许这部作品访问' }).click();
         await firstRequest;
         for (let i = 0; i < RUNS; i++) {

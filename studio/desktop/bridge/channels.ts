@@ -115,7 +115,10 @@ const project = {
   /** Changes with every version of the open story that somebody else writes; null while there is none. */
   markOutsideChanges: call('project:mark-outside-changes', type<(projectRoot: string) => string | null>),
   /** Keeps the story files of an open work with the user's settings while its folder can't take them. */
-  keepUnwritten: call('project:keep-unwritten', type<(projectRoot: string, story: Record<string, string>) => void>),
+  keepUnwritten: call(
+    'project:keep-unwritten',
+    type<(projectRoot: string, edits: Pick<R.UnwrittenStory, 'files' | 'others'>) => void>,
+  ),
   /** What was kept of the open work and never reached its folder. */
   findUnwritten: call('project:find-unwritten', type<(projectRoot: string) => R.UnwrittenStory | null>),
   dropUnwritten: call('project:drop-unwritten', type<(projectRoot: string) => void>),

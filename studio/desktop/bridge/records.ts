@@ -118,10 +118,12 @@ export interface OpenedSnapshot extends SnapshotRecovery {
   checksums: Record<string, string>;
 }
 
-/** A story that its folder couldn't take when its window closed. */
+/** What a work's folder couldn't take when its window closed. */
 export interface UnwrittenStory {
   /** Texts by the paths of the story files. */
   files: Record<string, string>;
+  /** The same for edited texts and presets that lie beside the story. */
+  others: Record<string, string>;
   keptAt: number;
   /** When the folder last got a story. */
   savedAt: number;

@@ -181,7 +181,7 @@ function registerSnapshotHandlers({
     return { ...(await recoverSnapshot(root)), projectRoot: root };
   });
   channels.handle('project:mark-outside-changes', (_, projectRoot) => markOutsideChanges(resolve(projectRoot)));
-  channels.handle('project:keep-unwritten', (_, projectRoot, story) => unwritten.keep(resolve(projectRoot), story));
+  channels.handle('project:keep-unwritten', (_, projectRoot, edits) => unwritten.keep(resolve(projectRoot), edits));
   channels.handle('project:find-unwritten', (_, projectRoot) => unwritten.find(resolve(projectRoot)));
   channels.handle('project:drop-unwritten', (_, projectRoot) => unwritten.drop(resolve(projectRoot)));
   channels.handle('project:change-recycle-bin', async (_, projectRoot, changes) => {

@@ -1,4 +1,4 @@
-import { rename } from 'node:fs/promises';
+import { rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { commitSnapshot, recoverSnapshot } from './snapshotJournal.ts';
@@ -23,8 +23,9 @@ test('a story that its folder could not take is found by the work, until the fol
   const stories = new UnwrittenStories(at('user'));
   for (const work of ['rain', 'copy', 'snow']) await recoverSnapshot(at(work));
   const files = story('rain', 'new');
-  await stories.keep(at('rain'), files);
-  expect(await stories.find(at('rain'))).toMatchObject({ files });
+  const others = { 'notes.md': 'typed' };
+  await stories.keep(at('rain'), { files, others });
+  expect(await stories.find(at('rain'))).toMatchObject({ files, others });
   expect([await stories.find(at('copy')), await stories.find(at('snow'))]).toEqual([null, null]);
 
   // Another work takes the place of the first, which lies elsewhere now.
@@ -33,10 +34,12 @@ test('a story that its folder could not take is found by the work, until the fol
   expect(await stories.find(at('moved'))).toMatchObject({ files });
   // The author decides later, and the folder fails once more.
   const further = story('rain', 'newer');
-  await stories.keep(at('moved'), further);
+  await stories.keep(at('moved'), { files: further, others });
   expect(await stories.find(at('moved'))).toMatchObject({ files: further });
   await stories.drop(at('moved'));
   expect(await stories.find(at('moved'))).toMatchObject({ files });
   await commitSnapshot(at('moved'), files);
+  expect(await stories.find(at('moved'))).toMatchObject({ others });
+  await writeFile(at('moved/notes.md'), 'typed');
   expect(await stories.find(at('moved'))).toBeNull();
 });

@@ -9,12 +9,10 @@ import { ownWorkIds } from './outsideChanges.ts';
 import { nullWhenMissing, readJsonRecord, writeTextFile } from './projectFs.ts';
 import { MAIN_FILE, readOwnFile } from './storyFiles.ts';
 
-interface KeptStory {
+interface KeptStory extends Omit<UnwrittenStory, 'savedAt'> {
   projectRoot: string;
   /** All that the work may be called on its disk: the author can change its id. */
   workIds: string[];
-  keptAt: number;
-  files: Record<string, string>;
 }
 
 export class UnwrittenStories {
@@ -25,30 +23,34 @@ export class UnwrittenStories {
   }
 
   /** Asks nothing of the work's folder, which may never answer. */
-  async keep(projectRoot: string, files: Record<string, string>): Promise<void> {
+  async keep(projectRoot: string, edits: Pick<UnwrittenStory, 'files' | 'others'>): Promise<void> {
     const story: KeptStory = {
       projectRoot: resolve(projectRoot),
       workIds: ownWorkIds(projectRoot),
       keptAt: Date.now(),
-      files,
+      ...edits,
     };
     const name = createHash('sha256').update(`${story.workIds[0]} ${story.projectRoot}`).digest('hex');
     await writeTextFile(join(this.#folder, `${name}.json`), JSON.stringify(story));
   }
 
-  /** For a work that is open. Null also when its folder has got the story after all. */
+  /** For a work that is open. Null also when its folder has got everything after all. */
   async find(projectRoot: string): Promise<UnwrittenStory | null> {
     const kept = await this.#find(projectRoot);
     if (!kept) return null;
     const main = join(projectRoot, MAIN_FILE);
-    // The manifest has the checksums of all other files.
-    if (String(await readOwnFile(main)) === kept.files[MAIN_FILE]) {
+    const { files, others, keptAt } = kept;
+    // The manifest has the checksums of the story's other files.
+    let isWritten = true;
+    for (const [path, text] of Object.entries({ ...others, [MAIN_FILE]: files[MAIN_FILE] }))
+      isWritten &&= String(await readOwnFile(join(projectRoot, path))) === text;
+    if (isWritten) {
       await rm(kept.file, { force: true });
       return this.find(projectRoot);
     }
     // Its author may decide later: the next story that is kept must not take its place.
-    await rename(kept.file, join(this.#folder, `${kept.keptAt}.json`));
-    return { files: kept.files, keptAt: kept.keptAt, savedAt: (await stat(main)).mtimeMs };
+    await rename(kept.file, join(this.#folder, `${keptAt}.json`));
+    return { files, others, keptAt, savedAt: (await stat(main)).mtimeMs };
   }
 
   /** Only the newest, which is the one that was found or kept last. */

@@ -4,7 +4,7 @@ import { isUnderDialog } from '#studio/components/dialog/layers.ts';
 import { dismissNotice, notify } from '#studio/components/notice.tsx';
 import { askAuthor } from '#studio/core-api/askAuthor.ts';
 import { translate } from '#studio/i18n/language.tsx';
-import { saveUnwrittenPresets } from '#studio/layout/stage/session/presetWrites.ts';
+import { saveUnwrittenPresets, unwrittenPresets } from '#studio/layout/stage/session/presetWrites.ts';
 import { replyTo, reportOpenWork } from '#studio/mcp/requests.ts';
 import { DISCARD_OFFER_MS, getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -23,7 +23,7 @@ import {
 } from '#studio/state/saving/projectFolder.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { getSaveStatus, onSaved } from '#studio/state/saving/saveStatus.ts';
-import { saveUnwrittenTexts } from '#studio/state/saving/TextFileDraft.ts';
+import { saveUnwrittenTexts, unwrittenTexts } from '#studio/state/saving/TextFileDraft.ts';
 import { openOrGiveUp, orWayOut } from '#studio/state/saving/wayOut.ts';
 import { getView, selectChapter } from '#studio/state/view/viewState.ts';
 import { AUTHOR_ANSWER_MS } from '../../desktop/bridge/mcp.ts';
@@ -75,7 +75,7 @@ export function useCloseHandshake(desktopMode: boolean): void {
         if (isImporting) throw new Error(translate('save.still_importing', '素材还在导入'));
         bridge.ackFlushBeforeClose(id, true);
       } catch (error) {
-        const isUnsaved = getSaveStatus().status === 'error';
+        const isUnsaved = getSaveStatus().status === 'error' || unwrittenTexts.size + unwrittenPresets.size > 0;
         const reason = errorText(error);
         const warning =
           isUnsaved && (await keepUnwrittenStory())

@@ -104,7 +104,7 @@ test('who leaves a work whose folder hangs is asked after a while, and the story
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const answers = {
-    keepUnwritten: vi.fn<() => Promise<void>>(async () => {}),
+    keepUnwritten: vi.fn<(projectRoot: string, edits: object) => Promise<void>>(async () => {}),
     dropUnwritten: vi.fn<() => Promise<void>>(async () => {}),
   };
   Object.assign(vantoroDesktop!.project, answers);
@@ -125,12 +125,14 @@ test('who leaves a work whose folder hangs is asked after a while, and the story
   await vi.waitFor(() => expect(answers.dropUnwritten).toHaveBeenCalledOnce());
 
   openDocument.work.edit((work) => ({ ...work, markdown: '雨停了。' }));
-  // A text that lies beside the story is lost with the window.
-  unwrittenTexts.set('notes.md', { isInPlace: true, flush: async () => {} } as TextFileDraft);
+  const state = { get: () => ({ content: '雨' }) };
+  const notes = { projectRoot: RAIN, relativePath: 'notes.md', state, isInPlace: true, flush: async () => {} };
+  unwrittenTexts.set('notes', notes as unknown as TextFileDraft);
   onTestFinished(() => unwrittenTexts.clear());
   closing.push(closeOpenWork());
   await vi.waitFor(() => expect(questions()).toHaveLength(2), { timeout: 10_000 });
-  expect(questions().map(({ danger }) => danger)).toEqual([false, true]);
+  expect(questions().map(({ danger }) => danger)).toEqual([false, false]);
+  expect(answers.keepUnwritten.mock.lastCall).toMatchObject([RAIN, { others: { 'notes.md': '雨' } }]);
   questions()[1]!.onConfirm();
   await Promise.all(closing);
   // The next work closes without a word.

@@ -13,12 +13,12 @@ import { newOriginalsFolder } from '#studio/state/files/originals.ts';
 import { ingestStory } from '#studio/state/saving/readProject.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { onSaved } from '#studio/state/saving/saveStatus.ts';
-import { unwrittenTexts } from '#studio/state/saving/TextFileDraft.ts';
+import { unwrittenTextsIn } from '#studio/state/saving/TextFileDraft.ts';
 import { askAboutCopy } from './copiedWork.ts';
 
 let stopFollowing = () => {};
 
-/** False when some of the edits can't be kept here either: the story, or texts and presets that lie beside it. */
+/** False when the edits can't be kept here either. */
 export async function keepUnwrittenStory(): Promise<boolean> {
   const { work } = openDocument;
   const { projectRoot, current } = work;
@@ -26,7 +26,9 @@ export async function keepUnwrittenStory(): Promise<boolean> {
   const bridge = getProjectBridge();
   try {
     await prepareChapterTexts(current.chapters);
-    await bridge.keepUnwritten(projectRoot, Object.fromEntries(packPloqEntries(current)));
+    const presets = Object.fromEntries([...unwrittenPresets].map(({ edited }) => edited));
+    const others = { ...unwrittenTextsIn(projectRoot), ...presets };
+    await bridge.keepUnwritten(projectRoot, { files: Object.fromEntries(packPloqEntries(current)), others });
   } catch (error) {
     console.warn('[project] 未写入的修改未能另存:', error);
     return false;
@@ -36,7 +38,7 @@ export async function keepUnwrittenStory(): Promise<boolean> {
     stopFollowing();
     if (openDocument.work === work) bridge.dropUnwritten(projectRoot).catch(tell);
   });
-  return unwrittenTexts.size + unwrittenPresets.size === 0;
+  return true;
 }
 
 const tell = (error: unknown) => void notify('error', errorText(error));
@@ -75,7 +77,7 @@ async function offerUnwrittenStory(work: OpenWork, projectRoot: string): Promise
 }
 
 /** The kept story goes only once the folder has it. */
-async function restore(work: OpenWork, projectRoot: string, { files }: UnwrittenStory): Promise<void> {
+async function restore(work: OpenWork, projectRoot: string, { files, others }: UnwrittenStory): Promise<void> {
   const bridge = getProjectBridge();
   const { snapshot } = await ingestStory(new Map(Object.entries(files)));
   if (!work.current) return;
@@ -83,6 +85,7 @@ async function restore(work: OpenWork, projectRoot: string, { files }: Unwritten
   for (const [path, text] of packPloqEntries(work.current)) {
     if (files[path] !== text) await bridge.writeTextFile(`${folder}/${path}`, text);
   }
+  for (const [path, text] of Object.entries(others)) await bridge.writeTextFile(`${projectRoot}/${path}`, text);
   work.edit(() => snapshot, { description: translate('save.unwritten.restore', '恢复修改') });
   await projectSaveController.flush(projectRoot);
   // Who has left it meanwhile may have been told that further edits are kept.

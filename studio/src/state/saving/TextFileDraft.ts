@@ -51,6 +51,14 @@ export const saveUnwrittenTexts = (): Promise<unknown> =>
   Promise.all([...unwrittenTexts.values()].filter(({ isInPlace }) => isInPlace).map((draft) => draft.flush()));
 lastWrites.add(saveUnwrittenTexts);
 
+/** Those of the open work, by their paths there. */
+export const unwrittenTextsIn = (projectRoot: string): Record<string, string> =>
+  Object.fromEntries(
+    [...unwrittenTexts.values()]
+      .filter((draft) => draft.isInPlace && draft.projectRoot === projectRoot)
+      .map(({ relativePath, state }) => [relativePath, state.get().content]),
+  );
+
 /** A text file of the project that is open for editing. It is written a moment after the last edit. */
 export class TextFileDraft {
   readonly state = createSignalStore(UNREAD);
@@ -68,8 +76,8 @@ export class TextFileDraft {
   }
 
   private constructor(
-    private readonly projectRoot: string,
-    private readonly relativePath: string,
+    readonly projectRoot: string,
+    readonly relativePath: string,
   ) {
     this.#path = `${projectRoot}/${relativePath}`;
     this.#address = toProjectFileUrl(projectRoot, relativePath);

@@ -93,13 +93,17 @@ export class PresetFile {
     );
   }
 
+  /** Its path in the work, and all that the file should hold. */
+  get edited(): [path: string, text: string] {
+    return [toPosixRelative(this.#path, this.#projectRoot), JSON.stringify(this.#payload, null, 2)];
+  }
+
   /** Writes what the file lacks. The author has given up what a closed work could not take. */
   async #write(): Promise<void> {
     if (!this.#work.current) unwrittenPresets.delete(this);
     if (!unwrittenPresets.has(this)) return;
     const payload = this.#payload;
-    const text = JSON.stringify(payload, null, 2);
-    const path = toPosixRelative(this.#path, this.#projectRoot);
+    const [path, text] = this.edited;
     if (this.#opened !== null) await keepOriginal(this.#projectRoot, path, this.#opened);
     this.#opened = null;
     await getProjectBridge().writeTextFile(this.#path, text, undefined, this.#written);
