@@ -85,9 +85,13 @@ test('files are imported, sorted, looked at and edited, and the story keeps find
     await expect(search).toHaveValue('SHOOT');
     await search.fill('harbour');
     await page.getByRole('button', { name: '目录树列表视图' }).click();
-    await expect(row('harbour.mp4')).toBeVisible();
+    await row('harbour.mp4').click({ modifiers: ['Control'] });
+    await page.keyboard.press('Control+a');
+    await expect(row('shoot')).toHaveAttribute('aria-selected', 'true');
     await search.fill('');
     await expect(row('harbour.mp4')).toHaveCount(0);
+    // It holds more than was found.
+    await expect(row('shoot')).toHaveAttribute('aria-selected', 'false');
     await row('assets').click();
     await row('Films').click({ button: 'right' });
     await page.getByRole('menuitem', { name: '重命名' }).click();

@@ -11,7 +11,7 @@ import {
   showInFileManager,
 } from '../fileActions.ts';
 import { type AssetPool, confirmDelete, createFolder, pasteEntries, renameEntry } from '../fileChanges.ts';
-import { type FsFolder, type FsTreeNode, meantBy } from '../fsTree.ts';
+import { flattenFiles, type FsFolder, type FsTreeNode, meantBy } from '../fsTree.ts';
 import { extendSelection, NO_SELECTION, selectAll, selectOnly } from '../selection.ts';
 import { openRows, selectedNodes, targetFolderOf } from './rows.ts';
 import { useLocalTreeExpanded } from './useLocalTreeExpanded.ts';
@@ -19,15 +19,31 @@ import { useLocalTreeExpanded } from './useLocalTreeExpanded.ts';
 /** The row whose name is being typed: an entry's own, or that of a folder yet to be made. */
 type Naming = { renamed: FsTreeNode; parent?: undefined } | { renamed?: undefined; parent: string };
 
+interface TreeView {
+  /** With what the kind and the search hide. */
+  tree: FsFolder | null;
+  kind?: string | undefined;
+  searchQuery: string;
+  revealed?: string | undefined;
+}
+
 /** What is open, selected and copied in the tree, and what clicks, keys and menu commands do with it. */
 export function useLocalTreeOps(
   pool: AssetPool,
   tree: FsFolder | null,
-  { kind, searchQuery, revealed }: { kind?: string | undefined; searchQuery: string; revealed?: string | undefined },
+  { tree: whole, kind, searchQuery, revealed }: TreeView,
 ) {
   const { t } = useLanguage();
   const { openFolders, setOpen } = useLocalTreeExpanded(pool.projectRoot, kind, searchQuery.trim(), revealed);
   const [selection, setSelection] = useState(revealed ? selectOnly(revealed) : NO_SELECTION);
+  const filter = `${kind} ${searchQuery.trim()}`;
+  const [lastFilter, setLastFilter] = useState(filter);
+  if (filter !== lastFilter) {
+    setLastFilter(filter);
+    // A folder that was shown in part would now be selected with all that it holds.
+    const files = new Set(whole && flattenFiles(whole).map(({ relativePath }) => relativePath));
+    setSelection({ ...selection, paths: new Set([...selection.paths].filter((path) => files.has(path))) });
+  }
   const [clipboard, setClipboard] = useState<readonly string[]>([]);
   const [naming, setNaming] = useState<Naming | null>(null);
   const draftParent = naming?.parent ?? null;
@@ -81,8 +97,7 @@ export function useLocalTreeOps(
   function handleKeyDown(event: KeyboardEvent): void {
     const chord = `${event.ctrlKey || event.metaKey ? 'Mod+' : ''}${event.key.toLowerCase()}`;
     const only = () => (selected().length === 1 ? selected()[0] : undefined);
-    // A folder that is shown in part would be selected with all that it holds once the search is over.
-    if (chord === 'Mod+a') setSelection(selectAll(shownNodes().filter((node) => !node.isDir || !node.isPartial)));
+    if (chord === 'Mod+a') setSelection(selectAll(shownNodes()));
     else if (chord === 'Mod+c') copy(meantBy(selected()));
     else if (chord === 'Mod+v') paste(only());
     else if (chord === 'f2') {
