@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot } from '#schema';
 import type { ConfirmDialogProps } from '#studio/components/dialog/ConfirmDialog.tsx';
+import type { PresetFile } from '#studio/layout/stage/session/presetFile.ts';
+import { unwrittenPresets } from '#studio/layout/stage/session/presetWrites.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 import { packPloqEntries } from '#studio/state/bundle/pack.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
@@ -128,11 +130,14 @@ test('who leaves a work whose folder hangs is asked after a while, and the story
   const state = { get: () => ({ content: '雨' }) };
   const notes = { projectRoot: RAIN, relativePath: 'notes.md', state, isInPlace: true, flush: async () => {} };
   unwrittenTexts.set('notes', notes as unknown as TextFileDraft);
-  onTestFinished(() => unwrittenTexts.clear());
+  const ofEarlierWork = { work: {}, edited: ['button.json', '{}'], saveEdits: async () => {} };
+  unwrittenPresets.add(ofEarlierWork as unknown as PresetFile);
+  onTestFinished(() => (unwrittenTexts.clear(), unwrittenPresets.clear()));
   closing.push(closeOpenWork());
   await vi.waitFor(() => expect(questions()).toHaveLength(2), { timeout: 10_000 });
   expect(questions().map(({ danger }) => danger)).toEqual([false, false]);
-  expect(answers.keepUnwritten.mock.lastCall).toMatchObject([RAIN, { others: { 'notes.md': '雨' } }]);
+  const others = { 'notes.md': '雨' };
+  expect(answers.keepUnwritten.mock.lastCall).toEqual([RAIN, { files: expect.anything(), others }]);
   questions()[1]!.onConfirm();
   await Promise.all(closing);
   // The next work closes without a word.

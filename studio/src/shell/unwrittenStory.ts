@@ -26,8 +26,9 @@ export async function keepUnwrittenStory(): Promise<boolean> {
   const bridge = getProjectBridge();
   try {
     await prepareChapterTexts(current.chapters);
-    const presets = Object.fromEntries([...unwrittenPresets].map(({ edited }) => edited));
-    const others = { ...unwrittenTextsIn(projectRoot), ...presets };
+    // One of an earlier work may still wait for a folder that hangs.
+    const presets = [...unwrittenPresets].filter((preset) => preset.work === work).map(({ edited }) => edited);
+    const others = { ...unwrittenTextsIn(projectRoot), ...Object.fromEntries(presets) };
     await bridge.keepUnwritten(projectRoot, { files: Object.fromEntries(packPloqEntries(current)), others });
   } catch (error) {
     console.warn('[project] 未写入的修改未能另存:', error);

@@ -23,14 +23,15 @@ export class PresetFile {
   #opened: string | null = null;
   /** What the file is known to hold. */
   #written = '';
-  readonly #work: OpenWork;
   readonly #projectRoot: string;
   readonly #path: string;
   /** Ending presets hold a stage for each ending. */
   readonly #variant: string | null;
 
-  constructor({ presetFilePath, targetId, presetKind, endingVariant = 'failure' }: StageTarget, work: OpenWork) {
-    this.#work = work;
+  constructor(
+    { presetFilePath, targetId, presetKind, endingVariant = 'failure' }: StageTarget,
+    readonly work: OpenWork,
+  ) {
     this.#projectRoot = work.projectRoot ?? '';
     this.#path = presetFilePath ?? targetId;
     this.#variant = presetKind === 'ending' ? endingVariant : null;
@@ -100,7 +101,7 @@ export class PresetFile {
 
   /** Writes what the file lacks. The author has given up what a closed work could not take. */
   async #write(): Promise<void> {
-    if (!this.#work.current) unwrittenPresets.delete(this);
+    if (!this.work.current) unwrittenPresets.delete(this);
     if (!unwrittenPresets.has(this)) return;
     const payload = this.#payload;
     const [path, text] = this.edited;
