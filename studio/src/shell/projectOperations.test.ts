@@ -128,14 +128,17 @@ test('who leaves a work whose folder hangs is asked after a while, and the story
 
   openDocument.work.edit((work) => ({ ...work, markdown: '雨停了。' }));
   const state = { get: () => ({ content: '雨' }) };
-  const notes = { projectRoot: RAIN, relativePath: 'notes.md', state, isInPlace: true, flush: async () => {} };
-  unwrittenTexts.set('notes', notes as unknown as TextFileDraft);
+  for (const projectRoot of [RAIN, SNOW]) {
+    const notes = { projectRoot, relativePath: 'notes.md', state, isInPlace: true, flush: async () => {} };
+    unwrittenTexts.set(projectRoot, notes as unknown as TextFileDraft);
+  }
   const ofEarlierWork = { work: {}, edited: ['button.json', '{}'], saveEdits: async () => {} };
   unwrittenPresets.add(ofEarlierWork as unknown as PresetFile);
   onTestFinished(() => (unwrittenTexts.clear(), unwrittenPresets.clear()));
   closing.push(closeOpenWork());
   await vi.waitFor(() => expect(questions()).toHaveLength(2), { timeout: 10_000 });
-  expect(questions().map(({ danger }) => danger)).toEqual([false, false]);
+  // The text of another work is lost with the window.
+  expect(questions().map(({ danger }) => danger)).toEqual([false, true]);
   const others = { 'notes.md': '雨' };
   expect(answers.keepUnwritten.mock.lastCall).toEqual([RAIN, { files: expect.anything(), others }]);
   questions()[1]!.onConfirm();

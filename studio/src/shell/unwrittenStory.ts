@@ -13,22 +13,24 @@ import { newOriginalsFolder } from '#studio/state/files/originals.ts';
 import { ingestStory } from '#studio/state/saving/readProject.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { onSaved } from '#studio/state/saving/saveStatus.ts';
-import { unwrittenTextsIn } from '#studio/state/saving/TextFileDraft.ts';
+import { unwrittenTexts, unwrittenTextsIn } from '#studio/state/saving/TextFileDraft.ts';
 import { askAboutCopy } from './copiedWork.ts';
 
 let stopFollowing = () => {};
 
-/** False when the edits can't be kept here either. */
+/** False when some of the edits can't be kept here either, such as texts of an earlier work. */
 export async function keepUnwrittenStory(): Promise<boolean> {
   const { work } = openDocument;
   const { projectRoot, current } = work;
   if (!projectRoot || !current) return false;
   const bridge = getProjectBridge();
+  const texts = unwrittenTextsIn(projectRoot);
+  const isAll = Object.keys(texts).length === unwrittenTexts.size;
   try {
     await prepareChapterTexts(current.chapters);
     // One of an earlier work may still wait for a folder that hangs.
     const presets = [...unwrittenPresets].filter((preset) => preset.work === work).map(({ edited }) => edited);
-    const others = { ...unwrittenTextsIn(projectRoot), ...Object.fromEntries(presets) };
+    const others = { ...texts, ...Object.fromEntries(presets) };
     await bridge.keepUnwritten(projectRoot, { files: Object.fromEntries(packPloqEntries(current)), others });
   } catch (error) {
     console.warn('[project] 未写入的修改未能另存:', error);
@@ -39,7 +41,7 @@ export async function keepUnwrittenStory(): Promise<boolean> {
     stopFollowing();
     if (openDocument.work === work) bridge.dropUnwritten(projectRoot).catch(tell);
   });
-  return true;
+  return isAll;
 }
 
 const tell = (error: unknown) => void notify('error', errorText(error));
@@ -86,9 +88,9 @@ async function restore(work: OpenWork, projectRoot: string, { files, others }: U
   for (const [path, text] of packPloqEntries(work.current)) {
     if (files[path] !== text) await bridge.writeTextFile(`${folder}/${path}`, text);
   }
-  for (const [path, text] of Object.entries(others)) await bridge.writeTextFile(`${projectRoot}/${path}`, text);
   work.edit(() => snapshot, { description: translate('save.unwritten.restore', '恢复修改') });
   await projectSaveController.flush(projectRoot);
+  for (const [path, text] of Object.entries(others)) await bridge.writeTextFile(`${projectRoot}/${path}`, text);
   // Who has left it meanwhile may have been told that further edits are kept.
   if (openDocument.work === work) await bridge.dropUnwritten(projectRoot);
 }
