@@ -76,12 +76,12 @@ export function SidebarShell({
   );
 }
 
-/** Many a button removes its own row. Without the focus on the panel, the next Delete would mean the canvas. */
+/** Many a button removes its own row, or can't be used twice. Without the focus on the panel, the next Delete would mean the canvas. */
 function keepFocus(panel: HTMLDivElement | null): () => void {
   const keep = ({ target }: FocusEvent) =>
     queueMicrotask(() => {
-      const isLost = !(target as Element).isConnected && document.activeElement === document.body;
-      if (isLost) panel?.focus({ preventScroll: true });
+      const { isConnected, disabled } = target as HTMLButtonElement;
+      if ((!isConnected || disabled) && document.activeElement === document.body) panel?.focus({ preventScroll: true });
     });
   panel?.addEventListener('focusout', keep);
   return () => panel?.removeEventListener('focusout', keep);

@@ -76,16 +76,25 @@ test('the panels of the work: chosen, hidden, greyed out, asked for, and as wide
   expect(getView().forceViewportTab).toBe('blueprint');
 });
 
-test('a panel keeps the keys when a row goes by its own button', async () => {
+test('a panel keeps the keys when a button takes itself away or can’t be used again', async () => {
   function Row() {
-    const [isThere, setThere] = useState(true);
-    return isThere && <button onClick={() => setThere(false)}>移除</button>;
+    const [{ isThere, isSaved }, set] = useState({ isThere: true, isSaved: false });
+    return (
+      <>
+        {isThere && <button onClick={() => set({ isThere: false, isSaved })}>移除</button>}
+        <button disabled={isSaved} onClick={() => set({ isThere, isSaved: true })}>
+          保存
+        </button>
+      </>
+    );
   }
   addPanel('outline', { render: () => <Row /> });
   openTestWork(createMinimalPloqSnapshot(), '/rain');
   await render(<LeftSidebar />);
-  await button('移除').click();
-  await expect.poll(() => document.activeElement?.className).toBe('sidebar-content');
+  for (const name of ['移除', '保存']) {
+    await button(name).click();
+    await expect.poll(() => document.activeElement?.className).toBe('sidebar-content');
+  }
 });
 
 test('the buttons of contributed panels follow the work and the chapter that is shown', async () => {
