@@ -88,3 +88,33 @@ test('choices that are nothing but pictures come by themselves, once the line is
     work.end();
   }
 });
+
+test('a question can be read and answered for as long as its film stands still', async ({ page }) => {
+  const outputs = [{ id: 'door', name: 'door' }];
+  const entities = [
+    { id: 'door', type: 'button', visual: { text: '开门' }, triggerBinding: { mode: 'output', outputId: 'door' } },
+  ];
+  const handles = [{ id: 'end', timestamp: 1, label: '' }];
+  const scenes = [buildScene('hall', { isEntry: true, totalDuration: 1, handles }), buildScene('lost')];
+  const stage = { entities, outputs };
+  const interactions = [buildInteraction('ask', { timeoutSeconds: -1, videoAssetId: 'rain.mp4', stage })];
+  const connections = [buildConnection('hall', 'end', 'ask'), buildConnection('ask', 'door', 'lost')];
+  const work = new ExportedFolder(
+    { chapters: [buildChapter({ scenes, interactions, connections })] },
+    { 'rain.mp4': { colour: 'green', seconds: 60, tone: 300, size: '1280x720' } },
+  );
+  work.line.bytesPerSecond = 40_000;
+  try {
+    await page.goto(await work.serve());
+    const press = (name: string) => page.locator('.stage-entity', { hasText: name }).click();
+    await press('开始');
+    await expect(page.getByText('开门')).toBeVisible();
+    work.line.silent = /./;
+    // It has come to a stop by then, and a viewer's patience to its end.
+    await page.waitForTimeout(45_000);
+    await press('开门');
+    await expect(page.getByText('挑战失败')).toBeVisible();
+  } finally {
+    work.end();
+  }
+});

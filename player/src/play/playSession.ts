@@ -409,6 +409,8 @@ export class PlaySession {
   /** Loads the page anew, which goes on where the viewer is. */
   reload(): void {
     this.#isReloading = true;
+    // A page in the background doesn't hear of its end.
+    this.#save();
     reloadPage();
   }
 

@@ -24,18 +24,23 @@ export function usePatience(isWaiting: () => boolean): { isStuck: Readonly<Ref<b
   return { isStuck, waitAnew };
 }
 
-/** Whether all that could be pressed in the play is still to come: the pictures of its choices, or an extension's view. */
-export function lacksChoices(play: HTMLElement): boolean {
+/**
+ * Whether the viewer sees any of what can be pressed in the play. False: the pictures of all choices are still to come, or the
+ * view of an extension. Undefined: the story offers nothing.
+ */
+export function showsChoices(play: HTMLElement): boolean | undefined {
   const choices = [...play.querySelectorAll<HTMLElement>('.stage-layer:not([inert]) .is-pressable')];
   const offered = choices.filter((choice) => choice.offsetParent);
-  return offered.every(isUnseen) && (offered.length > 0 || play.querySelector('.view-frame.is-awaited:empty') !== null);
+  if (offered.length > 0) return !offered.every(isUnseen);
+  const view = play.querySelector('.view-frame.is-awaited');
+  return view ? view.childElementCount > 0 : undefined;
 }
 
 function isUnseen(choice: HTMLElement): boolean {
   const media = [...choice.querySelectorAll<HTMLImageElement | HTMLVideoElement>('img, video')];
   const isComing = (medium: HTMLImageElement | HTMLVideoElement) =>
     medium instanceof HTMLVideoElement
-      ? !medium.paused && medium.readyState < HTMLMediaElement.HAVE_CURRENT_DATA
+      ? !medium.poster && !medium.paused && medium.readyState < HTMLMediaElement.HAVE_CURRENT_DATA
       : !medium.complete || !medium.hasAttribute('src');
   const isEmpty = media.length > 0 ? media.every(isComing) : choice.querySelector('[aria-busy]') !== null;
   return isEmpty && !choice.innerText.trim();
