@@ -67,16 +67,21 @@ test('who waits for a script in vain can go back, or load the page anew and be w
 
 test('choices that are nothing but pictures come by themselves, once the line is back', async ({ page }) => {
   const outputs = [{ id: 'door', name: 'door' }];
-  const visual = { backgroundType: 'image', backgroundAssetId: 'door.svg', text: '' };
-  const entities = [{ id: 'door', type: 'button', visual, triggerBinding: { mode: 'output', outputId: 'door' } }];
+  // More than a browser has connections.
+  const pictures = Array.from({ length: 7 }, (_, number) => `${number}.svg`);
+  const entities = pictures.map((id) => {
+    const visual = { backgroundType: 'image', backgroundAssetId: id, text: '' };
+    return { id, type: 'button', visual, triggerBinding: { mode: 'output', outputId: 'door' } };
+  });
   const handles = [{ id: 'end', timestamp: 1, label: '' }];
   const scenes = [buildScene('hall', { isEntry: true, totalDuration: 1, handles })];
   const interactions = [buildInteraction('ask', { timeoutSeconds: -1, stage: { entities, outputs } })];
   const connections = [buildConnection('hall', 'end', 'ask')];
   const work = new ExportedFolder({ chapters: [buildChapter({ scenes, interactions, connections })] }, {});
-  copyFileSync(join(work.folder, 'static/splash.svg'), join(work.folder, 'assets/1.svg'));
-  work.write('index.json', { 'door.svg': { relativePath: 'door.svg', fileName: '1.svg', size: 1 } });
-  work.line.silent = /1\.svg/;
+  for (const name of pictures) copyFileSync(join(work.folder, 'static/splash.svg'), join(work.folder, 'assets', name));
+  const index = pictures.map((name) => [name, { relativePath: name, fileName: name, size: 1 }]);
+  work.write('index.json', Object.fromEntries(index));
+  work.line.silent = /\d\.svg/;
   try {
     await page.goto(await work.serve());
     await page.locator('.stage-entity', { hasText: '开始' }).click();
