@@ -25,7 +25,11 @@ export function nameChapters(game: SavedGame, chapters: readonly PloqChapter[]):
     const unitId = unitIdOf.get(nodeId);
     return chapterIndex !== undefined && unitId ? [[chapterIndex, unitId] as const] : [];
   });
-  const unitIds = new Map(entered);
+  // A save that found too little room holds none of them. Then chapters count as they stand now.
+  const standing = chapters.flatMap(({ unitId }, position) =>
+    unlockedChapters.includes(position) ? [[position, unitId] as const] : [],
+  );
+  const unitIds = new Map(entered.length > 0 ? entered : standing);
   const starts = [...unitIds].map(([position, unitId]) => [unitId, chapterEntries[position] ?? {}]);
   const counted = { ...EMPTY_PROGRESS, openUnitIds: [...unitIds.values()], chapterStarts: Object.fromEntries(starts) };
 

@@ -88,6 +88,15 @@ test.each([
   expect(open.map((unitId) => chapterStarts[unitId])).toEqual(trust.map((value) => ({ trust: value })));
 });
 
+test('an earlier save that had no room for the way keeps its chapters, too', () => {
+  const progress = { ...OLD_SAVE.progress, lastEntries: {} };
+  const stored = new Map([['vts_player_saves:work', JSON.stringify({ ...OLD_SAVE, progress })]]);
+  expect(visit(stored, 'one', 'two', 'three').saves.game.progress).toMatchObject({
+    openUnitIds: ['one', 'two'],
+    chapterStarts: { one: { trust: 0 }, two: { trust: 1 } },
+  });
+});
+
 test('after a while with an earlier player, what either has opened is open', () => {
   const kept = { openUnitIds: ['one', 'two'], chapterStarts: { one: { trust: 0 }, two: { trust: 1 } } };
   const counted = { unlockedChapters: [0, 2], chapterEntries: { 0: { trust: 5 }, 2: { trust: 2 } } };
