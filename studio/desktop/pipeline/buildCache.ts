@@ -76,8 +76,8 @@ export async function getBuildCacheInfo(projectRoot: string): Promise<{ totalByt
 
 export async function clearBuildCache(projectRoot: string, log: LogDiskOp): Promise<boolean> {
   try {
-    await dropOwn(projectRoot, 'build/dist');
-    log({ level: 'warn', op: 'clearBuildCache', targetPath: join(projectRoot, 'build/dist'), projectRoot });
+    const targetPath = await dropOwn(projectRoot, 'build/dist');
+    log({ level: 'warn', op: 'clearBuildCache', targetPath, projectRoot });
     await cleanupLegacyBuildCache(projectRoot, log);
     return true;
   } catch {
@@ -88,13 +88,8 @@ export async function clearBuildCache(projectRoot: string, log: LogDiskOp): Prom
 /** Older versions kept their cache in the system folder. */
 export async function cleanupLegacyBuildCache(projectRoot: string, log: LogDiskOp): Promise<void> {
   try {
-    await dropOwn(projectRoot, '.HV/build-cache');
-    log({
-      level: 'info',
-      op: 'cleanupLegacyBuildCache',
-      targetPath: join(projectRoot, '.HV/build-cache'),
-      projectRoot,
-    });
+    const targetPath = await dropOwn(projectRoot, '.HV/build-cache');
+    log({ level: 'info', op: 'cleanupLegacyBuildCache', targetPath, projectRoot });
   } catch {
     // The old cache only takes up room, and the next build tries again.
   }

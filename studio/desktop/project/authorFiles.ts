@@ -19,11 +19,12 @@ export type Version = string | null;
 
 export const versionOf = (content: string | Uint8Array): string => createHash('sha256').update(content).digest('hex');
 
-/** For caches of the studio. A link in the place of one goes itself. */
-export async function dropOwn(projectRoot: string, place: string): Promise<void> {
+/** For caches of the studio; answers where it lay. A link in the place of one goes itself. */
+export async function dropOwn(projectRoot: string, place: string): Promise<string> {
   if (!/^(?:\.HV\/(?:build-)?cache|build\/dist)(?:\/|$)/.test(place)) throw new Error(`Not the studio's own: ${place}`);
   const path = join(await ownPlace(projectRoot, dirname(place)), basename(place));
   await rm(path, { recursive: true, force: true, ...PATIENTLY });
+  return path;
 }
 
 export class AuthorFiles {

@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { type PloqConnection, StageEntitySchema } from '#schema';
 import { choice, scene, story } from '#studio/state/edits/testStory.ts';
+import { agreementsInMemory } from '#studio/state/operations/testFolder.ts';
 import { endingOf, withinRoom } from './modelAnswers.ts';
 import { openTestStudio } from './testStudio.ts';
 import { withoutDefaults } from './withoutDefaults.ts';
-import { agreementsInMemory } from '#studio/state/operations/testFolder.ts';
 
 const ROOM = 8000;
 

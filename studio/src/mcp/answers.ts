@@ -1,6 +1,7 @@
 /** What this window answers to outside AI clients. */
 import { getCurrentAuthUser } from '#studio/auth/session/account.ts';
 import { agentBridgeDispatcher } from '#studio/core-api/agent-bridge/dispatcher.ts';
+import { assertMeant, describeOpenWork, knownAfter } from '#studio/core-api/knownWork.ts';
 import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
 import { apiToMcpTool, type McpToolDescriptor } from '#studio/core-api/toolDescriptors.ts';
 import type { AgentChatRequest, AgentTaskRequest, McpApiAnswer, McpApiCall } from '#studio/platform/desktopBridge.ts';
@@ -8,7 +9,6 @@ import type { OpenWork } from '#studio/state/document/openWork.ts';
 import { type StudioApiDefinition, StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
 import { paidFeaturePayload } from '../../desktop/bridge/mcp.ts';
-import { describeOpenWork, knownAfter, assertMeant } from '#studio/core-api/knownWork.ts';
 
 const contextOf = (work: OpenWork) =>
   createStudioExecutionContext(work, { caller: { source: 'agent', id: 'mcp-external', name: 'MCP Client' } });

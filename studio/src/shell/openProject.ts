@@ -86,10 +86,12 @@ export function useCloseHandshake(desktopMode: boolean): void {
               )
             : translate('save.close_refused', '修改尚未保存：{reason}。再次关闭窗口将丢弃这些修改。', { reason });
         const notice = notify('error', warning, { id: 'close-refused', duration: DISCARD_OFFER_MS });
-        const stop = onSaved(() => {
-          stop();
-          if (isUnsaved) dismissNotice(notice);
-        });
+        if (isUnsaved) {
+          const stopFollowing = onSaved(() => {
+            stopFollowing();
+            dismissNotice(notice);
+          });
+        }
         bridge.ackFlushBeforeClose(id, false);
       } finally {
         clearInterval(stillSaving);

@@ -1,5 +1,5 @@
 /** The studio's tool operations as the model's tools. */
-import { describeOpenWork, knownAfter, assertMeant } from '#studio/core-api/knownWork.ts';
+import { assertMeant, describeOpenWork, knownAfter } from '#studio/core-api/knownWork.ts';
 import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
 import { isImageResult } from '#studio/core-api/modelAnswers.ts';
 import { runStudioApi } from '#studio/core-api/registry.ts';

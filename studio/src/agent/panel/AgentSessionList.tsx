@@ -1,6 +1,7 @@
 import clsx from 'clsx';
 import { Plus, Trash2 } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 import { RowsInView } from '#studio/components/RowsInView.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { translate, useLanguage } from '#studio/i18n/language.tsx';
@@ -8,7 +9,6 @@ import type { AgentSessionMeta } from '../conversations/records.ts';
 import { agentSessionRuntime } from '../conversations/runState.ts';
 import { agentSessionStore } from '../conversations/store.ts';
 import type { AgentSessionControls } from '../task/controls.ts';
-import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 /** A conversation is stored as "新对话 1" until the author's first words name it. */
 export function shownTitle(title: string): string {

@@ -10,6 +10,7 @@ import { editHistory } from '#studio/state/history/editHistory.ts';
 import { finishLastWrites, mayLeave } from '#studio/state/saving/lastWrites.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
+import { agreementsInMemory } from '#studio/state/operations/testFolder.ts';
 import { setView } from '#studio/state/view/viewState.ts';
 import { agentSessionRuntime } from '../conversations/runState.ts';
 import { agentSessionStore } from '../conversations/store.ts';
@@ -19,7 +20,6 @@ import { createBridgeHost } from '../panel/bridgeHost.ts';
 import { isWorkAsAgentLeftIt } from '../revert/handEdits.ts';
 import type { AgentSessionOptions } from './controls.ts';
 import { createSessionActions } from './sessionActions.ts';
-import { agreementsInMemory } from '#studio/state/operations/testFolder.ts';
 
 vi.hoisted(() => {
   const getItem = (key: string) => (key.endsWith('transcript_key') ? 'of this user' : null);

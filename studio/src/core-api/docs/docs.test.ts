@@ -1,10 +1,10 @@
 import { strToU8, zipSync } from 'fflate';
 import { expect, test, vi } from 'vitest';
 import { story } from '#studio/state/edits/testStory.ts';
+import { agreementsInMemory } from '#studio/state/operations/testFolder.ts';
 import { deletePath, listTree, readTextFile, searchCode, writeTextFile } from '../code-files/codeFiles.ts';
 import { openTestStudio } from '../testStudio.ts';
 import { convertWordXmlToMarkdown } from './word.ts';
-import { agreementsInMemory } from '#studio/state/operations/testFolder.ts';
 
 const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`;
 const p = (text: string, look = '') => `<w:p><w:pPr>${look}</w:pPr>${run(text)}</w:p>`;

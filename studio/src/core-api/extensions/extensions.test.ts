@@ -5,9 +5,9 @@ import { startRuntimeArtifactWorkspace } from '#studio/player-extensibility/savi
 import { dialogRegistry } from '#studio/registries/registries.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { choice, story } from '#studio/state/edits/testStory.ts';
+import { agreementsInMemory } from '#studio/state/operations/testFolder.ts';
 import { forgetEntryBaseline } from '#studio/state/saving/entryBaseline.ts';
 import { openTestStudio } from '../testStudio.ts';
-import { agreementsInMemory } from '#studio/state/operations/testFolder.ts';
 
 afterEach(() => void vi.useRealTimers());
 

@@ -6,12 +6,12 @@ import { openDocument } from '#studio/state/document/openWork.ts';
 import { story } from '#studio/state/edits/testStory.ts';
 import { agreementsInMemory, type Files, folderInMemory } from '#studio/state/operations/testFolder.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
+import { writeByHand } from '#studio/state/saving/handWrites.ts';
 import {
   registerRuntimeArtifactSink,
   registerRuntimeExtensionWorkspace,
   type RuntimeArtifactSink,
 } from '../workspace/registry.ts';
-import { writeByHand } from '#studio/state/saving/handWrites.ts';
 import { HAS_HUNG } from '../host/hangs.ts';
 import { AWAITING_YES, getExtensionActivationError } from '../host/status.ts';
 import { awaitsYes, whileToolRuns, whileToolWrites } from '../workspace/consent.ts';

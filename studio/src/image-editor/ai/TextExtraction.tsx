@@ -1,6 +1,7 @@
 /** The text tab's part in lifting the text out of the picture. */
 import { Check, LoaderCircle, Plus, Trash2, WandSparkles } from 'lucide-react';
 import { Banner } from '#studio/components/Banner.tsx';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { useEditorState, useSession, useTexts } from '../views/context.ts';
 import { SafeImage } from '../views/SafeImage.tsx';
@@ -9,7 +10,6 @@ import { CreditBadge } from './pricing.tsx';
 import type { TextExtractImage } from './records.ts';
 import { TEXT_EXTRACT_MODEL_KEY } from './textTasks.ts';
 import { handleExtractText, isApplied, removeTextExtractImage, toggleTextExtractImage } from './textTools.ts';
-import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 export function ExtractButton() {
   const session = useSession();

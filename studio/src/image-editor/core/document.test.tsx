@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { createSticker, createText, type StickerLayer } from '../layers/records.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
+import { createSticker, createText, type StickerLayer } from '../layers/records.ts';
 import { stubEditors, testPicture } from '../testEditor.ts';
 import { transformPicture } from './commands.ts';
 import { applyCrop } from './cropping.ts';

@@ -1,6 +1,7 @@
 import { Plus, Sparkles, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { getPropCategoryLabel, type PloqProp } from '#schema';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { joined, useLanguage } from '#studio/i18n/language.tsx';
@@ -10,7 +11,6 @@ import { withoutProp } from '#studio/state/document/variableDeletion.ts';
 import { CreatePropModal } from './CreatePropModal.tsx';
 import { insertInterrogationPreset } from './presets.ts';
 import { useInsertPreset } from './useInsertPreset.ts';
-import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 /** The evidence of the case. */
 export function DetectivePropList() {

@@ -12,6 +12,7 @@ import {
 } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { createDefaultStageEntity } from '#studio/state/stages/newStickers.ts';
+import { collectSignalWiring } from '#studio/state/stages/signals.ts';
 import { type StickerPatch, updateStageEntity } from '#studio/state/stages/stickers.ts';
 import { bootActionOf, wireBootAction } from './behaviour/bootWiring.ts';
 import { readNumber } from './card/edits.ts';
@@ -23,7 +24,6 @@ import { insertPointAfter, polygonOf, removePoint } from './kinds/polygon/points
 import { nextVisibleIndex } from './kinds/polygon/spotlight.ts';
 import { reorderStageEntities, toggleAll } from './layerOrder.ts';
 import { actionsOf, createAction, withActions } from './signals/actionList.ts';
-import { collectSignalWiring } from '#studio/state/stages/signals.ts';
 import { buildStickerStylePatch, pickStickerStyle } from './sticker-menu/stickerStyle.ts';
 
 const sticker = (fields: object = {}) => StageEntitySchema.parse({ id: 'e', ...fields });

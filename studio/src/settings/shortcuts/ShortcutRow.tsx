@@ -1,5 +1,6 @@
 import clsx from 'clsx';
 import { Plus, RotateCcw, X } from 'lucide-react';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { formatChord } from '#studio/state/shortcuts/chords.ts';
@@ -7,7 +8,6 @@ import type { ShortcutDefinition } from '#studio/state/shortcuts/definitions.ts'
 import { useShortcutContext } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 import { labelOf } from './search.ts';
 import type { Capture } from './useChordCapture.ts';
-import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 /** The user's own chords, or those of the site. */
 export interface EditedLayer {

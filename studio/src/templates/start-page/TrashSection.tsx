@@ -1,12 +1,12 @@
 import clsx from 'clsx';
 import { Clock, RotateCcw, Trash2 } from 'lucide-react';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import type { TrashedProject } from '#studio/platform/desktopBridge.ts';
 import { CardGrid } from './CardGrid.tsx';
 import { formatCardTime, WelcomeContentCard } from './cards.tsx';
 import { EmptyState, LoadingLine } from './EmptyState.tsx';
-import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 const DAY_MS = 86_400_000;
 

@@ -1,11 +1,11 @@
 import { FileText, Film, Image, X } from 'lucide-react';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 import { IconButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { useLoadFailure } from '#studio/state/files/missingFiles.ts';
 import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
 import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
 import type { AttachRef } from '../../attachments/mentions.ts';
-import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 export function AgentAttachPreview({
   refs,

@@ -1,6 +1,7 @@
 import clsx from 'clsx';
 import { Bot, ChevronDown, Undo2, X } from 'lucide-react';
 import { memo, useLayoutEffect, useRef, useState } from 'react';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 import { renderChatMarkdown } from '#studio/components/markdown/markdown.ts';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
@@ -13,7 +14,6 @@ import { hasRevertData } from '../../revert/marks.ts';
 import { AgentAttachPreview } from '../composer/AgentAttachPreview.tsx';
 import { AgentToolStepsBlock } from './AgentToolStepsBlock.tsx';
 import { AgentTurnStatusBar, TurnCredits } from './AgentTurnStatusBar.tsx';
-import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 const CACHED_ANSWERS = 256;
 const STICK_PX = 40;

@@ -4,6 +4,7 @@ import { Eye, EyeOff, FileUp, Paintbrush, Trash2, Type } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { createEmptyPloqResources } from '#schema';
 import { Banner } from '#studio/components/Banner.tsx';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { VideoAssetPicker } from '#studio/layout/assets/VideoAssetPicker.tsx';
 import { setActiveTab, toggleBackgroundVisibility } from '../../core/commands.ts';
@@ -19,7 +20,6 @@ import { OrderButtons } from '../OrderButtons.tsx';
 import { SafeImage } from '../SafeImage.tsx';
 import { Field, Slider } from './controls.tsx';
 import { countsOf } from './DrawPanel.tsx';
-import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 const EMPTY_IMAGE_ASSET_ROOT = createEmptyPloqResources().images;
 

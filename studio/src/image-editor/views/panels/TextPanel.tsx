@@ -1,5 +1,6 @@
 import clsx from 'clsx';
 import { Eye, EyeOff, Plus, Type, X } from 'lucide-react';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 import { ColorPickerInput } from '#studio/components/inputs/ColorPickerInput.tsx';
 import { useComposedText } from '#studio/components/inputs/composedText.ts';
 import { RangeTrack } from '#studio/components/inputs/DebouncedFields.tsx';
@@ -19,7 +20,6 @@ import {
 import { useEditor, useEditorState, useTexts } from '../context.ts';
 import { OrderButtons } from '../OrderButtons.tsx';
 import { Field, Slider, Swatches, Tile } from './controls.tsx';
-import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 const TEXT_COLOR_PRESETS = ['#ffffff', '#000000', '#ff3b30', '#ffcc00', '#34c759', '#0ea5e9', '#a855f7', '#ec4899'];
 

@@ -1,5 +1,6 @@
 import { FolderOpen, HardDrive, Package, X } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
@@ -20,7 +21,6 @@ import { type ExportDialogProps, useExportedWork, usePackagingConfig } from '../
 import { type PackagingRun, success, usePackagingRun } from '../usePackagingRun.ts';
 import { ExportSetupSection, type WebChoices, WebExportOverview, WebsiteResult } from './webCards.tsx';
 import { BUILD_DIST_STEPS, info, PLOQ_STEPS, progressUpdate, unfinished, websiteDone } from './webRuns.ts';
-import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 export function ExportProgressDialog({ mode, ...props }: ExportDialogProps & { mode: 'build_dist' | 'ploq_bundle' }) {
   return mode === 'build_dist' ? <WebsiteExport {...props} /> : <BundleExport {...props} />;

@@ -1,6 +1,7 @@
 import { Plus, X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { PloqCondition, PloqVariableEffect } from '#schema';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 import { DebouncedNumberField, DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
 import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
@@ -9,7 +10,6 @@ import { revealStudioLocation } from '#studio/state/view/places.ts';
 import { asText } from '../declarative/controls/fieldControl.ts';
 import type { EventEdits } from './optionEvents.ts';
 import { type BranchTargets, type EventTarget, findTarget } from './targets.ts';
-import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 /** Dictionary key and Chinese text. */
 export type Text = readonly [key: string, text: string];

@@ -1,6 +1,7 @@
 import { X } from 'lucide-react';
 import type { CSSProperties } from 'react';
 import { type ConfigField, type ConfigTableColumn, isPlainObject } from '#schema';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 import { DebouncedNumberField, DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
 import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
 import { ToggleSwitch } from '#studio/components/inputs/ToggleSwitch.tsx';
@@ -9,7 +10,6 @@ import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import type { InteractionExit } from '#studio/player-extensibility/mounts/nodeMounts.ts';
 import { asText } from '../declarative/controls/fieldControl.ts';
-import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 type Row = Record<string, unknown>;
 

@@ -2,6 +2,7 @@
 import clsx from 'clsx';
 import { Check, Info, Plus, Trash2, TriangleAlert } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import { onFirstClick } from '#studio/components/doubleClick.ts';
 import { ColorPickerInput } from '#studio/components/inputs/ColorPickerInput.tsx';
 import { DebouncedNumberField, type DebouncedNumberFieldProps } from '#studio/components/inputs/DebouncedFields.tsx';
 import { RowSelect, type RowSelectOption, type RowSelectProps } from '#studio/components/inputs/RowSelect.tsx';
@@ -11,7 +12,6 @@ import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { VideoAssetPicker, type VideoAssetPickerProps } from '#studio/layout/assets/VideoAssetPicker.tsx';
 import { useCardSurroundings } from './surroundings.ts';
-import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 export const optionsOf = <Value extends string>(
   labels: Record<Value, string>,

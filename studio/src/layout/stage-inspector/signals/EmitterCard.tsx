@@ -2,13 +2,13 @@ import type { StageSignalEmitter } from '#schema';
 import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
 import { DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
+import type { StickersBySignal } from '#studio/state/stages/signals.ts';
 import { type Edit, editField } from '../card/edits.ts';
 import { DeleteButton, Measure, Note, optionsOf, Select } from '../card/rows.tsx';
 import { useCardSurroundings } from '../card/surroundings.ts';
 import { localCandidates } from '../card/variableCandidates.ts';
 import { createMutation } from './actionList.ts';
 import { DelayField, MutationFields } from './fields.tsx';
-import type { StickersBySignal } from '#studio/state/stages/signals.ts';
 
 const events = (t: TranslateFn) => [
   ...optionsOf(

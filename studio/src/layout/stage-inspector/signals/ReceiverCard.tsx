@@ -2,13 +2,13 @@ import clsx from 'clsx';
 import type { StageEntity, StageListenSourceType, StageSignalReceiver } from '#schema';
 import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
 import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
+import type { StickersBySignal } from '#studio/state/stages/signals.ts';
 import { createCondition, StageMultiConditionEditor, StageVariableConditionControl } from '../behaviour/conditions.tsx';
 import { type Edit, editField, MAX_SECONDS } from '../card/edits.ts';
 import { DeleteButton, Measure, Note, optionsOf, Select } from '../card/rows.tsx';
 import { useCardSurroundings } from '../card/surroundings.ts';
 import type { VariableCandidate } from '../card/variableCandidates.ts';
 import { StageReceiverActionConfig } from './ActionRows.tsx';
-import type { StickersBySignal } from '#studio/state/stages/signals.ts';
 
 const sources = (t: TranslateFn) => [
   ...optionsOf(

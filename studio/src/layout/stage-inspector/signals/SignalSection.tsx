@@ -3,13 +3,13 @@ import { useMemo } from 'react';
 import { type StageSignalEmitter, StageSignalEmitterSchema, type StageSignalReceiver } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { useStageSession } from '#studio/layout/stage/session/session.ts';
+import { collectSignalWiring, freeName, type StickersBySignal } from '#studio/state/stages/signals.ts';
 import { editList, type StickerSectionProps } from '../card/edits.ts';
 import { ListHead, Note, Section } from '../card/rows.tsx';
 import { useCardSurroundings } from '../card/surroundings.ts';
 import { createReceiver } from './actionList.ts';
 import { EmitterCard } from './EmitterCard.tsx';
 import { StageReceiverRowItem } from './ReceiverCard.tsx';
-import { collectSignalWiring, freeName, type StickersBySignal } from '#studio/state/stages/signals.ts';
 
 /** Wires the sticker to the others of its stage: what it broadcasts, and what it answers to. */
 export function StageInspectorSignalSection({ entity, update }: StickerSectionProps) {
