@@ -10,12 +10,12 @@ import { findOnSearchPath } from '../../pipeline/installation.ts';
 const MAY_STAY = new RegExp(`^(?:${[
   'core\\.(?:repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|worktree|autocrlf|eol|safecrlf|quotepath|longpaths|sparsecheckout|sparsecheckoutcone|untrackedcache|fsmonitor|hookspath|commitgraph|multipackindex|abbrev|whitespace)',
   'extensions\\.(?:objectformat|compatobjectformat|refstorage|worktreeconfig|relativeworktrees|partialclone|preciousobjects|noop)',
-  'remote\\..*\\.(?:url|pushurl|fetch|push|prune|tagopt|mirror|promisor|partialclonefilter|gh-resolved)', 'remote\\.pushdefault',
-  'branch\\..*\\.(?:remote|merge|rebase|pushremote|description|vscode-merge-base|github-pr-owner-number)',
+  'remote\\..*\\.(?:url|pushurl|fetch|push|prune|tagopt|mirror|promisor|partialclonefilter|gh-resolved|puttykeyfile)', 'remote\\.pushdefault',
+  'branch\\..*\\.(?:remote|merge|rebase|pushremote|description|vscode-merge-base|github-pr-owner-number|gk-[^.]*)',
   'submodule\\.(?:recurse|active|.*\\.(?:url|active|branch|ignore))',
   'user\\.(?:name|email|signingkey|useconfigonly)', '(?:author|committer)\\.(?:name|email)', '(?:commit|tag)\\.gpgsign',
   'lfs\\.(?:repositoryformatversion|.*\\.(?:access|locksverify))', 'i18n\\..*', 'color\\..*', 'advice\\..*', 'gui\\.(?:wmstate|geometry)',
-  'pull\\.(?:rebase|ff)', 'push\\.(?:default|autosetupremote)', 'fetch\\.prune', 'merge\\.(?:conflictstyle|ff)', 'rerere\\.(?:enabled|autoupdate)',
+  'pull\\.(?:rebase|ff)', 'push\\.(?:default|autosetupremote)', 'fetch\\.prune', 'http\\.postbuffer', 'merge\\.(?:conflictstyle|ff)', 'rerere\\.(?:enabled|autoupdate)',
   'diff\\.(?:algorithm|renames|renamelimit|submodule|colormoved)', 'gc\\.auto', 'maintenance\\.(?:auto|strategy)', 'index\\.version', 'init\\.defaultbranch',
 ].join('|')})$`, 's');
 
