@@ -108,11 +108,17 @@ function assertHarmlessGit(args: string[]): void {
   if (subcommand && !ALLOWED_GIT_SUBCOMMANDS.has(subcommand)) {
     throw notAllowed(`禁止 git ${subcommand}（会改远端、历史或检出）`);
   }
-  const isDeletion = /^(?:branch|tag)$/.test(subcommand ?? '') && args.some((arg) => /^(?:-\w*d|--de)/i.test(arg));
-  if (isDeletion || args.some((arg) => DENIED_GIT_FLAGS.has(arg))) throw notAllowed('禁止 git 删除分支或 --hard');
-  if (args.some((arg) => /^--output(?:=|$)/.test(arg))) throw notAllowed('禁止 git 用 --output 覆盖文件');
+  const has = (option: RegExp) => args.some((arg) => option.test(arg));
+  const namesCommits = subcommand === 'branch' || subcommand === 'tag';
+  if ((namesCommits && has(/^(?:-\w*d|--d)/i)) || args.some((arg) => DENIED_GIT_FLAGS.has(arg))) {
+    throw notAllowed('禁止 git 删除分支或 --hard');
+  }
+  if (namesCommits && has(/^(?:-\w*[fMC]|--forc)/)) throw notAllowed('禁止 git 覆盖已有的分支或标签');
+  // The hooks of a template would run when the author commits.
+  if (subcommand === 'init' && has(/^--t/)) throw notAllowed('禁止 git init 使用 --template');
+  if (has(/^--output(?:=|$)/)) throw notAllowed('禁止 git 用 --output 覆盖文件');
   // With "diff" git starts anew in repositories that lie in this one, also in those that nobody has looked into.
-  if (args.some((arg) => /^--submodule(?:=|$)/.test(arg))) throw notAllowed('禁止 git 用 --submodule 进入其他仓库');
+  if (has(/^--submodule(?:=|$)/)) throw notAllowed('禁止 git 用 --submodule 进入其他仓库');
 }
 
 /** What stands before the subcommand, and says in which repository git works. */

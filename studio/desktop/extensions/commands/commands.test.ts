@@ -28,6 +28,9 @@ test.for([
   ['git --config-env=alias.x=HOME x', '禁止 git --config-env'],
   ['git branch -d x', '删除分支'],
   ['git branch -fD x', '删除分支'],
+  ['git branch -qf x HEAD', '覆盖已有的分支'],
+  ['git branch -M x', '覆盖已有的分支'],
+  ['git init --templ=t', '--template'],
   ['npm --registry https://r.test publish', '禁止 npm publish'],
   ['git  status', '命令参数 1 不能为空'],
 ])('refuses %s', ([line, refusal]) => {
@@ -104,8 +107,8 @@ describe.runIf(hasGit)('in a borrowed folder', () => {
     await chmod(join(root, '.git/hooks/pre-commit'), 0o755);
     await git('config', 'core.fsmonitor', 'echo monitor >> ran; false');
     await git('remote', 'add', 'origin', 'ext::sh -c echo% remote% >>% ran');
-    for (const setting of ['protocol.ext.allow always', 'remote.origin.promisor true'])
-      await git('config', ...setting.split(' '));
+    const harmless = ['remote.origin.promisor true', 'branch.main.gk-last-accessed x', 'http.postBuffer 9'];
+    for (const setting of ['protocol.ext.allow always', ...harmless]) await git('config', ...setting.split(' '));
     await expect(run('git status')).rejects.toThrow('protocol.ext.allow');
     await git('config', '--unset', 'protocol.ext.allow');
     for (const line of ['git add .', 'git commit --author=a<a> -m x', `git show ${'1'.repeat(40)}`]) await run(line);
