@@ -178,6 +178,19 @@ test('film and music follow what the author makes of them while they play', asyn
   expect(enterZone).toHaveBeenLastCalledWith(zoneMusic);
 });
 
+test('music plays on from a won chapter into the next one, and begins anew when the viewer goes back', async () => {
+  const leaveZone = vi.spyOn(SILENCE, 'leaveZone');
+  const page = openPage();
+  await page.say(init(makeWork('测试', [], [buildChapter({ scenes: [film('c', { isEntry: true })] })])));
+  await page.say({ type: 'JUMP_TO_SCENE', sceneId: 'b' });
+  expect(await page.filmAt(10)).toEqual(['ENDED completion']);
+  leaveZone.mockClear();
+  page.session().answerSystemAction('restart', 1);
+  expect([page.session().runner.view?.node.id, leaveZone.mock.calls.length]).toEqual(['c', 0]);
+  page.session().answerSystemAction('restart', 1);
+  expect(leaveZone).toHaveBeenCalledOnce();
+});
+
 test('what an edit has left alone is put back from the work that the page holds; without that it asks for the whole', async () => {
   const page = openPage();
   const work = normalizePloqSnapshot(makeWork('测试', [], [buildChapter({ scenes: [film('c')] })]));

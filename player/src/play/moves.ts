@@ -39,13 +39,13 @@ export class Moves {
     this.isRestoring = false;
   }
 
-  #goBack(move: () => void): void {
+  #goBack(move: () => void, keepsMusic = false): void {
     if (this.#entrance.holds(() => this.#goBack(move))) return;
     const { runner, pages, sounds } = this.#session;
     this.#entrance.pass();
     pages.closeAll();
     this.restore(move);
-    if (!runner.lock) sounds.leaveZone();
+    if (!runner.lock && !keepsMusic) sounds.leaveZone();
     this.#goOn();
   }
 
@@ -54,7 +54,9 @@ export class Moves {
   }
 
   restartChapter(chapterIndex: number): void {
-    this.#goBack(() => this.#session.runner.journey.restartChapter(chapterIndex));
+    const { view, journey } = this.#session.runner;
+    const isNext = view?.kind === 'ending' && view.nextChapterIndex === chapterIndex;
+    this.#goBack(() => journey.restartChapter(chapterIndex), isNext);
   }
 
   rewind(nodeId: string): void {
