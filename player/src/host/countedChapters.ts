@@ -20,16 +20,18 @@ export function nameChapters(game: SavedGame, chapters: readonly PloqChapter[]):
     [...scenes, ...interactions].map(({ id }) => [id, unitId] as const),
   );
   const unitIdOf = new Map(nodes);
-  // The nodes that were entered tell which chapter stood where. One that was only won is opened anew by the one before it.
+  // The nodes that were entered tell which chapter stood where.
   const entered = Object.entries(progress.lastEntries).flatMap(([nodeId, { chapterIndex }]) => {
     const unitId = unitIdOf.get(nodeId);
     return chapterIndex !== undefined && unitId ? [[chapterIndex, unitId] as const] : [];
   });
-  // A save that found too little room holds none of them. Then chapters count as they stand now.
-  const standing = chapters.flatMap(({ unitId }, position) =>
-    unlockedChapters.includes(position) ? [[position, unitId] as const] : [],
-  );
-  const unitIds = new Map(entered.length > 0 ? entered : standing);
+  const unitIds = new Map(entered);
+  // A chapter that was only won stands behind the one before it. Without such a neighbour, chapters count as they stand now.
+  for (const position of unlockedChapters) {
+    const before = chapters.findIndex(({ unitId }) => unitId === unitIds.get(position - 1));
+    const unitId = chapters[before < 0 ? position : before + 1]?.unitId;
+    if (unitId && !unitIds.has(position) && ![...unitIds.values()].includes(unitId)) unitIds.set(position, unitId);
+  }
   const starts = [...unitIds].map(([position, unitId]) => [unitId, chapterEntries[position] ?? {}]);
   const counted = { ...EMPTY_PROGRESS, openUnitIds: [...unitIds.values()], chapterStarts: Object.fromEntries(starts) };
 

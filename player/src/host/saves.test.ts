@@ -71,7 +71,12 @@ test.each([
   ['the first one is gone', ['two', 'three', 'four'], ['two', 'three'], [1, 2]],
   // The third one stands behind the first now.
   ['two have changed places', ['two', 'one', 'three'], ['one', 'two', 'three'], [0, 1, 1]],
-  ['all scenes of the second were replaced', ['one', 'filmed anew', 'three'], ['one', 'filmed anew'], [0, 1]],
+  [
+    'all scenes of the second were replaced',
+    ['one', 'filmed anew', 'three'],
+    ['one', 'filmed anew', 'three'],
+    [0, 1, 2],
+  ],
 ])('an earlier save, which counts chapters, means the same ones after %s', (_, unitIds, open, trust) => {
   const progress = {
     completedSceneIds: ['one end', 'two end'],
@@ -86,6 +91,14 @@ test.each([
   const { openUnitIds, chapterStarts } = journey.progress;
   expect(openUnitIds).toEqual(open);
   expect(open.map((unitId) => chapterStarts[unitId])).toEqual(trust.map((value) => ({ trust: value })));
+});
+
+test('who has lost a chapter anew after winning it begins there again, also with an earlier save', () => {
+  const lastEntries = { one: placeIn(0), 'one end': placeIn(0) };
+  const progress = { ...OLD_SAVE.progress, completedSceneIds: ['one end'], lastEntries };
+  const stored = new Map([['vts_player_saves:work', JSON.stringify({ ...OLD_SAVE, progress, auto: null })]]);
+  const { journey } = visit(stored, 'one', 'two').runner;
+  expect([journey.progress.openUnitIds, journey.openNewChapters()]).toEqual([['one', 'two'], undefined]);
 });
 
 test('an earlier save that had no room for the way keeps its chapters, too', () => {
