@@ -92,7 +92,10 @@ const project = {
   getTrashed: call('project:get-trashed', type<() => R.TrashedProject[]>),
   trashProject: call('project:trash', type<(projectPath: string) => R.TrashedProject | null>),
   restoreTrashedProject: call('project:restore-trashed', type<(projectPath: string) => R.RecentProject | null>),
-  hardDeleteTrashedProject: call('project:hard-delete-trashed', type<(projectPath: string) => unknown>),
+  hardDeleteTrashedProject: call(
+    'project:hard-delete-trashed',
+    type<(projectPath: string, forGood?: boolean) => boolean>,
+  ),
   clearAllTrashedProjects: call('project:clear-all-trashed', type<(shownPaths: string[]) => unknown>),
 
   // Crash-safe snapshot

@@ -211,9 +211,9 @@ function registerRecentHandlers({ runtime: { channels }, project: { recent, copi
     return recent.trashProject(root);
   });
   channels.handle('project:restore-trashed', (_, path) => recent.restoreTrashedProject(path));
-  channels.handle('project:hard-delete-trashed', async (from, path) => {
+  channels.handle('project:hard-delete-trashed', async (from, path, forGood) => {
     await refuseWhileOpenIn(await open.findWindow(path, from));
-    return recent.hardDeleteTrashedProject(path);
+    return recent.hardDeleteTrashedProject(path, forGood);
   });
   channels.handle('project:clear-all-trashed', (_, shown) => recent.clearAllTrashedProjects(shown));
 }

@@ -28,7 +28,7 @@ test('a work on a share that hangs is asked for once, stays listed, and holds up
   await recent.touchRecentProject(at('local'), 'local');
   expect(await recent.getRecentProjects()).toMatchObject(listed.toReversed());
   await recent.trashProject(at('local'));
-  await expect(recent.hardDeleteTrashedProject(at('local'))).resolves.toBeUndefined();
+  await expect(recent.hardDeleteTrashedProject(at('local'))).resolves.toBe(true);
   await recent.trashProject(at('share'));
   expect(await recent.restoreTrashedProject(at('share'))).toMatchObject({ title: 'share' });
   expect(questions).toEqual([at('share')]);

@@ -106,16 +106,20 @@ test('a deleted work is in the trash before it leaves the recent ones, whatever 
   expect((await recent.getTrashedProjects()).map(({ title }) => title)).toEqual(['one', 'two']);
 });
 
-test('only what lies in the trash is deleted for good; without a system trash the folder is removed', async () => {
-  const { at, recent, runtime } = await studioWith('one', 'two');
+test("a work that the system's bin refuses stays whole and listed, until the author wants it deleted without", async () => {
+  const { at, recent, runtime, disk } = await studioWith('one', 'two');
   runtime.system.moveToTrash = () => Promise.reject(new Error('no trash'));
   vi.spyOn(console, 'warn').mockImplementation(() => undefined);
-  await recent.hardDeleteTrashedProject(at('two'));
+  await recent.hardDeleteTrashedProject(at('two'), true);
   await recent.trashProject(at('one'));
-  await recent.hardDeleteTrashedProject(at('one'));
-  await recent.touchRecentProject(at('one'), 'one');
-  await recent.touchRecentProject(at('two'), 'two');
-  expect((await recent.getRecentProjects()).map(({ title }) => title)).toEqual(['two']);
+  expect(await recent.hardDeleteTrashedProject(at('one'))).toBe(false);
+  await expect(recent.clearAllTrashedProjects([at('one')])).rejects.toThrow(/^未能删除：one。.+仍在原处/);
+  expect(await readdir(at('one'))).toEqual(['a']);
+  expect(await recent.getTrashedProjects()).toHaveLength(1);
+
+  expect(await recent.hardDeleteTrashedProject(at('one'), true)).toBe(true);
+  expect((await readdir(disk)).toSorted()).toEqual(['two', 'user']);
+  expect(await recent.getTrashedProjects()).toEqual([]);
 });
 
 test("a template's draft takes the folder along that was made for it, unless the author uses that too", async () => {
@@ -129,7 +133,7 @@ test("a template's draft takes the folder along that was made for it, unless the
   expect([await readdir(at(drafts)), await readdir(at('mine'))]).toEqual([['Snow'], []]);
 });
 
-test('a folder that holds another work by now stays, whether there is a system trash or not, and the author hears of it', async () => {
+test('a folder that holds another work by now stays, and the author hears of it', async () => {
   const { at, recent, runtime, disk } = await studioWith('one', 'two', 'films');
   const main = (bundleId: string) => JSON.stringify({ meta: { bundleId } });
   await putFiles(disk, { 'one/main.json': main('rain'), 'two/main.json': main('snow') });
@@ -137,7 +141,7 @@ test('a folder that holds another work by now stays, whether there is a system t
   // Another memory stick, and an archive unpacked into the folder.
   await putFiles(disk, { 'one/main.json': main('storm'), 'films/inner/.HV/project.json': '{}' });
   vi.spyOn(console, 'warn').mockImplementation(() => undefined);
-  vi.spyOn(runtime.system, 'moveToTrash').mockRejectedValue(new Error('no trash'));
+  runtime.system.moveToTrash = (path) => rm(path, { recursive: true });
   await expect(recent.hardDeleteTrashedProject(at('one'))).rejects.toThrow('不再是');
   const clearing = recent.clearAllTrashedProjects(['one', 'two', 'films'].map(at));
   await expect(clearing).rejects.toThrow(/^未能删除：films、one。.+不再是/);

@@ -1,4 +1,4 @@
-import { readdir, rm, stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { RecentProject, TrashedProject } from '../bridge/records.ts';
 import type { SystemServices } from '../runtime/index.ts';
@@ -9,6 +9,8 @@ import { isPathInsideRoot } from './projectFs.ts';
 import { PROJECT_META_FILE, type ProjectMetaFiles, SYSTEM_DIR, TEMPLATE_DRAFT_DIR } from './projectMeta.ts';
 import { createQueue } from '../bridge/queue.ts';
 import { MAIN_FILE, readMain, workIdIn } from './storyFiles.ts';
+import { renameWithRetries } from './strictWrite.ts';
+import { dropUnfinished, unfinishedIn } from './wholeFiles.ts';
 import { messageOf } from '../unknownValues.ts';
 
 const RECENT_PROJECTS_FILE = 'recent-projects.json';
@@ -141,13 +143,17 @@ export class RecentProjects {
     });
   }
 
-  /** Deletes nothing that isn't in the trash. A folder that cannot be deleted stays listed. */
-  hardDeleteTrashedProject(path: string): Promise<void> {
+  /**
+   * Deletes nothing that isn't in the trash. Answers false where the system's bin refuses the folder, which then stays as it is:
+   * only `forGood` deletes without the bin.
+   */
+  hardDeleteTrashedProject(path: string, forGood = false): Promise<boolean> {
     return this.#inTrashOrder(async () => {
       const { found, others } = await this.#findInTrash(path);
-      if (!found) return;
-      await this.#deleteFolder(found, '移到系统回收站失败，改为直接删除:');
-      await this.#writeTrash(others);
+      if (!found) return true;
+      const isDeleted = await this.#deleteFolder(found, forGood);
+      if (isDeleted) await this.#writeTrash(others);
+      return isDeleted;
     });
   }
 
@@ -158,7 +164,8 @@ export class RecentProjects {
       const failures = new Map<TrashedProject, unknown>();
       const cleared = entries.filter(({ path }) => shown.includes(path));
       for (const entry of cleared) {
-        await this.#deleteFolder(entry, '清空回收站单项失败:').catch((error: unknown) => failures.set(entry, error));
+        const isDeleted = await this.#deleteFolder(entry).catch((error: unknown) => void failures.set(entry, error));
+        if (isDeleted === false) failures.set(entry, '系统废纸篓没有收下，作品仍在原处，可逐一彻底删除');
       }
       await this.#writeTrash(entries.filter((entry) => !cleared.includes(entry) || failures.has(entry)));
       const [reason] = failures.values();
@@ -193,15 +200,22 @@ export class RecentProjects {
     return remaining;
   }
 
-  async #deleteFolder(entry: TrashedProject, warning: string): Promise<void> {
-    const { path } = entry;
-    if (!(await assertFolderAnswers(path, PATIENCE_MS))) return;
+  async #deleteFolder(entry: TrashedProject, forGood = false): Promise<boolean> {
+    if (!(await assertFolderAnswers(entry.path, PATIENCE_MS))) return true;
     const folder = await this.#folderToDelete(entry);
+    if (forGood) {
+      // While a program uses a file in there Windows refuses the new name, so nothing is deleted.
+      const aside = unfinishedIn(dirname(folder));
+      await renameWithRetries(folder, aside);
+      await dropUnfinished(aside);
+      return true;
+    }
     try {
       await this.needs.system.moveToTrash(folder);
+      return true;
     } catch (error) {
-      console.warn(`[projectFs] ${warning}`, path, error);
-      await rm(folder, { recursive: true, maxRetries: 3, retryDelay: 100 });
+      console.warn('[projectFs] 移到系统回收站失败:', entry.path, error);
+      return false;
     }
   }
 

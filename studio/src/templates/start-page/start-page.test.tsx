@@ -36,7 +36,7 @@ function mainProcess() {
       if (entry) recent = [entry, ...recent];
       return entry;
     },
-    hardDeleteTrashedProject: async (_path: string): Promise<void> => undefined,
+    hardDeleteTrashedProject: async (_path: string, _forGood?: boolean): Promise<boolean> => true,
     getDraftsDirectory: async () => '/drafts',
     createFolder: async () => '/drafts/new',
     commitSnapshot: async () => undefined,
@@ -142,6 +142,15 @@ test('what can no longer be restored or deleted is not reported as done', async 
   await page.getByRole('dialog').getByRole('button', { name: '彻底删除' }).click();
   await expect.element(page.getByText('文件被占用', { exact: true })).toBeVisible();
   expect(cards()).toHaveLength(2);
+
+  const hardDelete = vi.fn<typeof project.hardDeleteTrashedProject>(async (_, forGood = false) => forGood);
+  project.hardDeleteTrashedProject = hardDelete;
+  await button('彻底删除').first().click();
+  await page.getByRole('dialog').getByRole('button', { name: '彻底删除' }).click();
+  await expect.element(page.getByText('系统废纸篓没有收下')).toBeVisible();
+  expect(hardDelete.mock.calls).toEqual([[first!.path]]);
+  await button('永久删除').click();
+  await expect.element(page.getByText('已彻底删除作品')).toBeVisible();
 
   // Another window has emptied the trash.
   trashed = [];

@@ -7,6 +7,7 @@ import type { RecentProject, TrashedProject } from '#studio/platform/desktopBrid
 import { errorText } from '#studio/platform/errorText.ts';
 import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { useUpdateStatus } from '#studio/platform/useUpdateStatus.ts';
+import { ask } from '#studio/registries/ask.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 import { changeDraftsLocation } from '#studio/settings/draftsLocation.ts';
 import {
@@ -152,7 +153,21 @@ function useTrash(
 
   const hardDelete = ({ path, title }: TrashedProject) =>
     tellFailure(async () => {
-      await projectBridge().hardDeleteTrashedProject(path);
+      if (!(await projectBridge().hardDeleteTrashedProject(path))) {
+        const question = {
+          title: t('welcome.trash.hard_delete_title', '彻底删除作品'),
+          message: t(
+            'welcome.trash.bin_refused',
+            '系统废纸篓没有收下「{title}」，可能是文件正在使用、作品太大，或磁盘没有废纸篓。作品仍在原处。要永久删除它吗？此后无法找回。',
+            { title },
+          ),
+          detail: path,
+          confirmLabel: t('welcome.trash.for_good_btn', '永久删除'),
+          danger: true,
+        };
+        if (!(await ask(question))) return;
+        await projectBridge().hardDeleteTrashedProject(path, true);
+      }
       hideUndoToastOf(path);
       await refreshTrashed();
       notify('success', t('welcome.trash.hard_deleted_toast', '已彻底删除作品「{title}」', { title }));
