@@ -39,6 +39,8 @@ export interface DocumentEdit {
   apply: (snapshot: PloqSnapshot | null) => void;
   /** Null once the work is closed. */
   getCurrent: () => PloqSnapshot | null;
+  /** Gives an earlier state the lasting changes that were made since. */
+  upToDate: (state: PloqSnapshot) => PloqSnapshot;
 }
 
 const MERGE_WINDOW_MS = 1200;
@@ -52,7 +54,7 @@ export function commitDocumentEdit(edit: DocumentEdit, history: EditHistoryManag
 }
 
 function recordStep(
-  { before, after, meta, apply, getCurrent }: DocumentEdit & { before: PloqSnapshot; after: PloqSnapshot },
+  { before, after, meta, apply, getCurrent, upToDate }: DocumentEdit & { before: PloqSnapshot; after: PloqSnapshot },
   history: EditHistoryManager,
 ): void {
   let end = after;
@@ -69,7 +71,7 @@ function recordStep(
     redo: (start) => {
       const latest = getCurrent();
       if (!latest) return start;
-      if (latest !== start) end = replayStep(start as PloqSnapshot, end, latest);
+      if (latest !== start) end = replayStep(upToDate(start as PloqSnapshot), upToDate(end), latest);
       apply(end);
       return latest;
     },

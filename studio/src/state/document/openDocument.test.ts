@@ -49,6 +49,11 @@ test('no edit is lost, whatever comes between', () => {
       if (!history.redo()) return;
       undoable.push(undone.pop()!);
     },
+    rename: () => {
+      const rename = (text: string) => text.replaceAll('a', 'e');
+      [undoable, undone] = [undoable.map(rename), undone.map(rename)];
+      work.work.edit((latest) => ({ ...latest, markdown: rename(latest.markdown) }), { isLasting: true });
+    },
     startAgent: () => work.setAgentActive(true),
     stopAgent: () => work.setAgentActive(false),
   };

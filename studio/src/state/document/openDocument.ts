@@ -143,6 +143,7 @@ export class OpenDocument implements DocumentRef {
   #createWork(projectRoot: string | null): OpenWork {
     const getCurrent = () => (this.#work === work ? this.#current : null);
     const lastingChanges = (this.#lastingChanges = new LastingChanges());
+    const upToDate = (state: PloqSnapshot) => lastingChanges.upToDate(state);
     const work: OpenWork = {
       projectRoot,
       get current() {
@@ -155,10 +156,10 @@ export class OpenDocument implements DocumentRef {
         if (!changed || changed === before) return false;
         const after = reconcileCommercialSnapshot(changed);
         const apply = (state: PloqSnapshot | null) => this.#commit(state, meta);
-        commitDocumentEdit({ before, after, meta, apply, getCurrent }, this.#history);
+        commitDocumentEdit({ before, after, meta, apply, getCurrent, upToDate }, this.#history);
         return true;
       },
-      upToDate: (state) => lastingChanges.upToDate(state),
+      upToDate,
     };
     return work;
   }
