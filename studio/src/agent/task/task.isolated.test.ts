@@ -165,6 +165,14 @@ test('undo goes back step by step through what the author and a task changed in 
   ]);
 });
 
+test('what the author undid before a task can be redone after it', async () => {
+  retitle();
+  editHistory.undo();
+  await ask('加', { calls: [add('甲')] }, {});
+  editHistory.redo();
+  expect([scenes(), openDocument.current!.markdown]).toEqual([['甲'], 'by hand']);
+});
+
 test('a task goes on in its chapter while the author looks at another', async () => {
   openDocument.work.edit(({ chapters, ...work }) => ({
     ...work,
