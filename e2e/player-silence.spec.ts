@@ -1,4 +1,4 @@
-import { copyFileSync } from 'node:fs';
+import { copyFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from '@playwright/test';
 import { buildChapter, buildConnection, buildInteraction, buildScene } from '#schema/testing/work-builder.ts';
@@ -65,7 +65,9 @@ test('who waits for a script in vain can go back, or load the page anew and be w
   }
 });
 
-test('choices that are nothing but pictures come by themselves, once the line is back', async ({ page }) => {
+test('choices that are nothing but pictures or an animation come by themselves, once the line is back', async ({
+  page,
+}) => {
   const outputs = [{ id: 'door', name: 'door' }];
   // More than a browser has connections.
   const pictures = Array.from({ length: 7 }, (_, number) => `${number}.svg`);
@@ -73,15 +75,22 @@ test('choices that are nothing but pictures come by themselves, once the line is
     const visual = { backgroundType: 'image', backgroundAssetId: id, text: '' };
     return { id, type: 'button', visual, triggerBinding: { mode: 'output', outputId: 'door' } };
   });
+  const triggerBinding = { mode: 'output', outputId: 'door' };
+  const animated = { id: 'wave', type: 'lottie', animated: { assetId: 'wave.json' }, triggerBinding };
   const handles = [{ id: 'end', timestamp: 1, label: '' }];
   const scenes = [buildScene('hall', { isEntry: true, totalDuration: 1, handles })];
-  const interactions = [buildInteraction('ask', { timeoutSeconds: -1, stage: { entities, outputs } })];
+  const interactions = [
+    buildInteraction('ask', { timeoutSeconds: -1, stage: { entities: [...entities, animated], outputs } }),
+  ];
   const connections = [buildConnection('hall', 'end', 'ask')];
   const work = new ExportedFolder({ chapters: [buildChapter({ scenes, interactions, connections })] }, {});
   for (const name of pictures) copyFileSync(join(work.folder, 'static/splash.svg'), join(work.folder, 'assets', name));
-  const index = pictures.map((name) => [name, { relativePath: name, fileName: name, size: 1 }]);
+  const layers = [{ ty: 1, sc: '#00c060', sw: 200, sh: 100, ip: 0, op: 60, st: 0, ks: {} }];
+  const wave = { v: '5.7.0', fr: 30, ip: 0, op: 60, w: 200, h: 100, layers };
+  writeFileSync(join(work.folder, 'assets/wave.json'), JSON.stringify(wave));
+  const index = [...pictures, 'wave.json'].map((name) => [name, { relativePath: name, fileName: name, size: 1 }]);
   work.write('index.json', Object.fromEntries(index));
-  work.line.silent = /\d\.svg/;
+  work.line.silent = /\d\.svg|\.wasm/;
   try {
     await page.goto(await work.serve());
     await page.locator('.stage-entity', { hasText: '开始' }).click();
@@ -89,6 +98,8 @@ test('choices that are nothing but pictures come by themselves, once the line is
     work.line.silent = undefined;
     await expect(page.getByRole('alert')).toBeHidden();
     await expect(page.locator('.play-spinner')).toBeHidden();
+    await expect(page.locator('.stage-layer [aria-busy]')).toHaveCount(0);
+    await expect(page.locator('.stage-entity-error')).toHaveCount(0);
   } finally {
     work.end();
   }

@@ -1,5 +1,6 @@
 import type { StageSystemActionType } from '#schema';
 import type { Work } from '../host/work.ts';
+import { loadLibrary } from '../media/animationLibraries.ts';
 import { nextPictures, pictureOf } from '../media/picture.ts';
 import type { Screen, ScreenEvents } from '../media/screen.ts';
 import type { SoundDesk } from '../media/soundDesk.ts';
@@ -128,6 +129,9 @@ export class Presentation {
     const { graph, origin } = this.#runner;
     // A failure to load ahead is told when the story needs the picture.
     this.screen.prepare(nextPictures(view, graph, this.work.snapshot.resources, origin)).catch(() => undefined);
+    const next = graph.nextNodes(view.node.id).filter((node) => node.kind === 'interaction');
+    for (const { type } of next.flatMap(({ interaction }) => interaction.stage?.entities ?? []))
+      if (type === 'pag' || type === 'lottie') loadLibrary(type).catch(() => undefined);
   }
 
   /** Shows the same moment of the story after an edit of the work. */

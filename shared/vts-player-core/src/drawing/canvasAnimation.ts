@@ -1,6 +1,6 @@
 import { StageAnimationDriver, type StageAnimationDriverOptions } from '#core';
 import type { FrameLoop } from './frameLoop.ts';
-import type { AnimationFit, AnimationKind, FramePlayer } from './players.ts';
+import { type AnimationFit, type AnimationKind, type FramePlayer, importPlayer } from './players.ts';
 
 export interface CanvasAnimationOptions extends Omit<StageAnimationDriverOptions, 'player' | 'externallyDriven'> {
   loop: FrameLoop;
@@ -32,7 +32,7 @@ export class CanvasAnimation {
     this.close();
     const mine = this.#opening;
     try {
-      const [data, { open }] = await Promise.all([bytes, kind === 'pag' ? import('./pag.ts') : import('./lottie.ts')]);
+      const [data, { open }] = await Promise.all([bytes, importPlayer(kind)]);
       if (mine !== this.#opening) return false;
       this.#canvas = canvas;
       this.#fitCanvas();

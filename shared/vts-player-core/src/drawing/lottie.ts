@@ -3,8 +3,9 @@ import wasmUrl from '@lottiefiles/dotlottie-web/dotlottie-player.wasm?url';
 import { isDotLottie } from '#core';
 import type { FramePlayer } from './players.ts';
 
+export const wasmAddress = new URL(wasmUrl, import.meta.url).href;
 // Otherwise it would ask a public server for it.
-DotLottie.setWasmUrl(new URL(wasmUrl, import.meta.url).href);
+DotLottie.setWasmUrl(wasmAddress);
 
 export async function open(canvas: HTMLCanvasElement, data: ArrayBuffer): Promise<FramePlayer> {
   const player = new DotLottie({

@@ -4,18 +4,18 @@ import type { FramePlayer } from './players.ts';
 
 type Runtime = Awaited<ReturnType<typeof PAGInit>>;
 
+export const wasmAddress = new URL(wasmUrl, import.meta.url).href;
 const PAG_INIT_TIMEOUT_MS = 20_000;
 
 let runtime: Promise<Runtime> | undefined;
 
 function getGlobalPAG(): Promise<Runtime> {
   if (runtime) return runtime;
-  const address = new URL(wasmUrl, import.meta.url).href;
   runtime = new Promise((resolve, reject) => {
     const giveUp = () => reject(new Error(`PAG WASM initialization timed out after ${PAG_INIT_TIMEOUT_MS}ms`));
     const timer = setTimeout(giveUp, PAG_INIT_TIMEOUT_MS);
     // The library prints nothing but its OpenGL version; it reports errors by rejecting.
-    const options = { locateFile: (file: string) => (file.endsWith('.wasm') ? address : file), print: () => {} };
+    const options = { locateFile: (file: string) => (file.endsWith('.wasm') ? wasmAddress : file), print: () => {} };
     PAGInit(options)
       .finally(() => clearTimeout(timer))
       .then(resolve, reject);

@@ -14,6 +14,8 @@ export interface FramePlayer extends IAnimationPlayer {
   destroy(): void;
 }
 
+export const importPlayer = (kind: AnimationKind) => (kind === 'pag' ? import('./pag.ts') : import('./lottie.ts'));
+
 export async function fetchAnimation(
   url: string,
   failureOf = (status: number) => `加载动效失败 HTTP ${status}`,

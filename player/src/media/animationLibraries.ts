@@ -1,0 +1,20 @@
+import { type AnimationKind, importPlayer } from '#core/drawing/players.ts';
+import { fetchWhole, insist } from '../host/insist.ts';
+
+const loads = new Map<AnimationKind, Promise<void>>();
+
+/**
+ * Brings the library that plays a kind of animation into the browser's cache. The library itself would ask for its file only
+ * once, and for no longer than 20 s.
+ */
+export function loadLibrary(kind: AnimationKind): Promise<void> {
+  const load = loads.get(kind) ?? fetchLibrary(kind);
+  loads.set(kind, load);
+  load.catch(() => loads.delete(kind));
+  return load;
+}
+
+async function fetchLibrary(kind: AnimationKind): Promise<void> {
+  const { wasmAddress } = await insist(() => importPlayer(kind));
+  await fetchWhole(wasmAddress);
+}
