@@ -3,6 +3,7 @@ import { z } from 'zod';
 import {
   buttonSizeFromThemes,
   buttonVisualFromThemes,
+  findAssetInAnyTree,
   FlowGlowConfigSchema,
   nextStageEntityZIndex,
   normalizeVisual,
@@ -11,13 +12,19 @@ import {
   type StageEntity,
   StageEntitySchema,
   type StageEntityType,
+  type StageNumericInput,
   StagePolygonConfigSchema,
+  stageVariableScope,
   type StageVisualConfig,
   type UniversalStageData,
 } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { copyRecord } from '#studio/state/edits/records.ts';
+import { walkAssetIdFields } from '#studio/state/export/assetReferences.ts';
+import { isFullAddress } from '#studio/state/export/mediaBindings.ts';
+import { findMissingFiles } from '#studio/state/files/missingFiles.ts';
 import { assertMediaReference } from '#studio/state/files/projectPaths.ts';
+import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { defineStudioApi } from '#studio/state/operations/studioApi.ts';
 import { createDefaultStageEntity } from '#studio/state/stages/newStickers.ts';
 import { deleteStageEntity, type StickerPatch } from '#studio/state/stages/stickers.ts';
@@ -34,7 +41,7 @@ import {
   targetSchema,
 } from './editStage.ts';
 import { entityPatchSchema, newEntitySchema, type VisualPatch } from './entitySchemas.ts';
-import { missingTargets, normalizeStageReceiver } from './receivers.ts';
+import { assertTargets, normalizeStageReceiver } from './receivers.ts';
 import { describeEntity } from './stageData.ts';
 import { resolveTargetStage } from './targets.ts';
 import { fixedSizeCaptureWarning, patchStageEntityTransform } from './transforms.ts';
@@ -51,12 +58,14 @@ export const addEntity = defineStudioApi({
     '在交互、结局或开始画面的舞台上添加贴片。不传 visual 的按钮跟随主题并以 name 为文字；传了 visual 的按钮只在创建时复制一次主题。给出 x、y、w 或 h 的按钮自由摆放，否则由主题排进选项区。视频贴片始终静音，可自由摆放、缩放、旋转、分层并绑定画布，不驱动剧情时钟。图片与视频可使用同类媒体的变量 URL。',
   parameters: targetSchema.extend({ entity: newEntitySchema }),
   execute: async ({ entity: wanted, ...target }, context) => {
-    const given = withCheckedMedia(wanted);
-    return editOrCreateStage(
+    const checked = withCheckedMedia(wanted);
+    const added = editOrCreateStage(
       target,
       context,
-      `添加舞台贴片: ${given.name || given.type || 'button'}`,
+      `添加舞台贴片: ${wanted.name || wanted.type || 'button'}`,
       (stage, draft) => {
+        const given = { ...checked, ...impliedBy(checked, stage) };
+        assertTargets(given, draft, stage, target);
         if (stage.entities.some(({ id }) => id === given.id)) throw invalidArgument(`贴片 ID ${given.id} 已被占用`);
         const notes: string[] = [];
         const receivers = given.receivers?.map((receiver) =>
@@ -64,20 +73,60 @@ export const addEntity = defineStudioApi({
         );
         const entity = buildEntity({ ...given, receivers }, draft, stage, target);
         stage.entities = [...stage.entities, entity];
-        const missing = missingTargets(entity, draft, stage, target);
         const ignored =
           entity.layoutMode === 'layout' && isPlaced(given)
             ? ['layoutMode=layout 的按钮由主题排版，给出的位置与尺寸不起作用；要自己摆放请用 layoutMode=free']
             : [];
-        const warnings = [...fixedSizeCaptureWarning(given.transform, entity), ...ignored, ...notes, ...missing];
-        return { entityId: entity.id, entity: copyRecord(entity), ...warningsOf(warnings) };
+        const warnings = [...fixedSizeCaptureWarning(given.transform, entity), ...ignored, ...notes];
+        return { entityId: entity.id, entity: copyRecord(entity), warnings };
       },
     );
+    return withMissingFiles(added, context);
   },
   toModel: ({ entity, ...result }) => ({ ...result, entity: describeEntity(entity) }),
 });
 
 type NewEntity = z.output<typeof newEntitySchema>;
+type Settings = Omit<NewEntity, 'draggable' | 'polygonConfig'>;
+
+/** Half of a setting does nothing alone, so it implies the other half. */
+function impliedBy(
+  { triggerBinding, dataBinding, defaultVisibility, visibilityCondition, progress, video }: Settings,
+  { localVariables }: UniversalStageData,
+): Settings {
+  const bound = <Binding extends { variableName?: string }>(binding: Binding | undefined) => {
+    const { name, scope } = stageVariableScope(binding?.variableName ?? '');
+    const isLocal = scope ? scope === 'local' : localVariables.some((variable) => variable.name === name);
+    const sourceType: StageNumericInput['sourceType'] = isLocal ? 'local_var' : 'global_var';
+    return name ? { sourceType, ...binding } : binding;
+  };
+  const { outputId, systemAction } = triggerBinding ?? {};
+  return {
+    triggerBinding: triggerBinding && {
+      mode: outputId ? 'output' : systemAction ? 'system' : 'none',
+      ...triggerBinding,
+    },
+    dataBinding: dataBinding?.systemTextKey ? { sourceType: 'system_text', ...dataBinding } : bound(dataBinding),
+    defaultVisibility: defaultVisibility ?? (visibilityCondition && 'variable_match'),
+    progress: progress && { ...progress, input: bound(progress.input), fullValue: bound(progress.fullValue) },
+    video: video?.variableName ? { sourceType: 'variable', ...video } : video,
+  };
+}
+
+/** Adds a warning for files that the project lacks, as when a model has guessed a name. */
+async function withMissingFiles<Result extends { entity: StageEntity; warnings: string[] }>(
+  { warnings, ...result }: Result,
+  { getSnapshot, projectRoot }: StudioExecutionContext,
+) {
+  const { resources } = getSnapshot();
+  const files: string[] = [];
+  walkAssetIdFields(result.entity, (id) => {
+    if (!isFullAddress(id) && !findAssetInAnyTree(resources, id)) files.push(id);
+  });
+  for (const file of await findMissingFiles(projectRoot, files))
+    warnings.push(`工程里没有文件 ${file}；请用 assets_listMediaAssets 核对路径`);
+  return { ...result, ...warningsOf(warnings) };
+}
 
 function buildEntity(
   given: NewEntity,
@@ -128,12 +177,14 @@ function plateOf(type: StageEntityType, { backgroundType }: Partial<StageVisualC
   return { backgroundColor: createDefaultStageEntity(type, 0).visual.backgroundColor };
 }
 
+/** Resolves the aliases. A picture that is named is shown. */
 function withoutAliases({ color, mediaAssetPath, ...visual }: VisualPatch = {}): Partial<StageVisualConfig> {
-  const showsPicture = mediaAssetPath !== undefined && visual.backgroundAssetId === undefined;
+  const { backgroundAssetId = mediaAssetPath && assertMediaReference(mediaAssetPath), backgroundVariableName } = visual;
   return {
     ...(color !== undefined && { fontColor: color }),
-    ...(showsPicture && { backgroundAssetId: assertMediaReference(mediaAssetPath), backgroundType: 'image' }),
-    ...givenFields(visual),
+    ...(backgroundVariableName && { backgroundSourceType: 'variable' }),
+    ...((backgroundAssetId || backgroundVariableName) && { backgroundType: 'image' }),
+    ...givenFields({ ...visual, backgroundAssetId }),
   };
 }
 
@@ -147,8 +198,10 @@ export const updateEntity = defineStudioApi({
     '修改贴片的变换、层级、画布绑定、外观与完整的视频配置；未传的字段保持不变。视频保持静音且独立，不改变剧情背景与时钟。图片的变量来源写在 visual 的 backgroundSourceType 与 backgroundVariableName，不能绑定视频或文案来源。',
   parameters: targetSchema.extend({ entityId, patch: entityPatchSchema }),
   execute: async ({ entityId: id, patch, ...target }, context) => {
-    const given = withCheckedMedia(patch);
-    return editStage(target, context, `修改舞台贴片属性: ${id}`, (stage, draft) => {
+    const checked = withCheckedMedia(patch);
+    const updated = editStage(target, context, `修改舞台贴片属性: ${id}`, (stage, draft) => {
+      const given = { ...checked, ...impliedBy(checked, stage) };
+      assertTargets(given, draft, stage, target);
       const before = requireEntity(stage, id);
       const notes: string[] = [];
       const receivers = given.receivers?.map((receiver) =>
@@ -163,10 +216,10 @@ export const updateEntity = defineStudioApi({
       );
       const entity = StageEntitySchema.parse({ ...patched, transform });
       replaceEntity(stage, before, entity);
-      const missing = given.emitters ? missingTargets(entity, draft, stage, target) : [];
-      const warnings = [...fixedSizeCaptureWarning(given.transform, entity), ...notes, ...missing];
-      return { success: true, entityId: id, entity: copyRecord(entity), ...warningsOf(warnings) };
+      const warnings = [...fixedSizeCaptureWarning(given.transform, entity), ...notes];
+      return { success: true, entityId: id, entity: copyRecord(entity), warnings };
     });
+    return withMissingFiles(updated, context);
   },
   toModel: ({ entity, ...result }) => ({ ...result, entity: describeEntity(entity) }),
 });

@@ -3,12 +3,16 @@ import { z } from 'zod';
 import {
   FlowGlowConfigSchema,
   isStageSystemMediaBindingAllowed,
+  StageDataBindingSchema,
   StageDraggableConfigSchema,
   StageEntitySchema,
   StageLocalVariableSchema,
+  StageNumericInputSchema,
   StageOutputSchema,
   StagePolygonConfigSchema,
+  StageProgressConfigSchema,
   StageTransformSchema,
+  StageTriggerBindingSchema,
   StageVideoConfigSchema,
   StageVisualConfigSchema,
   type SystemMediaKind,
@@ -52,6 +56,7 @@ const visualPatchSchema = patchOf(StageVisualConfigSchema).extend({
 export type VisualPatch = z.output<typeof visualPatchSchema>;
 
 const stored = patchOf(StageEntitySchema).shape;
+const numericInput = patchOf(StageNumericInputSchema).optional();
 
 const sharedFields = z.object({
   name: stored.name,
@@ -70,10 +75,10 @@ const sharedFields = z.object({
   ignoreEvents: stored.ignoreEvents.describe('装饰贴片：点击穿透到下层'),
   timelineTrackId: stored.timelineTrackId.describe('与该贴片 ID 共用时间轴的一行；null 为独占一行'),
   canvasConfig: stored.canvasConfig,
-  progress: stored.progress,
-  dataBinding: stored.dataBinding.describe(
-    '文字来源：固定文字、全局或局部变量、结局卡或开始画面的系统文案；不会写入 visual.text',
-  ),
+  progress: patchOf(StageProgressConfigSchema).extend({ input: numericInput, fullValue: numericInput }).optional(),
+  dataBinding: patchOf(StageDataBindingSchema)
+    .optional()
+    .describe('文字来源：固定文字、全局或局部变量、结局卡或开始画面的系统文案；不会写入 visual.text'),
   defaultVisibility: stored.defaultVisibility,
   visibilityCondition: stored.visibilityCondition,
   timeWindow: stored.timeWindow.describe('出现的时间段（秒）；to=-1 直到结束'),
@@ -96,7 +101,9 @@ export const newEntitySchema = sharedFields.extend({
   type: stored.type.describe('默认 button'),
   draggable: stored.draggable.describe('手势物理：平移目标区、阻尼、旋转支点与回弹'),
   polygonConfig: stored.polygonConfig.describe('多边形顶点与流光效果'),
-  triggerBinding: stored.triggerBinding.describe('点击后直接触发的舞台输出（mode=output 加 outputId）或系统动作'),
+  triggerBinding: patchOf(StageTriggerBindingSchema)
+    .optional()
+    .describe('点击后直接触发的舞台输出（mode=output 加 outputId）或系统动作'),
 });
 
 export const entityPatchSchema = describedElsewhere(

@@ -26,6 +26,7 @@ import { copyRecord } from '#studio/state/edits/records.ts';
 import { defineStudioApi } from '#studio/state/operations/studioApi.ts';
 import { freeId, patchOf, timeId, warningsOf, withCheckedMedia } from '../parameters.ts';
 import { describedElsewhere } from '../toolDescriptors.ts';
+import { assertVariableReference, variablesNamedIn } from '../variables/references.ts';
 import { editStage, interactionOf, invalidArgument, requireEntity, type Target, targetSchema } from './editStage.ts';
 import { describeReceiver } from './stageData.ts';
 
@@ -105,20 +106,19 @@ export function normalizeStageReceiver(
   return receiver;
 }
 
-/** Lists the variables and exits that a sticker's gestures name and the work lacks. The caller may still create them. */
-export function missingTargets(
-  { emitters, triggerBinding }: StageEntity,
+/** Refuses a sticker that names a variable or an exit that the work lacks: it would show nothing, or lead nowhere. */
+export function assertTargets(
+  given: { triggerBinding?: Partial<StageEntity['triggerBinding']> },
   work: PloqSnapshot,
   stage: UniversalStageData,
   target: Target,
-): string[] {
-  const variables = variablesInReach(work, stage, target);
-  const missing = emitters.flatMap(({ mutation }) =>
-    mutation && !variables.has(mutation.variableName) ? [`变量 ${mutation.variableName}`] : [],
-  );
-  const { mode, outputId = '' } = triggerBinding;
-  if (mode === 'output' && !exitsInReach(work, stage, target).includes(outputId)) missing.push(`舞台输出 ${outputId}`);
-  return missing.map((name) => `${name} 不存在，贴片上引用它的手势不会生效；请先创建它，或改正名称`);
+): void {
+  const localNames = stage.localVariables.map(({ name }) => name);
+  // Receivers are checked more strictly.
+  const named = variablesNamedIn({ ...given, receivers: [] });
+  for (const name of named) assertVariableReference(name, work, localNames);
+  const { mode, outputId } = given.triggerBinding ?? {};
+  if (mode === 'output') requireExit(outputId, exitsInReach(work, stage, target));
 }
 
 const exitsInReach = (work: PloqSnapshot, stage: UniversalStageData, target: Target): string[] =>
@@ -191,15 +191,17 @@ function variablesInReach({ variables }: PloqSnapshot, stage: UniversalStageData
   };
 }
 
+function requireExit(id = '', exits: string[]): void {
+  if (!exits.includes(id)) throw invalidArgument(`未找到舞台输出或普通选项 ${id || '(空)'}`);
+}
+
 function checkAction(
   action: StageReceiverActionItem,
   exits: string[],
   requireVariable: (name: string) => string,
 ): void {
   const { actionType, targetOutputId, variableMutation } = action;
-  if (actionType === 'trigger_output' && !exits.includes(targetOutputId)) {
-    throw invalidArgument(`未找到舞台输出或普通选项 ${targetOutputId || '(空)'}`);
-  }
+  if (actionType === 'trigger_output') requireExit(targetOutputId, exits);
   if (actionType !== 'modify_variable') return;
   if (!variableMutation) throw invalidArgument('变量修改动作必须提供 variableMutation');
   const name = requireVariable(variableMutation.variableName);

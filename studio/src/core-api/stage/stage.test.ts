@@ -158,6 +158,13 @@ test.each([
   ['addEntity', { entity: { id: 'button-yes' } }, '已被占用'],
   ['addEntity', { entity: { visual: { mediaAssetPath: '.HV/certs/key' } } }, 'INVALID_PATH'],
   ['addEntity', { entity: { video: { variableName: '__boot_cover_url' } } }, '系统媒体变量'],
+  ['addEntity', { entity: { triggerBinding: { outputId: 'maybe' } } }, '未找到舞台输出'],
+  ['addEntity', { entity: { emitters: [{ mutation: { variableName: '信任' } }] } }, '未找到变量「信任」'],
+  [
+    'updateEntity',
+    { entityId: 'button-yes', patch: { visibilityCondition: { variableName: '信任' } } },
+    '未找到变量「信任」',
+  ],
   [
     'addEntity',
     { nodeId: 'a', endingSlot: 'failure', entity: { receivers: [{ listenSourceType: 'variable' }] } },
@@ -181,17 +188,36 @@ test.each([
   expect(work()).toBe(before);
 });
 
-test('a button that leads nowhere and counts nothing is told of, one that works is not', async () => {
+test('half of a setting implies the other half, and a file that isn’t there is told of', async () => {
+  vi.stubGlobal('vantoroDesktop', { project: { pathExists: async (path: string) => path.endsWith('there.png') } });
   const { onStage } = setUp();
-  const add = async (outputId: string, variableName: string) => {
-    const emitters = [{ event: 'click', mutation: { variableName, operator: 'add', value: 1 } }];
-    return (await onStage('addEntity', { entity: { emitters, triggerBinding: { mode: 'output', outputId } } }))
-      .warnings;
-  };
-  expect(await add('yes', 'global:trust')).toBeUndefined();
-  expect(await add('maybe', 'doubt')).toMatchObject(
-    [/变量 doubt/, /舞台输出 maybe/].map((n) => expect.stringMatching(n)),
-  );
+  await onStage('addLocalVariable', { name: 'tries' });
+  const visibilityCondition = { variableName: 'tries', operator: '>', compareValue: 1 };
+  const { entityId, entity, warnings } = await onStage('addEntity', {
+    entity: {
+      triggerBinding: { outputId: 'yes' },
+      dataBinding: { variableName: 'trust' },
+      progress: { input: { variableName: 'local:tries' } },
+      video: { variableName: 'trust' },
+      visual: { backgroundAssetId: 'there.png', clickSoundAssetId: 'gone.mp3' },
+      visibilityCondition,
+    },
+  });
+  expect(entity).toMatchObject({
+    triggerBinding: { mode: 'output' },
+    dataBinding: { sourceType: 'global_var' },
+    progress: { input: { sourceType: 'local_var' }, fullValue: { value: 100 } },
+    video: { sourceType: 'variable' },
+    visual: { backgroundType: 'image' },
+    defaultVisibility: 'variable_match',
+  });
+  expect(warnings).toEqual([expect.stringContaining('gone.mp3')]);
+  const update = async (patch: object) => (await onStage('updateEntity', { entityId, patch })).entity;
+  const dataBinding = { variableName: 'tries', sourceType: 'none' };
+  expect(await update({ dataBinding })).toMatchObject({ dataBinding });
+  expect(await update({ defaultVisibility: 'hidden', visibilityCondition })).toMatchObject({
+    defaultVisibility: 'hidden',
+  });
 });
 
 test('a name that is local and global is made local; deleting the variable takes along what names it', async () => {
