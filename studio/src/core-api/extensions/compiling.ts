@@ -99,6 +99,8 @@ async function compileForPlayer({ folder, extensionId, manifest, profile }: Job,
   };
   const { bindingId } = await persistRuntimeArtifact({ ...saved, source: 'agent', profile, context });
   setExtensionActivationOk(extensionId);
+  const record = context.getSnapshot().runtimeExtensions?.find(({ id }) => id === extensionId);
+  const mounted = record?.enabled ? record.bindings.filter(({ enabled }) => enabled) : [];
   for (const warning of warnings) context.log('warn', `运行扩展 ${extensionId}：${warning}`);
   return {
     success: true,
@@ -112,6 +114,10 @@ async function compileForPlayer({ folder, extensionId, manifest, profile }: Job,
     assets: Object.entries(assets).map(([path, assetId]) => ({ path, assetId, url: `game-asset://local/${assetId}` })),
     ...declarations,
     warnings,
+    ...(mounted.length > 0 && {
+      shownToViewers: mounted.map(({ id, viewId }) => ({ bindingId: id, viewId })),
+      hint: '观众现在就会看到 shownToViewers 中的视图；不要的用 extensions_setRuntimeEnabled 按 bindingId 停用',
+    }),
   };
 }
 

@@ -49,7 +49,7 @@ export const extensionDevApis: StudioApiDefinition[] = [
     id: 'extensions.createDev',
     title: '脚手架新建开发中扩展',
     description:
-      '生成编辑器扩展或运行扩展的骨架。运行扩展模板：runtime-entry 开始页、runtime-minigame 交互小游戏示例、runtime-overlay 常驻悬浮层、runtime-modal 带 Esc 确认的弹窗、runtime-starchart 星路图替换、runtime-chapters 章节列表替换。顺序：先 getSdkDocs，再 createDev、writeFile、compile。编译后即可预览和截图；只有把交互游戏层挂到作品节点上时才需要 configureRuntime。',
+      '生成编辑器扩展或运行扩展的骨架。运行扩展模板：runtime-entry 开始页、runtime-minigame 交互小游戏示例（附带示例开始页、常驻 HUD 和商店按钮，编译后观众就会看到）、runtime-overlay 常驻悬浮层、runtime-modal 带 Esc 确认的弹窗、runtime-starchart 星路图替换、runtime-chapters 章节列表替换。顺序：先 getSdkDocs，再 createDev、writeFile、compile。编译后即可预览和截图；只有把交互游戏层挂到作品节点上时才需要 configureRuntime。',
     parameters: z.object({
       folderSlug: z.string().describe("扩展文件夹别名（小写英文与连字符），如 'my-custom-hud'"),
       name: z.string().describe("扩展显示名称，如 '我的自定义HUD'"),
@@ -67,7 +67,7 @@ export const extensionDevApis: StudioApiDefinition[] = [
     writeClass: 'session-side-effect',
     title: '编译并加载开发中扩展',
     description:
-      '编译编辑器扩展或运行扩展。运行扩展的入口编译为 code 与 css，并返回素材映射、配置契约（configSchema、viewConfigSchemas）、结果变量（viewResultVariables）与警告。编译即保存产物，可立即用 preview.openExtension 预览和截图，不需要交互节点。交互视图不会自动绑定，挂到作品节点请用 configureRuntime 并带 nodeId。扩展目录中的图片、音视频会登记到作品资源池并写回清单的 assets，产物不含 base64。dev 用于调试，release 用于发布。未接入保存时明确失败。代码是受信的，会改变运行态，需作者确认。',
+      '编译编辑器扩展或运行扩展。运行扩展的入口编译为 code 与 css，并返回素材映射、配置契约（configSchema、viewConfigSchemas）、结果变量（viewResultVariables）与警告。编译即保存产物，可立即用 preview.openExtension 预览和截图，不需要交互节点。首次编译会把交互视图以外的视图都挂到作品上，shownToViewers 列出观众看到的；交互视图请用 configureRuntime 带 nodeId 挂到节点。扩展目录中的图片、音视频会登记到作品资源池并写回清单的 assets，产物不含 base64。dev 用于调试，release 用于发布。未接入保存时明确失败。代码是受信的，会改变运行态，需作者确认。',
     parameters: inFolder.extend({
       profile: z
         .enum(['dev', 'release'])

@@ -41,6 +41,7 @@ test('a runtime extension is created, compiled into the work and mounted; a brok
   const [folderSlug, extensionId] = ['my-game', 'ext.author.my-game'];
   await call('extensions.writeFile', { folderSlug, fileName: 'a/../vts-runtime-sdk.d.ts', content: 'old' });
   const compiled = await call('extensions.compile', { folderSlug });
+  expect(compiled.shownToViewers).toMatchObject([{ viewId: 'home' }, { viewId: 'hud' }, { viewId: 'shop' }]);
   expect(files['extensions-dev/my-game/vts-runtime-sdk.d.ts']).toContain('declare module');
   const { runtime } = JSON.parse(files['extensions-dev/my-game/manifest.json'] as string) as { runtime: object };
   expect(runtime).toMatchObject({ engineRange: '^1.0.0', viewResultVariables: compiled.viewResultVariables });
