@@ -19,7 +19,11 @@ const studio = new StudioConnection(
 );
 const server = new Server(
   { name: MCP_SERVER_NAME, version: STUDIO_VERSION },
-  { capabilities: { tools: { listChanged: true } } },
+  {
+    capabilities: { tools: { listChanged: true } },
+    instructions:
+      '先调用 vantoro_studio_getStatus。说明中提到的工具省略了前缀 vantoro_；vantoro://help/ 开头的地址是文档，用 vantoro_help_readOfficialDoc 读取。',
+  },
 );
 server.setRequestHandler(ListToolsRequestSchema, async () => ({ tools: await listTools(studio) }));
 server.setRequestHandler(CallToolRequestSchema, ({ params }) => callTool(studio, params.name, params.arguments));

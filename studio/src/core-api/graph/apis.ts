@@ -10,7 +10,7 @@ import {
 } from '#schema';
 import { readExits } from '#studio/state/edits/connections.ts';
 import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
-import { DESIGN_GUIDE } from '../help/catalog.ts';
+import { GUIDE_NOTE } from '../help/catalog.ts';
 import { startItem } from '../parameters.ts';
 import { withoutDefaults } from '../withoutDefaults.ts';
 import { batchCreateStoryBranch } from './batch.ts';
@@ -141,7 +141,7 @@ export const graphApis: StudioApiDefinition[] = [
     ...EDIT,
     id: 'graph.createScene',
     title: '创建场景节点',
-    description: `在当前或指定章节创建场景节点，可绑定本地视频。设计提示：场景是叙事单元而不是镜头，可以承载很长一段连续剧情；为插入交互才切分场景，不要因换镜头而切分。设计指南：${DESIGN_GUIDE.address}`,
+    description: `在当前或指定章节创建场景节点，可绑定本地视频。设计提示：场景是叙事单元而不是镜头，可以承载很长一段连续剧情；为插入交互才切分场景，不要因换镜头而切分。建好后，视频由作者在「节点属性 → 基本信息」里更换，工具只能另建场景来替换。${GUIDE_NOTE}`,
     parameters: z.object({
       chapterIndex,
       label: z.string().describe('场景标题'),
@@ -160,7 +160,7 @@ export const graphApis: StudioApiDefinition[] = [
     ...EDIT,
     id: 'graph.createInteraction',
     title: '创建交互节点',
-    description: `在当前或指定章节创建交互节点。每个分支生成一个按钮贴片和一个舞台出口，样式与尺寸在被修改前跟随主题的选项样式；可设置倒计时。设计提示：选项之间应有信息、代价或风险上的差别；不改变路线的小互动更适合放在场景中途的时间轴锚点上（interaction_addTimelineHandle）。设计指南：${DESIGN_GUIDE.address}`,
+    description: `在当前或指定章节创建交互节点。每个分支生成一个按钮贴片和一个舞台出口，样式与尺寸在被修改前跟随主题的选项样式；可设置倒计时。设计提示：选项之间应有信息、代价或风险上的差别；不改变路线的小互动更适合放在场景中途的时间轴锚点上（interaction_addTimelineHandle）。建好后，倒计时由作者在「节点属性 → 基础 → 超时时间」里修改，工具只能另建交互来替换。${GUIDE_NOTE}`,
     parameters: z.object({
       chapterIndex,
       label: z.string().describe('交互节点标题'),
@@ -235,7 +235,7 @@ export const graphApis: StudioApiDefinition[] = [
     ...EDIT,
     id: 'graph.batchCreateStoryBranch',
     title: '批量构建故事分支线',
-    description: `一步创建整条故事线，自动排版与连线。连续剧情：scenes 按播放顺序排列，交互挂在最后一个场景之后。先选择再分叉：每个选项用 targetIndex 或 targetSceneName 指明目标，排在分支场景之前且未被选项指向的视频先串到交互，然后分叉。不给挂载点时接在本章的 suggestedConnectFrom（主线的开放末端，见 graph_getChapter），除非本章只有开场，否则不会接在入口场景上。设计提示：场景按播放顺序承载连续剧情，不要一个镜头建一个；分叉汇合、长伪分支、死路、伏笔回收等拓扑见 ${DESIGN_GUIDE.address}`,
+    description: `一步创建整条故事线，自动排版与连线。连续剧情：scenes 按播放顺序排列，交互挂在最后一个场景之后。先选择再分叉：每个选项用 targetIndex 或 targetSceneName 指明目标，排在分支场景之前且未被选项指向的视频先串到交互，然后分叉。不给挂载点时接在本章的 suggestedConnectFrom（主线的开放末端，见 graph_getChapter），除非本章只有开场，否则不会接在入口场景上。设计提示：场景按播放顺序承载连续剧情，不要一个镜头建一个；分叉汇合、长伪分支、死路、伏笔回收等拓扑见${GUIDE_NOTE}`,
     parameters: z.preprocess(normalizeBatchCreateStoryBranchInput, storyBranchParameters),
     execute: batchCreateStoryBranch,
   }),

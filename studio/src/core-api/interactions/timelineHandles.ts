@@ -8,7 +8,7 @@ import { randomDigits } from '#studio/state/edits/ids.ts';
 import { defineStudioApi, StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { givenFields } from '../givenFields.ts';
 import { freeId, timeId } from '../parameters.ts';
-import { DESIGN_GUIDE } from '../help/catalog.ts';
+import { GUIDE_NOTE } from '../help/catalog.ts';
 import { commitNodeFields, requireScene, sceneAddress } from './nodes.ts';
 
 /** Seconds of a scene whose film has not told its length. */
@@ -40,7 +40,7 @@ export const addTimelineHandle = defineStudioApi({
   access: 'mutation',
   writeClass: 'workspace',
   title: '添加时间轴交互打点',
-  description: `在场景视频上添加打点，设定触发秒位、待机循环切片及其音量。设计规则：中途打点承载不打断叙事的互动（改数值、氛围、QTE，可以不连下游）；改变剧情走向的选择应拆分场景并插入交互节点。详见 ${DESIGN_GUIDE.address}。`,
+  description: `在场景视频上添加打点，设定触发秒位、待机循环切片及其音量。设计规则：中途打点承载不打断叙事的互动（改数值、氛围、QTE，可以不连下游）；改变剧情走向的选择应拆分场景并插入交互节点。${GUIDE_NOTE}`,
   parameters: sceneAddress.extend(handleFields),
   execute: async ({ label, timestamp, loopDuration, loopVolume, ...address }, context) => {
     const scene = requireScene(context.getSnapshot(), address);

@@ -26,7 +26,8 @@ export const projectApis: StudioApiDefinition[] = [
     ...EDIT,
     id: 'project.updateMeta',
     title: '更新工程元信息',
-    description: '修改作品的标题、故事梗概、封面图片路径、长按倍速设置或开始画面；只改动传入的字段。',
+    description:
+      '修改作品的标题、故事梗概、封面图片路径、长按倍速设置或开始画面；只改动传入的字段。屏幕方向由作者在作品设置的「全案基础」里切换。',
     parameters: z.object({
       title: z.string().optional().describe('作品标题'),
       description: z.string().optional().describe('故事梗概'),

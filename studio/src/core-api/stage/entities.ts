@@ -55,7 +55,7 @@ export const addEntity = defineStudioApi({
   writeClass: 'workspace',
   title: '添加舞台贴片实体',
   description:
-    '在交互、结局或开始画面的舞台上添加贴片。不传 visual 的按钮跟随主题并以 name 为文字；传了 visual 的按钮只在创建时复制一次主题。给出 x、y、w 或 h 的按钮自由摆放，否则由主题排进选项区。视频贴片始终静音，可自由摆放、缩放、旋转、分层并绑定画布，不驱动剧情时钟。图片与视频可使用同类媒体的变量 URL。',
+    '在交互、结局或开始画面的舞台上添加贴片。不传 visual 的按钮跟随主题并以 name 为文字；传了 visual 的按钮只在创建时复制一次主题。给出 x、y、w 或 h 的按钮自由摆放，否则由主题排进选项区。视频贴片始终静音，可自由摆放、缩放、旋转、分层并绑定画布，不驱动剧情时钟。图片与视频可使用同类媒体的变量 URL。纯文字用 button，加 ignoreEvents=true，visual 传 text、backgroundType=none 与 borderWidth=0；counter 总有底板，颜色用 backgroundColor 改；qte 没有 visual.text 时显示 TAP。',
   parameters: targetSchema.extend({ entity: newEntitySchema }),
   execute: async ({ entity: wanted, ...target }, context) => {
     const checked = withCheckedMedia(wanted);

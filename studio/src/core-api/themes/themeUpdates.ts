@@ -105,7 +105,7 @@ const presentation = z.object({
   buttons: z
     .array(z.string())
     .optional()
-    .describe('按钮文案，整表替换：坏结局两个（重试、章节），好结局一个；空项用系统默认'),
+    .describe('按钮文案，整表替换：坏结局两个（重试、章节），好结局一个（章节，打开章节列表）；空项用系统默认'),
 });
 
 export const updateEndingTheme = defineStudioApi({
@@ -115,7 +115,7 @@ export const updateEndingTheme = defineStudioApi({
   writeClass: 'workspace',
   title: '修改结局主题',
   description:
-    '修改到达好结局或坏结局时显示的标题、副标题、全屏底色或背景图，以及按钮文案。场景自己的结局舞台不受影响。',
+    '修改到达好结局或坏结局时显示的标题、副标题、全屏底色或背景图，以及按钮文案。场景自己的结局舞台不受影响。文字颜色固定为浅色，底色要深；要改文字颜色请用 themes_setDefaultEndingStage。',
   parameters: z.object({
     themeId: z.string().describe("主题 ID，通常是 'basic-ending'"),
     name,

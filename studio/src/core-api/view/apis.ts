@@ -104,7 +104,7 @@ export const stageCaptureApis: StudioApiDefinition[] = [
     writeClass: 'read',
     title: '查看舞台截图',
     description:
-      '截取 StageViewEditor 编辑监视器的真实画面。传 nodeId/chapterIndex（或 targetType=loading）会自动打开该节点的画面编排并适配缩放，否则截取当前打开的舞台。截图保存在工程的 agent-uploads/captures/ 并返回 savedPath，上下文压缩后仍可再次查看。仅桌面端可用；不改变选中状态与作品数据。',
+      '截取 StageViewEditor 编辑监视器的真实画面。传 nodeId/chapterIndex（或 targetType=loading）会自动打开该节点的画面编排并适配缩放，否则截取当前打开的舞台。截图保存在工程的 agent-uploads/captures/ 并返回 savedPath，上下文压缩后仍可再次查看。画面是第 0 秒的缩小图，用来看布局；要看清文字或之后出现的贴片，请试玩到该处再用 simulator_captureScreenshot。仅桌面端可用；不改变选中状态与作品数据。',
     parameters: stageAddress.strict(),
     execute: async (address, context) => {
       const camera = requireCamera('STAGE_CAPTURE', '舞台截图');
