@@ -249,6 +249,8 @@ export interface TranscodeBatchResult {
     sourcePath: string;
     /** Absolute. */
     targetPath: string;
+    /** Conversions of what the source held before, which stay. */
+    earlierPaths: string[];
     originalSize: number;
     optimizedSize: number;
     /** Negative where the result is larger. */

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { link, readFile, writeFile } from 'node:fs/promises';
+import { copyFile, link, readFile, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { TranscodeBatchItem, TranscodeBatchRequest, TranscodeBatchResult } from '../bridge/records.ts';
@@ -49,7 +49,7 @@ test('results lie beside their sources under names of their own, and a broken fi
   expect((await run(items)).results.map(({ hitCache }) => hitCache)).toEqual([true, true, true, true]);
 });
 
-test('a conversion gives way only to the next one of the same picture, and only until somebody paints on it', async () => {
+test('a conversion gives way only to the next one of the same content, and only until somebody paints on it', async () => {
   const { projectRoot, run } = await workWithMedia();
   const convert = async (name: string, quality: number) => {
     const { results } = await run([image(name, { imageOptions: { quality } })]);
@@ -62,6 +62,12 @@ test('a conversion gives way only to the next one of the same picture, and only 
   expect(await readFile(png)).not.toEqual(first);
   await writeFile(png, 'painted');
   expect([await convert('sea.png', 80), String(await readFile(png))]).toEqual(['sea.optimized-3.webp', 'painted']);
+
+  // Another picture of the same name.
+  await copyFile(join(projectRoot, 'sea.png'), join(projectRoot, 'sea.jpg'));
+  const { results } = await run([image('sea.jpg', { imageOptions: { quality: 50 } })]);
+  const at = (n: number) => join(projectRoot, `sea.optimized-${n}.webp`);
+  expect(results).toMatchObject([{ targetPath: at(4), earlierPaths: [at(2)] }]);
 });
 
 test('nothing is written over a source, or outside the allowed folders', async () => {

@@ -16,7 +16,7 @@ import {
   VIDEO_TRANSCODE_OPERATION,
   videoArtifactCacheOptions,
 } from './buildVideo.ts';
-import { isConversionOf, noteConversion } from './conversions.ts';
+import { compareConversion, noteConversion } from './conversions.ts';
 import type { TranscodeResult } from './ffmpegJob.ts';
 import { findHardwareAccelerators } from './ffmpegProgram.ts';
 import { getOrCreateMediaArtifact, publishMediaArtifact, statIfExists } from './mediaArtifacts.ts';
@@ -127,9 +127,12 @@ class Batch {
     await this.checkTarget(wanted);
     await this.#refuseSource(wanted);
     report({ stage: 'copying', percent: 99 });
-    const targetPath = await publishMediaArtifact(artifact.path, wanted, (path) =>
-      isConversionOf(projectRoot, source, path),
-    );
+    const earlier = new Set<string>();
+    const targetPath = await publishMediaArtifact(artifact.path, wanted, async (path) => {
+      const found = await compareConversion(projectRoot, source, path);
+      if (found === 'earlier') earlier.add(path);
+      return found === 'same';
+    });
     // Without the note the next conversion gets a number, no more.
     await noteConversion(projectRoot, source, targetPath).catch((error: unknown) =>
       console.warn('[TranscodeEngine] 转码记录未能保存:', error),
@@ -140,6 +143,7 @@ class Batch {
     return {
       sourcePath: item.sourcePath,
       targetPath,
+      earlierPaths: [...earlier],
       originalSize,
       optimizedSize,
       savedPercent: savedPercent(originalSize, optimizedSize),

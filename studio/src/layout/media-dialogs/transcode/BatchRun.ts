@@ -9,6 +9,7 @@ import {
 import { errorText } from '#studio/platform/errorText.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { saveSharedTranscodeRecipe } from '#studio/state/export/recipes.ts';
+import { fileNameOf } from '#studio/state/files/assetKinds.ts';
 import { type BatchChoice, toBatchItems } from './batchItems.ts';
 
 export interface TranscodeLogEntry {
@@ -111,6 +112,11 @@ export class BatchRun {
   };
 
   #summarise({ failures, results, totalOriginalSize, totalOptimizedSize, totalSavedPercent }: TranscodeBatchResult) {
+    for (const { earlierPaths, targetPath } of results) {
+      const names = { earlier: earlierPaths.map(fileNameOf).join(', '), name: fileNameOf(targetPath) };
+      if (names.earlier)
+        this.#log('warn', translate('export_log.earlier_kept', '先前的 {earlier} 已保留，新文件是 {name}', names));
+    }
     // The totals count failed files only among the originals, which would read as saved space.
     if (failures.length > 0)
       return this.#log(

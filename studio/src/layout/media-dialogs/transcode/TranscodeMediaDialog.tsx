@@ -43,7 +43,7 @@ export function TranscodeMediaDialog({
   const hardware = useHardware();
   const [run] = useState(() => new BatchRun());
   const state = useSignalStore(run.state);
-  const { status } = state;
+  const { status, response } = state;
 
   const start = () => void run.start(projectRoot, paths, choice, hardware).then(onRefreshProject);
   const showResults = () => {
@@ -72,8 +72,21 @@ export function TranscodeMediaDialog({
           <FolderOpen />
           {t('webExport.reveal', '打开所在文件夹')}
         </StudioButton>
-        {choice.outputMode === 'sibling_copy' && state.response && (
-          <RelinkButton projectRoot={projectRoot} results={state.response.results} />
+        {choice.outputMode === 'sibling_copy' && response && (
+          <>
+            <RelinkButton
+              projectRoot={projectRoot}
+              label={t('transcode.dialog.relink', '在作品中改用新文件')}
+              files={response.results.map(({ sourcePath, targetPath }) => [sourcePath, targetPath])}
+            />
+            <RelinkButton
+              projectRoot={projectRoot}
+              label={t('transcode.dialog.relink_earlier', '替换作品中先前的转码')}
+              files={response.results.flatMap(({ earlierPaths, targetPath }) =>
+                earlierPaths.map((path): [string, string] => [path, targetPath]),
+              )}
+            />
+          </>
         )}
         <StudioButton autoFocus onClick={onCancel}>
           {t('common.finish', '完成')}
