@@ -36,7 +36,10 @@ function getSharedObservers(root: Element | null): Observers | null {
   const watch = (rootMargin: string, isVisible: boolean) =>
     new IntersectionObserver(
       (entries) => {
-        for (const { target, isIntersecting } of entries) if (isIntersecting === isVisible) report(target, isVisible);
+        for (const { target, isIntersecting, rootBounds } of entries) {
+          // A canvas behind another tab has no size. Its cards keep their pictures, so that it comes back without a blink.
+          if (isIntersecting === isVisible && rootBounds?.width !== 0) report(target, isVisible);
+        }
       },
       { root, rootMargin, threshold: 0 },
     );
