@@ -7,6 +7,8 @@ import type { PositionsById } from './mergeGraph.ts';
 
 /** Room for a card's title and the labels of its exits. */
 const MARGIN = 48;
+/** Height at the top of the canvas that the toolbar and a card's name take, in pixels. */
+const HEADROOM = 72;
 const SLIDE_MS = 200;
 
 export const addNodeInView =
@@ -35,7 +37,10 @@ export function showNewNodes(canvas: LiveCanvas, ids: readonly string[]): void {
     const view = viewOf(canvas);
     if (!view || (drawn.length > 1 && drawn.some((node) => isSeen(view, view.placeOf(node))))) return;
     const place = view.placeOf(drawn[0]!);
-    view.slide(shiftInto(view.width, place.x, place.width), shiftInto(view.height, place.y, place.height));
+    view.slide(
+      shiftInto(view.width, place.x, place.width),
+      shiftInto(view.height - HEADROOM, place.y - HEADROOM, place.height),
+    );
   });
 }
 
