@@ -45,15 +45,18 @@ function createPresenter() {
   };
 }
 
-/** Only on the loading screen, whose stickers take turns, do conditions count. */
+/**
+ * Lists the stickers on the monitor. Conditions count only on the loading screen, whose stickers take turns. The selected
+ * sticker always shows, or it could never be placed.
+ */
 export function useShownStickers(surface: StageSurface, values: VariableValues, draggedId: string | undefined) {
   const entities = useStageSession((session) => session.entities);
   const themeLayout = useStageSession((session) => session.themeLayout);
   const isStill = useStageSession(({ bgContext }) => isUntimed(bgContext));
   const heedsConditions = useStageSession(({ context }) => context?.targetType === 'loading');
+  const selectedId = useStageSession((session) => (heedsConditions ? session.selectedEntityId : null));
   const time = useVisibilityTime(entities, isStill);
-  // Over a still, the monitor shows second 0. A selected sticker that begins later is shown too, or it could never be
-  // placed.
+  // Over a still, the monitor shows second 0, and the selected sticker may begin later.
   const lateId = useStageSession(({ selectedEntity: sticker }) =>
     isStill && sticker && !isEntityInTimeWindow(sticker, 0) ? sticker.id : null,
   );
@@ -64,9 +67,12 @@ export function useShownStickers(surface: StageSurface, values: VariableValues, 
       : entities;
     // A canvas frames its stickers whether it shows or not.
     return heedsConditions
-      ? timed.filter((sticker) => sticker.type === 'canvas' || isStageCanvasConditionMet(sticker, values))
+      ? timed.filter(
+          (sticker) =>
+            sticker.type === 'canvas' || sticker.id === selectedId || isStageCanvasConditionMet(sticker, values),
+        )
       : timed;
-  }, [entities, lateId, heedsConditions, values]);
+  }, [entities, lateId, heedsConditions, selectedId, values]);
   const arranged = candidates
     .filter(
       (sticker) => sticker.layoutMode === 'layout' && sticker.id !== draggedId && isEntityInTimeWindow(sticker, time),
