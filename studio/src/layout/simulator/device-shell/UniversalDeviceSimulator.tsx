@@ -50,7 +50,8 @@ export const UniversalDeviceSimulator = memo(function UniversalDeviceSimulator({
   captureSurface = false,
 }: UniversalDeviceSimulatorProps) {
   const shell = useRef<HTMLDivElement>(null);
-  const room = useRoom(shell);
+  const measuredRoom = useRoom(shell);
+  const room = measuredRoom ?? ROOM_BEFORE_MEASURING;
   const { pan, isDragging, recentre, panHandlers } = usePan(allowPan);
   const device = { width, height };
   const scale = wholePixelScale(scaleMode === 'fit' ? fitScale(room, device, showRulers) : scaleMode, device);
@@ -97,6 +98,8 @@ export const UniversalDeviceSimulator = memo(function UniversalDeviceSimulator({
             height,
             margin: `${-height / 2}px 0 0 ${-width / 2}px`,
             transform: `translate(${pan.x}px, ${pan.y}px) scale(${scale})`,
+            // At an assumed size the device would be painted once too large, and then jump.
+            visibility: measuredRoom ? undefined : 'hidden',
           }}
         >
           {/* The same elements for every device: a page in a frame starts anew when it is moved. */}
@@ -130,15 +133,15 @@ export const UniversalDeviceSimulator = memo(function UniversalDeviceSimulator({
   );
 });
 
-function useRoom(shell: React.RefObject<HTMLDivElement | null>): Size {
-  const [room, setRoom] = useState(ROOM_BEFORE_MEASURING);
+/** Follows the size of the shell. Null until the shell is laid out, which happens late while its view still loads. */
+function useRoom(shell: React.RefObject<HTMLDivElement | null>): Size | null {
+  const [room, setRoom] = useState<Size | null>(null);
   useLayoutEffect(() => {
     const element = shell.current!;
     const measure = () =>
       setRoom((known) => {
-        const width = element.clientWidth || ROOM_BEFORE_MEASURING.width;
-        const height = element.clientHeight || ROOM_BEFORE_MEASURING.height;
-        return known.width === width && known.height === height ? known : { width, height };
+        const { clientWidth: width, clientHeight: height } = element;
+        return !width || !height || (known?.width === width && known.height === height) ? known : { width, height };
       });
     measure();
     const observer = new ResizeObserver(measure);
