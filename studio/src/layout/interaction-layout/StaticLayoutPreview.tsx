@@ -1,6 +1,8 @@
 /** An option menu as a device would show it, without playing anything. All lengths are the device's pixels. */
-import { presentStageEntities } from '#core';
-import { computeAnchorStyle, type InteractionLayout, type PloqResources, StageEntitySchema } from '#schema';
+import { presentStageEntities, questionCss } from '#core';
+import { type InteractionLayout, type PloqResources, StageEntitySchema } from '#schema';
+import { Drawn } from '../stage/entities/Drawn.tsx';
+import { StageLayer } from '../stage/entities/StageLayer.tsx';
 import { StageMonitorEntityLayer } from '../stage/entities/StageMonitorEntityLayer.tsx';
 import { useLayoutText } from './layoutDraft.ts';
 import { type DeviceSize, PreviewCountdownBar } from './PreviewCountdownBar.tsx';
@@ -16,26 +18,21 @@ interface StaticLayoutPreviewProps {
 export function StaticInteractionLayoutPreview({ layout, texts, resources, device }: StaticLayoutPreviewProps) {
   const text = useLayoutText();
   const { overlayShowBackground, overlayBackgroundColor, overlayBlur } = layout;
-  const { top, left, transform } = computeAnchorStyle(layout.titleAnchor);
   const veil = overlayShowBackground && {
     background: overlayBackgroundColor,
     backdropFilter: overlayBlur > 0 ? `blur(${overlayBlur}px)` : undefined,
   };
-  const title = {
-    paddingInline: layout.overlayPadding,
-    color: layout.titleTextColor,
-    fontSize: layout.titleFontSize,
-    textAlign: layout.titleTextAlign,
-  };
+  const question = text('layout_preview_prompt', '示例交互提示文案，用于实时预览排版效果');
+  const style = questionCss(layout, (pixels) => `${pixels}px`);
   const buttons = texts.map(buttonOf);
   const devBox = { left: 0, top: 0, ...device };
   const boxes = { devBox, contentBox: devBox };
   return (
     <div className="layout-preview" style={{ ...veil }}>
       {layout.showTitle && (
-        <h4 className="layout-preview-title" style={{ top, left, transform, ...title }}>
-          {text('layout_preview_prompt', '示例交互提示文案，用于实时预览排版效果')}
-        </h4>
+        <StageLayer>
+          <Drawn drawing={{ tag: 'p', className: 'interaction-question', style, children: [question] }} />
+        </StageLayer>
       )}
       <StageMonitorEntityLayer
         {...boxes}
