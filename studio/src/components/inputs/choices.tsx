@@ -37,7 +37,6 @@ export function NumericPresetInput({
         <StudioButton
           key={preset.value}
           size="compact"
-          variant={preset.value === value ? 'primary' : 'secondary'}
           aria-pressed={preset.value === value}
           disabled={disabled}
           onClick={() => onChange(preset.value)}
