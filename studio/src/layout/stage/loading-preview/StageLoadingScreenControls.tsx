@@ -46,7 +46,7 @@ export function StageLoadingScreenControls({ preview }: { preview: LoadingScreen
             {t('stage.loading.state', '状态')}
             <RowSelect
               ariaLabel={t('stage.loading.state', '状态')}
-              className="w-22"
+              className="w-28"
               title={t('stage.loading.see_what_shows', '检查加载、授权与错误显隐；切换状态会暂停模拟')}
               menuMinWidth={100}
               value={state}
