@@ -27,7 +27,7 @@ const unanswered = (code: string, reason: string): BridgeAnswer => ({
 
 export class StudioConnection {
   /** Kept here, for the studio may end and start again with another work. */
-  #knownWork: KnownWork | undefined;
+  #knownWork: KnownWork | null = null;
   #trusted: RuntimeInfo | null = null;
 
   constructor(
@@ -59,7 +59,7 @@ export class StudioConnection {
         body: JSON.stringify({ ...body, knownWork: this.#knownWork }),
         signal,
       });
-      const { knownWork, ...answer } = (await response.json()) as BridgeAnswer & { knownWork?: KnownWork };
+      const { knownWork, ...answer } = (await response.json()) as BridgeAnswer & { knownWork?: KnownWork | null };
       this.#knownWork = knownWork ?? this.#knownWork;
       return answer as BridgeAnswer;
     } catch (error) {

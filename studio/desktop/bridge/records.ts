@@ -465,17 +465,22 @@ export interface KnownWork {
   workKey: string | null;
   /** The chapters in the order in which the client has last read them. */
   chapterIds?: string[];
+  /** The chapter that was on screen: a call that names none means it. */
+  shownChapterId?: string | undefined;
+  /** Marks a newer story on the disk, of which the client was told that saving will replace it. */
+  newerStory?: string | null;
 }
 
 export interface McpApiCall {
   apiId: string;
   params: unknown;
-  knownWork?: KnownWork | undefined;
+  /** Null for a client that can't say which work it means. */
+  knownWork: KnownWork | null;
 }
 
 export interface McpApiAnswer {
   data: unknown;
-  knownWork: KnownWork;
+  knownWork: KnownWork | null;
 }
 
 /** The page's reply names the call. */

@@ -205,6 +205,17 @@ test('a client keeps what it takes the open work for, also over a restart, until
   expect(knownWork).toEqual(train);
   reply({ callId, success: true, data: { data: 1, knownWork: { title: '别的作品' } } });
   expect(await call).toMatchObject({ data: 1, knownWork: { title: '别的作品' } });
+
+  // A program that keeps nothing means the open work. A connector from before an update only seems to be one.
+  const old = { 'X-Vantoro-Bridge-Token': bridge.getBridgeInfo().token!, 'X-Vantoro-Client': 'a' };
+  const openOne = { projectRoot: '/别的作品', title: '别的作品', workKey: '别的作品' };
+  for (const [headers, meant] of [[undefined, openOne] as const, [old, null] as const]) {
+    const asked = ask('/api/call-core-api', { apiId: 'a.b' }, headers);
+    const request = await nextRequest();
+    expect(request.knownWork).toEqual(meant);
+    reply({ callId: request.callId, success: true, data: {} });
+    await asked;
+  }
 });
 
 const ENTRY: LaunchEntry = { command: '/node', args: ['/mcp.mjs'], env: {} };

@@ -23,8 +23,8 @@ export interface RouteNeeds {
 
 export interface Sender {
   query: URLSearchParams;
-  /** The sender is told of a change with the answer. */
-  knownWork: KnownWork | undefined;
+  /** The sender is told of a change with the answer. Null where it knows nothing yet; a program that doesn't keep it sends none. */
+  knownWork: KnownWork | null | undefined;
 }
 
 /** An answer other than success. */
@@ -133,8 +133,8 @@ async function callCoreApi(needs: RouteNeeds, { apiId, params }: Fields, from: S
   const { workspaces } = needs;
   if (!text(apiId)) throw refusal(400, '缺少 apiId 参数');
   if (workspaces.activeState().status !== 'ready') throw refusal(409, NO_PROJECT);
-  from.knownWork ??= workspaces.knownAfter(undefined);
-  const request = { apiId: text(apiId), params: params ?? {}, knownWork: from.knownWork };
+  const knownWork = from.knownWork === undefined ? workspaces.knownAfter(null) : from.knownWork;
+  const request = { apiId: text(apiId), params: params ?? {}, knownWork };
   const answer = (await ask(needs, 'vts:mcp-call-api', request, LONG_MS)) as McpApiAnswer;
   from.knownWork = answer.knownWork;
   return answer.data;

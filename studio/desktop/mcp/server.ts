@@ -3,7 +3,7 @@ import { randomUUID, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import type { Fields, KnownWork, McpBridgeInfo } from '../bridge/records.ts';
+import type { Fields, McpBridgeInfo } from '../bridge/records.ts';
 import type { Application, Channels } from '../runtime/index.ts';
 import type { StudioWindows } from '../windows.ts';
 import type { LaunchEntry } from './clientFiles.ts';
@@ -22,6 +22,8 @@ import { WorkspaceRegistry } from './workspaces.ts';
 import { messageOf } from '../unknownValues.ts';
 
 const MAX_BODY_BYTES = 32 * 1024 * 1024;
+/** Sent by connectors that clients have kept running since before an update. They can't say which work their client means. */
+const OLD_CONNECTOR_HEADER = 'x-vantoro-client';
 
 export interface BridgeSettings extends Pick<RouteNeeds, 'keys' | 'tokens' | 'recent' | 'open'> {
   runtime: { app: Pick<Application, 'userDataFolder' | 'version'>; channels: Channels };
@@ -114,7 +116,8 @@ export class McpBridgeServerManager {
     const [path = ''] = url.split('?');
     const query = new URLSearchParams(url.slice(path.length));
     const { knownWork, ...body } = await readBody(request);
-    const from: Sender = { query, knownWork: knownWork as KnownWork | undefined };
+    const isOutdated = OLD_CONNECTOR_HEADER in request.headers;
+    const from: Sender = { query, knownWork: isOutdated ? null : (knownWork as Sender['knownWork']) };
     const data = await runRoute(this.#needs, path, body, from);
     return { status: 200, body: { success: true, data, knownWork: from.knownWork } };
   }

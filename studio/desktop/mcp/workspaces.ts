@@ -30,7 +30,7 @@ export class WorkspaceRegistry {
   }
 
   /** What a client knows once it has heard of the work in the window. Where there is none, it still believes in the last one. */
-  knownAfter(known: KnownWork | undefined, window = this.activeWindow): KnownWork | undefined {
+  knownAfter(known: KnownWork | null = null, window = this.activeWindow): KnownWork | null {
     const { projectRoot, title } = this.#stateOf(window);
     if (!window || !projectRoot) return known;
     const workKey = this.#workKeys.get(window) ?? null;

@@ -1,49 +1,80 @@
 /** What a model takes the open work for. The author may have changed it since: an outside client sends this along with each call. */
 import type { PloqSnapshot } from '#schema';
 import type { KnownWork } from '#studio/platform/desktopBridge.ts';
+import { lookForChangedStory } from '#studio/registries/signals/storyFiles.ts';
 import { workKeyAt } from '#studio/state/document/openedWorks.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { type StudioApiDefinition, StudioApiError } from '#studio/state/operations/studioApi.ts';
 
 const chapterIdsOf = ({ chapters }: PloqSnapshot) => chapters.map(({ unitId }) => unitId);
 
-export function describeOpenWork({ projectRoot, getSnapshot }: StudioExecutionContext): KnownWork {
+/** The newer story on the disk of which a model was last told. */
+let newerStory: string | null = null;
+
+export const STORY_CHANGED =
+  '作品的故事文件已在磁盘上改变，但打开着的作品还是之前的版本，下一次保存会换掉磁盘上的版本。请作者在提示中选择「载入新版本」';
+
+/** Marks what somebody else has made of the story on the disk, such as a sync or a command; null when that is nothing. */
+export const markNewerStory = async (projectRoot: string) =>
+  globalThis.vantoroDesktop?.project.markOutsideChanges(projectRoot).catch(() => null);
+
+export function describeOpenWork({ projectRoot, getSnapshot, getActiveChapterIndex }: StudioExecutionContext) {
   const work = getSnapshot();
-  return { projectRoot, title: work.main.meta.title, workKey: workKeyAt(projectRoot), chapterIds: chapterIdsOf(work) };
+  const chapterIds = chapterIdsOf(work);
+  const shownChapterId = chapterIds[getActiveChapterIndex()];
+  const workKey = workKeyAt(projectRoot);
+  return { projectRoot, title: work.main.meta.title, workKey, chapterIds, shownChapterId, newerStory };
 }
 
 /** Refuses a change until the model has read anew what it would have changed. */
-export function assertMeant(
-  known: KnownWork | undefined,
-  { access }: Pick<StudioApiDefinition, 'access'>,
+export async function assertMeant(
+  known: KnownWork | null | undefined,
+  { access, writeClass }: Pick<StudioApiDefinition, 'access' | 'writeClass'>,
   params: unknown,
   context: StudioExecutionContext,
-): void {
-  if (!known || access !== 'mutation') return;
+): Promise<void> {
+  if (access !== 'mutation') return;
+  const found = writeClass !== 'session-side-effect' && (await markNewerStory(context.projectRoot));
   const { main, chapters } = context.getSnapshot();
-  if (known.workKey !== workKeyAt(context.projectRoot)) {
-    const message = `作者已从「${known.title}」（${known.projectRoot}）切换到「${main.meta.title}」（${context.projectRoot}），本次操作未执行。确实要改「${main.meta.title}」，先调用 vantoro_studio_getStatus，再重试；要继续改「${known.title}」，先征得作者同意，再用 vantoro_workspace_openProject 打开它`;
+  const open = `「${main.meta.title}」（${context.projectRoot}）`;
+  if (!known) {
+    const message = `现在打开的作品是${open}，无法确认你要改的是它，本次操作未执行。先调用 vantoro_studio_getStatus，再重试；如果仍被拒绝，请用户重新启动你所在的客户端`;
     throw new StudioApiError('E_WORK_CHANGED', message);
   }
-  const { chapterIndex } = (params ?? {}) as { chapterIndex?: number };
-  const meant = known.chapterIds?.[chapterIndex ?? -1];
-  if (!meant || meant === chapters[chapterIndex!]?.unitId) return;
-  const list = chapters.map(({ title, label }, index) => `${index}「${title || label}」`).join('、');
+  if (known.workKey !== workKeyAt(context.projectRoot)) {
+    const message = `作者已从「${known.title}」（${known.projectRoot}）切换到${open}，本次操作未执行。确实要改「${main.meta.title}」，先调用 vantoro_studio_getStatus，再重试；要继续改「${known.title}」，先征得作者同意，再用 vantoro_workspace_openProject 打开它`;
+    throw new StudioApiError('E_WORK_CHANGED', message);
+  }
+  const { chapterIndex = -1 } = (params ?? {}) as { chapterIndex?: number };
+  assertSameChapter(known.chapterIds?.[chapterIndex], chapterIndex, chapters);
+  if (!found || found === known.newerStory) return;
+  newerStory = found;
+  lookForChangedStory();
+  const message = `${STORY_CHANGED}。本次操作未执行；作者要保留打开着的版本时，先调用 graph_listChapters，再重试`;
+  throw new StudioApiError('E_STORY_CHANGED', message);
+}
+
+/** Also for a call that names no chapter, with the one on screen. */
+export function assertSameChapter(meant: string | undefined, index: number, chapters: PloqSnapshot['chapters']): void {
+  if (!meant || meant === chapters[index]?.unitId) return;
+  const list = chapters.map(({ title, label }, place) => `${place}「${title || label}」`).join('、');
   throw new StudioApiError(
     'E_CHAPTERS_MOVED',
-    `章节顺序已改变，本次操作未执行。现在的序号：${list}。请先调用 graph_listChapters，再重试`,
+    `章节顺序或当前章节已改变，本次操作未执行。现在的序号：${list}。请先调用 graph_listChapters，再重试`,
   );
 }
 
 /** Models name chapters by their places as they have last read them, whatever else they have read since. */
 export function knownAfter(
-  known: KnownWork | undefined,
+  known: KnownWork | null | undefined,
   apiId: string,
   before: KnownWork,
   after: KnownWork,
-): KnownWork {
+): KnownWork | null {
   if (known && known.workKey !== after.workKey) return known;
-  if (!known?.chapterIds || apiId === 'graph.listChapters') return after;
+  if (apiId === 'graph.listChapters' || (known && !known.chapterIds)) return after;
+  if (!known?.chapterIds) return null;
+  if (apiId.startsWith('view.')) return { ...known, shownChapterId: after.shownChapterId };
   if (!/^graph\.(?:create|delete)Chapter$/.test(apiId)) return known;
   const [old, now] = [before.chapterIds!, after.chapterIds!];
   const kept = known.chapterIds.filter((id) => now.includes(id) || !old.includes(id));

@@ -1,10 +1,11 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { openTestStudio } from '#studio/core-api/testStudio.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { reorderChaptersInSnapshot } from '#studio/state/edits/chapters.ts';
 import { story } from '#studio/state/edits/testStory.ts';
 import type { KnownWork } from '#studio/platform/desktopBridge.ts';
 import type { StudioApiError } from '#studio/state/operations/studioApi.ts';
+import { selectChapter } from '#studio/state/view/viewState.ts';
 import { callApi } from './answers.ts';
 
 test('a call that would change a work which the client takes for another is refused, with both names; reading is not', async () => {
@@ -21,11 +22,10 @@ test('a call that would change a work which the client takes for another is refu
   expect(await call('graph.listChapters', {})).toMatchObject({ data: expect.anything(), knownWork });
 });
 
-test('a client that names a chapter by its old place is refused until it has read the new list', async () => {
-  const { work } = openTestStudio(story({}, {}, {}));
-  const ids = () => work().chapters.map(({ unitId }) => unitId);
-  let knownWork: KnownWork | undefined;
-  const call = async (apiId: string, params: object = {}) => {
+/** Calls as one client, which keeps what it knows, and answers how the studio refuses. */
+function newClient() {
+  let knownWork: KnownWork | null = null;
+  return async (apiId: string, params: object = {}) => {
     try {
       ({ knownWork } = await callApi(openDocument.work, { apiId, params, knownWork }));
       return undefined;
@@ -33,6 +33,12 @@ test('a client that names a chapter by its old place is refused until it has rea
       return (error as StudioApiError).errorCode;
     }
   };
+}
+
+test('a client that names a chapter by its old place is refused until it has read the new list', async () => {
+  const { work } = openTestStudio(story({}, {}, {}));
+  const ids = () => work().chapters.map(({ unitId }) => unitId);
+  const call = newClient();
   await call('graph.listChapters');
   openDocument.work.edit((latest) => reorderChaptersInSnapshot(latest, 2, 1), { description: '' });
   await call('graph.getChapter', { chapterIndex: 0 });
@@ -48,4 +54,39 @@ test('a client that names a chapter by its old place is refused until it has rea
   expect(await call('graph.createChapter', { title: '丁' })).toBeUndefined();
   openDocument.work.edit((latest) => reorderChaptersInSnapshot(latest, 2, 0), { description: '' });
   expect(await call('graph.deleteChapter', { chapterIndex: 2 })).toBe('E_CHAPTERS_MOVED');
+});
+
+test('a client that has read nothing of the work, or that names no chapter while the author shows another, looks first', async () => {
+  const { work } = openTestStudio(story({}, {}));
+  const call = newClient();
+  const sceneCounts = () => work().chapters.map(({ scenes }) => scenes.length);
+  await call('variables.listAll');
+  for (let count = 0; count < 2; count++)
+    expect(await call('graph.createScene', { label: '雨' })).toBe('E_WORK_CHANGED');
+  await call('graph.listChapters');
+  expect(await call('graph.createScene', { label: '雨' })).toBeUndefined();
+  selectChapter(1);
+  expect(await call('graph.createScene', { label: '雾' })).toBe('E_CHAPTERS_MOVED');
+  expect(await call('graph.createScene', { label: '雾', chapterIndex: 0 })).toBeUndefined();
+  expect(await call('variables.createVariable', { key: 'rain', displayName: '雨', type: 'number' })).toBeUndefined();
+  expect(sceneCounts()).toEqual([2, 0]);
+  await call('graph.listChapters');
+  expect(await call('graph.createScene', { label: '雪' })).toBeUndefined();
+  expect(sceneCounts()).toEqual([2, 1]);
+});
+
+test('a client hears that the story on the disk is newer before it changes the open one', async () => {
+  openTestStudio(story({}));
+  const markOutsideChanges = vi.fn(async (): Promise<string | null> => null);
+  vi.stubGlobal('vantoroDesktop', { project: { markOutsideChanges } });
+  const call = newClient();
+  await call('graph.listChapters');
+  expect(await call('graph.createScene', { label: '雨' })).toBeUndefined();
+  markOutsideChanges.mockResolvedValue('pulled');
+  for (let count = 0; count < 2; count++)
+    expect(await call('graph.createScene', { label: '雾' })).toBe('E_STORY_CHANGED');
+  await call('graph.listChapters');
+  expect(await call('graph.createScene', { label: '雾' })).toBeUndefined();
+  markOutsideChanges.mockResolvedValue('pulled again');
+  expect(await call('graph.createScene', { label: '雪' })).toBe('E_STORY_CHANGED');
 });

@@ -1,7 +1,7 @@
 /** What this window answers to outside AI clients. */
 import { getCurrentAuthUser } from '#studio/auth/session/account.ts';
 import { agentBridgeDispatcher } from '#studio/core-api/agent-bridge/dispatcher.ts';
-import { assertMeant, describeOpenWork, knownAfter } from '#studio/core-api/knownWork.ts';
+import { assertMeant, assertSameChapter, describeOpenWork, knownAfter } from '#studio/core-api/knownWork.ts';
 import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
 import { apiToMcpTool, type McpToolDescriptor } from '#studio/core-api/toolDescriptors.ts';
 import type { AgentChatRequest, AgentTaskRequest, McpApiAnswer, McpApiCall } from '#studio/platform/desktopBridge.ts';
@@ -21,9 +21,15 @@ export async function callApi(work: OpenWork, { apiId, params, knownWork }: McpA
   const definition = registry.get(apiId);
   if (!definition) throw new StudioApiError('API_NOT_FOUND', `未找到注册的领域 API: ${apiId}`);
   const context = contextOf(work);
+  await assertMeant(knownWork, definition, params, context);
   const before = describeOpenWork(context);
-  assertMeant(knownWork, definition, params, context);
-  const data = await registry.answer(apiId, params, context, MAX_ANSWER_CHARS);
+  const getActiveChapterIndex = () => {
+    const index = context.getActiveChapterIndex();
+    if (definition.access === 'mutation')
+      assertSameChapter(knownWork?.shownChapterId, index, context.getSnapshot().chapters);
+    return index;
+  };
+  const data = await registry.answer(apiId, params, { ...context, getActiveChapterIndex }, MAX_ANSWER_CHARS);
   return { data, knownWork: knownAfter(knownWork, apiId, before, describeOpenWork(context)) };
 }
 

@@ -43,8 +43,8 @@ function convertStudioApiToAgentTool(
     async execute(args, call) {
       try {
         const context = contextFor(call);
+        await assertMeant(choice.knownWork, definition, args, context);
         const before = describeOpenWork(context);
-        assertMeant(choice.knownWork, definition, args, context);
         const { result, toModel } = await runStudioApi(definition, args, context);
         choice.knownWork = knownAfter(choice.knownWork, definition.id, before, describeOpenWork(context));
         return isImageResult(result)
@@ -63,7 +63,7 @@ interface ToolChoice {
   readonlyOnly?: boolean;
   approval?: ApprovalPolicy;
   /** The work as the model's prompt tells of it. */
-  knownWork?: KnownWork;
+  knownWork?: KnownWork | null;
 }
 
 /** An assistant that only advises reads the help. */

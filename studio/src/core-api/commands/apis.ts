@@ -12,6 +12,7 @@ import {
   SandboxCommandError,
   validateSandboxCommand,
 } from '../../../desktop/bridge/commandRules.ts';
+import { markNewerStory, STORY_CHANGED } from '../knownWork.ts';
 import { endingOf, lengthOf, withinRoom } from '../modelAnswers.ts';
 import { runBesideSources } from '../code-files/checkpoints.ts';
 import { warningsOf } from '../parameters.ts';
@@ -52,13 +53,6 @@ export const execApis: StudioApiDefinition[] = [
   }),
 ];
 
-const STORY_CHANGED =
-  '作品的故事文件已在磁盘上改变，但打开着的作品还是之前的版本，下一次保存会换掉磁盘上的版本。请作者在提示中选择「载入新版本」';
-
-/** Differs once a command has changed the story's files, as when it brings back an older version. */
-const markStory = async (projectRoot: string) =>
-  globalThis.vantoroDesktop?.project.markOutsideChanges(projectRoot).catch(() => null);
-
 async function runCommand(request: CommandRequest, context: StudioExecutionContext) {
   const { projectRoot, signal } = context;
   try {
@@ -66,11 +60,11 @@ async function runCommand(request: CommandRequest, context: StudioExecutionConte
     if (!projectRoot) throw new StudioApiError('PROJECT_ROOT_REQUIRED', '当前没有打开的工程，无法运行命令');
     const run = globalThis.vantoroDesktop?.project.runSandboxCommand;
     if (!run) throw new StudioApiError('UNSUPPORTED_OPERATION', '当前环境不支持在工程内运行命令');
-    const before = await markStory(projectRoot);
+    const before = await markNewerStory(projectRoot);
     const { cwd: _, ...result } = await runBesideSources(context, () =>
       stoppableCall(signal, (jobId) => run(projectRoot, { argv, cwdRelative, timeoutMs }, jobId)),
     ).finally(lookForChangedStory);
-    const after = await markStory(projectRoot);
+    const after = await markNewerStory(projectRoot);
     return { ...result, cwdRelative, ...warningsOf(after && after !== before ? [STORY_CHANGED] : []) };
   } catch (error) {
     if (error instanceof StudioApiError) throw error;
