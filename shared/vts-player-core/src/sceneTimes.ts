@@ -28,10 +28,13 @@ export interface TimedHandle {
   at: number;
 }
 
-/** The handles that a scene of this length reaches, in that order. */
+/** Tells the handle at a scene's end by the id that the studio gives it. */
+const isEndHandle = ({ handle }: TimedHandle): boolean => /^h-(?:default|end)-/.test(handle.id);
+
+/** The handles that a scene of this length reaches, in that order. The end comes last, or it would pass over a decision at that time. */
 export function listTimedHandles(scene: Scene & Pick<PloqScene, 'handles'>, length: number): TimedHandle[] {
   return scene.handles
     .map((handle) => ({ handle, at: handleTime(scene, handle, length) }))
     .filter(({ at }) => hasReached(length, at))
-    .toSorted((a, b) => a.at - b.at);
+    .toSorted((a, b) => a.at - b.at || Number(isEndHandle(a)) - Number(isEndHandle(b)));
 }
