@@ -1,5 +1,7 @@
 import { useMemo, useSyncExternalStore } from 'react';
 import { getCloudDraftManifest, subscribeCloudDraftManifests } from '#studio/state/downloads/cloudDrafts.ts';
+import { openDocument } from '#studio/state/document/openWork.ts';
+import { followNewCut } from '#studio/state/edits/newCuts.ts';
 import { isMediaFile } from '#studio/state/files/assetKinds.ts';
 import { forgetThumbnail } from '#studio/state/media/thumbnails.ts';
 import { markProjectFileRewritten } from '#studio/state/saving/projectFileUrl.ts';
@@ -9,6 +11,7 @@ import { classifyWebmTree } from './webmKinds.ts';
 
 /** Exports hold as many files as the project itself, and no view shows them. */
 const UNSHOWN_FOLDERS = ['build'];
+const STORY = /^(?:main\.json$|chapters\/)/;
 
 interface LocalTree {
   tree: FsFolder | null;
@@ -56,20 +59,28 @@ class ProjectTree {
       // The next change tries again.
     }
     if (read !== this.#reads) return;
-    if (tree && tree !== held) this.#noteRewrittenMedia(tree);
+    if (tree && tree !== held) this.#noteRewrittenMedia(tree, held === null);
     this.state.set((state) => (!state.loading && isSameFsTree(tree, state.tree) ? state : { tree, loading: false }));
   };
 
-  /** Without another address, the page would go on showing what another program has replaced. */
-  #noteRewrittenMedia(tree: FsFolder): void {
-    const rewritten = flattenFiles(tree).filter(({ name, relativePath, mtimeMs = 0 }) => {
-      const before = this.#writtenAt.get(relativePath) ?? mtimeMs;
+  /**
+   * Without another address, the page would go on showing what another program has replaced. At the opening, media that are newer
+   * than the story count as replaced.
+   */
+  #noteRewrittenMedia(tree: FsFolder, isOpening: boolean): void {
+    const files = flattenFiles(tree);
+    const storyTimes = files.flatMap(({ relativePath, mtimeMs = 0 }) => (STORY.test(relativePath) ? mtimeMs : []));
+    const savedAt = isOpening ? Math.max(...storyTimes) : Infinity;
+    const rewritten = files.filter(({ name, relativePath, mtimeMs = 0 }) => {
+      const before = this.#writtenAt.get(relativePath) ?? Math.min(mtimeMs, savedAt);
       this.#writtenAt.set(relativePath, mtimeMs);
       return mtimeMs !== before && isMediaFile(name);
     });
     for (const { relativePath } of rewritten) {
-      forgetThumbnail(this.#projectRoot, relativePath);
+      const { duration } = forgetThumbnail(this.#projectRoot, relativePath);
       markProjectFileRewritten(this.#projectRoot, relativePath);
+      const { work } = openDocument;
+      if (work.projectRoot === this.#projectRoot) void followNewCut(work, relativePath, duration);
     }
   }
 }

@@ -1,5 +1,6 @@
-import type { PloqChapter, PloqConnection, PloqSnapshot } from '#schema';
+import type { PloqChapter, PloqConnection, PloqScene, PloqSnapshot } from '#schema';
 import { resolveSceneVideoUrl } from '#schema';
+import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import type { DocumentEditMeta } from '../document/commitDocumentEdit.ts';
 import type { OpenWork } from '../document/openDocument.ts';
@@ -21,7 +22,9 @@ import {
   pasteClonedPayloadIntoSnapshot,
 } from './clipboard.ts';
 import { findStoryNode, type StoryNode } from './connections.ts';
+import { describeLostTimes } from './endExits.ts';
 import { tellOfLeftOutLayers, tellOfMissingFiles, tellOfMissingVariables } from './foreignCopies.ts';
+import { newLengthText } from './newCuts.ts';
 import {
   batchUpdateGroupNameInSnapshot,
   batchUpdateZoneMusicInSnapshot,
@@ -96,12 +99,13 @@ export class ChapterEditor {
     if (!fields) return;
     const { nextSnapshot, isVideoAssetChanged } = updateNodeDataInSnapshot(work, nodeId, fields);
     this.#write(nextSnapshot, { description: '修改节点属性', coalesceKey: `node:${nodeId}`, ...meta });
-    const scene = findScene(nextSnapshot, nodeId);
-    if (isVideoAssetChanged && scene) void this.#alignToVideo(nodeId, scene.videoAssetId);
+    const before = findScene(work, nodeId);
+    if (isVideoAssetChanged && before) void this.#alignToVideo(before, fields.videoAssetId!);
   };
 
-  /** A scene lasts as long as its video. */
-  async #alignToVideo(sceneId: string, videoAssetId: string): Promise<void> {
+  /** A scene lasts as long as its video. Tells which exits and loops that has cost. */
+  async #alignToVideo(before: PloqScene, videoAssetId: string): Promise<void> {
+    const { id: sceneId } = before;
     const address = resolveSceneVideoUrl(this.#work?.resources, videoAssetId);
     const seconds = address ? await this.#measureVideo(address) : null;
     const scene = this.#work && findScene(this.#work, sceneId);
@@ -111,6 +115,8 @@ export class ChapterEditor {
     // The length joins the undo step in which the video was chosen, however long the measuring took.
     const meta = { coalesceWindowMs: Infinity };
     this.updateNodeData(sceneId, { duration, totalDuration: duration, ...handles }, meta);
+    const losses = describeLostTimes(before, findScene(this.#work!, sceneId)!);
+    if (losses) notify('warning', newLengthText([before], duration), { description: losses, duration: 20_000 });
   }
 
   /** Answers the new node's id. */

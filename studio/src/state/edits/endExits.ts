@@ -1,6 +1,6 @@
 /** A scene's end exit stands for its clip having played to the end, and is where connections go that name no exit. */
 import type { PloqConnection, PloqHandle, PloqScene } from '#schema';
-import { translate } from '#studio/i18n/language.tsx';
+import { joined, translate } from '#studio/i18n/language.tsx';
 
 /** Seconds. */
 export const TIME_EPSILON = 0.01;
@@ -78,6 +78,23 @@ export function withoutLoop(
     Math.abs(exit.timestamp + exit.loopDuration - duration) <= TIME_EPSILON &&
     (findEndExit(id, handles, duration) ?? exit) === exit;
   return { ...exit, timestamp: isLoopToEnd ? duration : exit.timestamp, loopDuration: 0 };
+}
+
+/** Says which exits come earlier now that the scene lasts as long as another video, and which loops are shorter or gone. */
+export function describeLostTimes(before: PloqScene, after: PloqScene): string {
+  const endExit = findEndExit(before.id, before.handles, before.totalDuration);
+  const losses = before.handles.flatMap((exit) => {
+    const { timestamp: to, loopDuration: loop } = after.handles.find(({ id }) => id === exit.id) ?? exit;
+    const { label, timestamp: from, loopDuration } = exit;
+    const isEarlier = exit !== endExit && to < from;
+    return [
+      ...(isEarlier ? [translate('canvas.exit_moved', '「{label}」{from}s → {to}s', { label, from, to })] : []),
+      ...(loop < loopDuration
+        ? [translate('canvas.loop_cut', '「{label}」的循环 {from}s → {to}s', { label, from: loopDuration, to: loop })]
+        : []),
+    ];
+  });
+  return joined(losses, '；');
 }
 
 export function ensureEndExit(

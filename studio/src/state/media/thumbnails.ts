@@ -189,11 +189,16 @@ export function registerThumbnailClearHandler(handler: () => void): () => void {
   };
 }
 
-/** For a file in whose place another one lies now. A request goes on: while a film is written, they would pile up. */
-export function forgetThumbnail(projectRoot: string, asset: string): void {
+/**
+ * For a file in whose place another one lies now. Answers what was known of the former one. A request goes on: while a film is
+ * written, they would pile up.
+ */
+export function forgetThumbnail(projectRoot: string, asset: string): MediaFacts {
   const key = `${projectRoot}:${asset}`;
+  const former = mediaMetaMemoryCache.get(key) ?? {};
   mediaMetaMemoryCache.delete(key);
   forget(thumbnailMemoryCache, key);
+  return former;
 }
 
 function forget(table: Map<string, unknown>, start: string | null | undefined): void {

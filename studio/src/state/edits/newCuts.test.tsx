@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { page } from 'vitest/browser';
+import { createEmptyPloqResources } from '#schema';
+import { Notices } from '#studio/components/notice.tsx';
+import { OpenDocument } from '../document/openDocument.ts';
+import { EditHistoryManager } from '../history/EditHistoryManager.ts';
+import { TEST_VIDEO } from '../media/testVideo.ts';
+import { followNewCut } from './newCuts.ts';
+import { scene, story } from './testStory.ts';
+
+test('scenes follow a new cut by themselves, unless an exit would be lost or they may be shorter on purpose', async () => {
+  const history = new EditHistoryManager();
+  const opened = new OpenDocument(history);
+  const film = { videoAssetId: 'cut.webm' };
+  const scenes = [
+    scene('short', [1], { ...film, totalDuration: 1 }),
+    scene('event', [4, 6], { ...film, totalDuration: 6 }),
+    scene('other', [9], { totalDuration: 9 }),
+  ];
+  const resources = createEmptyPloqResources();
+  resources.videos.assets.push({ id: 'cut.webm', name: 'cut', ossKey: '', url: TEST_VIDEO, createdAt: 0 });
+  opened.open({ ...story({ scenes }), resources }, null);
+  const times = () =>
+    opened.current!.chapters[0]!.scenes.map(({ totalDuration, handles }) => [
+      totalDuration,
+      ...handles.map(({ timestamp }) => timestamp),
+    ]);
+  await render(<Notices />);
+  const [event, other] = times().slice(1);
+
+  await followNewCut(opened.work, 'cut.webm', 6);
+  expect(times()[0]).toEqual([1, 1]);
+  opened.work.edit((work) => ({ ...work, markdown: 'typed' }));
+  await followNewCut(opened.work, 'cut.webm', 1);
+  history.undo();
+  expect([opened.current!.markdown, times()]).toEqual(['', [[2, 2], event, other]]);
+
+  await page.getByRole('button', { name: '对齐视频 2s' }).click();
+  expect(times()).toEqual([[2, 2], [2, 2, 2], other]);
+});
