@@ -16,6 +16,8 @@ const LAST = '.vantoro-last-';
 const COARSEST_CLOCK_MS = 2000;
 /** People adapt settings and pages, and no films, of which digests would take long. */
 const LARGEST_ADAPTED_BYTES = 2 ** 20;
+/** Nobody adapts the data of the work: other ones come from an older archive that was unpacked over the website. */
+const WORK_DATA = /^(?:bundle|index|loading-screen|boot-splash)\.(?:json|ploq)$/;
 
 /** Size and time of the files in a folder, by their paths there; of a single file, by "". Where a digest is known, it counts. */
 export type Listing = Record<string, [size: number, mtimeMs: number, digest?: string]>;
@@ -205,7 +207,7 @@ async function bringAlong(from: string, to: string, listed: Listing, folder = ''
     const found = await lookAt(place);
     if (entry.isDirectory() && found?.isDirectory()) {
       await bringAlong(from, to, listed, `${path}/`);
-    } else if (entry.isFile() && found?.isFile() && (await isSame(source, place))) {
+    } else if (entry.isFile() && found?.isFile() && (WORK_DATA.test(path) || (await isSame(source, place)))) {
       await rm(source);
     } else {
       const digest = listed[path]?.[2];

@@ -67,11 +67,13 @@ test('an export replaces what the last one of this work has made, and nothing el
   const publish = async () => (await packageProjectWebZip(root, dist, 'x', output)).folder!;
   const site = await publish();
   await putFiles(site, { CNAME: 'film.example', 'nginx.conf': 'own port', '.git/refs/heads/main': '1' });
-  await putFiles(site, { 'index.html': '<html>, counted' });
+  // The archive of an earlier version was unpacked here, too.
+  await putFiles(site, { 'index.html': '<html>, counted', 'index.json': '{}' });
   await mkdir(join(site, '.git/objects'));
   await writeFile(join(dist, 'index.html'), '<html lang>');
   expect(await publish()).toBe(site);
   expect(await filesIn(site)).toMatchObject({
+    'index.json': await readFile(join(dist, 'index.json'), 'utf8'),
     'index.html': '<html lang>',
     'index (2).html': '<html>, counted',
     'nginx.conf': 'own port',
