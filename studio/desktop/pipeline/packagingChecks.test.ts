@@ -85,7 +85,7 @@ test('a packaging clears away what earlier ones have made, and nothing else', as
   await pack('First', { 'game.exe': '1' });
   await pack('Second', { 'game.exe': '2', 'data/film': '' });
   await rename(join(root, 'First'), join(root, 'First, sent to Ada'));
-  await putFiles(root, { 'Second/data/readme.txt': 'mine' });
+  await putFiles(root, { 'Second/data/readme.txt': 'mine', 'Second/.DS_Store': '' });
   const latest = await pack('Rain', { 'game.exe': '3' });
   expect(latest).toBe(join(root, 'Rain (2)'));
   expect(await cleanupOutputDirs(root, latest, 'rain')).toMatchObject({ removed: 1, failed: 0 });

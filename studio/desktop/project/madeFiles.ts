@@ -119,6 +119,8 @@ export async function dropMade(folder: string): Promise<void> {
 async function clear(folder: string): Promise<boolean> {
   const mark = await readMark(folder);
   if (mark) await dropListed(folder, mark.files);
+  // The Finder leaves one wherever it has looked.
+  await rm(join(folder, '.DS_Store'), { force: true });
   // Last, so that a studio which is ended in between goes on where it was.
   await rm(join(folder, MARK_FILE), { force: true });
   return rmdir(folder).then(
