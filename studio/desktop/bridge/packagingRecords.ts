@@ -40,8 +40,8 @@ export interface WebArchive {
   zipPath: string;
   fileName: string;
   sizeBytes: number;
-  /** Why it doesn't bear the usual name. */
-  nameNote?: string | undefined;
+  /** Why it doesn't bear the usual name, and what of the last export has another one now. */
+  notes: string[];
   /** The website itself, ready to run, when it went to a folder of the author's choice. */
   folder?: string;
 }

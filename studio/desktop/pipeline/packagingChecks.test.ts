@@ -80,7 +80,7 @@ test('a packaging clears away what earlier ones have made, and nothing else', as
   });
   const pack = async (name: string, files: Files) => {
     await putFiles(root, Object.fromEntries(Object.entries(files).map(([path, text]) => [`.tmp-new/${path}`, text])));
-    return publishOutputDir(join(root, '.tmp-new'), root, name, 'rain');
+    return (await publishOutputDir(join(root, '.tmp-new'), root, name, 'rain')).outputDir;
   };
   await pack('First', { 'game.exe': '1' });
   await pack('Second', { 'game.exe': '2', 'data/film': '' });
@@ -98,6 +98,13 @@ test('a packaging clears away what earlier ones have made, and nothing else', as
     'photos/mine.jpg': 'mine',
   });
   expect(await readdir(join(root, 'Second'))).toEqual(['data']);
+
+  // Each further one takes the same place, and of an older studio's those of this work make room.
+  expect(await pack('Rain', { 'game.exe': '4' })).toBe(latest);
+  const bundle = JSON.stringify({ main: { meta: { bundleId: 'rain' } } });
+  await putFiles(root, { 'Rain/resources/game-dist/bundle.json': bundle });
+  expect(await pack('Rain', { 'game.exe': '5' })).toBe(join(root, 'Rain'));
+  expect(await filesIn(root)).toMatchObject({ 'Rain/game.exe': '5', 'Rain (3)/game.exe': 'of an older studio' });
 });
 
 test('drawings and animated pictures make square icons', async () => {

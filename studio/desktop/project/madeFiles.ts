@@ -6,6 +6,7 @@ import { nameKey } from '#schema/ploq/storyPaths.ts';
 import { computeFileSha256 } from '../pipeline/mediaFiles.ts';
 import { type FolderEntry, readEntries } from './folderEntries.ts';
 import { copyNumber, findFreePath, nullWhenMissing, readJsonRecord } from './projectFs.ts';
+import { workIdIn } from './storyFiles.ts';
 import { forAll, renameWithRetries, withRetries, writeFileFlushed } from './strictWrite.ts';
 import { moveToFreeName } from './wholeFiles.ts';
 
@@ -101,11 +102,27 @@ export async function isMadeFor(workId: string, path: string): Promise<boolean> 
   }
 }
 
-/** For the log, where an export couldn't have its usual name. */
-export const nameNote = (usual: string, given: string): string | undefined =>
-  usual === given
-    ? undefined
-    : `「${usual}」正在使用，或不是本作品的导出所生成，已原样保留；这次的导出是「${given}」。`;
+/** Whether a studio that left no marks yet has exported this work there. */
+export async function isOlderExport(workId: string, folder: string): Promise<boolean> {
+  for (const place of ['', 'resources/game-dist', 'Vantoro Game.app/Contents/Resources/game-dist']) {
+    const bundle = await readJsonRecord(join(folder, place, 'bundle.json'));
+    if (bundle)
+      return Boolean(workId) && workIdIn(bundle.main as typeof bundle) === workId && !(await readMark(folder));
+  }
+  return false;
+}
+
+/** Whether an export of this work can have the place: nothing lies there, or an earlier one. */
+export const isFreeFor = async (workId: string, path: string): Promise<boolean> =>
+  !(await lookAt(path)) || (await isMadeFor(workId, path)) || isOlderExport(workId, path);
+
+/** For the log: where an export couldn't have its usual name, and what has lost its own to it. */
+export const placeNotes = (usual: string, given: string, renamed: string[]): string[] => [
+  ...(usual === given
+    ? []
+    : [`「${usual}」正在使用，或不是本作品的导出所生成，已原样保留；这次的导出是「${given}」。`]),
+  ...(renamed.length === 0 ? [] : [`上次导出中的这些内容与这次不同，已改名保留：${renamed.join('、')}`]),
+];
 
 /** Deletes what the studio has made in a folder, or nothing where that is in use. */
 export async function dropMade(folder: string): Promise<void> {
@@ -131,12 +148,16 @@ async function clear(folder: string): Promise<boolean> {
 
 interface Replacement {
   staged: string;
-  /** Free, or made for this work. */
+  /** Free for this work. */
   target: string;
 }
 
-/** Puts finished files and folders in the place of the last ones: all of them or none. */
-export async function replaceMade(replacements: Replacement[], rename = renameWithRetries): Promise<void> {
+/**
+ * Puts finished files and folders in the place of the last ones: all of them or none. Answers the new names of what had to
+ * make room and isn't only the studio's.
+ */
+export async function replaceMade(replacements: Replacement[], rename = renameWithRetries): Promise<string[]> {
+  const renamed: string[] = [];
   const undo: (() => Promise<void>)[] = [];
   const move = async (from: string, to: string) => {
     await rename(from, to);
@@ -144,9 +165,14 @@ export async function replaceMade(replacements: Replacement[], rename = renameWi
   };
   try {
     for (const { staged, target } of replacements) {
-      if (await lookAt(target)) {
+      const last = await lookAt(target);
+      if (last) {
         await showRemains(target);
-        await move(target, lastOf(target));
+        // Without a mark nothing tells what in a folder is people's, so all of it stays together.
+        const hasMark = !last.isDirectory() || (await readMark(target));
+        const aside = hasMark ? lastOf(target) : await findCopyPath(target);
+        await move(target, aside);
+        if (!hasMark) renamed.push(basename(aside));
       }
       await move(staged, target);
     }
@@ -157,16 +183,18 @@ export async function replaceMade(replacements: Replacement[], rename = renameWi
       errors.length > 0 ? '旧的导出仍在同一文件夹中，名称以 .vantoro-last- 开头。' : '原有输出已保留或恢复。';
     throw new AggregateError([failure, ...errors], `导出发布失败；请关闭正在运行的作品后重试。${outcome}`);
   }
-  for (const { target } of replacements) await settle(target);
+  for (const { target } of replacements) await settle(target, renamed);
+  return renamed;
 }
 
 const lastOf = (target: string): string => join(dirname(target), LAST + basename(target));
+const findCopyPath = (folder: string) => findFreePath(dirname(folder), basename(folder), true, copyNumber);
 
 /** What no export can bring along, such as a folder that belongs to the web server's user, gets a name that people see. */
 async function showRemains(target: string): Promise<void> {
   const last = lastOf(target);
   if (!(await lookAt(last))?.isDirectory()) return;
-  await moveToFreeName(last, () => findFreePath(dirname(target), basename(target), true, copyNumber));
+  await moveToFreeName(last, () => findCopyPath(target));
 }
 
 /** Finishes what a studio that was ended has left in a folder of exports. To be called before one looks for a free name there. */
@@ -177,8 +205,8 @@ export async function finishReplacing(folder: string): Promise<void> {
 }
 
 /** What is in use stays until the next export. */
-const settle = (target: string): Promise<void> =>
-  clearLast(target)
+const settle = (target: string, renamed: string[] = []): Promise<void> =>
+  clearLast(target, renamed)
     .catch(async (error: unknown) => {
       // Without its mark, all that is left there is people's.
       if (!(await readMark(lastOf(target)))) await showRemains(target);
@@ -187,35 +215,36 @@ const settle = (target: string): Promise<void> =>
     .catch((error: unknown) => console.warn('[export] 旧输出未能清理:', target, error));
 
 /** Clears the last export away, or puts it back where nothing has taken its place. */
-async function clearLast(target: string): Promise<void> {
+async function clearLast(target: string, renamed: string[]): Promise<void> {
   const last = lastOf(target);
   const state = await lookAt(last);
   if (!state) return;
   if (!(await lookAt(target))) return renameWithRetries(last, target);
   if (!state.isDirectory()) return rm(last);
   const listed = (await readMark(last))?.files ?? {};
-  if (!(await clear(last))) await bringAlong(last, target, listed);
+  if (!(await clear(last))) await bringAlong(last, target, listed, renamed);
 }
 
 /**
  * What people have put into a folder goes on lying in the next one. A file of the export that they have adapted stays in force
- * while exports bring the same one; else theirs gets a number.
+ * while exports bring the same one; else theirs gets a number, and its new name is added to `renamed`.
  */
-async function bringAlong(from: string, to: string, listed: Listing, folder = ''): Promise<void> {
+async function bringAlong(from: string, to: string, listed: Listing, renamed: string[], folder = ''): Promise<void> {
   const failures: unknown[] = [];
   const bring = async (entry: FolderEntry) => {
     const path = folder + entry.name;
     const [source, place] = [join(from, path), join(to, path)];
     const found = await lookAt(place);
     if (entry.isDirectory() && found?.isDirectory()) {
-      await bringAlong(from, to, listed, `${path}/`);
+      await bringAlong(from, to, listed, renamed, `${path}/`);
     } else if (entry.isFile() && found?.isFile() && (WORK_DATA.test(path) || (await isSame(source, place)))) {
       await rm(source);
     } else {
       const digest = listed[path]?.[2];
       if (digest && found?.isFile() && (await computeFileSha256(place)) === digest) await rm(place);
       const findFree = () => findFreePath(dirname(place), entry.name, entry.isDirectory(), copyNumber);
-      await withRetries(() => moveToFreeName(source, findFree));
+      const name = basename(await withRetries(() => moveToFreeName(source, findFree)));
+      if (name !== entry.name) renamed.push(folder + name);
     }
   };
   for (const entry of await readEntries(join(from, folder))) {

@@ -1,22 +1,35 @@
 // "build/desktop" holds one application's folder, the newest, and the installers.
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { readEntries } from '../../project/folderEntries.ts';
-import { dropMade, finishReplacing, isMadeFor, markMade, replaceMade } from '../../project/madeFiles.ts';
-import { copyNumber, findFreePath, pathExists } from '../../project/projectFs.ts';
+import {
+  dropMade,
+  finishReplacing,
+  isFreeFor,
+  isMadeFor,
+  markMade,
+  placeNotes,
+  replaceMade,
+} from '../../project/madeFiles.ts';
+import { copyNumber, pathExists } from '../../project/projectFs.ts';
 import { dropRemains } from '../../project/wholeFiles.ts';
 import { dirSize } from '../shippedFiles.ts';
 
-/** Answers where the application went: beside the last one, where that is being played or was made by somebody else. */
-export async function publishOutputDir(staging: string, folder: string, name: string, workId: string): Promise<string> {
-  const put = async (target: string) => {
-    await markMade(staging, workId, basename(target));
-    await replaceMade([{ staged: staging, target }]);
-    return target;
-  };
+/** Puts the application in the place of the last one, or beside what is being played or was made by somebody else. */
+export async function publishOutputDir(staging: string, folder: string, name: string, workId: string) {
   await finishReplacing(folder);
-  const putBeside = async () => put(await findFreePath(folder, name, true, copyNumber));
-  const usual = join(folder, name);
-  return (await isMadeFor(workId, usual)) ? put(usual).catch(putBeside) : putBeside();
+  for (let n = 1; ; n++) {
+    const given = n === 1 ? name : name + copyNumber(n);
+    const outputDir = join(folder, given);
+    if (!(await isFreeFor(workId, outputDir))) continue;
+    const isTaken = await pathExists(outputDir);
+    try {
+      await markMade(staging, workId, given);
+      const renamed = await replaceMade([{ staged: staging, target: outputDir }]);
+      return { outputDir, notes: placeNotes(name, given, renamed) };
+    } catch (error) {
+      if (!isTaken) throw error;
+    }
+  }
 }
 
 /** Of the earlier applications of this work only what somebody has put beside them stays. */

@@ -10,7 +10,6 @@ import type {
   DesktopPlatform,
   PackagingProgressEvent,
 } from '../../bridge/records.ts';
-import { nameNote } from '../../project/madeFiles.ts';
 import { ownPlace } from '../../project/ownPlaces.ts';
 import { copyNumber, findFreePath, pathExists, readJsonRecord } from '../../project/projectFs.ts';
 import { renameWithRetries } from '../../project/strictWrite.ts';
@@ -290,9 +289,8 @@ class DesktopPackage {
   }
 
   async #publish(): Promise<string> {
-    const outputDir = await publishOutputDir(this.staging, this.#outputRoot, this.#safeTitle, this.#workId);
-    const note = nameNote(this.#safeTitle, basename(outputDir));
-    if (note) this.#warnings.push(note);
+    const { outputDir, notes } = await publishOutputDir(this.staging, this.#outputRoot, this.#safeTitle, this.#workId);
+    this.#warnings.push(...notes);
 
     this.notify({ stage: 'verify', percent: 97, title: '正在清理历史产物...' });
     const { removed, failed, freedBytes } = await cleanupOutputDirs(this.#outputRoot, outputDir, this.#workId);

@@ -4,8 +4,16 @@ import { basename, join, resolve } from 'node:path';
 import { packFolder } from '../../archive.ts';
 import { createQueues } from '../../bridge/queue.ts';
 import type { WebArchive } from '../../bridge/records.ts';
-import { archiveMark, finishReplacing, isMadeFor, markMade, nameNote, replaceMade } from '../../project/madeFiles.ts';
-import { copyNumber, isPathInsideRoot, pathExists } from '../../project/projectFs.ts';
+import {
+  archiveMark,
+  finishReplacing,
+  isFreeFor,
+  isOlderExport,
+  markMade,
+  placeNotes,
+  replaceMade,
+} from '../../project/madeFiles.ts';
+import { copyNumber, isPathInsideRoot } from '../../project/projectFs.ts';
 import { readMain, workIdIn } from '../../project/storyFiles.ts';
 import { dropRemains, dropUnfinished, unfinishedIn } from '../../project/wholeFiles.ts';
 import { distFolder } from '../buildCache.ts';
@@ -27,16 +35,20 @@ async function openDelivery(projectRoot: string, distDir: string, title: string,
   await mkdir(output, { recursive: true });
   await finishReplacing(output);
   const workId = workIdIn(await readMain(projectRoot)) ?? '';
-  const isTaken = async (path: string) => (await pathExists(path)) && !(await isMadeFor(workId, path));
   const name = safeTitle(title.replaceAll('%', '_'), '未命名影游');
   const placesOf = (n: number) => {
     const given = n === 1 ? name : name + copyNumber(n);
     return { given, zipPath: join(output, `${given}-web.zip`), delivery: join(output, `${given}-Web独立播放版`) };
   };
+  // The archive beside a website that an older studio has made is of the same export.
+  const isFree = async ({ zipPath, delivery }: ReturnType<typeof placesOf>) =>
+    (await isFreeFor(workId, delivery)) &&
+    ((await isFreeFor(workId, zipPath)) || (await isOlderExport(workId, delivery)));
   let n = 1;
-  while (chosenFolder && ((await isTaken(placesOf(n).delivery)) || (await isTaken(placesOf(n).zipPath)))) n++;
+  while (chosenFolder && !(await isFree(placesOf(n)))) n++;
   const { given, zipPath, delivery } = placesOf(n);
-  return { workId, zipPath, delivery: chosenFolder && delivery, nameNote: nameNote(name, given) };
+  const notesOn = (renamed: string[]) => placeNotes(name, given, renamed);
+  return { workId, zipPath, delivery: chosenFolder && delivery, notesOn };
 }
 
 /** Pages ask it before the films are converted, which can take an hour. */
@@ -79,14 +91,13 @@ export async function packageProjectWebZip(
     for (const write of writes) if (write.status === 'rejected') throw write.reason;
     const { size } = await stat(stagedZip);
     // In the meantime another studio may have put something there, or the author may have started the delivered website.
-    const opened = await open();
-    const { zipPath, delivery } = opened;
+    const { zipPath, delivery, notesOn } = await open();
     if (delivery) {
       await markMade(staging, workId, basename(delivery));
       await assertWebExportIdle(delivery);
     }
     checkAbort(signal);
-    await replaceMade([
+    const renamed = await replaceMade([
       ...(delivery ? [{ staged: staging, target: delivery }] : []),
       { staged: stagedZip, target: zipPath },
     ]);
@@ -97,7 +108,7 @@ export async function packageProjectWebZip(
       zipPath: withSlashes(zipPath),
       fileName,
       sizeBytes: size,
-      nameNote: opened.nameNote,
+      notes: notesOn(renamed),
       ...(folder && { folder }),
     };
   };

@@ -65,13 +65,19 @@ test('an export replaces what the last one of this work has made, and nothing el
   await putFiles(root, main('rain'));
   const output = await folderWith();
   const publish = async () => (await packageProjectWebZip(root, dist, 'x', output)).folder!;
+  // An older studio's have no marks.
+  await putFiles(output, { 'x-web.zip': 'old', 'x-Web独立播放版/old.html': '' });
+  await putFiles(output, { 'x-Web独立播放版/bundle.json': json({ main: { meta: { bundleId: 'rain' } } }) });
   const site = await publish();
+  expect(await readdir(output)).toEqual(['x-Web独立播放版', 'x-Web独立播放版 (2)', 'x-web.zip']);
+  await rm(`${site} (2)`, { recursive: true });
   await putFiles(site, { CNAME: 'film.example', 'nginx.conf': 'own port', '.git/refs/heads/main': '1' });
   // The archive of an earlier version was unpacked here, too.
   await putFiles(site, { 'index.html': '<html>, counted', 'index.json': '{}' });
   await mkdir(join(site, '.git/objects'));
   await writeFile(join(dist, 'index.html'), '<html lang>');
-  expect(await publish()).toBe(site);
+  const { folder, notes } = await packageProjectWebZip(root, dist, 'x', output);
+  expect([folder, notes]).toEqual([site, [expect.stringContaining('改名保留：index (2).html')]]);
   expect(await filesIn(site)).toMatchObject({
     'index.json': await readFile(join(dist, 'index.json'), 'utf8'),
     'index.html': '<html lang>',
@@ -123,7 +129,9 @@ test('when the archive cannot be put in place, the folder goes back too', async 
 });
 
 test('what the last export could not hand on to this one is shown beside it, and holds up no other', async () => {
-  const root = await folderWith({ '.vantoro-last-site/logs/a': 'kept', 'site/a': 'own', 'new/a': 'new' });
+  const root = await folderWith({ '.vantoro-last-site/logs/a': 'kept', 'site/a': 'made', 'new/a': 'new' });
+  await markMade(join(root, 'site'), 'rain', 'site');
+  await putFiles(root, { 'site/a': 'own' });
   await replaceMade([{ staged: join(root, 'new'), target: join(root, 'site') }]);
   expect(await filesIn(root)).toEqual({ 'site (2)/logs/a': 'kept', 'site/a': 'new', 'site/a (2)': 'own' });
 });

@@ -56,7 +56,7 @@ export interface BuildDistResult {
   zipPath?: string;
   zipFileName?: string;
   zipSizeBytes?: number;
-  nameNote?: string | undefined;
+  notes?: string[];
   assetCount: number;
   failedAssets: BuildAssetsResult['failures'];
   /** Videos that the hardware encoder could not convert. */
@@ -130,7 +130,7 @@ export async function exportBuildDistToFolder(
       zipPath: archive.zipPath,
       zipFileName: archive.fileName,
       zipSizeBytes: archive.sizeBytes,
-      nameNote: archive.nameNote,
+      notes: archive.notes,
     }),
     assetCount: assets.entries.length,
     failedAssets: assets.failures,

@@ -65,7 +65,7 @@ export const unfinished = () => ({
 });
 
 export function websiteDone(result: BuildDistResult, target: BuildTarget): RunUpdate {
-  const { targetDir, zipPath, assetCount, hardwareFallbacks, nameNote } = result;
+  const { targetDir, zipPath, assetCount, hardwareFallbacks, notes = [] } = result;
   const slower = translate(
     'export_log.videos_graphics_card',
     '注意：有 {n} 个视频 GPU 硬件编码失败，已自动回退为 CPU 软件编码（速度更慢，非本次导出显示的硬件加速）',
@@ -82,7 +82,7 @@ export function websiteDone(result: BuildDistResult, target: BuildTarget): RunUp
         : translate('webExport.done_detail', '成功导出 {count} 个资源，已装配独立 Web 播放器', { count: assetCount }),
     logs: [
       success(translate('export_log.exported_2', '构建导出完成！产物目录: {targetDir}', { targetDir })),
-      ...(nameNote ? [warning(nameNote)] : []),
+      ...notes.map(warning),
       success(translate('export_log.archive_one_file', '[作品总包] 单文件发布包已就绪: {zipPath}', { zipPath })),
       success(
         translate(
