@@ -135,6 +135,7 @@ test('a load that fails deletes nothing, and a write that fails is tried again',
   appendStickerLayers(editor, [layerOf('late')]);
   await expect(layerDocument.flush()).rejects.toThrow('图层素材读取失败（HTTP 404）');
   answers['cdn/late'] = new Blob(['late']);
+  vi.spyOn(project, 'readBinaryFileIfExists').mockRejectedValueOnce(new Error('EIO: busy'));
   await close();
   expect((await open()).editor.state.edit.stickerLayers).toHaveLength(2);
 });

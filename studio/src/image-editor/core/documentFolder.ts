@@ -77,7 +77,8 @@ export class DocumentFolder {
       for (const layer of document.layers)
         layers.push({ ...layer, src: await this.#storeLayer(folder, layer, layers) });
       const baseAssetUrl = toProjectFileUrl(this.file.projectRoot, this.file.relativePath);
-      const pictureDigest = await (this.#digest ??= this.#pictureDigest());
+      // Without it only the question about another picture is left out.
+      const pictureDigest = await (this.#digest ??= this.#pictureDigest().catch(() => undefined));
       const manifest = JSON.stringify({ version: 1, baseAssetUrl, pictureDigest, ...document, layers });
       await getProjectBridge().writeTextFile(this.#absolute(`${folder}/manifest.json`), manifest);
     });
