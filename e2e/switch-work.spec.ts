@@ -1,4 +1,4 @@
-import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { strToU8, zipSync } from 'fflate';
 import { chooseFile } from './hand.ts';
@@ -54,13 +54,33 @@ test('what somebody else has made of the open work is told of, and shown when it
   await page.getByRole('button', { name: '载入新版本' }).click();
   await expect(page.getByText('同事的场景').first()).toBeVisible();
 
-  changeElsewhere('同事的场景', '第三稿');
+  // The author finishes what he was about, and takes the offer before that is saved.
+  changeElsewhere('同事的场景', '第二稿');
+  await page.evaluate(() => dispatchEvent(new Event('focus')));
+  await expect(page.getByRole('button', { name: '载入新版本' })).toBeVisible();
+  await title.click();
+  await page.keyboard.type('我的标题\n');
+  await page.getByRole('button', { name: '载入新版本' }).click();
+  await expect(page.getByText('第二稿').first()).toBeVisible();
+  const kept = join(folder, '.HV/originals');
+  const place = readdirSync(kept).find((name) => existsSync(join(kept, name, 'main.json')));
+  expect(readFileSync(join(kept, place!, 'main.json'), 'utf8')).toContain('我的标题');
+
+  changeElsewhere('第二稿', '第三稿');
   await page.keyboard.press('Control+o');
   await expect(page.getByText('第三稿').first()).toBeVisible();
   await title.click();
   await page.keyboard.type('雨夜\n');
   await expect.poll(() => readFileSync(join(folder, 'main.json'), 'utf8')).toContain('雨夜');
   expect(readFileSync(chapter, 'utf8')).toContain('第三稿');
+
+  // A save that takes the place of what is offered ends the offer.
+  changeElsewhere('第三稿', '第四稿');
+  await page.evaluate(() => dispatchEvent(new Event('focus')));
+  await expect(page.getByRole('button', { name: '载入新版本' })).toBeVisible();
+  await page.getByText('第三稿').first().click();
+  await page.keyboard.press('Delete');
+  await expect(page.getByRole('button', { name: '载入新版本' })).toBeHidden();
 });
 
 test('who leaves a work that cannot be saved is asked first, also when a launch names another', async ({

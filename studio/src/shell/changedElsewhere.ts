@@ -7,13 +7,14 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { followStoryLooks } from '#studio/registries/signals/storyFiles.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { tellOfKeptFile } from '#studio/state/files/originals.ts';
+import { onSaved } from '#studio/state/saving/saveStatus.ts';
 import { switchToFolder } from './openProject.ts';
 
 const NOTICE = 'changed-elsewhere';
 
 /**
- * Looks whenever the author comes back to the window, after a tool's command, and when files change: a save may have taken the place
- * of what was told of.
+ * Looks whenever the author comes back to the window, after a tool's command, and when files change. After a save too, which may
+ * have taken the place of what was told of.
  */
 export function useChangesElsewhere(desktopMode: boolean, projectRoot: string | null): void {
   useEffect(() => {
@@ -33,10 +34,12 @@ export function useChangesElsewhere(desktopMode: boolean, projectRoot: string | 
     window.addEventListener('focus', lookNow);
     const stopFollowing = followStoryLooks(lookNow);
     const stopWatching = getProjectBridge().onDirChanged(lookNow);
+    const stopFollowingSaves = onSaved(() => told && lookNow());
     return () => {
       window.removeEventListener('focus', lookNow);
       stopFollowing();
       stopWatching();
+      stopFollowingSaves();
       dismissNotice(NOTICE);
     };
   }, [desktopMode, projectRoot]);

@@ -27,7 +27,7 @@ import { saveUnwrittenTexts, unwrittenTexts } from '#studio/state/saving/TextFil
 import { openOrGiveUp, orWayOut } from '#studio/state/saving/wayOut.ts';
 import { getView, selectChapter } from '#studio/state/view/viewState.ts';
 import { AUTHOR_ANSWER_MS } from '../../desktop/bridge/mcp.ts';
-import { keepUnwrittenStory } from './unwrittenStory.ts';
+import { keepUnwrittenStory, makeWayForNewerStory } from './unwrittenStory.ts';
 
 const TITLE_DELAY_MS = 400;
 /** The main process gives up a page that it hasn't heard of for some seconds. */
@@ -164,11 +164,12 @@ export const switchToFolder = (projectRoot: string, title: string): Promise<void
 /** The open work stays as it is until the next one has been read, unless both lie in the same folder, named beforehand. */
 export async function switchTo(read: () => Promise<OpenedProject | null>, folder?: string): Promise<void> {
   if (!(await mayLeave())) return;
+  const isOpen = () => folder && normalizeRootKey(folder) === normalizeRootKey(openDocument.work.projectRoot ?? '');
+  if (isOpen()) await makeWayForNewerStory();
   const outcome = await saveOrGiveUp();
   if (outcome === 'stay') return;
-  const { projectRoot, current } = openDocument.work;
-  const isOpenOne = folder && projectRoot && normalizeRootKey(folder) === normalizeRootKey(projectRoot);
-  const shownChapter = isOpenOne ? current?.chapters[getView().selectedChapterIndex]?.unitId : undefined;
+  const isOpenOne = isOpen();
+  const shownChapter = isOpenOne ? openDocument.current?.chapters[getView().selectedChapterIndex]?.unitId : undefined;
   // Edits and notes of the old state would be saved over the new one, which counts as known here once it is read.
   if (isOpenOne) {
     replaceWork(null);

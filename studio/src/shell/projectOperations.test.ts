@@ -47,6 +47,7 @@ beforeEach(() => {
     apiRequest: () => undefined,
     project: {
       commitSnapshot,
+      markOutsideChanges: async () => null,
       pickExistingFolder: async () => {
         steps.push('asked');
         return chosen && { path: chosen, meta: { title: '雪' } };

@@ -1,6 +1,8 @@
 /** What becomes of edits that their folder can't take when the author leaves: they are kept here, and offered at the next opening. */
 import { useEffect } from 'react';
+import type { PloqSnapshot } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
+import { markNewerStory } from '#studio/core-api/knownWork.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { unwrittenPresets } from '#studio/layout/stage/session/presetWrites.ts';
 import { getProjectBridge, type UnwrittenStory } from '#studio/platform/desktopBridge.ts';
@@ -9,10 +11,10 @@ import { dialogRegistry } from '#studio/registries/registries.ts';
 import { prepareChapterTexts } from '#studio/state/bundle/chapterText.ts';
 import { packPloqEntries } from '#studio/state/bundle/pack.ts';
 import { openDocument, type OpenWork } from '#studio/state/document/openWork.ts';
-import { newOriginalsFolder } from '#studio/state/files/originals.ts';
+import { newOriginalsFolder, tellOfKeptFiles } from '#studio/state/files/originals.ts';
 import { ingestStory } from '#studio/state/saving/readProject.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
-import { onSaved } from '#studio/state/saving/saveStatus.ts';
+import { getSaveStatus, onSaved } from '#studio/state/saving/saveStatus.ts';
 import { unwrittenTexts, unwrittenTextsIn } from '#studio/state/saving/TextFileDraft.ts';
 import { askAboutCopy } from './copiedWork.ts';
 
@@ -42,6 +44,27 @@ export async function keepUnwrittenStory(): Promise<boolean> {
     if (openDocument.work === work) bridge.dropUnwritten(projectRoot).catch(tell);
   });
   return isAll;
+}
+
+/** Who loads the version on the disk gets that one, though edits of the open one still wait: a save would put them in its place. */
+export async function makeWayForNewerStory(): Promise<void> {
+  const { projectRoot, current } = openDocument.work;
+  if (!projectRoot || !current || ['idle', 'saved'].includes(getSaveStatus().status)) return;
+  if (!(await markNewerStory(projectRoot))) return;
+  const folder = await keepStory(projectRoot, current);
+  projectSaveController.giveUp(projectRoot);
+  const text = translate('save.edits_kept', '载入新版本前尚未保存的修改保留在作品文件夹的 {folder} 中。', { folder });
+  tellOfKeptFiles(text, projectRoot, folder);
+}
+
+/** Puts the files of a story into the project's originals, without those that `others` holds too. Gives their folder there. */
+async function keepStory(projectRoot: string, story: PloqSnapshot, others: UnwrittenStory['files'] = {}) {
+  const folder = newOriginalsFolder();
+  await prepareChapterTexts(story.chapters);
+  for (const [path, text] of packPloqEntries(story)) {
+    if (others[path] !== text) await getProjectBridge().writeTextFile(`${projectRoot}/${folder}/${path}`, text);
+  }
+  return folder;
 }
 
 const tell = (error: unknown) => void notify('error', errorText(error));
@@ -84,10 +107,7 @@ async function restore(work: OpenWork, projectRoot: string, { files, others }: U
   const bridge = getProjectBridge();
   const { snapshot } = await ingestStory(new Map(Object.entries(files)));
   if (!work.current) return;
-  const folder = `${projectRoot}/${newOriginalsFolder()}`;
-  for (const [path, text] of packPloqEntries(work.current)) {
-    if (files[path] !== text) await bridge.writeTextFile(`${folder}/${path}`, text);
-  }
+  await keepStory(projectRoot, work.current, files);
   work.edit(() => snapshot, { description: translate('save.unwritten.restore', '恢复修改') });
   await projectSaveController.flush(projectRoot);
   for (const [path, text] of Object.entries(others)) await bridge.writeTextFile(`${projectRoot}/${path}`, text);
