@@ -52,6 +52,10 @@ test('who waits for a script in vain can go back, or load the page anew and be w
     await press('开始');
     await press('探索进度');
     await press('关闭');
+    // Any key brings the controls back.
+    await page.keyboard.press('Shift');
+    await press('探索进度');
+    await press('返回');
     await search();
     await press('返回');
     await search();
