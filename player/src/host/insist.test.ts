@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { effectScope } from 'vue';
 import { usePatience } from '../shell/patience.ts';
-import { fetchWhole } from './insist.ts';
+import { fetchWhole, isCutOff } from './insist.ts';
 
 const SECOND = 1000;
 
@@ -35,4 +35,11 @@ test('a file whose line falls silent is given up and asked for by another addres
   expect(await (await file).body.text()).toBe('012345');
   expect(asked.map(({ address }) => address)).toEqual(['./bundle.json', './bundle.json?again=1']);
   expect(asked.map(({ signal }) => signal.aborted)).toEqual([true, false]);
+});
+
+test('dead connections that a break has left don’t hide that the server is back', async () => {
+  vi.stubGlobal('location', { href: 'http://works.test/' });
+  let dead = 5;
+  vi.stubGlobal('fetch', () => (dead-- > 0 ? new Promise(() => undefined) : Promise.resolve(new Response())));
+  expect(await isCutOff()).toBe(false);
 });

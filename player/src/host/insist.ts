@@ -6,6 +6,8 @@ const OUTAGE_CHECK_MS = 2000;
 const SILENCE_MS = 8000;
 /** So long without an answer, and the server counts as out of reach. */
 const ANSWER_MS = 5000;
+/** So many a browser opens to one server. */
+const MAX_CONNECTIONS = 6;
 
 /** How often each file was given up. */
 const lost = new Map<string, number>();
@@ -81,9 +83,15 @@ export function reloadPage(): void {
   location.reload();
 }
 
-/** Whether the server that this page came from is out of reach. Any answer of it will do. */
+const askServer = () =>
+  fetch(location.href, { method: 'HEAD', cache: 'no-store', signal: AbortSignal.timeout(ANSWER_MS) });
+
+/**
+ * Whether the server that this page came from is out of reach. Any answer of it will do. A break of the line leaves dead
+ * connections, which browsers use for the next requests; so these questions take all of them at once.
+ */
 export const isCutOff = (): Promise<boolean> =>
-  fetch(location.href, { method: 'HEAD', cache: 'no-store', signal: AbortSignal.timeout(ANSWER_MS) }).then(
+  Promise.any(Array.from({ length: MAX_CONNECTIONS }, askServer)).then(
     () => false,
     () => true,
   );
