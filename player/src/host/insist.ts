@@ -22,6 +22,8 @@ export function addressNow(address: string): string {
 }
 
 let arrivedAt = -Infinity;
+/** To be called when more of a file has come. */
+export const tellArrival = (): unknown => (arrivedAt = performance.now());
 /** For how long nothing more has come of any file that is waited for. */
 export const silenceMs = (): number => performance.now() - arrivedAt;
 
@@ -44,7 +46,7 @@ export async function insist<Answer>(ask: (attempt: Attempt) => Promise<Answer>,
     const end = new AbortController();
     let silence: ReturnType<typeof setTimeout> | undefined;
     const hear = () => {
-      if (silence !== undefined) arrivedAt = performance.now();
+      if (silence !== undefined) tellArrival();
       clearTimeout(silence);
       silence = setTimeout(() => end.abort(new Error(say('boot.silent'))), SILENCE_MS);
     };

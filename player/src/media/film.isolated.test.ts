@@ -29,4 +29,11 @@ test('on a silent line a film is given up in time, and does not sound unseen whe
   await vi.advanceTimersByTimeAsync(65_000);
   expect(onGivenUp).toHaveBeenCalled();
   expect(film.element.paused).toBe(true);
+
+  // Viewers of a slow film aren't told that nothing comes.
+  const { silenceMs } = await import('../host/insist.ts');
+  film.watchForStall(() => undefined);
+  await vi.advanceTimersByTimeAsync(20_000);
+  film.element.dispatchEvent(new Event('progress'));
+  expect(silenceMs()).toBe(0);
 });

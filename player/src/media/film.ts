@@ -1,4 +1,4 @@
-import { type Attempt, giveUp, insist } from '../host/insist.ts';
+import { type Attempt, giveUp, insist, tellArrival } from '../host/insist.ts';
 import { isInStudio } from '../shell/studioMode.ts';
 import { say } from '../shell/texts.ts';
 import { resumeMixer, setVolume } from './loudness.ts';
@@ -72,6 +72,7 @@ export class Film {
       silence = setTimeout(look, STALL_MS);
     };
     for (const name of ['waiting', 'progress']) element.addEventListener(name, wait);
+    element.addEventListener('progress', tellArrival);
     element.addEventListener('timeupdate', () => silence ?? wait());
   }
 
