@@ -1,25 +1,24 @@
 import { notify } from '#studio/components/notice.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
+import type { TranscodeBatchResult } from '#studio/platform/desktopBridge.ts';
 import { useOpenWork, useShownWork } from '#studio/state/document/openWork.ts';
 import { refactorAssetPathsInSnapshot } from '#studio/state/files/renamedPaths.ts';
 import { normalizeSlashes } from '../../assets/fsTree.ts';
 
-interface RelinkButtonProps {
-  projectRoot: string;
-  label: string;
-  /** Pairs of full paths: a file, and the new one that the work is to use instead. */
-  files: [from: string, to: string][];
-}
+type RelinkButtonProps = Pick<TranscodeBatchResult, 'results'> & { projectRoot: string; replacesEarlier?: boolean };
 
-/** Has the work use the new files; absent where it names none of the former. */
-export function RelinkButton({ projectRoot, label, files }: RelinkButtonProps) {
+/** Has the work use the new files wherever it names their originals, or else earlier conversions; absent where it names none. */
+export function RelinkButton({ projectRoot, results, replacesEarlier }: RelinkButtonProps) {
   const { t } = useLanguage();
   const work = useOpenWork();
   const shown = useShownWork();
   const root = `${normalizeSlashes(projectRoot)}/`;
   const inProject = (path: string) => normalizeSlashes(path).replace(root, '');
-  const changes = files.map(([from, to]) => ({ oldRelPath: inProject(from), newRelPath: inProject(to) }));
+  const changes = results.flatMap(({ sourcePath, earlierPaths, targetPath }) => {
+    const replaced = replacesEarlier ? earlierPaths : [sourcePath];
+    return replaced.map((path) => ({ oldRelPath: inProject(path), newRelPath: inProject(targetPath) }));
+  });
   if (!shown || refactorAssetPathsInSnapshot(shown, changes).changedCount === 0) return null;
   const relink = () => {
     work.edit((latest) => refactorAssetPathsInSnapshot(latest, changes).nextSnapshot, {
@@ -27,5 +26,11 @@ export function RelinkButton({ projectRoot, label, files }: RelinkButtonProps) {
     });
     notify('success', t('transcode.dialog.relinked', '作品已改用转码后的文件，原文件仍在原处'));
   };
-  return <StudioButton onClick={relink}>{label}</StudioButton>;
+  return (
+    <StudioButton onClick={relink}>
+      {replacesEarlier
+        ? t('transcode.dialog.relink_earlier', '替换作品中先前的转码')
+        : t('transcode.dialog.relink', '在作品中改用新文件')}
+    </StudioButton>
+  );
 }

@@ -74,18 +74,8 @@ export function TranscodeMediaDialog({
         </StudioButton>
         {choice.outputMode === 'sibling_copy' && response && (
           <>
-            <RelinkButton
-              projectRoot={projectRoot}
-              label={t('transcode.dialog.relink', '在作品中改用新文件')}
-              files={response.results.map(({ sourcePath, targetPath }) => [sourcePath, targetPath])}
-            />
-            <RelinkButton
-              projectRoot={projectRoot}
-              label={t('transcode.dialog.relink_earlier', '替换作品中先前的转码')}
-              files={response.results.flatMap(({ earlierPaths, targetPath }) =>
-                earlierPaths.map((path): [string, string] => [path, targetPath]),
-              )}
-            />
+            <RelinkButton projectRoot={projectRoot} results={response.results} />
+            <RelinkButton projectRoot={projectRoot} results={response.results} replacesEarlier />
           </>
         )}
         <StudioButton autoFocus onClick={onCancel}>
