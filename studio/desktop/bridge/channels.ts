@@ -87,7 +87,7 @@ const project = {
   touchRecent: call('project:touch-recent', type<(projectPath: string, title: string) => unknown>),
   removeRecent: call('project:remove-recent', type<(projectPath: string) => unknown>),
   /** Other folders in which the same work lies, as long as the author hasn't accepted that. */
-  findWorkCopies: call('project:find-work-copies', type<(projectRoot: string) => R.RecentProject[]>),
+  findWorkCopies: call('project:find-work-copies', type<(projectRoot: string) => string[]>),
   acceptWorkCopies: call('project:accept-work-copies', type<(projectRoot: string) => void>),
   getTrashed: call('project:get-trashed', type<() => R.TrashedProject[]>),
   trashProject: call('project:trash', type<(projectPath: string) => R.TrashedProject | null>),

@@ -1,5 +1,5 @@
 import { readdir, rename, rm, symlink, utimes } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { fakeRuntime } from '../runtime/fakeRuntime.ts';
 import { createProjectServices } from './services.ts';
@@ -36,8 +36,11 @@ test('a copied folder is told of until the author accepts it; one that was moved
   const main = (bundleId: string) => JSON.stringify({ meta: { bundleId } });
   await putFiles(disk, { 'one/main.json': main('a'), 'two/main.json': main('a'), 'three/main.json': main('b') });
   for (const name of ['one', 'two', 'three']) await recent.touchRecentProject(at(name), name);
-  const found = async (name: string) => (await copies.findUnaccepted(at(name))).map(({ title }) => title);
+  const found = async (name: string) => (await copies.findUnaccepted(at(name))).map((folder) => basename(folder));
   expect([await found('two'), await found('one'), await found('three')]).toEqual([['one'], ['two'], []]);
+  // As for a tenth work, the list of recent ones no longer has it.
+  await recent.removeRecentProject(at('one'));
+  expect(await found('two')).toEqual(['one']);
 
   await copies.accept(at('two'));
   expect([await found('two'), await found('one')]).toEqual([[], []]);

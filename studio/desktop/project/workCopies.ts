@@ -1,45 +1,62 @@
 // Works that lie in several folders under one id, as after copying a folder. Viewers' saves, packages and updates go by the id.
 import { join } from 'node:path';
-import type { RecentProject } from '../bridge/records.ts';
 import { readSettings, writeSettings } from '../userSettings.ts';
 import { askFolder } from './folderAnswers.ts';
 import { findFolder, type RecentProjects } from './recentProjects.ts';
 import { readMain, workIdIn } from './storyFiles.ts';
 
-/** Folders of which the author has said that other ones may hold the same work. */
-const ACCEPTED_FILE = 'work-copies.json';
+const FILE = 'work-copies.json';
+
+interface Memory {
+  /** Folders of which the author has said that other ones may hold the same work. */
+  folders: string[];
+  /** The id of each work that was opened, by its folder: the list of recent works is short. */
+  opened: Record<string, string>;
+}
 
 export class WorkCopies {
   readonly #file: string;
 
   constructor(
     userDataFolder: string,
-    private readonly recent: Pick<RecentProjects, 'getRecentProjectEntries'>,
+    private readonly recent: Pick<RecentProjects, 'listedFolders'>,
   ) {
-    this.#file = join(userDataFolder, ACCEPTED_FILE);
+    this.#file = join(userDataFolder, FILE);
   }
 
   /** Other known folders with this work, unless the author has accepted them all. A folder that was moved is none. */
-  async findUnaccepted(projectRoot: string): Promise<RecentProject[]> {
+  async findUnaccepted(projectRoot: string): Promise<string[]> {
     const copies = await this.#find(projectRoot);
-    const accepted = await this.#accepted();
-    return [projectRoot, ...copies.map(({ path }) => path)].every((folder) => accepted.includes(folder)) ? [] : copies;
+    const { folders } = await this.#read();
+    return [projectRoot, ...copies].every((folder) => folders.includes(folder)) ? [] : copies;
   }
 
   async accept(projectRoot: string): Promise<void> {
-    const copies = (await this.#find(projectRoot)).map(({ path }) => path);
-    await writeSettings(this.#file, { folders: [...new Set([...(await this.#accepted()), projectRoot, ...copies])] });
+    const copies = await this.#find(projectRoot);
+    const { folders, opened } = await this.#read();
+    await writeSettings(this.#file, { folders: [...new Set([...folders, projectRoot, ...copies])], opened });
   }
 
-  async #find(projectRoot: string): Promise<RecentProject[]> {
-    const { others } = await findFolder(await this.recent.getRecentProjectEntries(), projectRoot);
-    const idIn = (folder: string) => askFolder(folder, async () => workIdIn(await readMain(folder).catch(() => null)));
-    const [id, ...otherIds] = await Promise.all([projectRoot, ...others.map(({ path }) => path)].map(idIn));
-    return others.filter((_, index) => id && otherIds[index] === id);
+  async #find(projectRoot: string): Promise<string[]> {
+    const id = await idIn(projectRoot);
+    if (!id) return [];
+    const { folders, opened } = await this.#read();
+    if (opened[projectRoot] !== id)
+      await writeSettings(this.#file, { folders, opened: { ...opened, [projectRoot]: id } });
+    const sameId = Object.keys(opened).filter((folder) => opened[folder] === id);
+    const known = [...new Set([...(await this.recent.listedFolders()), ...sameId])];
+    const { others } = await findFolder(
+      known.map((path) => ({ path })),
+      projectRoot,
+    );
+    const ids = await Promise.all(others.map(({ path }) => idIn(path)));
+    return others.flatMap(({ path }, index) => (ids[index] === id ? [path] : []));
   }
 
-  async #accepted(): Promise<string[]> {
-    const folders = (await readSettings(this.#file))?.folders;
-    return Array.isArray(folders) ? folders : [];
+  async #read(): Promise<Memory> {
+    const { folders, opened } = (await readSettings(this.#file)) ?? {};
+    return { folders: Array.isArray(folders) ? folders : [], opened: { ...(opened as Memory['opened']) } };
   }
 }
+
+const idIn = (folder: string) => askFolder(folder, async () => workIdIn(await readMain(folder).catch(() => null)));

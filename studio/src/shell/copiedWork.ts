@@ -14,15 +14,15 @@ export async function askAboutCopy(work: OpenWork, projectRoot: string): Promise
   if (!copy || openDocument.work !== work) return;
   const tell = (error: unknown) => notify('error', errorText(error));
   dialogRegistry.open('builtin.dialog.confirm', {
-    title: translate('save.copy.title', '这是一部独立的作品吗？'),
+    title: translate('save.copy.title', '要把这里的作品变成新作品吗？'),
     message: translate(
       'save.copy.message',
-      '这个文件夹与另一个文件夹里是同一部作品：{folder}。如果你要把它做成另一部作品（例如续集），它需要自己的作品 ID、包名和签名证书，否则观众的存档会混在一起，安装包也会互相覆盖。',
-      { folder: copy.path },
+      '另一个文件夹里也有这部作品：{folder}。如果现在打开的这一份要做成另一部作品（例如续集），请选「独立的作品」：它会得到新的作品 ID、包名和签名证书，观众的存档和安装包就不会与原作混淆。',
+      { folder: copy },
     ),
     detail: translate(
       'save.copy.detail',
-      '如果它是备份、另一台电脑的副本，或要更新已发布的作品，请选「同一作品的副本」，以后不再询问。',
+      '已发布的原作要保留它的 ID：如果这里是原作，请选「以后再说」，打开副本时再回答。如果两处是同一部作品（备份、另一台电脑的副本，或用来更新已发布的作品），请选「同一作品的副本」，以后不再询问。',
     ),
     confirmLabel: translate('save.copy.own', '独立的作品'),
     alwaysAllowLabel: translate('save.copy.same', '同一作品的副本'),
