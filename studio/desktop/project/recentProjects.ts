@@ -5,7 +5,7 @@ import type { SystemServices } from '../runtime/index.ts';
 import { readSettings, writeSettings } from '../userSettings.ts';
 import { askFolder, assertFolderAnswers, folderExists, PATIENCE_MS, realFolder } from './folderAnswers.ts';
 import { readEntries } from './folderEntries.ts';
-import { isPathInsideRoot } from './projectFs.ts';
+import { isPathInsideRoot, nullWhenMissing } from './projectFs.ts';
 import { PROJECT_META_FILE, type ProjectMetaFiles, SYSTEM_DIR, TEMPLATE_DRAFT_DIR } from './projectMeta.ts';
 import { createQueue } from '../bridge/queue.ts';
 import { MAIN_FILE, readMain, workIdIn } from './storyFiles.ts';
@@ -207,7 +207,8 @@ export class RecentProjects {
       // While a program uses a file in there Windows refuses the new name, so nothing is deleted.
       const aside = unfinishedIn(dirname(folder));
       await renameWithRetries(folder, aside);
-      await dropUnfinished(aside);
+      // What can't be deleted comes back to where the author sees it.
+      await dropUnfinished(aside).finally(() => renameWithRetries(aside, folder).catch(nullWhenMissing));
       return true;
     }
     try {
