@@ -1,4 +1,4 @@
-/** A multiple of three bytes, so that the texts of the slices join; small enough to pass as arguments. */
+/** Bytes encoded at once: a multiple of three, so that slices can be joined, and few enough to pass as arguments. */
 const SLICE = 32766;
 
 export function uint8ToBase64(bytes: Uint8Array): string {

@@ -1,4 +1,7 @@
-/** Long calculations run in pieces, between which the page answers the author. Each is a generator that yields after every step. */
+/**
+ * Runs long calculations in short pieces, so that the page can handle input in between. A calculation is a generator
+ * that yields after every step.
+ */
 import { startTransition, useEffect, useState } from 'react';
 import { nextTask } from './nextTask.ts';
 
@@ -10,7 +13,7 @@ export function atOnce<T>(steps: Steps<T>): T {
   for (let step = steps.next(); ; step = steps.next()) if (step.done) return step.value;
 }
 
-/** Ends without a result once nobody wants it any more. */
+/** Runs a calculation in pieces. Once `isWanted` answers false, it stops and gives undefined. */
 export async function inPieces<T>(steps: Steps<T>, isWanted: () => boolean = () => true): Promise<T | undefined> {
   while (isWanted()) {
     const end = performance.now() + PIECE_MS;
@@ -23,14 +26,17 @@ export async function inPieces<T>(steps: Steps<T>, isWanted: () => boolean = () 
   return undefined;
 }
 
-/** Until the calculation is through, the result of the one before is shown. `calculate` changes with what it reads. */
+/**
+ * Gives the result of `calculate`, and until that is ready the previous result. Memoize `calculate` by the values that
+ * it reads: each new function starts a new calculation.
+ */
 export function useInPieces<T>(calculate: () => Steps<T>, initial: T): T {
   const [result, setResult] = useState({ value: initial });
   useEffect(() => {
     let isWanted = true;
     const run = async () => {
       const value = await inPieces(calculate(), () => isWanted);
-      // A calculation may also end with undefined, so `isWanted` tells whether it was dropped.
+      // Undefined may also be a calculation's result, so only `isWanted` tells whether it was dropped.
       const show = () => setResult((last) => (Object.is(last.value, value) ? last : { value: value as T }));
       if (isWanted) startTransition(show);
     };

@@ -1,4 +1,4 @@
-/** "#" and "?" are ordinary characters in a file name, but would end an address's path. */
+/** Encodes a file path for a URL. File names may contain "#" and "?", which would end the URL's path. */
 export function encodeLocalUrlPath(path: string): string {
   return encodeURI(path).replaceAll('#', '%23').replaceAll('?', '%3F');
 }

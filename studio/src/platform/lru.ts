@@ -1,4 +1,7 @@
-/** Maps keep their order: the first entry is the one that nobody has asked for the longest. */
+/**
+ * Adds an entry to an LRU cache and drops the least recently used ones. The cache is a plain map: reading or writing an
+ * entry moves it to the end, so the first entry is the least recently used.
+ */
 export function setLruEntry<T>(map: Map<string, T>, key: string, value: T, max: number): void {
   map.delete(key);
   trimLru(map, max - 1);

@@ -1,6 +1,6 @@
 /**
- * Long work stops here for a moment, so that the page can answer the author. Timers would do, but come only once a second
- * while the window is out of sight.
+ * Waits for the browser's next task, so that the page can handle input during long work. Uses a message instead of a
+ * timer, since browsers fire timers only once a second in a hidden window.
  */
 export const nextTask = (): Promise<void> =>
   new Promise((resolve) => {

@@ -7,7 +7,7 @@ export interface SignalStore<T> {
   subscribe: (listener: () => void) => () => void;
 }
 
-/** One value that modules and views share without a common owner. */
+/** Creates a store for one value that modules and views share without a common owner. */
 export function createSignalStore<T>(
   initial: T,
   { equals = Object.is }: { equals?: (a: T, b: T) => boolean } = {},
@@ -21,7 +21,7 @@ export function createSignalStore<T>(
       const nextValue = typeof next === 'function' ? (next as (current: T) => T)(value) : next;
       if (equals(value, nextValue)) return;
       value = nextValue;
-      // The list is copied first, so that a listener which is added by another one isn't called before the next change.
+      // Copied first, so that a listener added during this loop is called only from the next change on.
       [...listeners].forEach((listener) => listener());
     },
     subscribe(listener) {

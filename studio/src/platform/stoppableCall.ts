@@ -1,6 +1,6 @@
 import { getProjectBridge } from './desktopBridge.ts';
 
-/** Asks the main process for work that it ends early once the signal fires. `ask` hands on the work's id. */
+/** Runs a job in the main process that `signal` can stop. `ask` must pass the job id on to the bridge call. */
 export async function stoppableCall<Result>(
   signal: AbortSignal | undefined,
   ask: (jobId: string) => Promise<Result>,

@@ -1,4 +1,4 @@
-/** Small choices kept in the page's storage. Where that is closed or full, a choice holds only while its view is shown. */
+/** Small choices of the author in `localStorage`. If it is blocked or full, a choice lasts only as long as its view. */
 
 export function readStoredText(key: string): string | null {
   try {
@@ -16,7 +16,7 @@ export function storeText(key: string, text: string): void {
   }
 }
 
-/** Calls `follow` when another window has changed the text, and gives the function that ends it. */
+/** Calls `follow` when another window has changed the text. Returns a function that stops this. */
 export function followStoredText(key: string, follow: () => void): () => void {
   const listener = (event: StorageEvent) => event.key === key && follow();
   window.addEventListener('storage', listener);

@@ -1,13 +1,13 @@
 import { useEffect, useState } from 'react';
 import type { UpdateStatus } from './desktopBridge.ts';
 
-/** Looks for a newer studio once, and follows how its download goes. */
+/** Checks once for a newer version of the studio, and gives the status of the check and of the download. */
 export function useUpdateStatus(): UpdateStatus | null {
   const [status, setStatus] = useState<UpdateStatus | null>(null);
   useEffect(() => {
     const desktop = globalThis.vantoroDesktop;
     const unsubscribe = desktop?.onUpdateStatus(setStatus);
-    // The status carries the result.
+    // The result also arrives as a status, a failure too.
     desktop?.checkForUpdate().catch(() => undefined);
     return unsubscribe;
   }, []);
