@@ -1,9 +1,9 @@
-/** The lines of the studio's console. Crash reports take the latest ones along. */
+/** The lines of the studio's console. Crash reports include the latest ones. */
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
 
 export interface ConsoleLine {
   id: string;
-  /** When it was written, in milliseconds. */
+  /** When the line was written, in milliseconds. */
   ts: number;
   level: 'info' | 'warn' | 'error';
   msg: string;
@@ -35,7 +35,7 @@ export function getRecentLogs(count: number): readonly ConsoleLine[] {
   return count > 0 ? store.get().logs.slice(-count) : [];
 }
 
-/** What isn't a number changes nothing. */
+/** Sets how many lines are kept. NaN is ignored. */
 export function setMaxLogs(next: number): void {
   const maxLogs = Math.min(MAX_MAX_LOGS, Math.max(MIN_MAX_LOGS, Math.round(next)));
   store.set((log) =>

@@ -1,23 +1,23 @@
-/** Tells the main process of the page's errors, and what the page was doing in case it dies without a word. */
+/** Reports the page's errors to the main process. Also sends what the page shows, in case the page itself crashes. */
 import type { Fields, PageCrashReport } from '#studio/platform/desktopBridge.ts';
 import { getRecentLogs } from './consoleLog.ts';
 
 const CONTEXT_PUSH_INTERVAL_MS = 3000;
 const BREADCRUMB_COUNT = 40;
-/** One report of the same failure in this time says enough. */
+/** The same failure is reported only once in this time. */
 const DEDUPE_WINDOW_MS = 60_000;
 const MAX_REMEMBERED = 100;
 
 let context: Fields = {};
 let hasContextChanged = false;
 
-/** Says what the page shows now. Never the author's own texts: reports leave the machine. */
+/** Notes what the page shows now, for crash reports. Never pass the author's own texts: reports leave the machine. */
 export function updateCrashContext(changes: Fields): void {
   context = { ...context, ...changes };
   hasContextChanged = true;
 }
 
-/** Does nothing in a plain browser. Gives a function that takes the listeners away again. */
+/** Starts reporting uncaught errors. Does nothing in a plain browser. Returns a function that stops the reports. */
 export function installCrashReporting(): () => void {
   const bridge = globalThis.vantoroDesktop;
   if (!bridge) return () => undefined;
@@ -34,7 +34,7 @@ export function installCrashReporting(): () => void {
   window.addEventListener(
     'error',
     ({ error, filename, lineno, colno }) => {
-      // A file that fails to load is an event without an error.
+      // Some browser warnings, such as the one about a ResizeObserver loop, come as events without an error.
       if (error) reportRendererError(toError(error), { source: filename, line: lineno, column: colno });
     },
     { signal },
@@ -44,7 +44,7 @@ export function installCrashReporting(): () => void {
     ({ reason }) => report({ kind: 'renderer-unhandled-rejection', ...describe(toError(reason)) }),
     { signal },
   );
-  // The event stays on its canvas: only the way down passes the window.
+  // This event doesn't bubble, so the window gets it only in the capture phase.
   window.addEventListener('webglcontextlost', reportLostContext, { signal, capture: true });
   window.addEventListener(
     'pagehide',
@@ -75,7 +75,7 @@ function report(input: PageCrashReport): void {
   const reportCrash = globalThis.vantoroDesktop?.reportCrash;
   if (!reportCrash || !shouldReport(`${input.kind}|${input.message ?? ''}`)) return;
   const detail = { ...input.detail, context, breadcrumbs: getRecentLogs(BREADCRUMB_COUNT) };
-  // A failure to report must not become the next report.
+  // If reporting fails, the error is dropped: as an unhandled rejection it would be reported in turn.
   reportCrash({ ...input, occurredAt: input.occurredAt ?? Date.now(), detail }).catch(() => undefined);
 }
 
