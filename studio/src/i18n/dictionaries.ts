@@ -7,10 +7,10 @@ export interface Dictionary {
   readonly [segment: string]: string | Dictionary;
 }
 
-/** The English of reports that are written in Chinese alone, by their Chinese. Empty until English is loaded. */
+/** English for messages that the code holds only in Chinese, by the Chinese text. Empty until English is loaded. */
 export const REPORTS: Record<string, string> = {};
 
-/** The dictionaries that are at hand. English is fetched when it becomes the language: the start page shouldn't wait for both. */
+/** The loaded dictionaries. English loads only when it is the language, so the start page needn't wait for both. */
 export const DICT: Partial<Record<Lang, Dictionary>> = { zh };
 
 export async function loadDictionary(lang: Lang): Promise<Dictionary> {

@@ -3,7 +3,7 @@ import { DICT, type Dictionary, type Lang, loadDictionary } from './dictionaries
 
 export type TextValues = Readonly<Record<string, string | number | undefined>>;
 
-/** Looks a text up by its dotted key; the Chinese text beside it shows when the dictionaries lack the key. */
+/** Looks a text up by its dotted key. `fallback`, the Chinese text, is used when the dictionary lacks the key. */
 export type TranslateFn = (key: string, fallback?: string, values?: TextValues) => string;
 
 interface LanguageState {
@@ -21,11 +21,11 @@ export const currentLang = (): Lang => langSnapshot;
 export const translate: TranslateFn = (key, fallback = '', values) =>
   interpolate(lookup(DICT[langSnapshot], key) ?? fallback, values);
 
-/** Names or clauses in a row, set apart as the page's language does it. */
+/** Joins names or clauses with the punctuation of the page's language. */
 export const joined = (parts: Iterable<string>, mark: '、' | '；' = '、'): string =>
   Array.from(parts).join(langSnapshot === 'zh' ? mark : { '、': ', ', '；': '; ' }[mark]);
 
-/** The first few names, and how many there are. */
+/** Joins the first few names. If there are more, the text also says how many there are in all. */
 export function firstNames(names: readonly string[], most = 3): string {
   const shown = joined([...new Set(names)].slice(0, most));
   return names.length > most
@@ -76,12 +76,12 @@ export function useLanguage(): LanguageState {
   return useContext(I18nContext) ?? DEFAULT_LANGUAGE_FALLBACK;
 }
 
-/** Holds the page's language. The choice is stored under `storageKey`, and read anew when that changes. */
+/** Holds the page's language. The choice is stored under `storageKey`, and read again when that key changes. */
 export function I18nProvider({ storageKey, children }: { storageKey: string; children: ReactNode }) {
   const [choice, setChoice] = useState(() => ({ storageKey, lang: readInitialLang(storageKey) }));
   const chosen = choice.storageKey === storageKey ? choice.lang : (storedLang(storageKey) ?? choice.lang);
   if (choice.storageKey !== storageKey) setChoice({ storageKey, lang: chosen });
-  // An account that has never chosen takes over the English in which its author signed in.
+  // If the page was English at the sign-in, an account without a stored language becomes English too.
   useEffect(() => {
     if (chosen === 'en' && !storedLang(storageKey)) storeLang(storageKey, chosen);
   }, [chosen, storageKey]);
@@ -104,7 +104,7 @@ export function I18nProvider({ storageKey, children }: { storageKey: string; chi
         setChoice({ storageKey, lang: next });
         storeLang(storageKey, next);
       },
-      // Another function for each language, so that texts which are kept by `t` are looked up anew.
+      // A new function for each language, so that texts memoized with `t` as a dependency are looked up again.
       t: (...text) => translate(...text),
     }),
     [lang, storageKey],

@@ -1,6 +1,6 @@
 /**
- * The main process, the workers and the compilers tell what they do and why they fail in Chinese alone. So does the account,
- * which is there before the page has its language.
+ * Translates messages that are written only in Chinese: from the main process, the workers and the compilers, and from
+ * the account, which is set up before the page knows its language.
  */
 import { REPORTS } from './dictionaries.ts';
 import { currentLang, interpolate } from './language.tsx';
@@ -13,7 +13,7 @@ interface KnownReport {
 
 let patterns: KnownReport[] | undefined;
 
-/** The longest first: "[缓存复用] {file}" would else take in what says more after that sign. */
+/** Longest first. Otherwise the short "[缓存复用] {file}" would also match longer messages that begin the same way. */
 const readPatterns = (): KnownReport[] =>
   Object.entries(REPORTS)
     .filter(([text]) => /\{\w+\}/.test(text))
@@ -23,7 +23,10 @@ const readPatterns = (): KnownReport[] =>
       return { english, pattern: new RegExp(`^${literal.replace(/\{(\w+)\}/g, '(?<$1>.*)')}$`, 's') };
     });
 
-/** A report in the language of the page; one without an English form stays as it is. What it quotes may be one, too. */
+/**
+ * Translates a message into the page's language. Without a known translation it stays as it is. The values inside a
+ * message may be messages themselves, so they are translated too.
+ */
 export function translateReport(text: string): string {
   if (currentLang() === 'zh' || !/\p{Script=Han}/u.test(text)) return text;
   if (Object.hasOwn(REPORTS, text)) return REPORTS[text]!;
