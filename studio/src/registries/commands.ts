@@ -10,7 +10,7 @@ export interface CommandDescriptor {
 }
 
 export class CommandRegistry extends Registry<CommandDescriptor> {
-  /** Gives what the command gives, so that one extension can serve another through a command. */
+  /** Runs a command and returns its result, so that extensions can call each other through commands. */
   async execute(id: string, context: CommandContext, ...args: unknown[]): Promise<unknown> {
     const command = this.get(id);
     if (!command) throw new Error(`命令未注册：${id}`);

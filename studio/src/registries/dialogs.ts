@@ -8,7 +8,7 @@ export interface DialogDescriptor {
 
 let dialogPush: DialogPush | null = null;
 
-/** The root view lends the dialog stack to code outside components. */
+/** Called by the root view with the function that opens dialogs, so that code outside components can open them too. */
 export function setDialogPush(push: DialogPush | null): void {
   dialogPush = push;
 }

@@ -1,12 +1,15 @@
-// Commands hold no behaviour of their own: the view that owns it lends its callbacks, and commands reach the latest ones.
+// The callbacks that built-in commands run. The view that owns a behaviour registers its callbacks here.
 import type { TreeNode } from '#studio/platform/desktopBridge.ts';
 
-/** Holds the callbacks that views have lent. A command whose callback is missing does nothing. */
+/** Holds the callbacks registered last. A command whose callback is missing does nothing. */
 function createHandlerHolder<Handlers>() {
   let installed: Partial<Handlers> = {};
   return {
     get: () => installed,
-    /** Answers what takes them back, so that no command reaches a view that is gone, nor keeps its work in memory. */
+    /**
+     * Returns a function that removes the callbacks again. An unmounting view must call it, or its work stays in
+     * memory.
+     */
     set: (handlers: Partial<Handlers>) => {
       installed = handlers;
       return () => {
@@ -65,7 +68,7 @@ export interface TopBarCommandHandlers {
   resetOnboarding: Run;
 }
 
-/** The row of the asset tree under the pointer, or none for the tree's empty space. */
+/** The row of the asset tree under the pointer. `node` is null over the tree's empty space. */
 export interface ResourcePoolCommandContext {
   node: TreeNode | null;
   depth: number;

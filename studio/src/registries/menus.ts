@@ -12,12 +12,12 @@ export interface MenuItemDescriptor {
   /** A destructive action. */
   danger?: boolean;
   separator?: boolean;
-  /** Smaller first; fractions put an item between two others. */
+  /** Smaller numbers come first; fractions put an item between two others. */
   order: number;
   commandId?: string;
-  /** Hidden when it fails. */
+  /** The item is hidden unless all these conditions hold. */
   when?: WhenClause[];
-  /** Greyed out when it fails. */
+  /** The item is greyed out unless all these conditions hold. */
   enabledWhen?: WhenClause[];
 }
 

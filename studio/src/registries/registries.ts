@@ -3,7 +3,7 @@ import { DialogRegistry } from './dialogs.ts';
 import { MenuRegistry } from './menus.ts';
 import { NodeComponentRegistry, PanelRegistry, StatusBarRegistry } from './views.ts';
 
-// Everything the workbench shows or runs is a contribution in one of these, the studio's own as well as the extensions'.
+// The studio and its extensions register here what the workbench shows and runs.
 export const nodeComponentRegistry = new NodeComponentRegistry();
 export const commandRegistry = new CommandRegistry();
 export const dialogRegistry = new DialogRegistry();

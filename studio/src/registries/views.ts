@@ -9,7 +9,7 @@ export type StatusBarContext = EvalContext;
 
 export interface PanelDescriptor {
   id: string;
-  /** Left when absent. */
+  /** The left side when absent. */
   side?: 'left' | 'right';
   icon: ReactNode;
   getLabel: (t: TranslateFn, context: PanelContext) => string;
@@ -22,7 +22,7 @@ export class PanelRegistry extends Registry<PanelDescriptor> {}
 
 export interface StatusBarItemDescriptor {
   id: string;
-  /** Smaller stands further left. */
+  /** Items with smaller numbers are further left. */
   order: number;
   when?: WhenClause[];
   render: (context: StatusBarContext) => ReactNode;
@@ -33,7 +33,7 @@ export class StatusBarRegistry extends Registry<StatusBarItemDescriptor> {}
 /** An inspector card that an extension adds to story nodes. */
 export interface NodeComponentDescriptor {
   id: string;
-  /** All when absent. */
+  /** All nodes when absent. */
   targetNodeKind?: 'scene' | 'interaction' | 'all';
   schema: ComponentSchema;
   when?: WhenClause[];

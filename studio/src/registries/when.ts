@@ -1,4 +1,6 @@
-/** One condition on a view's context. The first of `equals`, `notEquals` and `truthy` that it has is the one tested. */
+/**
+ * A condition on a value of the context. Of `equals`, `notEquals` and `truthy`, only the first one that is set counts.
+ */
 export interface WhenClause {
   key: string;
   equals?: unknown;
@@ -8,7 +10,7 @@ export interface WhenClause {
 
 export type EvalContext = Readonly<Record<string, unknown>>;
 
-/** True when every clause holds; an absent list always does. */
+/** Whether all clauses hold. True without any clauses. */
 export function evaluateWhen(when: readonly WhenClause[] | undefined, context: EvalContext): boolean {
   return (when ?? []).every((clause) => {
     const value = context[clause.key];

@@ -1,10 +1,11 @@
-// Controls and operations of the studio that panels described as plain data may name by id.
+// Controls and operations of the studio, by id. Panels that are described as plain data, as an extension's are, use
+// them.
 import type { ComponentType } from 'react';
 import type { IntentMatch, OptionIntents } from '#core';
 import type { StandardPloqOption } from '#schema';
 import type { InspectorContext } from '#studio/components/inspector/schema.ts';
 
-/** What this studio lets panels use. */
+/** The capabilities that this studio grants to panels. */
 export const STUDIO_HOST_CAPABILITIES = [
   'intent.text',
   'intent.remote',
@@ -50,10 +51,10 @@ export interface HostActionArgs {
   leadMargin?: unknown;
   capabilities?: readonly string[];
   props?: Record<string, unknown>;
-  /** The sentence to try. */
+  /** The sentence to match with the options. */
   text?: string;
   signal?: AbortSignal;
-  /** Hears of the local match before the network has answered. */
+  /** Called with the local match, before the network has answered. */
   onLocal?: (match: IntentMatch) => void;
 }
 
@@ -78,7 +79,7 @@ export const getHostInspectorAction = (id: string) => actions.get(id);
 export const isHostActionAvailable = (id: string, capabilities: readonly string[]): boolean =>
   isGranted(actions.get(id), capabilities);
 
-/** Runs an operation by its id. Without a list of capabilities everything is granted. */
+/** Runs an operation by its id. If `capabilities` is absent, every operation is allowed. */
 export async function runHostInspectorAction(id: string, args: HostActionArgs): Promise<unknown> {
   const action = actions.get(id);
   if (!action) throw new Error(`HOST_ACTION_UNKNOWN: 未注册的宿主动作 ${id}`);

@@ -4,7 +4,7 @@ type ExtensionState = Record<string, unknown>;
 
 const projectBridge = () => globalThis.vantoroDesktop?.project;
 
-/** Patches of one project wait for each other: each rewrites the record of all extensions. */
+/** The last patch of each project. Patches run one after another, since each rewrites the record of all extensions. */
 const lastPatch = new Map<string, Promise<void>>();
 
 async function readAllExtensionsState(projectRoot: string): Promise<Record<string, ExtensionState>> {
@@ -17,7 +17,7 @@ export async function readExtensionState(projectRoot: string, namespace: string)
   return Object.hasOwn(states, namespace) ? states[namespace] : undefined;
 }
 
-/** Lays the patch's keys over the extension's values; the others stay. */
+/** Writes the patch's keys into the extension's values; other keys stay as they are. */
 export async function patchExtensionState(
   projectRoot: string,
   namespace: string,

@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react';
 import type { VariableValue } from '#schema';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 
-/** What the work's variables and props hold while it is played in the simulator. */
+/** The values of the work's variables and props while the simulator plays it. */
 export interface RuntimeState {
   variables: Readonly<Record<string, VariableValue>>;
   /** A play-through is running. */
@@ -19,7 +19,7 @@ export const setRuntimeState = (state: RuntimeState): void => store.set(state);
 export const clearRuntimeState = (): void => store.set(EMPTY_STATE);
 export const useRuntimeState = (): RuntimeState => useSyncExternalStore(subscribeEachFrame, store.get);
 
-/** Variables may change many times between two frames. */
+/** Calls the listener at most once a frame, since variables may change many times in between. */
 function subscribeEachFrame(listener: () => void): () => void {
   let frame = 0;
   const unsubscribe = store.subscribe(() => {

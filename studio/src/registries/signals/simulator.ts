@@ -2,12 +2,12 @@ import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.
 
 const pendingStartScene = createSignalStore<string | null>(null);
 
-/** The simulator's next load of the story begins at this node. */
+/** Makes the simulator's next load of the story begin at this node. */
 export function requestSandboxStartScene(nodeId: string): void {
   pendingStartScene.set(nodeId);
 }
 
-/** Takes the requested start, so that it counts for one load only. */
+/** Gives the requested start node and forgets it, so that it counts for one load only. */
 export function consumeSandboxStartScene(): string | null {
   const nodeId = pendingStartScene.get();
   pendingStartScene.set(null);

@@ -1,4 +1,4 @@
-/** What the author has done since the page was loaded; each finishes an onboarding hint. */
+/** What the author has done since the page was loaded. Each of these actions ends an onboarding hint. */
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
 
 const consoleOpened = createSignalStore(false);

@@ -18,7 +18,7 @@ function mark(flag: UsageFlag): void {
   trackerState.set((flags) => (flags[flag] ? flags : { ...flags, [flag]: true }));
 }
 
-/** What the author has tried since the page was loaded; each flag finishes one onboarding hint. */
+/** What the author has tried since the page was loaded. Each flag ends one onboarding hint. */
 export const moduleInspectorTracker = {
   markModuleTargetSwitched: () => mark('switchedModuleTarget'),
   markPlayedFromNode: () => mark('playedFromNode'),
