@@ -125,11 +125,11 @@ export const FILTER_PRESETS = [
   { key: 'bw', label: '黑白', css: 'grayscale(1)' },
   { key: 'sepia', label: '复古', css: 'sepia(0.7) contrast(1.1)' },
   { key: 'warm', label: '暖色', css: 'sepia(0.3) saturate(1.3) hue-rotate(-10deg)' },
-  { key: 'cold', label: '冷色', css: 'saturate(0.9) hue-rotate(180deg) brightness(0.95)' },
+  { key: 'cold', label: '冷色', css: 'hue-rotate(180deg) sepia(0.4) saturate(1.3) hue-rotate(180deg) brightness(0.95)' },
   { key: 'film', label: '电影感', css: 'contrast(1.15) saturate(1.1) brightness(0.95) sepia(0.15)' },
   { key: 'vivid', label: '鲜艳', css: 'saturate(1.6) contrast(1.1)' },
   { key: 'fade', label: '褪色', css: 'saturate(0.6) contrast(0.9) brightness(1.05)' },
-  { key: 'dramatic', label: '黑金', css: 'grayscale(1) contrast(1.4) brightness(0.9)' },
+  { key: 'dramatic', label: '黑金', css: 'grayscale(1) contrast(1.4) brightness(0.8) sepia(0.6) saturate(1.8)' },
 ] as const;
 
 export type FilterKey = (typeof FILTER_PRESETS)[number]['key'];
@@ -171,14 +171,14 @@ export function buildCssFilter(adjust: AdjustSettings, preset: FilterKey, sharpe
   ]);
 }
 
+/** A cold picture is tinted as a warm one is, but with its hues turned round meanwhile. */
 function warmthTerms(warmth: number): string {
   const amount = Math.abs(warmth);
   // Rounded while still whole hundredths: as fractions, some halves lie a little below the half.
   const fixed = (hundredths: number, decimals: number) =>
     (Math.round((hundredths * 10 ** decimals) / 100) / 10 ** decimals).toFixed(decimals);
-  return warmth > 0
-    ? `sepia(${fixed(amount / 2, 2)}) saturate(${fixed(10_000 + 30 * amount, 0)}%) hue-rotate(-${fixed(8 * amount, 1)}deg)`
-    : `hue-rotate(${fixed(12 * amount, 1)}deg) saturate(${fixed(10_000 - 10 * amount, 0)}%) brightness(${fixed(10_000 - 5 * amount, 0)}%)`;
+  const tint = `sepia(${fixed(amount / 2, 2)}) saturate(${fixed(10_000 + 30 * amount, 0)}%)`;
+  return warmth > 0 ? `${tint} hue-rotate(-${fixed(8 * amount, 1)}deg)` : `hue-rotate(180deg) ${tint} hue-rotate(180deg)`;
 }
 
 export const buildCssTransform = ({ rotation, flipH, flipV }: TransformSettings): string =>

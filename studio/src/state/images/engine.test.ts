@@ -13,7 +13,7 @@ test.each<[Partial<AdjustSettings>, string]>([
   [{}, ''],
   [{ warmth: 100 }, 'sepia(0.50) saturate(130%) hue-rotate(-8.0deg)'],
   [{ warmth: 29 }, 'sepia(0.15) saturate(109%) hue-rotate(-2.3deg)'],
-  [{ warmth: -30 }, 'hue-rotate(3.6deg) saturate(97%) brightness(99%)'],
+  [{ warmth: -30 }, 'hue-rotate(180deg) sepia(0.15) saturate(109%) hue-rotate(180deg)'],
   [{ blur: 0.5, sharpen: 9, brightness: 90 }, 'brightness(90%) blur(0.5px) url(#sharp)'],
 ])('%o as CSS', (patch, css) => {
   expect(buildCssFilter({ ...DEFAULT_ADJUST, ...patch }, 'none', 'sharp')).toBe(css);
@@ -35,7 +35,8 @@ const yellowDarker = { hsl: { ...DEFAULT_HSL, yellow: { h: 0, s: 0, l: -100 } } 
 test.each<[string, Partial<AdjustSettings>, number[], number[]]>([
   ['highlights lift what is light', { highlights: 50 }, [204, 204, 204], [230, 230, 230]],
   ['shadows lift what is dark', { shadows: 50 }, [0, 0, 0], [40, 40, 40]],
-  ['grey counts as red', { hsl: { ...DEFAULT_HSL, red: { h: 0, s: 50, l: 0 } } }, [100, 100, 100], [150, 50, 50]],
+  ['a band leaves grey alone', { hsl: { ...DEFAULT_HSL, red: { h: 0, s: 50, l: -90 } } }, [100, 99, 99], [100, 99, 99]],
+  ['and scales saturation', { hsl: { ...DEFAULT_HSL, red: { h: 0, s: 50, l: 0 } } }, [150, 50, 50], [175, 25, 25]],
   ['red reaches round the circle', { hsl: { ...DEFAULT_HSL, red: { h: 60, s: 0, l: 0 } } }, [200, 0, 100], [200, 0, 0]],
   ['a band has half its weight at 30 degrees', yellowDarker, [204, 102, 0], [76, 38, 0]],
   ['and none at 60', yellowDarker, [0, 204, 0], [0, 204, 0]],

@@ -78,11 +78,10 @@ function shiftHsl(r: number, g: number, b: number, bands: Float64Array, out: Flo
   const max = r > g ? (r > b ? r : b) : g > b ? g : b;
   const min = r < g ? (r < b ? r : b) : g < b ? g : b;
   const spread = max - min;
-  let hue = 0;
-  if (spread > 0) {
-    if (max === r) hue = ((g - b) / spread + (g < b ? 6 : 0)) / 6;
-    else hue = (max === g ? (b - r) / spread + 2 : (r - g) / spread + 4) / 6;
-  }
+  if (spread === 0) return false;
+  let hue: number;
+  if (max === r) hue = ((g - b) / spread + (g < b ? 6 : 0)) / 6;
+  else hue = (max === g ? (b - r) / spread + 2 : (r - g) / spread + 4) / 6;
 
   let moreHue = 0;
   let moreSaturation = 0;
@@ -98,9 +97,10 @@ function shiftHsl(r: number, g: number, b: number, bands: Float64Array, out: Flo
   if (moreHue === 0 && moreSaturation === 0 && moreLight === 0) return false;
 
   const lightBefore = (max + min) / 2;
-  const saturationBefore = spread === 0 ? 0 : spread / (lightBefore > 0.5 ? 2 - max - min : max + min);
-  const saturation = within(saturationBefore + moreSaturation / 100, 1);
-  const light = within(lightBefore + moreLight / 200, 1);
+  const saturationBefore = spread / (lightBefore > 0.5 ? 2 - max - min : max + min);
+  const saturation = within(saturationBefore * (1 + moreSaturation / 100), 1);
+  // The hue of a grey wall is only noise, so a pixel with little colour keeps its lightness.
+  const light = within(lightBefore + (moreLight / 200) * within(4 * spread, 1) ** 2, 1);
   hue += moreHue / 360 + 1;
   hue -= Math.floor(hue);
   const high = light < 0.5 ? light * (1 + saturation) : light + saturation - light * saturation;
