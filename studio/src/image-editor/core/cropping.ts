@@ -30,9 +30,13 @@ export const setShownCropRect = (editor: ImageEditor, rect: CropRect): void =>
 export function setAspectRatio(editor: ImageEditor, aspectRatio: AspectRatioPreset): void {
   const { state } = editor;
   if (aspectRatio === state.aspectRatio) return;
+  const { fittedCrop, cropRect, edit } = state;
+  // Ratios are compared with each other, so none is fitted into the frame of the one before.
+  const from = fittedCrop?.to === cropRect ? fittedCrop.from : cropRect;
   const ratio = percentRatioOf(state, aspectRatio);
-  editor.set({ aspectRatio });
-  if (ratio) setShownCropRect(editor, fitCropRectToPercentRatio(shownCropRect(state), ratio));
+  const fitted = ratio && fitCropRectToPercentRatio(turnedRect(from, edit.transform), ratio);
+  const to = fitted ? unturnedRect(fitted, edit.transform) : from;
+  editor.set({ aspectRatio, cropRect: to, fittedCrop: { from, to } });
 }
 
 export async function applyCrop(editor: ImageEditor): Promise<void> {

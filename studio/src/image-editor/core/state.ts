@@ -65,6 +65,8 @@ export const createEditorState = (opened: BaseImage, edit: EditorHistorySnapshot
 
   cropRect: DEFAULT_CROP_RECT,
   aspectRatio: 'free' as AspectRatioPreset,
+  /** The last crop frame that was fitted to a ratio, and the one that the author had set before. */
+  fittedCrop: null as Record<'from' | 'to', CropRect> | null,
   cropHistory: [opened] as readonly BaseImage[],
   cropHistoryIndex: 0,
   isCropLoading: false,

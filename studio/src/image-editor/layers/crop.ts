@@ -50,10 +50,11 @@ export function resizeCropRect(rect: CropRect, handle: CropHandle, dx: number, d
   return { x, y, width, height };
 }
 
-/** Wide ratios keep the width and tall ones the height; the centre stays where the picture allows. */
+/** The largest part of the frame that has the ratio, in its middle. */
 export function fitCropRectToPercentRatio(rect: CropRect, ratio: number): CropRect {
-  const [width, height] = ratio >= 1 ? [rect.width, rect.width / ratio] : [rect.height * ratio, rect.height];
-  return moveCropRect({ ...rect, width, height }, (rect.width - width) / 2, (rect.height - height) / 2);
+  const width = Math.min(rect.width, rect.height * ratio);
+  const height = width / ratio;
+  return { x: rect.x + (rect.width - width) / 2, y: rect.y + (rect.height - height) / 2, width, height };
 }
 
 /** The top left corner stays, and the size follows the side that was dragged. */
