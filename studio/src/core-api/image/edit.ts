@@ -7,10 +7,11 @@ import {
   FILTER_PRESETS,
   type FilterKey,
   isTransformed,
+  lengthUnitOf,
   type TransformSettings,
 } from '#studio/state/images/adjustments.ts';
 import { bakeEffects } from '#studio/state/images/bake.ts';
-import { cropPicture, decodePicture, encodeCanvas, type Picture } from '#studio/state/images/pictures.ts';
+import { cropPicture, decodePicture, type Picture } from '#studio/state/images/pictures.ts';
 import { persistImageBlob, readImageBlob } from '#studio/state/images/projectImages.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
@@ -37,12 +38,13 @@ export async function editImage(request: EditRequest, context: StudioExecutionCo
     throw new StudioApiError('INVALID_PARAM', '未指定任何编辑操作（crop / transform / adjust / filter 至少其一）');
   }
 
-  const source = await decode(await readImageBlob(url));
-  const cropped = crop && cropWithin(source, crop);
-  const blob =
-    cropped && !hasEffect
-      ? await encodeCanvas(cropped)
-      : await bakeEffects(cropped ?? source, { adjust: { ...DEFAULT_ADJUST, ...adjust }, filterPreset, transform });
+  const original = await readImageBlob(url);
+  const source = await decode(original);
+  const effects = { adjust: { ...DEFAULT_ADJUST, ...adjust }, filterPreset, transform };
+  const blob = await bakeEffects(crop ? cropWithin(source, crop) : source, effects, {
+    type: original.type,
+    lengthUnit: lengthUnitOf(source),
+  });
   const { width, height } = await decode(blob);
   return { ...(await persistImageBlob(blob, { projectRoot: context.projectRoot, namePrefix })), width, height };
 }

@@ -168,6 +168,7 @@ test('an overwrite that a crash cuts short leaves the layers in the picture or b
   const layersAfter = async (step: 'writeBinaryFile' | 'deletePath') => {
     const session = await open();
     updateSticker(session.editor, 'x', { hidden: true });
+    session.editor.change({ filterPreset: 'bw' });
     const crash = new Error('crash');
     const stopped = vi.spyOn(project, step).mockRejectedValueOnce(crash);
     await overwriteImage(session);

@@ -3,14 +3,15 @@ import { editImage } from '#studio/core-api/image/edit.ts';
 import { decodeBase64ToBytes } from '#studio/platform/base64.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 import { DEFAULT_ADJUST, DEFAULT_TRANSFORM, flipAsShown } from '#studio/state/images/adjustments.ts';
-import { createPen, encodeCanvas } from '#studio/state/images/pictures.ts';
+import { drawEffects } from '#studio/state/images/bake.ts';
+import { createPen, drawAtSize, encodeCanvas, loadBlobImage, readPixels } from '#studio/state/images/pictures.ts';
 import { digestHex } from '#studio/state/files/assetFiles.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
 import { createSticker, createText } from '../layers/records.ts';
 import { coloursAt, stubEditors, testPicture } from '../testEditor.ts';
 import { setActiveTab, stepHistory, transformPicture } from './commands.ts';
-import { applyCrop } from './cropping.ts';
+import { applyCrop, setAspectRatio } from './cropping.ts';
 import { handleStickerFile } from './intake.ts';
 import { handleEditorKey } from './keys.ts';
 import { appendStickerLayers, appendTextLayers, moveLayer, updateText } from './layerEdits.ts';
@@ -63,12 +64,7 @@ test('the picture is mirrored, then turned, and the layers lie on it in their or
   const { editor } = await open();
   editor.change({ transform: { rotation: 90, flipH: true, flipV: false } });
   const turned = await renderEdit(editor);
-  expect([turned.type, ...(await coloursAt(turned, [25, 25], [25, 75], [75, 75]))]).toEqual([
-    'image/jpeg',
-    '00f',
-    'f00',
-    'fff',
-  ]);
+  expect(await coloursAt(turned, [25, 25], [25, 75], [75, 75])).toEqual(['00f', 'f00', 'fff']);
 
   const box = { id: 'box', kind: 'rectangle', style: 'fill', color: '#00ff00', size: 1 } as const;
   editor.change({ bgHidden: true, drawShapes: [{ ...box, start: { x: 40, y: 0 }, end: { x: 90, y: 100 } }] });
@@ -78,6 +74,21 @@ test('the picture is mirrored, then turned, and the layers lie on it in their or
   expect(await colours()).toEqual(['-', '00f', 'f00']);
   moveLayer(editor, 'draw', 'top');
   expect(await colours()).toEqual(['-', '00f', '0f0']);
+});
+
+test('each ratio is fitted into the crop frame that was set by hand, which comes back with none', async () => {
+  const { editor } = await stubEditors().open();
+  const byHand = { x: 10, y: 20, width: 80, height: 60 };
+  editor.set({ cropRect: byHand });
+  const frames = (['9:16', '1:1', '16:9', '1:1', 'free'] as const).map((ratio) => {
+    setAspectRatio(editor, ratio);
+    return editor.state.cropRect;
+  });
+  expect(frames[3]).toEqual(frames[1]);
+  expect(frames[4]).toEqual(byHand);
+  expect(
+    frames.every(({ x, y, width, height }) => x >= 10 && y >= 20 && x + width <= 90.01 && y + height <= 80.01),
+  ).toBe(true);
 });
 
 test('a crop, pending or applied, leaves the layers where they lie on the picture', async () => {
@@ -164,6 +175,36 @@ test('the tool operation gives the file of the same edit by hand', async () => {
     editImage({ path: 'a.png', ...request }, context).catch((error: Error) => error.message.slice(0, 6)),
   );
   expect(await Promise.all(refusals)).toEqual(['未指定任何编', '未知滤镜预设', '裁剪区域超出']);
+});
+
+test('a JPEG stays one through crop and blur, until it gets transparent; a PNG stays one', async () => {
+  const { open, files } = stubEditors();
+  const photo = drawAtSize(await loadBlobImage(await testPicture()), 1200, 700).canvas;
+  files.set('/film/a.jpg', await encodeCanvas(photo, 'image/jpeg'));
+  const { editor } = await open('a.jpg');
+  const typeNow = async () => (await renderEdit(editor)).type;
+  editor.set({ cropRect: RIGHT_HALF });
+  await applyCrop(editor);
+  expect(await typeNow()).toBe('image/jpeg');
+  editor.change({ adjust: { ...DEFAULT_ADJUST, blur: 8, sharpen: 50, pixelate: 30, vignette: 50, clarity: 50 } });
+  expect(await typeNow()).toBe('image/jpeg');
+  editor.change({ bgHidden: true });
+  expect(await typeNow()).toBe('image/png');
+  const drawing = (await open()).editor;
+  drawing.change({ filterPreset: 'bw' });
+  expect((await renderEdit(drawing)).type).toBe('image/png');
+});
+
+test.each(['blur', 'pixelate', 'sharpen', 'clarity'] as const)('%s looks alike at every size', async (key) => {
+  const adjust = { ...DEFAULT_ADJUST, [key]: key === 'blur' ? 10 : 100 };
+  const effects = { adjust, filterPreset: 'none', transform: DEFAULT_TRANSFORM } as const;
+  const large = await loadBlobImage(await testPicture(3000, 2000));
+  const pictures = [1000, 3000].map((width) => drawAtSize(large, width, width / 1.5).canvas);
+  const [one, other] = await Promise.all(
+    pictures.map(async (picture) => readPixels(drawAtSize((await drawEffects(picture, effects)).canvas, 500, 333))),
+  );
+  const apart = one!.data.reduce((sum, level, at) => sum + Math.abs(level - other!.data[at]!), 0) / one!.data.length;
+  expect(apart).toBeLessThan(0.6);
 });
 
 test('only a save that got through writes over the picture, which then has another address', async () => {

@@ -1,4 +1,5 @@
 /** Bakes the base image at the screen's size once the settings rest, for the effects that CSS can't show. */
+import { lengthUnitOf } from '#studio/state/images/adjustments.ts';
 import { drawEffects } from '#studio/state/images/bake.ts';
 import { shrinkPicture } from '#studio/state/images/pictures.ts';
 import type { ImageEditor } from './ImageEditor.ts';
@@ -20,10 +21,11 @@ export function keepPixelPreview(editor: ImageEditor): void {
   let small: { of: string; canvas: HTMLCanvasElement } | undefined;
 
   async function bake(signal: AbortSignal): Promise<void> {
-    const { url } = currentImage(editor.state);
+    const { url, width } = currentImage(editor.state);
     const side = Math.min(MAX_PREVIEW_SIDE, Math.round(Math.max(innerWidth, innerHeight) * devicePixelRatio));
     if (small?.of !== url) small = { of: url, canvas: shrinkPicture(await editor.loadPicture(url), side) };
-    const { canvas } = await drawEffects(small.canvas, editor.state.edit, signal);
+    const lengthUnit = (lengthUnitOf(editor.state.opened) * small.canvas.width) / width;
+    const { canvas } = await drawEffects(small.canvas, editor.state.edit, { lengthUnit, signal });
     if (!signal.aborted) editor.set({ bakedPreview: canvas });
   }
 

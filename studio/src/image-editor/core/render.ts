@@ -1,4 +1,5 @@
 /** The edit as one picture. */
+import { lengthUnitOf } from '#studio/state/images/adjustments.ts';
 import { bakeEffects } from '#studio/state/images/bake.ts';
 import { cropPicture, encodeCanvas, loadBlobImage, shrinkPicture } from '#studio/state/images/pictures.ts';
 import { isWebUrl, persistImageBlob } from '#studio/state/images/projectImages.ts';
@@ -6,29 +7,21 @@ import { flattenLayers } from '../layers/flatten.ts';
 import { type Frame, reframed } from '../layers/reframe.ts';
 import { applyCrop } from './cropping.ts';
 import type { ImageEditor, ImageFile } from './ImageEditor.ts';
-import {
-  croppedPart,
-  currentImage,
-  type EditorState,
-  frameOf,
-  hasAnyEffect,
-  hasPendingCrop,
-  isCropped,
-} from './state.ts';
+import { croppedPart, currentImage, frameOf, hasPendingCrop, isUnchanged } from './state.ts';
 
-export const isUnchanged = (state: EditorState): boolean => !hasAnyEffect(state) && !isCropped(state);
-
-/** Renders the edit; without any effect, the current image's own bytes. Rejects when the editor closes meanwhile. */
+/** Renders the edit; when nothing was changed, the opened file's own bytes. Rejects when the editor closes meanwhile. */
 export async function renderEdit(editor: ImageEditor): Promise<Blob> {
   const { state, signal } = editor;
-  const { url } = currentImage(state);
-  if (!hasAnyEffect(state)) return asRaster(await editor.fetchImageAsBlob(url));
-  const image = await editor.loadPicture(url);
+  const original = await editor.fetchImageAsBlob(state.opened.url);
+  if (isUnchanged(state)) return asRaster(original);
+  const image = await editor.loadPicture(currentImage(state).url);
   const isCropPending = hasPendingCrop(state);
   const frame = frameOf(state);
   const edit = isCropPending ? reframed(state.edit, frame, { ...frame, part: croppedPart(state) }) : state.edit;
   // Drawings keep the scale at which they were made, whichever tab is open now.
   return bakeEffects(isCropPending ? cropPicture(image, state.cropRect) : image, edit, {
+    type: original.type,
+    lengthUnit: lengthUnitOf(state.opened),
     drawLayers: (pen) =>
       flattenLayers(pen, edit, { width: pen.canvas.width * frame.scale, height: pen.canvas.height * frame.scale }),
     signal,

@@ -1,11 +1,11 @@
 /** The picture, fitted to the room, with its layers over it. Everything on it is placed in percent of its frame. */
 import clsx from 'clsx';
 import { type PointerEvent, useCallback, useId } from 'react';
-import { buildCssFilter, buildCssTransform } from '#studio/state/images/adjustments.ts';
+import { buildCssFilter, buildCssTransform, lengthUnitOf } from '#studio/state/images/adjustments.ts';
 import { usePerfState } from '#studio/state/performance/knobs.ts';
 import { FRAME_CLASS, handleDrawStart, isMainPress } from '../core/gestures.ts';
 import { clearSelection } from '../core/layerEdits.ts';
-import { currentImage, isReadOnly, shownSize, showsEffects } from '../core/state.ts';
+import { currentImage, isReadOnly, shownScale, shownSize, showsEffects } from '../core/state.ts';
 import { turnedSize } from '../layers/reframe.ts';
 import { useEditor, useEditorState, useTexts } from './context.ts';
 import { CropOverlay } from './CropOverlay.tsx';
@@ -85,12 +85,13 @@ function BaseImage({ width, height }: { width: number; height: number }) {
   const adjust = useEditorState(({ edit }) => edit.adjust);
   const filterPreset = useEditorState(({ edit }) => edit.filterPreset);
   const transform = useEditorState(({ edit }) => edit.transform);
+  const lengthUnit = useEditorState((state) => lengthUnitOf(state.opened) * shownScale(state));
   const baked = useEditorState((state) => state.bakedPreview);
   const alt = useTexts('imageNode.imagePreview')('editPreview', '编辑预览');
   const showBaked = useCallback((place: HTMLElement | null) => place?.replaceChildren(baked ?? ''), [baked]);
 
   const size = turnedSize({ width, height }, transform);
-  const filter = withEffects ? buildCssFilter(adjust, filterPreset, sharpenFilterId) : undefined;
+  const filter = withEffects ? buildCssFilter(adjust, filterPreset, lengthUnit, sharpenFilterId) : undefined;
   const side = -adjust.sharpen / 100;
   return (
     <>

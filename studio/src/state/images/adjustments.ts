@@ -1,4 +1,5 @@
 /** What can be done to a picture as a whole, and how the quick preview says it in CSS. */
+import type { Size } from './pictures.ts';
 
 export interface CurvePoint {
   x: number;
@@ -77,7 +78,7 @@ export const ADJUST_GROUPS = [
       slider('vignette', '暗角', 0, 100),
       slider('grain', '颗粒', 0, 100),
       slider('pixelate', '像素化', 0, 100),
-      slider('blur', '模糊', 0, 10, 'px', 0.1),
+      slider('blur', '模糊', 0, 10, '', 0.1),
     ],
   },
 ] as const;
@@ -114,7 +115,7 @@ export const needsTonePass = ({ highlights, shadows, clarity, hsl, curves }: Adj
 
 /** Some of the adjustments can be seen only in baked pixels. */
 export const needsPixels = (adjust: AdjustSettings): boolean =>
-  adjust.sharpen + adjust.vignette + adjust.grain + adjust.pixelate > 0 || needsTonePass(adjust);
+  adjust.blur + adjust.sharpen + adjust.vignette + adjust.grain + adjust.pixelate > 0 || needsTonePass(adjust);
 
 export const isAdjusted = (adjust: AdjustSettings): boolean =>
   adjust !== DEFAULT_ADJUST &&
@@ -125,7 +126,11 @@ export const FILTER_PRESETS = [
   { key: 'bw', label: '黑白', css: 'grayscale(1)' },
   { key: 'sepia', label: '复古', css: 'sepia(0.7) contrast(1.1)' },
   { key: 'warm', label: '暖色', css: 'sepia(0.3) saturate(1.3) hue-rotate(-10deg)' },
-  { key: 'cold', label: '冷色', css: 'hue-rotate(180deg) sepia(0.4) saturate(1.3) hue-rotate(180deg) brightness(0.95)' },
+  {
+    key: 'cold',
+    label: '冷色',
+    css: 'hue-rotate(180deg) sepia(0.4) saturate(1.3) hue-rotate(180deg) brightness(0.95)',
+  },
   { key: 'film', label: '电影感', css: 'contrast(1.15) saturate(1.1) brightness(0.95) sepia(0.15)' },
   { key: 'vivid', label: '鲜艳', css: 'saturate(1.6) contrast(1.1)' },
   { key: 'fade', label: '褪色', css: 'saturate(0.6) contrast(0.9) brightness(1.05)' },
@@ -156,8 +161,16 @@ export const isOnItsSide = ({ rotation }: TransformSettings): boolean => rotatio
 export const flipAsShown = (transform: TransformSettings, direction: 'across' | 'upDown'): 'flipH' | 'flipV' =>
   (direction === 'across') === isOnItsSide(transform) ? 'flipV' : 'flipH';
 
-/** Without a filter to refer to, sharpening is left to the bake. */
-export function buildCssFilter(adjust: AdjustSettings, preset: FilterKey, sharpenFilterId?: string): string {
+/** Blur and the like are counted in thousandths of the opened picture's longer side, so that they look alike at every size. */
+export const lengthUnitOf = ({ width, height }: Size): number => Math.max(width, height) / 1000;
+
+/** Blurring is left to the bake when there is no length unit, and sharpening when there is no filter to refer to. */
+export function buildCssFilter(
+  adjust: AdjustSettings,
+  preset: FilterKey,
+  lengthUnit = 0,
+  sharpenFilterId?: string,
+): string {
   const { brightness, contrast, saturate, hueRotate, warmth, blur, sharpen } = adjust;
   return joinTerms([
     brightness !== 100 && `brightness(${brightness}%)`,
@@ -165,7 +178,7 @@ export function buildCssFilter(adjust: AdjustSettings, preset: FilterKey, sharpe
     saturate !== 100 && `saturate(${saturate}%)`,
     hueRotate !== 0 && `hue-rotate(${hueRotate}deg)`,
     warmth !== 0 && warmthTerms(warmth),
-    blur > 0 && `blur(${blur}px)`,
+    blur * lengthUnit > 0 && `blur(${blur * lengthUnit}px)`,
     sharpen > 0 && sharpenFilterId && `url(#${sharpenFilterId})`,
     FILTER_PRESETS.find(({ key }) => key === preset)?.css,
   ]);
@@ -178,7 +191,9 @@ function warmthTerms(warmth: number): string {
   const fixed = (hundredths: number, decimals: number) =>
     (Math.round((hundredths * 10 ** decimals) / 100) / 10 ** decimals).toFixed(decimals);
   const tint = `sepia(${fixed(amount / 2, 2)}) saturate(${fixed(10_000 + 30 * amount, 0)}%)`;
-  return warmth > 0 ? `${tint} hue-rotate(-${fixed(8 * amount, 1)}deg)` : `hue-rotate(180deg) ${tint} hue-rotate(180deg)`;
+  return warmth > 0
+    ? `${tint} hue-rotate(-${fixed(8 * amount, 1)}deg)`
+    : `hue-rotate(180deg) ${tint} hue-rotate(180deg)`;
 }
 
 export const buildCssTransform = ({ rotation, flipH, flipV }: TransformSettings): string =>

@@ -5,13 +5,21 @@ import {
   buildCssFilter,
   type FilterKey,
   isOnItsSide,
+  lengthUnitOf,
   needsTonePass,
   type TransformSettings,
 } from './adjustments.ts';
-import { bakeFailure, createPen, encodeCanvas, type Pen, type Picture, readPixels } from './pictures.ts';
+import {
+  bakeFailure,
+  createPen,
+  drawAtSize,
+  encodeCanvas,
+  type Pen,
+  type Picture,
+  QUALITY,
+  readPixels,
+} from './pictures.ts';
 import { applyGrain, applyTone, sharpenImageData } from './pixelPasses.ts';
-
-const JPEG_QUALITY = 0.92;
 
 export interface Effects {
   adjust: AdjustSettings;
@@ -21,19 +29,25 @@ export interface Effects {
   bgHidden?: boolean;
 }
 
-interface BakeOptions {
-  drawLayers?: (pen: Pen) => Promise<void>;
+interface DrawOptions {
+  /** Needed for a picture that is only a part of the opened one. */
+  lengthUnit?: number;
   /** An abandoned bake fails, so that nothing half done is taken for the result. */
   signal?: AbortSignal;
 }
 
-/** A JPEG when every pixel is opaque, else a PNG. */
-export async function bakeEffects(picture: Picture, effects: Effects, options: BakeOptions = {}): Promise<Blob> {
-  const { drawLayers, signal } = options;
-  const pen = await drawEffects(picture, effects, signal);
+interface BakeOptions extends DrawOptions {
+  /** The opened file's format, which the result keeps where it can: a JPEG that isn't opaque any more becomes a PNG. */
+  type: string;
+  drawLayers?: (pen: Pen) => Promise<void>;
+}
+
+export async function bakeEffects(picture: Picture, effects: Effects, options: BakeOptions): Promise<Blob> {
+  const { type, drawLayers, signal } = options;
+  const pen = await drawEffects(picture, effects, options);
   await drawLayers?.(pen);
-  const isOpaque = !effects.bgHidden && !canvasHasTransparentPixels(pen);
-  const blob = await encodeCanvas(pen.canvas, isOpaque ? 'image/jpeg' : 'image/png', JPEG_QUALITY).catch(() =>
+  const isLost = type === 'image/jpeg' && canvasHasTransparentPixels(pen);
+  const blob = await encodeCanvas(pen.canvas, isLost ? 'image/png' : type, QUALITY).catch(() =>
     encodeCanvas(pen.canvas),
   );
   signal?.throwIfAborted();
@@ -41,12 +55,13 @@ export async function bakeEffects(picture: Picture, effects: Effects, options: B
 }
 
 /** The base image alone. The page can answer the author between the passes. */
-export async function drawEffects(picture: Picture, effects: Effects, signal?: AbortSignal): Promise<Pen> {
+export async function drawEffects(picture: Picture, effects: Effects, options: DrawOptions = {}): Promise<Pen> {
+  const { lengthUnit = lengthUnitOf(picture), signal } = options;
   const pen = isOnItsSide(effects.transform)
     ? createPen(picture.height, picture.width)
     : createPen(picture.width, picture.height);
 
-  for (const { isWanted, run, failure } of effects.bgHidden ? [] : passesOf(picture, effects)) {
+  for (const { isWanted, run, failure } of effects.bgHidden ? [] : passesOf(picture, effects, lengthUnit)) {
     if (!isWanted) continue;
     await nextTask();
     signal?.throwIfAborted();
@@ -65,24 +80,32 @@ interface Pass {
   failure?: [key: string, text: string];
 }
 
-function passesOf(picture: Picture, effects: Effects): Pass[] {
+function passesOf(picture: Picture, effects: Effects, lengthUnit: number): Pass[] {
   const { adjust } = effects;
   let blurred: Uint8ClampedArray | undefined;
   return [
     { isWanted: true, run: (pen) => drawBase(pen, picture, effects) },
+    { isWanted: adjust.blur > 0, run: (pen) => replace(pen, blurredCopy(pen.canvas, adjust.blur * lengthUnit)) },
     {
       isWanted: adjust.sharpen > 0,
-      run: onPixels(({ data, width, height }) => sharpenImageData(data, width, height, adjust.sharpen / 100)),
+      run: (pen) => {
+        // A small picture is sharpened against the next pixels.
+        const around = readPixels(blurredCopy(pen.canvas, 0.7 * Math.max(1, lengthUnit)));
+        onPixels(({ data }) => sharpenImageData(data, around.data, adjust.sharpen / 100))(pen);
+      },
       failure: ['sharpenFailed', '锐化处理失败，请重试'],
     },
     {
       isWanted: adjust.pixelate > 0,
-      run: (pen) => pixelate(pen, adjust.pixelate),
+      run: (pen) => pixelate(pen, adjust.pixelate, lengthUnit),
       failure: ['pixelateFailed', '像素化处理失败，请重试'],
     },
     {
       isWanted: adjust.clarity !== 0,
-      run: (pen) => void (blurred = blurredCopy(pen.canvas)),
+      run: (pen) => {
+        const radius = Math.max(2, Math.round(0.012 * Math.min(pen.canvas.width, pen.canvas.height)));
+        blurred = readPixels(blurredCopy(pen.canvas, radius)).data;
+      },
       failure: ['clarityFailed', '清晰度处理失败，请重试'],
     },
     {
@@ -92,7 +115,7 @@ function passesOf(picture: Picture, effects: Effects): Pass[] {
     },
     {
       isWanted: adjust.grain > 0,
-      run: onPixels(({ data, width, height }) => applyGrain(data, width, height, adjust.grain)),
+      run: onPixels(({ data, width, height }) => applyGrain(data, width, height, adjust.grain, lengthUnit)),
       failure: ['grainFailed', '颗粒效果处理失败，请重试'],
     },
     { isWanted: adjust.vignette > 0, run: (pen) => darkenCorners(pen, adjust.vignette / 100) },
@@ -116,23 +139,38 @@ function drawBase(pen: Pen, picture: Picture, { adjust, filterPreset, transform 
   pen.restore();
 }
 
-function pixelate(pen: Pen, strength: number): void {
+function replace(pen: Pen, { canvas }: Pen): void {
   const { width, height } = pen.canvas;
-  const block = Math.max(2, Math.round(1 + 0.3 * strength));
-  const small = createPen(Math.max(1, Math.floor(width / block)), Math.max(1, Math.floor(height / block)));
-  small.imageSmoothingEnabled = false;
-  small.drawImage(pen.canvas, 0, 0, small.canvas.width, small.canvas.height);
   pen.clearRect(0, 0, width, height);
+  pen.drawImage(canvas, 0, 0, width, height);
+}
+
+function pixelate(pen: Pen, strength: number, lengthUnit: number): void {
+  const { width, height } = pen.canvas;
+  // The longer side has a whole number of blocks, so that they lie alike at every size.
+  const block = (1000 * lengthUnit) / Math.round(1000 / (1 + 0.3 * strength));
+  const small = drawAtSize(pen.canvas, Math.min(width, width / block), Math.min(height, height / block));
   pen.imageSmoothingEnabled = false;
-  pen.drawImage(small.canvas, 0, 0, width, height);
+  replace(pen, small);
   pen.imageSmoothingEnabled = true;
 }
 
-function blurredCopy(canvas: HTMLCanvasElement): Uint8ClampedArray {
-  const copy = createPen(canvas.width, canvas.height);
-  copy.filter = `blur(${Math.max(2, Math.round(0.012 * Math.min(canvas.width, canvas.height)))}px)`;
-  copy.drawImage(canvas, 0, 0);
-  return readPixels(copy).data;
+/** The colours of the rim go on around the picture, or the nothing there would make its edges translucent. */
+function blurredCopy(canvas: HTMLCanvasElement, radius: number): Pen {
+  const { width, height } = canvas;
+  const room = Math.ceil(3 * radius);
+  const wide = createPen(width + 2 * room, height + 2 * room);
+  const across = wide.canvas.width;
+  wide.imageSmoothingEnabled = false;
+  wide.drawImage(canvas, room, room);
+  wide.drawImage(canvas, 0, 0, 1, height, 0, room, room, height);
+  wide.drawImage(canvas, width - 1, 0, 1, height, room + width, room, room, height);
+  wide.drawImage(wide.canvas, 0, room, across, 1, 0, 0, across, room);
+  wide.drawImage(wide.canvas, 0, room + height - 1, across, 1, 0, room + height, across, room);
+  const copy = createPen(width, height);
+  copy.filter = `blur(${radius}px)`;
+  copy.drawImage(wide.canvas, -room, -room);
+  return copy;
 }
 
 function darkenCorners(pen: Pen, strength: number): void {
@@ -142,8 +180,11 @@ function darkenCorners(pen: Pen, strength: number): void {
   const shade = pen.createRadialGradient(x, y, clear, x, y, Math.hypot(x, y));
   shade.addColorStop(0, 'rgba(0,0,0,0)');
   shade.addColorStop(1, `rgba(0,0,0,${(0.85 * strength).toFixed(3)})`);
+  // What is transparent stays so.
+  pen.globalCompositeOperation = 'source-atop';
   pen.fillStyle = shade;
   pen.fillRect(0, 0, width, height);
+  pen.globalCompositeOperation = 'source-over';
 }
 
 /** Pixels that can't be read count as opaque: encoding the picture then reports the cause. */

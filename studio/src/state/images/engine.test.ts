@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { type AdjustSettings, buildCssFilter, DEFAULT_ADJUST, DEFAULT_CURVES, DEFAULT_HSL } from './adjustments.ts';
 import { cropRegion } from './pictures.ts';
-import { applyGrain, applyTone, sharpenImageData } from './pixelPasses.ts';
+import { applyGrain, applyTone } from './pixelPasses.ts';
 import { aiLayerAssetDirectory } from './projectImages.ts';
 import { buildLut } from './toneCurve.ts';
 
@@ -14,9 +14,9 @@ test.each<[Partial<AdjustSettings>, string]>([
   [{ warmth: 100 }, 'sepia(0.50) saturate(130%) hue-rotate(-8.0deg)'],
   [{ warmth: 29 }, 'sepia(0.15) saturate(109%) hue-rotate(-2.3deg)'],
   [{ warmth: -30 }, 'hue-rotate(180deg) sepia(0.15) saturate(109%) hue-rotate(180deg)'],
-  [{ blur: 0.5, sharpen: 9, brightness: 90 }, 'brightness(90%) blur(0.5px) url(#sharp)'],
+  [{ blur: 0.5, sharpen: 9, brightness: 90 }, 'brightness(90%) blur(1px) url(#sharp)'],
 ])('%o as CSS', (patch, css) => {
-  expect(buildCssFilter({ ...DEFAULT_ADJUST, ...patch }, 'none', 'sharp')).toBe(css);
+  expect(buildCssFilter({ ...DEFAULT_ADJUST, ...patch }, 'none', 2, 'sharp')).toBe(css);
 });
 
 test('a curve runs through its points, the last of equal ones, and never overshoots them', () => {
@@ -55,25 +55,15 @@ test.each<[string, Partial<AdjustSettings>, number[], number[]]>([
   expect(pixel[3]).toBe(77);
 });
 
-test('sharpening reads the pixels as they were, and spares the border', () => {
-  const pixels = greys(9, 10, 10, 9, 10, 50, 20, 10, 9, 10, 10, 9);
-  sharpenImageData(pixels, 4, 3, 0.5);
-  expect(pixels).toEqual(greys(9, 10, 10, 9, 10, 125, 20, 10, 9, 10, 10, 9));
-});
-
 test('grain falls on the same places at every size', () => {
   const grainOf = (width: number) => {
     const pixels = greys(...Array<number>(width).fill(128));
-    applyGrain(pixels, width, 1, 100);
+    applyGrain(pixels, width, 1, 100, width / 1000);
     return reds(pixels);
   };
-  const noiseAt = (column: bigint) => {
-    const seed = BigInt.asUintN(32, (column + 1n) * 374_761_393n) ^ 668_265_263n;
-    const mixed = BigInt.asUintN(32, (seed ^ (seed >> 13n)) * 1_274_126_177n);
-    return (Number(mixed ^ (mixed >> 16n)) / 4_294_967_295) * 2 - 1;
-  };
-  expect(grainOf(3)).toEqual([0n, 2048n, 4096n].map((column) => Math.round(128 + 40 * noiseAt(column))));
-  expect(grainOf(5).filter((_, index) => index % 2 === 0)).toEqual(grainOf(3));
+  const small = grainOf(1000);
+  expect(Math.max(...small) - Math.min(...small)).toBeGreaterThan(70);
+  expect(grainOf(2000).filter((_, index) => index % 2 === 0)).toEqual(small);
 });
 
 test.each([

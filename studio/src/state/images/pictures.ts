@@ -12,6 +12,9 @@ export type Picture = HTMLImageElement | HTMLCanvasElement | ImageBitmap;
 
 export type Pen = CanvasRenderingContext2D;
 
+/** Of lossy formats. */
+export const QUALITY = 0.92;
+
 /** A part of a picture, in percent of it, from its top left corner. */
 export interface CropRect extends Size {
   x: number;

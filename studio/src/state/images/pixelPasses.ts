@@ -2,18 +2,10 @@
 import { type AdjustSettings, HSL_CHANNELS, type HslAdjust, isCurvesActive, isShifted } from './adjustments.ts';
 import { buildLut } from './toneCurve.ts';
 
-/** Sharpens all pixels but those of the border, and leaves alpha as it is. */
-export function sharpenImageData(pixels: Uint8ClampedArray, width: number, height: number, amount: number): void {
-  if (amount <= 0 || width < 3 || height < 3) return;
-  const before = pixels.slice();
-  const row = width * 4;
-  for (let y = 1; y < height - 1; y++) {
-    for (let pixel = y * row + 4, end = (y + 1) * row - 4; pixel < end; pixel += 4) {
-      for (let at = pixel; at < pixel + 3; at++) {
-        const around = before[at - 4]! + before[at + 4]! + before[at - row]! + before[at + row]!;
-        pixels[at] = (1 + 4 * amount) * before[at]! - amount * around;
-      }
-    }
+/** Takes each colour further away from those around it, and leaves alpha as it is. */
+export function sharpenImageData(pixels: Uint8ClampedArray, blurred: Uint8ClampedArray, amount: number): void {
+  for (let at = 0; at < pixels.length; at++) {
+    if (at % 4 < 3) pixels[at]! += 4 * amount * (pixels[at]! - blurred[at]!);
   }
 }
 
@@ -118,11 +110,17 @@ function channelAt(hue: number, low: number, high: number): number {
   return t < 2 / 3 ? low + (high - low) * (2 / 3 - t) * 6 : low;
 }
 
-/** The noise goes by a pixel's relative place, so that the smaller preview has the grain of the file. */
-export function applyGrain(pixels: Uint8ClampedArray, width: number, height: number, grain: number): void {
+/** There are 2000 grains along the picture, so that the smaller preview has those of the file. */
+export function applyGrain(
+  pixels: Uint8ClampedArray,
+  width: number,
+  height: number,
+  grain: number,
+  lengthUnit: number,
+): void {
   const amplitude = (grain / 100) * 40;
   const hashesAlong = (length: number, factor: number) =>
-    Int32Array.from({ length }, (_, i) => Math.imul(Math.round((i / Math.max(1, length - 1)) * 4096) + 1, factor));
+    Int32Array.from({ length }, (_, i) => Math.imul(Math.round((2 * i) / lengthUnit) + 1, factor));
   const columns = hashesAlong(width, 374_761_393);
   const rows = hashesAlong(height, 668_265_263);
   for (let y = 0, at = 0; y < height; y++) {
