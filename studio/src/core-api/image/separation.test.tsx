@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { createPen, encodeCanvas } from '#studio/state/images/pictures.ts';
+import { readImageAsDataUrl } from '#studio/state/images/projectImages.ts';
 import { stubProject } from '#studio/state/images/testProject.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { agentBridgeDispatcher } from '../agent-bridge/dispatcher.ts';
@@ -51,4 +52,14 @@ test('a task of an earlier page needs its picture named, and a failed one is an 
     stage: 'processing',
     error: '超时',
   });
+});
+
+test('a photo that only says how it was held is sent upright', async () => {
+  const lying = await encodeCanvas(createPen(30, 10).canvas, 'image/jpeg');
+  const tag = '\xff\xe1\0\x22Exif\0\0MM\0*\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0\x06\0\0\0\0\0\0';
+  const tagBytes = Uint8Array.from(tag, (character) => character.charCodeAt(0));
+  const photo = new Blob([lying.slice(0, 2), tagBytes, lying.slice(2)], { type: 'image/jpeg' });
+  const sent = await (await fetch(await readImageAsDataUrl(URL.createObjectURL(photo)))).blob();
+  expect(await createImageBitmap(sent)).toMatchObject({ width: 10, height: 30 });
+  expect(await sent.text()).not.toContain('Exif');
 });

@@ -45,6 +45,16 @@ export const decodePicture = (blob: Blob, failure?: string): Promise<Picture> =>
   // Vector drawings and damaged files have only an element.
   createImageBitmap(blob).catch(() => loadBlobImage(blob, failure));
 
+/** The tag by which a phone says that its photo lies on its side or upside down, in both byte orders. */
+// oxlint-disable-next-line no-control-regex -- a tag's bytes
+const TURNED = /\x01\x12\0\x03\0{3}\x01\0[\x02-\x08]|\x12\x01\x03\0\x01\0{3}[\x02-\x08]\0/;
+
+/** Turns the pixels themselves, for a reader that may not know the tag. */
+export async function uprightPicture(blob: Blob): Promise<Blob> {
+  if (!TURNED.test(new TextDecoder('latin1').decode(await blob.arrayBuffer()))) return blob;
+  return encodeCanvas(shrinkPicture(await decodePicture(blob)), blob.type, QUALITY);
+}
+
 /** Undefined for a picture that does not load. */
 export const loadImageSize = (url: string): Promise<Size | undefined> =>
   loadCanvasImage(url).then(

@@ -6,6 +6,7 @@ import { createQueues } from '#studio/platform/queue.ts';
 import { digestHex } from '../files/assetFiles.ts';
 import { createStudioFsBridge } from '../operations/projectFiles.ts';
 import { toProjectFileUrl } from '../saving/projectFileUrl.ts';
+import { uprightPicture } from './pictures.ts';
 
 const EDITED_IMAGES = 'assets/images/edited';
 const EXT_BY_MIME: Readonly<Record<string, string>> = { 'image/jpeg': '.jpg', 'image/webp': '.webp' };
@@ -117,6 +118,6 @@ export const isWebUrl = (url: string): boolean => /^https?:/i.test(url);
 /** Reads an image as a data URL for the backend, which can read none of the page's own addresses. */
 export async function readImageAsDataUrl(url: string): Promise<string> {
   if (url.startsWith('data:')) return url;
-  const blob = await readImageBlob(url);
+  const blob = await uprightPicture(await readImageBlob(url));
   return `data:${blob.type};base64,${await blobToBase64(blob)}`;
 }
