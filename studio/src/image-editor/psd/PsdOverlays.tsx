@@ -91,7 +91,7 @@ function PickerEntry({
   onToggle: () => void;
 }) {
   const t = useTexts('imageNode.psdLayerPicker');
-  const { name, text, visible, width, height, left, top, opacity } = layer;
+  const { name, text, visible, isBlended, width, height, left, top, opacity } = layer;
   const faded = opacity < 1 ? t('opacity_info', ' · 不透明度 {opacity}%', { opacity: Math.round(opacity * 100) }) : '';
   const detail = text
     ? `"${text.content.slice(0, SHOWN_TEXT_LENGTH)}"${text.content.length > SHOWN_TEXT_LENGTH ? '…' : ''}`
@@ -113,6 +113,9 @@ function PickerEntry({
           <span className="truncate">{name}</span>
           {text && <span className="image-badge bg-accent-soft text-accent-strong">{t('text_type', '文字')}</span>}
           {!visible && <span className="image-badge bg-hover text-muted">{t('hidden_type', '隐藏')}</span>}
+          {isBlended && (
+            <span className="image-badge bg-warn/15 text-warn">{t('blending_lost', '混合模式不保留')}</span>
+          )}
         </span>
         <span className="truncate text-xs text-muted" title={text?.content}>
           {detail}

@@ -1,13 +1,13 @@
 /** The base image and the visible picture and text layers go out as a layered file. Adjustments, filters and the drawing do not. */
 import { parseToRgba } from '#studio/components/inputs/colors.ts';
 import { notify } from '#studio/components/notice.tsx';
-import { type TextValues, translate } from '#studio/i18n/language.tsx';
+import { joined, type TextValues, translate } from '#studio/i18n/language.tsx';
 import { downloadBlob } from '#studio/platform/downloadBlob.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { drawEffects } from '#studio/state/images/bake.ts';
 import { createPen, loadCanvasImage, type Pen, type Size } from '#studio/state/images/pictures.ts';
 import type { ImageEditor } from '../core/ImageEditor.ts';
-import { currentImage, UNTOUCHED } from '../core/state.ts';
+import { currentImage, isTabDirty, UNTOUCHED } from '../core/state.ts';
 import { layerAt } from '../layers/flatten.ts';
 import { type PlacedLayer, type StickerLayer, type TextLayer, textMetricsOf } from '../layers/records.ts';
 import { turnedSize } from '../layers/reframe.ts';
@@ -29,6 +29,9 @@ export async function handleExportPsd(editor: ImageEditor): Promise<void> {
   editor.set({ psdParsing: text('generatingPsd', '正在生成 PSD…') });
   try {
     downloadBlob(await exportToPsd(editor), `canvas-${Date.now()}.psd`);
+    const left = (['adjust', 'filter', 'draw'] as const).filter((tab) => isTabDirty(editor.state, tab));
+    const names = joined(left.map((tab) => translate(`canvas.imageNode.editorConstants.tab_${tab}`)));
+    if (names) notify('warning', text('notInPsd', 'PSD 中不含：{names}', { names }));
   } catch (error) {
     notify('error', text('exportFailedAlert', 'PSD 导出失败：') + errorText(error));
   } finally {

@@ -1,4 +1,4 @@
-/** A layered file comes in: parsed in a worker, chosen from in the picker, placed in percent of its canvas. */
+/** A layered file comes in: parsed in a worker, chosen from in the picker, placed on the picture. */
 import { clamp } from '#core';
 import { rgbaToCss } from '#studio/components/inputs/colors.ts';
 import { type TextValues, translate } from '#studio/i18n/language.tsx';
@@ -6,6 +6,7 @@ import { errorText } from '#studio/platform/errorText.ts';
 import type { Size } from '#studio/state/images/pictures.ts';
 import type { ImageEditor } from '../core/ImageEditor.ts';
 import { appendStickerLayers, appendTextLayers } from '../core/layerEdits.ts';
+import { currentImage } from '../core/state.ts';
 import {
   createSticker,
   createText,
@@ -14,6 +15,8 @@ import {
   type StickerLayer,
   type TextLayer,
 } from '../layers/records.ts';
+import { turnedSize } from '../layers/reframe.ts';
+import { STICKER_TRANSFORM_BOUNDS } from '../layers/transforms.ts';
 import type { PsdImportLayer, ReadPsd } from './records.ts';
 import { createWorkerClient } from './workerClient.ts';
 
@@ -54,17 +57,22 @@ const named = (layer: PsdImportLayer, index: number): PsdImportLayer => ({
   name: layer.name || translate('canvas.image_node.ai_layers.layer_default_name', '图层 {index}', { index: index + 1 }),
 });
 
+/** The file's canvas is fitted into the picture as a whole, so that its layers keep their places to each other. */
 export function importPsdLayers(editor: ImageEditor, picked: readonly PsdImportLayer[], canvas: Size): void {
+  const picture = turnedSize(currentImage(editor.state), editor.state.edit.transform);
+  const scale = Math.min(picture.width / canvas.width, picture.height / canvas.height);
+  /** The picture in pixels of the file. */
+  const frame = { width: picture.width / scale, height: picture.height / scale };
   const [stickers, texts]: [StickerLayer[], TextLayer[]] = [[], []];
   for (const layer of picked) {
     const { name, left, top, width, height } = layer;
     const place = {
-      xPct: clamp(((left + width / 2) / canvas.width) * 100, 0, 100),
-      yPct: clamp(((top + height / 2) / canvas.height) * 100, 0, 100),
+      xPct: clamp(50 + ((left + (width - canvas.width) / 2) / frame.width) * 100, 0, 100),
+      yPct: clamp(50 + ((top + (height - canvas.height) / 2) / frame.height) * 100, 0, 100),
       opacity: clamp(layer.opacity, 0, 1),
     };
-    const text = toTextLayer(layer, canvas);
-    const widthPct = clamp((width / canvas.width) * 100, 1, 200);
+    const text = toTextLayer(layer, frame);
+    const widthPct = clamp((width / frame.width) * 100, STICKER_TRANSFORM_BOUNDS.minScale, 200);
     if (text) texts.push({ ...text, ...place });
     else stickers.push({ ...createSticker(editor.hold(layer.image), width / height), name, ...place, widthPct });
   }
@@ -73,7 +81,7 @@ export function importPsdLayers(editor: ImageEditor, picked: readonly PsdImportL
   editor.set({ psdPicker: null });
 }
 
-function toTextLayer({ text, height }: PsdImportLayer, canvas: Size): TextLayer | undefined {
+function toTextLayer({ text, height }: PsdImportLayer, frame: Size): TextLayer | undefined {
   const content = text && sanitizeImageEditorTextInput(text.content).trim();
   if (!content) return undefined;
   const { fontSize = 0, fontFamily, rotation = 0, color, bold = false, italic = false } = text;
@@ -81,7 +89,7 @@ function toTextLayer({ text, height }: PsdImportLayer, canvas: Size): TextLayer 
     ...createText(),
     content,
     rotation,
-    fontSizePct: clamp(((fontSize > 0 ? fontSize : Math.max(12, height * 0.7)) / canvas.width) * 100, 0.5, 50),
+    fontSizePct: clamp(((fontSize > 0 ? fontSize : Math.max(12, height * 0.7)) / frame.width) * 100, 0.5, 50),
     fontFamily: fontFamily ? `${JSON.stringify(fontFamily)}, system-ui, sans-serif` : FONT_FAMILIES[0].value,
     color: color ? rgbaToCss({ ...color, a: 1 }) : '#ffffff',
     bold,

@@ -12,18 +12,19 @@ import { importPsd, importPsdLayers } from './importing.ts';
 //   -type TrueColorAlpha -depth 8 -compress RLE layers.psd
 import foreignFile from './layers.psd?url';
 
-test('the layers of a file that another program wrote come in where they were, under their names', async () => {
+test('the layers of a file that another program wrote come in under their names, and its canvas whole', async () => {
   const file = await (await fetch(foreignFile)).blob();
-  const { open, holdUploads } = stubEditors();
+  const { open, files, holdUploads } = stubEditors();
   holdUploads();
+  files.set('/film/a.png', await testPicture(800, 300));
   const { editor } = await open();
   await importPsd(editor, file, '…');
   const psd = editor.state.psdPicker!;
   expect(psd.layers.map(({ name }) => name)).toEqual(['back', 'red']);
   importPsdLayers(editor, psd.layers.slice(1), psd);
-  const red = { name: 'red', xPct: 25, yPct: expect.closeTo(23.33), widthPct: 25 };
+  const red = { name: 'red', xPct: 37.5, yPct: expect.closeTo(23.33), widthPct: 12.5 };
   expect(editor.state.edit.stickerLayers).toMatchObject([red]);
-  expect(await coloursAt(await renderEdit(editor), [25, 23], [5, 23])).toEqual(['f00', 'fff']);
+  expect(await coloursAt(await renderEdit(editor), [37, 23], [30, 23])).toEqual(['f00', 'fff']);
 });
 
 test('a layer that lies mostly outside the canvas keeps the place of what shows', async () => {
@@ -49,8 +50,27 @@ test('what a mask or a clipping hides stays hidden', async () => {
   expect(await coloursAt(await renderEdit(editor), [10, 50], [40, 50], [75, 50])).toEqual(['0f0', '0ff', '00f']);
 });
 
-test('a text that was enlarged and turned in its own program comes in as it was seen there', async () => {
+test('what a group hides, fades or blends is so with each of its layers', async () => {
   const { editor } = await stubEditors().open();
+  const leaf = { imageData: new ImageData(new Uint8ClampedArray(400).fill(255), 10), opacity: 0.5 };
+  const mask = { left: 0, top: 0, defaultColor: 0, imageData: new ImageData(new Uint8ClampedArray(200).fill(255), 5) };
+  const children = [
+    { children: [{ children: [leaf] }], hidden: true },
+    { children: [leaf], opacity: 0.5, blendMode: 'multiply' as const, mask },
+  ];
+  await importPsd(editor, new Blob([writePsd({ width: 10, height: 10, children })]), '…');
+  const { layers } = editor.state.psdPicker!;
+  expect(layers).toMatchObject([
+    { visible: false, isBlended: false },
+    { visible: true, isBlended: true, opacity: expect.closeTo(0.25, 1) },
+  ]);
+  expect(await coloursAt(layers[1]!.image, [20, 50], [80, 50])).toEqual(['fff', '-']);
+});
+
+test('a text that was enlarged and turned in its own program comes in as it was seen there', async () => {
+  const { open, files } = stubEditors();
+  files.set('/film/a.png', await testPicture(300, 200));
+  const { editor } = await open();
   const text = { text: '标题', transform: [0, 2, -2, 0, 50, 10], style: { fontSize: 30 } };
   const children = [{ left: 20, top: 10, imageData: new ImageData(60, 120), text }];
   await importPsd(editor, new Blob([writePsd({ width: 300, height: 200, children })]), '…');

@@ -31,13 +31,26 @@ function collectLeafLayers(nodes: Layer[] = []): Layer[] {
   let base: Layer | undefined;
   return nodes.flatMap((node) => {
     if (!node.clipping) base = node;
-    if (node.children?.length) return collectLeafLayers(node.children);
+    if (node.children?.length) return collectLeafLayers(node.children).map((leaf) => inGroup(leaf, node));
     if (!node.canvas) return [];
-    applyMask(node);
+    applyMask(node, node.mask);
     if (node.clipping && base?.canvas) clipTo(base, node);
     return [node];
   });
 }
+
+/** What a group hides, fades or blends is so with each of its layers. */
+function inGroup(leaf: Layer, { mask, hidden, opacity = 1, blendMode }: Layer): Layer {
+  applyMask(leaf, mask);
+  return {
+    ...leaf,
+    hidden: leaf.hidden || hidden,
+    opacity: (leaf.opacity ?? 1) * opacity,
+    blendMode: isBlended({ blendMode }) ? blendMode : leaf.blendMode,
+  };
+}
+
+const isBlended = ({ blendMode = 'normal' }: Layer) => blendMode !== 'normal' && blendMode !== 'pass through';
 
 const penOn = ({ canvas }: Layer) => offscreen(canvas!).getContext('2d')!;
 
@@ -48,8 +61,8 @@ function clipTo({ canvas, left = 0, top = 0 }: Layer, layer: Layer): void {
 }
 
 /** A mask is a grey picture, white where the layer shows. */
-function applyMask(layer: Layer): void {
-  const { mask, left = 0, top = 0 } = layer;
+function applyMask(layer: Layer, mask: Layer['mask']): void {
+  const { left = 0, top = 0 } = layer;
   if (!mask || mask.disabled) return;
   const pen = penOn(layer);
   const { width, height } = pen.canvas;
@@ -93,6 +106,7 @@ async function toImportLayer(layer: Layer): Promise<PsdImportLayer> {
     ...place,
     opacity,
     visible: !hidden,
+    isBlended: isBlended(layer),
     image,
     thumbnail,
     text: textOf(text),

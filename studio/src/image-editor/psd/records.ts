@@ -26,6 +26,8 @@ export interface PsdImportLayer extends Placed, Size {
   thumbnail: Blob;
   opacity: number;
   visible: boolean;
+  /** With a blend mode, which the editor's layers don't have. */
+  isBlended: boolean;
 }
 
 /** Its layers come bottom first. */
