@@ -46,7 +46,8 @@ export interface Drawing {
 }
 
 export const LABEL_STEP_PX = 4;
-/** Named by its fonts: what a bare "sans-serif" is depends on the page's language, which a canvas doesn't know. */
+/** How far a label's shadow reaches, as a share of its font size. */
+export const LABEL_SHADOW = 0.2;
 export const LABEL_FONT = FONT_FAMILIES[0].value;
 const labelFontOf = (size: number) => `700 ${size}px ${LABEL_FONT}`;
 export const EMPTY_DRAWING: Drawing = { drawPaths: [], drawShapes: [], drawTextLabels: [] };
@@ -107,16 +108,15 @@ export function drawLayerToCanvas(pen: Pen, drawing: Drawing, shown: Size): void
   for (const path of drawing.drawPaths) paint(lineThrough(path.points), path);
   for (const shape of drawing.drawShapes) paint(outlineOf(shape), shape, shape.style === 'fill');
   for (const { x, y, text, color, fontSize, rotation = 0 } of drawing.drawTextLabels) {
-    const size = Math.max(8, LABEL_STEP_PX * fontSize * scale);
+    const size = LABEL_STEP_PX * fontSize * scale;
     pen.font = labelFontOf(size);
-    Object.assign(pen, { fillStyle: color, strokeStyle: 'rgba(0,0,0,0.55)', lineWidth: Math.max(1, 0.08 * size) });
+    Object.assign(pen, { fillStyle: color, shadowColor: 'black', shadowBlur: LABEL_SHADOW * size });
     const measured = pen.measureText(text);
     // The page centres a line between the font's ascent and descent.
     const baseline = (measured.fontBoundingBoxAscent - measured.fontBoundingBoxDescent) / 2;
     pen.save();
     pen.translate((x / 100) * width + measured.width / 2, (y / 100) * height + size / 2);
     pen.rotate((rotation * Math.PI) / 180);
-    pen.strokeText(text, 0, baseline);
     pen.fillText(text, 0, baseline);
     pen.restore();
   }

@@ -85,18 +85,15 @@ export const TEXT_SHADOW_COLOR = 'rgba(0,0,0,0.6)';
 
 /** In pixels on a surface of the given width. The preview and the file both go by it. */
 export function textMetricsOf(layer: TextLayer, surfaceWidth: number) {
-  const size = Math.max(8, (layer.fontSizePct / 100) * surfaceWidth);
+  const size = (layer.fontSizePct / 100) * surfaceWidth;
   return {
     size,
     font: `${layer.italic ? 'italic' : 'normal'} ${layer.bold ? 700 : 400} ${size}px ${layer.fontFamily}`,
-    outline: layer.strokeColor ? getTextStrokeWidth(size, layer.strokeWidth) : 0,
-    shadowDrop: Math.max(1, 0.04 * size),
-    shadowBlur: Math.max(2, 0.08 * size),
+    outline: layer.strokeColor ? (layer.strokeWidth / 50) * size : 0,
+    shadowDrop: 0.04 * size,
+    shadowBlur: 0.08 * size,
   };
 }
-
-const getTextStrokeWidth = (fontSize: number, strength: number) =>
-  strength > 0 ? Math.max(1, (strength / 100) * fontSize * 2) : 0;
 
 const indexes = new WeakMap<readonly PlacedLayer[], Map<string, PlacedLayer>>();
 

@@ -7,6 +7,7 @@ import {
   type DrawPath,
   type DrawShape,
   LABEL_FONT,
+  LABEL_SHADOW,
   LABEL_STEP_PX,
   lineThrough,
   outlineOf,
@@ -43,6 +44,7 @@ export function DrawOverlay() {
               color: label.color,
               fontFamily: LABEL_FONT,
               fontSize: label.fontSize * LABEL_STEP_PX,
+              textShadow: `0 0 ${LABEL_SHADOW}em black`,
               rotate: `${label.rotation ?? 0}deg`,
             }}
           >

@@ -74,9 +74,13 @@ export async function isAnimatedPicture(blob: Blob): Promise<boolean> {
     .finally(() => decoder.close());
 }
 
-/** A canvas in main memory: its pixels are read back, and must not depend on the graphics card. */
+/**
+ * A canvas in main memory: its pixels are read back, and must not depend on the graphics card. Chinese fonts are chosen by the
+ * page's language.
+ */
 export function createPen(width: number, height: number): Pen {
-  const canvas = Object.assign(document.createElement('canvas'), { width, height });
+  const { lang } = document.documentElement;
+  const canvas = Object.assign(document.createElement('canvas'), { width, height, lang });
   const pen = canvas.getContext('2d', { willReadFrequently: true });
   if (!pen) throw bakeFailure('imageProcessFailed', '图片处理失败，请重试');
   return pen;
