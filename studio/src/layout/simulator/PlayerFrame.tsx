@@ -1,3 +1,4 @@
+import clsx from 'clsx';
 import { LoaderCircle } from 'lucide-react';
 import { memo, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
@@ -6,6 +7,11 @@ import { usePlayerChords } from './playerChords.ts';
 import { resolveModulePlayerUrl } from './playerPages.ts';
 import { StorySession, type StorySessionInput } from './StorySession.ts';
 
+interface PlayerFrameProps extends StorySessionInput {
+  /** Phones and tablets that are held across the work turn its page by a quarter. */
+  isTurned: boolean;
+}
+
 /** The player's page, with one play-through of the work on it. */
 export const SimulatorPlayerFrame = memo(function SimulatorPlayerFrame({
   snapshot,
@@ -13,7 +19,8 @@ export const SimulatorPlayerFrame = memo(function SimulatorPlayerFrame({
   debugProgressBar,
   autoTour,
   selectedMicrophoneId,
-}: StorySessionInput) {
+  isTurned,
+}: PlayerFrameProps) {
   const { t } = useLanguage();
   const frame = useRef<HTMLIFrameElement>(null);
   const session = useRef<StorySession>(null);
@@ -39,7 +46,7 @@ export const SimulatorPlayerFrame = memo(function SimulatorPlayerFrame({
   }, [snapshot, projectRoot, debugProgressBar, autoTour, selectedMicrophoneId]);
 
   return (
-    <div className="sim-player">
+    <div className={clsx('sim-player', isTurned && 'is-turned')}>
       <iframe
         ref={frame}
         title={t('viewport.tab.play', '试玩')}

@@ -145,12 +145,15 @@ const SimulatorViewport = memo(function SimulatorViewport({
   selectedMicrophoneId,
   ...shell
 }: SimulatorViewportProps) {
+  const isHandHeld = shell.deviceType === 'mobile' || shell.deviceType === 'tablet';
+  const held = shell.height >= shell.width ? 'portrait' : 'landscape';
   return (
     <UniversalDeviceSimulator {...shell} captureSurface>
       {snapshot?.chapters.length ? (
         <SimulatorPlayerFrame
           key={`${sandboxSessionId} ${snapshot.main.meta.bundleId}`}
           {...{ snapshot, projectRoot, debugProgressBar, autoTour, selectedMicrophoneId }}
+          isTurned={isHandHeld && held !== snapshot.main.meta.screenOrientation}
         />
       ) : (
         <BrandLogoCenter />
