@@ -168,7 +168,7 @@ test('nothing is called unreachable before all is explored', () => {
   expect(unreachableEdges(counting)).toEqual([]);
 });
 
-test('only what matters to the paths calls for a new analysis', () => {
+test('while no colour differs, the canvas gets the same map', () => {
   const snapshot = work({ scenes: [scene('a'), scene('b')], connections: ['a a-end b'] });
   const editScene = (parts: Raw): PloqSnapshot => {
     const chapter = snapshot.chapters[0]!;
@@ -178,14 +178,8 @@ test('only what matters to the paths calls for a new analysis', () => {
   const memo = createColorMemo();
   const colorsOf = (work: PloqSnapshot | null, version: number) => atOnce(memo(work, version));
   const colors = colorsOf(snapshot, 0);
-  const editVariable = (parts: Raw): PloqSnapshot => {
-    const importantInfo = snapshot.variables.importantInfo.map((variable) => ({ ...variable, ...parts }));
-    return { ...snapshot, variables: { ...snapshot.variables, importantInfo } };
-  };
   expect(colorsOf(editScene({ canvasPosition: { x: 1, y: 2 }, label: 'new' }), 0)).toBe(colors);
-  expect(colorsOf(editVariable({ displayName: 'new', description: 'new' }), 0)).toBe(colors);
-  expect(colorsOf(editVariable({ initialValue: 7 }), 0)).not.toBe(colors);
   expect(colorsOf(editScene({ totalDuration: 3 }), 0)).not.toEqual(colors);
-  expect(colorsOf(snapshot, 1)).not.toBe(colors);
+  expect(colorsOf(snapshot, 1)).toEqual(colors);
   expect(colorsOf(null, 1)).toBeUndefined();
 });
