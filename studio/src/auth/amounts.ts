@@ -1,4 +1,4 @@
-/** How amounts of credits are written: whole ones plainly, tiny ones with the digits that matter. */
+/** Writes an amount of credits: whole amounts without decimals, others with two, those below 0.01 with four. */
 export function formatCreditsAmount(credits: number): string {
   if (!Number.isFinite(credits)) return '0';
   const amount = Math.round(credits * 10_000) / 10_000;
@@ -6,7 +6,7 @@ export function formatCreditsAmount(credits: number): string {
   return amount.toFixed(Math.abs(amount) < 0.01 ? 4 : 2);
 }
 
-/** A balance in a column or a bar: always two decimals. */
+/** Writes a balance, always with two decimals, for columns and bars. */
 export const formatBalance = (credits: number): string => (Math.round(credits * 100) / 100).toFixed(2);
 
 export const formatYuan = (priceCents: number): string =>

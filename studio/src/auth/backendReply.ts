@@ -5,7 +5,7 @@ export interface BackendCall {
   body?: object;
 }
 
-/** The body of an answer that says it succeeded. Any other fails with the backend's message, or else with the fallback. */
+/** Calls the backend and returns the answer's JSON. On a failure, throws the backend's message or else `fallback`. */
 export async function readJson<Reply>(
   path: string,
   fallback: (status: number) => string,

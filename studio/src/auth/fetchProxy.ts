@@ -3,17 +3,17 @@ import { blobToBase64, decodeBase64ToBytes } from '#studio/platform/base64.ts';
 import { parseJson } from '#studio/platform/parseJson.ts';
 import { isOutage, outageText } from './outage.ts';
 
-/** Page code writes a backend address as this prefix and a path that begins "/api/". */
+/** The prefix of backend addresses in page code. A path that begins with "/api/" follows. */
 export const API_BASE = '';
 
 type Fetch = typeof fetch;
 
-/** The browser's own `fetch`, for the page may replace the global one later. */
+/** The browser's own `fetch`, kept because the global one is replaced below. */
 const nativeFetch: Fetch = globalThis.fetch
   ? globalThis.fetch.bind(globalThis)
   : () => Promise.reject(new Error('fetch not available in current environment'));
 
-/** In the desktop application every backend call goes through the main process, which holds the token. */
+/** Replaces `fetch` in the desktop application: backend calls go through the main process, which holds the token. */
 export function installDesktopFetchProxy(): void {
   const bridge = globalThis.vantoroDesktop;
   if (!bridge) return;
@@ -29,7 +29,7 @@ export function installDesktopFetchProxy(): void {
   };
 }
 
-/** Looks at the path only: an address of any origin below "/api/" means the backend. */
+/** Whether an address belongs to the backend: its path begins with "/api/", whatever the origin. */
 export function isVtsApiPath(input: unknown): boolean {
   if (!(typeof input === 'string' || input instanceof URL || input instanceof Request)) return false;
   return extractApiPath(input).startsWith('/api/');
@@ -77,13 +77,13 @@ async function toFormPart([name, value]: [string, FormDataEntryValue]): Promise<
   return { kind: 'file', name, fileName: value.name, type: value.type, dataBase64: await blobToBase64(value) };
 }
 
-/** Only the agent's chat streams, unless its body says otherwise. */
+/** Whether the answer is streamed. Only the agent's chat is, unless its body has `stream: false`. */
 export function shouldStreamApiRequest(address: string, body?: string): boolean {
   if (!address.includes('/agent/chat')) return false;
   return (parseJson(body) as { stream?: unknown } | null | undefined)?.stream !== false;
 }
 
-/** The head comes as the answer, the body as events, which may arrive before the head. */
+/** Makes a streamed request. The call returns status and headers; the body arrives as events, maybe even earlier. */
 async function desktopStreamFetch(
   bridge: VantoroDesktop,
   payload: ApiRequestPayload,
@@ -94,7 +94,7 @@ async function desktopStreamFetch(
   let controller: ReadableStreamDefaultController<Uint8Array>;
   const body = new ReadableStream<Uint8Array>({
     start: (own) => void (controller = own),
-    // Called when the reader wants no more: chunks that still arrive are dropped.
+    // Called when the reader stops early. Chunks that still arrive are dropped.
     cancel() {
       stopListening();
       cancel();
@@ -156,11 +156,11 @@ interface Head {
   headers: Record<string, string>;
 }
 
-/** These answers have no body, and the response object refuses even an empty text for them. */
+/** Status codes without a body. `Response` throws if it gets even an empty text with one of them. */
 const BODILESS = new Set([101, 204, 205, 304]);
 
 function toResponse(body: BodyInit, { status, statusText, headers }: Head): Response {
-  // The main process's own message names ports and system codes, and views show a message as it comes.
+  // If the backend didn't answer, the main process's message names ports and error codes. Users get a plain text.
   const isUnanswered = isOutage({ status }) && typeof body === 'string' && body.includes('"网络请求失败: ');
   const told = isUnanswered ? JSON.stringify({ success: false, message: outageText() }) : body;
   return new Response(BODILESS.has(status) ? null : told, { status, statusText, headers });

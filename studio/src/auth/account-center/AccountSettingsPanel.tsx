@@ -5,7 +5,7 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 import { formatCreditsAmount } from '../amounts.ts';
 import { useAuth } from '../session/context.ts';
 
-/** Who is signed in, and with how many credits. */
+/** Shows the signed-in account and its credits. */
 export function AccountSettingsPanel() {
   const { t } = useLanguage();
   const { user, loading, openLoginModal, openCreditsModal } = useAuth();

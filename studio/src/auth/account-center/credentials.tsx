@@ -24,7 +24,7 @@ export function BindingGroup({ loading, attempt, clearNotice }: SecurityForm) {
   const { kind, normalized, valid } = identifyAccount(target);
   const canAsk = usesOtp(kind) && valid && !loading;
 
-  /** A code belongs to the number or address that it was sent to. */
+  /** A different number or address also clears the code, which was sent to the old one. */
   function changeTarget(text: string): void {
     setTarget(text);
     if (identifyAccount(text).normalized === normalized) return;
@@ -87,7 +87,7 @@ export function BindingGroup({ loading, attempt, clearNotice }: SecurityForm) {
   );
 }
 
-/** The backend decides what is good enough; the meter only advises. */
+/** Sets or changes the password. The strength meter only advises; the backend decides what it accepts. */
 export function PasswordGroup({ security: { hasPassword }, loading, attempt }: SecurityForm) {
   const { t } = useLanguage();
   const [oldPassword, setOldPassword] = useState('');

@@ -4,7 +4,7 @@ import { type AccountSecurity, fetchAccountSecurity, type PostResult } from '../
 import { useAuth } from '../session/context.ts';
 import { describeNoAnswer } from '../sign-in/loginSession.ts';
 
-/** What a request tells the user. `isChanged` has the account's record loaded again. */
+/** What to tell the user after a request. If `isChanged` is set, the account's record is loaded again. */
 export interface Outcome {
   error?: string;
   notice?: string;
@@ -13,11 +13,11 @@ export interface Outcome {
 
 export const changed = (notice: string): Outcome => ({ notice, isChanged: true });
 
-/** Null when the backend did what was asked. */
+/** The error to show if the backend refused a request, else null. */
 export const refusalOf = ({ ok, data }: PostResult<{ success?: boolean; message?: string }>, fallback: string) =>
   ok && data.success ? null : { error: data.message || fallback };
 
-/** The account's record, and the one request at a time that a section of the account centre makes. */
+/** Loads the account's record and runs the forms' requests. Forms are disabled while `loading`, so only one runs. */
 export function useAccountSecurity() {
   const { refreshUser } = useAuth();
   const [security, setSecurity] = useState<AccountSecurity>();
@@ -57,5 +57,5 @@ export function useAccountSecurity() {
   };
 }
 
-/** What the forms of a section get once the record is there. */
+/** The props of the forms, which are shown only once the account's record is loaded. */
 export type SecurityForm = ReturnType<typeof useAccountSecurity> & { security: AccountSecurity };

@@ -9,13 +9,13 @@ export interface OtpInputProps {
   onChange: (value: string) => void;
   length?: number;
   disabled?: boolean;
-  /** Takes the focus when it becomes true. */
+  /** The first box gets the focus when this becomes true. */
   autoFocus?: boolean;
 }
 
 export const digitsOf = (text: string) => toHalfWidth(text).replace(/[^0-9]/g, '');
 
-/** A one-time code, one box for each digit. */
+/** An input for a one-time code, with one box for each digit. */
 export function OtpInput({ value, onChange, length = 6, disabled = false, autoFocus = false }: OtpInputProps) {
   const { t } = useLanguage();
   const row = useRef<HTMLDivElement>(null);

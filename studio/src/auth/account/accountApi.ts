@@ -2,7 +2,7 @@ import { translate } from '#studio/i18n/language.tsx';
 import { API_BASE } from '../fetchProxy.ts';
 import type { AuthUser } from '../session/context.ts';
 
-/** The backend's image of some digits, which show that a person asks for a code. */
+/** A captcha: the backend's image of some digits, which the user must type before a code is sent. */
 export interface CaptchaChallenge {
   captchaId: string;
   svg: string;
@@ -34,7 +34,7 @@ export interface LoginResponse extends Outcome {
 }
 
 export interface OtpSent extends Outcome {
-  /** Where the code went, as the backend shows it. */
+  /** The number or address that the code was sent to, partly hidden by the backend. */
   maskedTarget?: string;
   /** Set on a refusal: the seconds until another code can be sent. */
   retryAfterSeconds?: number;
@@ -45,14 +45,14 @@ export interface WechatAddress extends Outcome {
   redirectUri?: string;
 }
 
-/** Any answer of the backend, a refusal too. `data` is empty when the answer isn't JSON. */
+/** The backend's answer, which may be a refusal. `data` is empty when the answer isn't JSON. */
 export interface PostResult<Data> {
   ok: boolean;
   status: number;
   data: Data;
 }
 
-/** Rejects only when there is no answer at all. */
+/** Posts JSON to the backend. A refusal is a normal result: the promise rejects only when no answer comes. */
 async function postJson<Data extends Outcome = Outcome>(path: string, body: object): Promise<PostResult<Data>> {
   const response = await fetch(`${API_BASE}/api/auth/${path}`, {
     method: 'POST',

@@ -1,4 +1,4 @@
-/** What a text in an account field is: phones and e-mail addresses sign in by a code, user names by a password. */
+/** Tells phone numbers and e-mail addresses, which sign in with a code, from user names, which need a password. */
 import { translate } from '#studio/i18n/language.tsx';
 
 export type AccountKind = 'phone' | 'email' | 'username';
@@ -8,7 +8,7 @@ export interface AccountIdentity {
   /** The text in the form that the backend expects. */
   normalized: string;
   valid: boolean;
-  /** The text is clearly of this kind, though perhaps still being typed. */
+  /** The text is clearly of this kind, even if it isn't complete yet. */
   confident: boolean;
 }
 
@@ -17,7 +17,7 @@ const DOMAIN_LABEL = '[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?';
 const EMAIL_RE = new RegExp(`^[a-z0-9.!#$%&'*+/=?^_\`{|}~-]+@${DOMAIN_LABEL}(?:\\.${DOMAIN_LABEL})+$`);
 const USERNAME_RE = /^(?![\d-]+$)[\u4e00-\u9fffA-Za-z0-9][\u4e00-\u9fffA-Za-z0-9_-]{1,63}$/;
 
-/** First and last of the number ranges of the mainland's mobile networks. */
+/** Mobile numbers of mainland China begin with these: the first and last three digits of each range. */
 const PHONE_RANGES = [
   [130, 139],
   [145, 153],
@@ -65,7 +65,7 @@ export const usesOtp = (kind: AccountKind): boolean => kind !== 'username';
 
 const KIND_LABELS: Record<AccountKind, string> = { phone: '手机号', email: '邮箱', username: '用户名' };
 
-/** Within a sentence. */
+/** The name of an account kind, for use within a sentence. */
 export const accountKindLabel = (kind: AccountKind): string => translate(`auth.kind_${kind}`, KIND_LABELS[kind]);
 
 export interface PasswordStrength {

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 
 const TICK_MS = 500;
 
-/** Whole seconds that are left, taken from the clock: a page that slept doesn't make the user wait longer. */
+/** Counts down whole seconds by the clock, so time also passes while the computer sleeps. */
 export function useCountdown() {
   const [deadline, setDeadline] = useState(0);
   const [remaining, setRemaining] = useState(0);

@@ -15,12 +15,12 @@ export function BillingKeysSettingsPanel() {
   const { t } = useLanguage();
   const { refreshUser } = useAuth();
   const { value: listed, error, askAgain } = useAnswer(fetchBillingKeys);
-  // The last list stays on show while the next is under way, and when that fails.
+  // The last list stays visible while the next one loads, and if that fails.
   const [keys, setKeys] = useState<BillingKey[]>([]);
   if (listed && listed !== keys) setKeys(listed);
   const [fundedId, setFundedId] = useState<string | null>(null);
 
-  // Credits move between the account and the wallets.
+  // Actions on a key may also move credits from or to the account, so the account's balance is loaded again.
   const reload = () => {
     askAgain();
     void refreshUser();

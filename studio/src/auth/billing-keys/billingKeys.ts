@@ -1,4 +1,4 @@
-/** Keys with a wallet of their own, from which a packaged work pays for its players' spoken choices. */
+/** Billing keys. Each has its own wallet, from which a packaged work pays for its players' spoken choices. */
 import { translate } from '#studio/i18n/language.tsx';
 import { type BackendCall, readJson } from '../backendReply.ts';
 
@@ -6,7 +6,7 @@ export interface BillingKey {
   id: string;
   label: string;
   keyMasked: string;
-  /** The whole key: only in the answer to its creation. */
+  /** The complete key. The backend sends it only once, when the key is created. */
   keyValue?: string;
   status: 'active' | 'disabled' | 'revoked';
   walletCredits: number;
@@ -16,7 +16,7 @@ export interface BillingKey {
 export interface BillingKeyLedgerItem {
   id: string;
   createdAt: string;
-  /** "in" from the account, "out" back to it; anything else was spent by a package. */
+  /** "in": moved here from the account. "out": moved back to the account. Anything else: spent by a packaged work. */
   direction: string;
   amountCredits: number;
   bizType: string;
@@ -90,7 +90,7 @@ const CSV_HEAD = {
   remark: '备注',
 };
 
-/** With a byte order mark, by which spreadsheets know that it is UTF-8. */
+/** Writes the ledger as CSV. The byte order mark at its start makes spreadsheets read it as UTF-8. */
 export function ledgerAsCsv(items: readonly BillingKeyLedgerItem[]): string {
   const rows = items.map((item) => {
     const { createdAt, amountCredits, bizType, packageName, extensionId, nodeId, modelKey, remark } = item;

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { notify } from '#studio/components/notice.tsx';
 
-/** Runs what a button asks of the backend. While it is busy the buttons rest: a double click must not move credits twice. */
+/** Runs a button's backend request. Disable the buttons while `busy`, or a double click could move credits twice. */
 export function useAction() {
   const [busy, setBusy] = useState(false);
   function run(action: () => Promise<void>): void {

@@ -9,7 +9,7 @@ import { useAuth } from '../session/context.ts';
 import { type CreditEntryKind, creditEntryKind, type CreditRecord, formatCreditDelta } from './creditRecords.ts';
 import { useCreditRecords } from './useCreditRecords.ts';
 
-/** Every change of the account's credits. */
+/** Lists every change of the account's credits. */
 export function CreditsLedgerDialog({ open, onCancel }: { open: boolean; onCancel: () => void }) {
   return open && <CreditsLedger onClose={onCancel} />;
 }

@@ -24,7 +24,7 @@ export function creditEntryKind(amountPoints: number, bizType: string): CreditEn
 }
 
 export function formatCreditDelta(amountPoints: number): string {
-  // Whole hundredths first: a half would not survive the division.
+  // Rounded before the division: 1.005 is stored as slightly less, so `toFixed` would write 1.00.
   const hundredths = Math.round(Math.abs(amountPoints) / 100);
   return `${amountPoints < 0 ? '-' : '+'}${(hundredths / 100).toFixed(2)}`;
 }
@@ -36,7 +36,7 @@ export interface CreditPage {
   total: number;
 }
 
-/** Rejects with the backend's message, or with an error that has none. */
+/** Loads one page of credit records. Rejects with a message for the user, which may be empty. */
 export async function fetchCreditRecords(page: number, query: string): Promise<CreditPage> {
   const search = new URLSearchParams({ page: String(page), pageSize: String(PAGE_SIZE) });
   if (query.trim()) search.set('query', query.trim());

@@ -4,7 +4,7 @@ import { type CreditPage, fetchCreditRecords, PAGE_SIZE } from './creditRecords.
 
 const countPages = (total: number) => Math.max(1, Math.ceil(total / PAGE_SIZE));
 
-/** A page of the records that match the search text, as it stands when the page is asked for. */
+/** Loads pages of the records that match the search text. A changed text counts from the next `load` on. */
 export function useCreditRecords() {
   const { t } = useLanguage();
   const [{ items: records, total }, setFound] = useState<CreditPage>({ items: [], total: 0 });
@@ -15,7 +15,7 @@ export function useCreditRecords() {
   const lastLoad = useRef(0);
 
   async function load(wanted: number): Promise<void> {
-    // A slow answer must not take the place of a later one.
+    // A slow answer must not replace the answer to a later request.
     const number = ++lastLoad.current;
     const isLatest = () => number === lastLoad.current;
     setPage(wanted);

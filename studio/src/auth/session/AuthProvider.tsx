@@ -7,7 +7,7 @@ import { SESSION_REPLACED_EVENT } from './sessionReplaced.ts';
 const SESSION_CHECK_INTERVAL_MS = 30_000;
 const FOCUS_CHECK_PAUSE_MS = 15_000;
 
-/** Holds who is signed in, for the whole page. */
+/** Provides the signed-in account to the whole page. */
 export function AuthProvider({ children }: { children: ReactNode }) {
   const [account] = useState(() => new Account());
   const view = useSignalStore(account.view);
@@ -24,7 +24,7 @@ export function AuthProvider({ children }: { children: ReactNode }) {
   useEffect(() => {
     const check = async () => {
       if (document.visibilityState !== 'visible') return;
-      // At the start the backend may have been out of reach, which says nothing of the session that the main process keeps.
+      // If the backend couldn't be reached at the start, there is no user here, though the main process holds a token.
       if (user || (await globalThis.vantoroDesktop?.getCurrentToken())) await account.refreshUser();
     };
     const timer = setInterval(() => void check(), SESSION_CHECK_INTERVAL_MS);

@@ -31,9 +31,9 @@ export const getCurrentAuthUser = (): AuthUser | null => currentAuthUser;
 /** The signed-in user and the two account dialogs. Only a sign-out clears the user, never a failed session check. */
 export class Account {
   readonly view = createSignalStore(AT_START);
-  /** A top-up that waits for the sign-in. */
+  /** The top-up dialog that is to open after the sign-in. */
   #wantedTopUp: { estimate: number | undefined } | null = null;
-  /** Counts sign-ins and sign-outs. An answer that was asked for before the last of them is about somebody else. */
+  /** Counts sign-ins and sign-outs. Answers to earlier requests may be about another account, so they are dropped. */
   #changes = 0;
 
   async loadFirstUser(): Promise<void> {
@@ -45,7 +45,7 @@ export class Account {
     const changes = this.#changes;
     const user = await lookUpUser();
     if (changes !== this.#changes) return this.view.get().user;
-    // Setting an equal record would close a dialog that the user has just opened.
+    // `#hold` closes the sign-in dialog, which the user may have just opened. So it runs only for a changed record.
     if (user && !isSameRecord(user, this.view.get().user)) this.#hold(user);
     return user;
   };
@@ -68,7 +68,7 @@ export class Account {
     this.signOutHere();
   };
 
-  /** The account was signed in elsewhere, which has ended the session already. */
+  /** Called when the account was signed in on another device, which has ended the session here. */
   endReplacedSession = (): void => {
     forgetDesktopToken('replaced');
     this.endSession('replaced');
@@ -107,7 +107,7 @@ export class Account {
 
   closeCreditsModal = (): void => this.#show({ creditsModalOpen: false, creditsEstimate: undefined });
 
-  /** Called when the page goes away: answers that are still on their way change nothing. */
+  /** Called when the provider unmounts. Answers that arrive later are ignored. */
   dispose(): void {
     this.#changes++;
   }
@@ -130,7 +130,7 @@ export class Account {
   }
 }
 
-/** Asks who is signed in. Null also when the backend can't be reached, or doesn't name a user. */
+/** Asks the backend who is signed in. Gives null also when the backend can't be reached. */
 async function lookUpUser(): Promise<AuthUser | null> {
   try {
     const headers = { Accept: 'application/json' };

@@ -1,6 +1,6 @@
 import { createContext, useContext } from 'react';
 
-/** The account as the backend reports it. The page keeps every field it receives and never builds one itself. */
+/** The account as the backend reports it. Fields that aren't listed here are kept too. */
 export interface AuthUser {
   userId: string;
   username: string;
@@ -15,9 +15,9 @@ export interface AuthUser {
 
 export interface AuthState {
   user: AuthUser | null;
-  /** True until the first look at who is signed in has ended. */
+  /** True until the page first knows whether somebody is signed in. */
   loading: boolean;
-  /** The backend is being told of the sign-out, which can take a while. */
+  /** True while the backend is told of the sign-out, which can take a while. */
   signingOut: boolean;
   loginModalOpen: boolean;
   loginReason: string;
@@ -31,7 +31,7 @@ export interface AuthState {
   setUser: (user: AuthUser | null) => void;
   refreshUser: () => Promise<AuthUser | null>;
   logout: () => Promise<void>;
-  /** True when signed in; otherwise asks for a sign-in and answers false. */
+  /** Whether somebody is signed in. If not, opens the sign-in dialog. */
   requireLogin: (reason?: string) => boolean;
 }
 

@@ -1,10 +1,10 @@
-/** An account is signed in on one device at a time. The backend says so in its answer to whatever the page asks next. */
+/** An account can be signed in on one device only. A sign-in elsewhere ends the session; the next answer says so. */
 export const SESSION_REPLACED_EVENT = 'vts:session-replaced';
 export const SESSION_REPLACED_REASON = '账号已在其他设备登录，当前设备已下线，请重新登录';
 
 let isWatching = false;
 
-/** Looks at every answer that the page gets. Install it over the fetch that reaches the backend. */
+/** Wraps `fetch` to notice a replaced session. Install it after the desktop proxy, to see the backend's answers. */
 export function installSessionReplacedWatcher(): void {
   if (isWatching || typeof globalThis.fetch !== 'function') return;
   isWatching = true;

@@ -3,7 +3,7 @@ import { useAuth } from './context.ts';
 
 const USER_PREFIX = 'brimvale_u_';
 
-/** Where a user's own setting lies in the page's local storage; "local" holds those of nobody signed in. */
+/** The `localStorage` key of a user's own setting. While nobody is signed in, "local" replaces the user's id. */
 export function scopedKeyFor(userId: string | null | undefined, key: string): string {
   return `${USER_PREFIX}${userId?.trim() ? userId : 'local'}_${key}`;
 }

@@ -8,7 +8,7 @@ import { digitsOf } from '../account/OtpInput.tsx';
 export interface CaptchaFieldProps {
   value: string;
   onChange: (answer: string) => void;
-  /** The id of the image on show, or "" when there is none. */
+  /** Called with the id of each new image, or with "" when loading failed. */
   onChallengeChange: (captchaId: string) => void;
   disabled?: boolean;
   /** Each change loads another image. */
@@ -70,7 +70,7 @@ export function CaptchaField({
               {t('auth.captcha_retry', '加载失败，点击重试')}
             </span>
           ) : challenge ? (
-            // As an image, nothing in it can run.
+            // Shown as an image, so that scripts in the SVG can't run.
             <img
               src={`data:image/svg+xml;charset=utf-8,${encodeURIComponent(challenge.svg)}`}
               alt={t('auth.captcha', '图形验证码')}

@@ -14,7 +14,7 @@ import { CaptchaField } from './CaptchaField.tsx';
 import { CODE_LENGTH, type LoginForm, useLoginForm } from './useLoginForm.ts';
 import { useWechatLogin } from './useWechatLogin.ts';
 
-/** The sign-in dialog, which opens anew each time it is asked for. */
+/** The sign-in dialog. Its content is mounted anew at each opening, so the fields start empty. */
 export function LoginModal() {
   return useAuth().loginModalOpen && <LoginModalContent />;
 }
@@ -201,7 +201,7 @@ const WechatIcon = () => (
   </svg>
 );
 
-/** Fields lose the focus while a request disables them; after a refusal, typing goes on where it was. */
+/** Gives the focus back to the last field after a request, since fields lose it while they are disabled. */
 function useKeptFocus(busy: boolean): FocusEventHandler {
   const last = useRef<HTMLElement>(null);
   useEffect(() => {

@@ -8,7 +8,7 @@ const WEEK_SECONDS = 7 * 86_400;
 export const isSignedIn = ({ ok, data }: PostResult<LoginResponse>): boolean =>
   ok && data.success === true && Boolean(data.user);
 
-/** The main process keeps the token of a desktop session; a plain browser has its cookies. */
+/** Signs the user in with the backend's answer. The desktop's main process keeps the token; browsers use cookies. */
 export function applyLoginSession({ user, token, expiresAt }: LoginResponse, setUser: AuthState['setUser']): void {
   if (!user) return;
   if (token) {
@@ -20,7 +20,7 @@ export function applyLoginSession({ user, token, expiresAt }: LoginResponse, set
       avatarUrl: user.avatarUrl,
       isAdmin: user.isAdmin,
     };
-    // Held also when it can't be saved: the user is signed in until the studio ends.
+    // If the main process can't save the token, it still holds it until the studio closes.
     globalThis.vantoroDesktop?.setToken(session).catch(() => undefined);
   }
   setUser(user);

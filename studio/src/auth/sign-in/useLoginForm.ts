@@ -9,7 +9,7 @@ import { applyLoginSession, describeNoAnswer, isSignedIn } from './loginSession.
 export const CODE_LENGTH = 6;
 export const RESEND_SECONDS = 60;
 
-/** What is typed into the account field decides between a password and a code that is sent. */
+/** The state of the sign-in form. The text in the account field decides whether it asks for a password or a code. */
 export function useLoginForm() {
   const { t } = useLanguage();
   const { setUser } = useAuth();
@@ -33,7 +33,7 @@ export function useLoginForm() {
   const malformed = t('auth.malformed', '{kind}格式不正确', { kind: accountKindLabel(kind) });
   const busy = sending || loading;
 
-  /** A code belongs to the account that it was sent to. */
+  /** A different account also clears the code, which was sent to the old one. */
   function changeUsername(text: string): void {
     setUsername(text);
     if (identifyAccount(text).normalized === normalized) return;
@@ -59,7 +59,7 @@ export function useLoginForm() {
     const answer = captchaText.trim();
     if (!valid) return setError(malformed);
     if (!captchaId) {
-      // The captcha could not be loaded, which its field says: it is asked for once more.
+      // The captcha couldn't be loaded, as its field already says. Try again.
       setError('');
       return setCaptchaRefresh((count) => count + 1);
     }
@@ -67,7 +67,7 @@ export function useLoginForm() {
     setNotice('');
     await attempt(setSending, async () => {
       const request = { account: normalized, captchaId, captchaText: answer };
-      // Each image serves once, whatever comes of it.
+      // The backend accepts each captcha only once, so every request is followed by a new image.
       const { ok, data } = await sendLoginOtp(request).finally(() => setCaptchaRefresh((count) => count + 1));
       setCaptchaText('');
       if (!ok || !data.success) {
@@ -121,7 +121,7 @@ export function useLoginForm() {
     sending,
     loading,
     busy,
-    /** Someone who waits for a code must not lose the dialog by a slip. */
+    /** False while the user waits for a code, so that a stray click or Escape doesn't close the dialog. */
     dismissible: !otpSent && !busy,
     error,
     notice,

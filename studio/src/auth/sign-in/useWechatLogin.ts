@@ -4,14 +4,14 @@ import { getWechatLoginUrl, loginWithWechat } from '../account/accountApi.ts';
 import { useAuth } from '../session/context.ts';
 import { applyLoginSession, describeNoAnswer, isSignedIn } from './loginSession.ts';
 
-/** Only the desktop application can show WeChat's page and hear what comes of it. */
+/** Signs in with WeChat. Only the desktop application can open WeChat's page and get its result. */
 export function useWechatLogin() {
   const { setUser } = useAuth();
   const [pending, setPending] = useState(false);
   const [error, setError] = useState('');
   const authorize = globalThis.vantoroDesktop?.wechatAuthorize;
 
-  /** Answers what went wrong; nothing when the user has just closed the page. */
+  /** Gives an error text, or undefined after a success and when the user has closed WeChat's page. */
   async function signIn(): Promise<string | undefined> {
     const { ok, data } = await getWechatLoginUrl();
     const { authUrl, redirectUri = '' } = data;

@@ -1,4 +1,4 @@
-/** Whether the signed-in account may review or submit templates. Asked when it signs in and whenever the window gets the focus. */
+/** Whether the signed-in account may review or submit templates. Asked again whenever the window gets the focus. */
 import { useEffect } from 'react';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
 import { useAuth } from '../session/context.ts';
@@ -7,20 +7,20 @@ import type { EligibilityAnswer } from './request.ts';
 interface Eligibility {
   status: 'unavailable' | 'pending' | 'available';
   eligible: boolean;
-  /** The last finished check passed; holds while the next is under way. */
+  /** Whether the last finished check passed. Keeps its value while the next check runs. */
   canNavigate: boolean;
 }
 
 const UNAVAILABLE: Eligibility = { status: 'unavailable', eligible: false, canNavigate: false };
 const AVAILABLE: Eligibility = { status: 'available', eligible: true, canNavigate: true };
 
-/** Absent while nobody is known to be signed in. */
+/** The signed-in user's id. Undefined while nobody is signed in, or that isn't known yet. */
 export function useSignedInUserId(): string | undefined {
   const { user, loading } = useAuth();
   return loading ? undefined : user?.userId;
 }
 
-/** All views that use the hook share one answer and one request. */
+/** Creates a hook. All views that use it share one answer and one request. */
 function eligibilityHook(ask: (signal: AbortSignal) => Promise<EligibilityAnswer>): () => Eligibility {
   const store = createSignalStore<{ owner?: string; state: Eligibility }>({ state: UNAVAILABLE });
   let entry: { owner: string; consumers: number; request?: AbortController } | undefined;
@@ -70,7 +70,7 @@ function eligibilityHook(ask: (signal: AbortSignal) => Promise<EligibilityAnswer
   };
 }
 
-// The clients are loaded on first use: the start page needn't wait for them.
+// The API clients are loaded on first use, so that the start page doesn't wait for them.
 export const useTemplateReviewEligibilityState = eligibilityHook(async (signal) =>
   (await import('./review.ts')).templateReviewApi.eligibility(signal),
 );

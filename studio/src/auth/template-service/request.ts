@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { translate } from '#studio/i18n/language.tsx';
 import { API_BASE } from '../fetchProxy.ts';
 
-/** The backend has refused. */
+/** The backend refused a request. */
 export class TemplateApiError extends Error {
   constructor(
     message: string,
@@ -33,13 +33,13 @@ export const isRefused = (response: Response, body: unknown): boolean =>
   !response.ok || (body as { success?: unknown } | null)?.success === false;
 
 interface TemplateRequest {
-  /** Makes it a POST. */
+  /** Sent as JSON; makes the request a POST. */
   body?: object;
   signal?: AbortSignal | undefined;
   refuses?: typeof isRefused;
 }
 
-/** Gives the answer with the layout's fields alone, or fails. */
+/** Sends a request and checks the answer against `layout`. Fields that the layout doesn't name are dropped. */
 export async function templateRequest<Layout extends z.ZodType>(
   path: string,
   layout: Layout,
@@ -52,7 +52,7 @@ export async function templateRequest<Layout extends z.ZodType>(
     ...(body && { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) }),
   });
   const answer: unknown = await response.json().catch((cause: unknown) => {
-    // The parser's own message quotes a gateway's page, which tells an author nothing.
+    // The JSON parser's own message would quote the answer, often a gateway's HTML page, which tells authors nothing.
     throw new SyntaxError(
       translate('common.not_json', '服务端返回的不是 JSON（HTTP {status}）', { status: response.status }),
       { cause },

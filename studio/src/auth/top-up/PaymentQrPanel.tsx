@@ -48,7 +48,7 @@ export function PaymentQrPanel({ state: { phase, order, pollError }, onRestart, 
         {title}
         <b className="text-lg font-semibold tabular-nums">{amount}</b>
       </p>
-      {/* Phones read a code only on a light ground, whatever the theme. */}
+      {/* White in every theme, since phones read QR codes only on a light background. */}
       <img
         src={qrDataUrl}
         alt={t('topUp.qr', '支付二维码')}
@@ -64,7 +64,7 @@ export function PaymentQrPanel({ state: { phase, order, pollError }, onRestart, 
         {t('topUp.waiting', '等待支付结果…')}
       </p>
       {pollError && (
-        // The reason may be a sentence of its own.
+        // The reason may end with a full stop, which would stand in the middle of this sentence.
         <Banner
           tone="err"
           text={t('topUp.retrying', '{reason}，正在重试', { reason: pollError.replace(/[.。]$/, '') })}

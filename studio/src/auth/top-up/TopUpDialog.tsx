@@ -61,7 +61,7 @@ export function TopUpDialog() {
   );
 }
 
-/** The packs on sale, loaded anew when the account or the estimate changes. The last ones stay on show meanwhile. */
+/** Loads the packs on sale, again when the account or the estimate changes. Meanwhile the last ones stay visible. */
 function useCatalog() {
   const { user, creditsEstimate } = useAuth();
   const ask = useCallback(async () => {

@@ -1,4 +1,4 @@
-/** The packs of credits that are on sale, and the orders by which they are paid. */
+/** The packs of credits on sale, and the orders that pay for them. */
 import { translate } from '#studio/i18n/language.tsx';
 import { type BackendCall, readJson } from '../backendReply.ts';
 
@@ -12,7 +12,7 @@ export interface CreditPack {
 export interface BillingCatalog {
   paymentsEnabled: boolean;
   creditPacks: CreditPack[];
-  /** The account. Its credits are negative while it is in debt. */
+  /** The signed-in account. Its credits are negative while it is in debt. */
   me?: { credits?: number };
 }
 
@@ -51,14 +51,14 @@ export const createBillingOrder = (skuId: string) =>
 export const fetchBillingOrder = (orderNo: string) =>
   askOrder(`orders/${encodeURIComponent(orderNo)}`, translate('topUp.watch_failed', '查询订单失败'));
 
-/** The smallest pack that covers what an action is expected to lack; without an estimate, the recommended one. */
+/** Picks the smallest pack that covers the missing credits, or without an estimate of the cost the recommended one. */
 export function pickCreditPackSku(packs: readonly CreditPack[], currentCredits: number, estimate = Number.NaN) {
   if (!Number.isFinite(estimate)) return (packs.find(({ highlighted }) => highlighted) ?? packs[0])?.skuId;
   const bySize = packs.toSorted((a, b) => a.credits - b.credits);
   return (bySize.find(({ credits }) => credits >= estimate - currentCredits) ?? bySize.at(-1))?.skuId;
 }
 
-/** 04:07, or 1:02:05 from an hour on. */
+/** Writes a time as 04:07, or as 1:02:05 from an hour on. */
 export function formatCountdown(ms: number): string {
   const seconds = Math.max(0, Math.floor(ms / 1000));
   const hours = Math.floor(seconds / 3600);

@@ -9,10 +9,10 @@ export type CheckoutState =
   | PaymentState
   | { phase: 'idle' | 'creating' | 'error'; order?: undefined; message?: string };
 
-/** One purchase: the order is made, then watched until the backend says that it is paid or closed. */
+/** Runs one purchase: creates the order, then polls it until it is paid or closed. */
 export function useBillingCheckout(onPaid: () => void) {
   const [state, setState] = useState<CheckoutState>({ phase: 'idle' });
-  /** Counts the starts and resets. An order that arrives after a later one is dropped. */
+  /** Counts starts and resets. An order that arrives after a later start or reset is dropped. */
   const generation = useRef(0);
   const awaited = state.phase === 'awaiting' ? state.order : null;
   const tellPaid = useEffectEvent(onPaid);
@@ -26,7 +26,7 @@ export function useBillingCheckout(onPaid: () => void) {
       isAsking = true;
       const next = await lookAt(awaited);
       if (!isWatching) return;
-      // After a final answer nothing more is asked.
+      // Stays true after a final answer, so that the order isn't polled again.
       isAsking = next.phase !== 'awaiting';
       setState(next);
       if (next.phase === 'paid') tellPaid();
