@@ -13,7 +13,7 @@ export interface ConfirmDialogProps {
   alwaysAllowLabel?: string;
   /** What is confirmed destroys something: the focus starts on the way out. */
   danger?: boolean;
-  /** The question comes by itself: a key meant for something else must not say yes. */
+  /** The question comes by itself: a key meant for something else must not answer it. */
   isUnasked?: boolean;
   note?: ReactNode;
   onConfirm: () => void;
@@ -38,7 +38,6 @@ export function ConfirmDialog({
 }: ConfirmDialogProps) {
   const { t } = useLanguage();
   if (!open) return null;
-  const startsOnWayOut = danger || isUnasked;
   return (
     <DialogWindow
       title={title ?? t('common.confirm_title', '确认操作')}
@@ -49,11 +48,11 @@ export function ConfirmDialog({
       onClose={onCancel}
       footer={
         <>
-          <StudioButton autoFocus={startsOnWayOut} onClick={onCancel}>
+          <StudioButton autoFocus={danger && !isUnasked} onClick={onCancel}>
             {cancelLabel ?? t('common.cancel', '取消')}
           </StudioButton>
           {alwaysAllowLabel && onAlwaysAllow && <StudioButton onClick={onAlwaysAllow}>{alwaysAllowLabel}</StudioButton>}
-          <StudioButton variant={danger ? 'danger' : 'primary'} autoFocus={!startsOnWayOut} onClick={onConfirm}>
+          <StudioButton variant={danger ? 'danger' : 'primary'} autoFocus={!danger && !isUnasked} onClick={onConfirm}>
             {confirmLabel ?? t('common.confirm', '确认')}
           </StudioButton>
         </>

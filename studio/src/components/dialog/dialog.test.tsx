@@ -323,3 +323,11 @@ test('a dangerous confirmation begins on the way out', async () => {
   expect(choose.mock.calls).toEqual([['cancel']]);
   await expect.element(page.getByText('总是允许')).not.toBeInTheDocument();
 });
+
+test('a question that comes by itself is not answered by what the author is typing', async () => {
+  const answer = vi.fn();
+  await render(<ConfirmDialog open isUnasked danger message="允许？" onConfirm={answer} onCancel={answer} />);
+  await expect.poll(() => document.activeElement?.getAttribute('role')).toBe('dialog');
+  await userEvent.keyboard('a b{Enter}');
+  expect(answer).not.toHaveBeenCalled();
+});
