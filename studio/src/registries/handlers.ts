@@ -31,6 +31,8 @@ export interface CanvasCommandHandlers {
     connectSource?: ConnectSource,
     position?: { x: number; y: number },
   ) => void;
+  /** Brings nodes into view that are about to be drawn. */
+  onShowNodes: (nodeIds: string[]) => void;
   onDeleteNode: (nodeId: string) => void;
   onDeleteNodes: (nodeIds: string[]) => void;
   onAddBranch: (nodeId: string) => void;

@@ -1,11 +1,12 @@
+import type { PloqSnapshot } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { firstNames, translate } from '#studio/i18n/language.tsx';
+import { getCanvasCommandHandlers } from '#studio/registries/handlers.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { changedNames } from '#studio/state/history/changedNames.ts';
 import { editHistory } from '#studio/state/history/editHistory.ts';
 import { useShortcut } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 import { followChange } from '#studio/state/view/navigation.ts';
-import { getView } from '#studio/state/view/viewState.ts';
 
 /** Within it, more presses mean the change of files that was just told of, and no earlier edit. */
 const READING_MS = 1500;
@@ -18,13 +19,14 @@ function undo(): void {
   notify('info', translate('undo.files', '文件的改动不能用撤销键恢复。再按一次会撤销之前的编辑'), { id: 'undo' });
 }
 
-/** Goes to what changes. Where another tab hides it, or where it is no part of the canvas, a notice names it. */
+/** Goes to what changes, and names it in a notice, since the cards of the canvas show little of their nodes. */
 function step(direction: 'undo' | 'redo'): void {
   const before = openDocument.current;
   followChange(() => editHistory[direction]());
   const after = openDocument.current;
   if (!before || !after || before === after) return;
-  if (getView().viewportTab === 'blueprint' && before.chapters !== after.chapters) return;
+  const known = new Set(nodeIdsOf(before));
+  getCanvasCommandHandlers().onShowNodes?.(nodeIdsOf(after).filter((id) => !known.has(id)));
   const names = firstNames(changedNames(before, after)) || translate('undo.settings', '作品设置');
   const text =
     direction === 'undo'
@@ -32,6 +34,9 @@ function step(direction: 'undo' | 'redo'): void {
       : translate('undo.redone', '已重做：{names}', { names });
   notify('info', text, { id: 'undo' });
 }
+
+const nodeIdsOf = ({ chapters }: PloqSnapshot) =>
+  chapters.flatMap(({ scenes, interactions }) => [...scenes, ...interactions].map(({ id }) => id));
 
 const redo = () => step('redo');
 

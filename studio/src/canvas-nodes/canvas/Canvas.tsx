@@ -31,7 +31,7 @@ import { useCanvasGestureFreeze } from './gestureFreeze.ts';
 import { useCanvasGraphSync } from './graphSync.ts';
 import { useCanvasKeyboardShortcuts } from './keyboardShortcuts.ts';
 import { type LiveCanvas, useLiveCanvas } from './liveCanvas.ts';
-import { addNodeInView, keepSelectedInView } from './nodesInView.ts';
+import { addNodeInView, keepSelectedInView, showNewNodes } from './nodesInView.ts';
 import { CanvasNodeUpdateContext } from './nodeUpdate.ts';
 import { CanvasOnboarding, useCanvasOnboardingGate } from './onboarding.tsx';
 import { findOpeningScene } from './openingScene.ts';
@@ -95,13 +95,14 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
   useEffect(() => {
     return setCanvasCommandHandlers({
       onAddNode: addNode,
+      onShowNodes: (ids) => showNewNodes(canvas, ids),
       onDeleteNode: editor.deleteNode,
       onDeleteNodes: editor.deleteNodes,
       onAddBranch,
       onBatchZoneMusic: setZoneMusicTargets,
       onBatchGroupName: setGroupNameTargets,
     });
-  }, [addNode, editor, onAddBranch, setZoneMusicTargets, setGroupNameTargets]);
+  }, [canvas, addNode, editor, onAddBranch, setZoneMusicTargets, setGroupNameTargets]);
   const onboarding = useCanvasOnboardingGate();
   const controlLabels = useControlLabels();
   const addScene = useCallback(() => addNode('scene'), [addNode]);

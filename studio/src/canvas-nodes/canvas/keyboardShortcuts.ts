@@ -35,9 +35,7 @@ export function useCanvasKeyboardShortcuts({ canvas, props, nodeCount, onOpenFin
 
   useShortcut('canvas.deleteSelected', () => editHistory.inOneStep(() => deleteSelected(canvas)), whileActive());
 
-  const show = (nodeIds: string[]) => {
-    if (nodeIds.length > 0) showNewNodes(canvas, nodeIds);
-  };
+  const show = (nodeIds: string[]) => showNewNodes(canvas, nodeIds);
   const withPositions = () => {
     const { selectedNodeIds: ids } = getView();
     return [ids, positionsOf(canvas, ids)] as const;

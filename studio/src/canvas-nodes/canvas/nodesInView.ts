@@ -29,6 +29,7 @@ let stopWaiting = (): void => undefined;
  * can be seen.
  */
 export function showNewNodes(canvas: LiveCanvas, ids: readonly string[]): void {
+  if (ids.length === 0) return;
   stopWaiting();
   stopWaiting = canvas.nodes.subscribe(() => {
     const drawn = canvas.nodes.get().filter(({ id }) => ids.includes(id));
