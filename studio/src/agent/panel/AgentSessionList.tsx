@@ -5,6 +5,7 @@ import { onFirstClick } from '#studio/components/doubleClick.ts';
 import { RowsInView } from '#studio/components/RowsInView.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { translate, useLanguage } from '#studio/i18n/language.tsx';
+import { dialogRegistry } from '#studio/registries/registries.ts';
 import type { AgentSessionMeta } from '../conversations/records.ts';
 import { agentSessionRuntime } from '../conversations/runState.ts';
 import { agentSessionStore } from '../conversations/store.ts';
@@ -64,6 +65,15 @@ export function SessionRows({ session, describe, deleteLabel, keepsRunning, onSw
     session.switchSession(id);
     onSwitched?.();
   };
+  const remove = ({ id, messageCount }: AgentSessionMeta) => {
+    if (messageCount === 0) return session.deleteSession(id);
+    dialogRegistry.open('builtin.dialog.confirm', {
+      message: t('agent_sidebar.delete_question', '删除这个对话吗？其中的消息无法恢复，也不能再撤销其中的任务。'),
+      confirmLabel: t('common.delete', '删除'),
+      danger: true,
+      onConfirm: () => session.deleteSession(id),
+    });
+  };
   return (
     <div role="list" className="agent-rows">
       <RowsInView rows={session.sessions} rowHeight={ROW_HEIGHT}>
@@ -95,7 +105,7 @@ export function SessionRows({ session, describe, deleteLabel, keepsRunning, onSw
                 <IconButton
                   label={deleteLabel}
                   disabled={keepsRunning && running}
-                  onClick={onFirstClick(() => session.deleteSession(id))}
+                  onClick={onFirstClick(() => remove(conversation))}
                 >
                   <Trash2 />
                 </IconButton>
