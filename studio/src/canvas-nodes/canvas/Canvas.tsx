@@ -144,6 +144,7 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
                 edges={edges}
                 className={isReady ? undefined : 'canvas-viewport-initializing'}
                 data-map={isMapView || undefined}
+                data-shows-selected
                 nodeTypes={canvasNodeTypes}
                 edgeTypes={edgeTypes}
                 onlyRenderVisibleElements={isLargeChapter}

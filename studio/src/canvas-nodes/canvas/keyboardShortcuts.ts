@@ -47,8 +47,9 @@ export function useCanvasKeyboardShortcuts({ canvas, props, nodeCount, onOpenFin
   useShortcut(
     'canvas.selectAll',
     () => {
-      // The next copy means the nodes, not a word that was selected before.
+      // The next keys mean the nodes, not a word or a control that was selected before.
       getSelection()?.removeAllRanges();
+      (document.activeElement as HTMLElement | null)?.blur();
       selectNodes(canvas.nodes.get().map(({ id }) => id));
     },
     whileActive(nodeCount > 0),

@@ -27,6 +27,8 @@ export interface UnityComponentProps {
   onDragOver?: DragEventHandler;
   onDrop?: DragEventHandler;
   onDragEnd?: DragEventHandler;
+  /** Marks the header for the keys that remove or duplicate what is selected. */
+  'data-shows-selected'?: boolean | undefined;
   /** "default" fills the panel's width, "card" is framed. */
   appearance?: 'default' | 'card';
 }
@@ -48,7 +50,7 @@ export function UnityComponent({
   collapsed: controlledCollapsed,
   onToggleCollapsed,
   appearance = 'default',
-  ...drag
+  ...header
 }: UnityComponentProps) {
   const [ownCollapsed, setOwnCollapsed] = useState(defaultCollapsed);
   const collapsed = controlledCollapsed ?? ownCollapsed;
@@ -58,7 +60,7 @@ export function UnityComponent({
   };
   return (
     <section className={clsx('unity-component', appearance === 'card' && 'is-card', collapsed && 'is-collapsed')}>
-      <div className="uc-header" onClick={toggle} {...drag}>
+      <div className="uc-header" onClick={toggle} {...header}>
         {(appearance === 'card' || showChevron || collapsed) && <ChevronDown className="uc-chevron" />}
         {/* A click reaches the header, which toggles. */}
         <button type="button" className="uc-title" aria-expanded={!collapsed}>

@@ -40,6 +40,7 @@ export function ImagePreview() {
     <div
       ref={measure}
       className="image-area"
+      data-shows-selected
       onPointerDown={deselect}
       onPointerDownCapture={(press) => leaveField(press, editor.state.pendingText !== null)}
     >

@@ -59,7 +59,7 @@ export function ViewportTabs(props: ViewportTabsProps) {
     : t('viewport.focus.enter', '专注模式：迷你化所有侧栏');
   return (
     <section className="viewport">
-      <div className="viewport-bar">
+      <div className="viewport-bar" data-shows-selected>
         {tabs
           .filter(({ id, isOffered }) => isOffered || id === activeTab)
           .map(({ id, label, title, icon, hasAnchor }) => (

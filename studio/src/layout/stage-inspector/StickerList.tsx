@@ -122,6 +122,7 @@ const StickerRow = memo(function StickerRow({ entity, isSelected, isDragged, lin
     >
       <UnityComponent
         draggable
+        data-shows-selected={isSelected || undefined}
         collapsed={!isSelected}
         onToggleCollapsed={(isCollapsed) => getStageSession().setSelectedEntityId(isCollapsed ? null : id)}
         onRemove={() => getStageSession().deleteEntity(id)}

@@ -51,7 +51,7 @@ function Actions({ run, isReadOnly = false }: { run: (id: string) => void; isRea
       <input aria-label="音量" type="range" />
       <ToggleSwitch label="起点" checked onChange={() => undefined} />
       <button>倒计时</button>
-      <div className="viewport-view" style={{ position: 'static' }}>
+      <div data-shows-selected>
         <button>画布</button>
       </div>
     </>
@@ -160,7 +160,7 @@ test('while a panel beside the canvas has the focus, its keys leave the nodes al
     <>
       <div data-own-keys tabIndex={-1}>
         <p>素材</p>
-        <button data-canvas-keys>第一章</button>
+        <button data-shows-selected>第一章</button>
       </div>
       <Page run={run} />
     </>,

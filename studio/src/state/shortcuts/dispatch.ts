@@ -59,15 +59,15 @@ export const isKeyOfOthers = (event: KeyboardEvent): boolean =>
 
 /**
  * Keys belong to the view that has the focus: a panel beside the canvas, or another window, doesn't mean the selected nodes or
- * sticker. What a panel shows of the canvas itself, such as its chapters, leaves them the keys. One that removes or duplicates
- * counts only where the selection is shown, or while nothing has the focus: after a click on a setting it would mean that.
+ * sticker. The places that show what is selected, such as the row of a sticker, bear a mark and leave them the keys. A key that
+ * removes or duplicates counts only there, or while nothing has the focus: after a click on a setting it would mean that.
  */
 export function isAwayFromSelected({ target }: KeyboardEvent, changesSelected = false): boolean {
   const { ownerDocument = document, closest } = target as Partial<Element>;
   const isWithin = (places: string) => closest?.call(target, places) ?? null;
   if (ownerDocument !== document) return true;
-  if (changesSelected) return !isWithin('.viewport-view') && Boolean(isWithin('body > *'));
-  return Boolean(isWithin('[data-own-keys], [data-canvas-keys]')?.hasAttribute('data-own-keys'));
+  if (changesSelected) return !isWithin('[data-shows-selected]') && Boolean(isWithin('body > *'));
+  return Boolean(isWithin('[data-own-keys], [data-shows-selected]')?.hasAttribute('data-own-keys'));
 }
 
 /** What these take of the keys. They hold no text and have no undo of their own, so the others stay shortcuts. */

@@ -158,7 +158,10 @@ function LayerRow({ layerKey }: { layerKey: LayerKey }) {
   };
   return (
     <li className="image-row" aria-current={isSelected}>
-      <div className={clsx('group flex items-center gap-0.5', layer.hidden && 'opacity-50')}>
+      <div
+        className={clsx('group flex items-center gap-0.5', layer.hidden && 'opacity-50')}
+        data-shows-selected={isSelected || undefined}
+      >
         <IconButton
           label={layer.hidden ? t('show', '显示') : t('hide', '隐藏')}
           onClick={() => updateLayer(editor, layerKey, { hidden: !layer.hidden })}

@@ -64,7 +64,12 @@ export function TextPanel() {
       ) : (
         <div className="flex gap-1.5 overflow-x-auto">
           {layers.map(({ id, content }) => (
-            <span key={id} className="image-row flex flex-none py-0 pr-0" aria-current={id === selected?.id}>
+            <span
+              key={id}
+              className="image-row flex flex-none py-0 pr-0"
+              aria-current={id === selected?.id}
+              data-shows-selected={id === selected?.id || undefined}
+            >
               <button
                 type="button"
                 className="flex items-center gap-1 text-xs"

@@ -94,7 +94,7 @@ export function StageMonitorViewport({ room, scale, variableValueMap, onTogglePl
     : t('stage.monitor.landscape_stage', '影视宽屏主监视器');
   const overlay = { stickers, boxes, time, scale, hand };
   return (
-    <div className="stage-monitor" data-hint-anchor="stage-context-labels">
+    <div className="stage-monitor" data-shows-selected data-hint-anchor="stage-context-labels">
       <div
         ref={area}
         className={clsx(

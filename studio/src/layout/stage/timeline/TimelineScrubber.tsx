@@ -109,7 +109,7 @@ export function TimelineScrubber({ onTogglePlay, onReset }: TransportActions) {
         {...{ onTogglePlay, onReset, stepFrame, zoom }}
         trimming={canTrim ? trimming : undefined}
       />
-      <div ref={container} className="relative min-w-0 flex-1">
+      <div ref={container} className="relative min-w-0 flex-1" data-shows-selected>
         <Grid
           ref={grid}
           {...{ rows, duration, transport, renderBlock }}
