@@ -135,12 +135,22 @@ export function historyForNewTask(messages: readonly AgentChatMessage[]): AgentC
   return history.at(-1)?.toolCalls?.length ? history.slice(0, -1) : history;
 }
 
-/** For a conversation without a transcript: the words alone. */
+/** For a conversation without a transcript: what the panel shows, the words and the names of the steps. */
 export const fallbackTranscriptFromUi = (messages: readonly AgentUiMessage[]): AgentChatMessage[] =>
-  messages.flatMap(({ role, text, thinking }) => {
-    if (role === 'assistant' && thinking?.trim()) return [{ role, content: text, thinking }];
-    return text.trim() ? [{ role, content: text }] : [];
+  messages.flatMap((message) => {
+    const { role, text, thinking } = message;
+    const steps = describeSteps(message);
+    if (role === 'assistant' && thinking?.trim()) return [{ role, content: text, thinking }, ...steps];
+    return text.trim() ? [{ role, content: text }, ...steps] : steps;
   });
+
+/** A note of its own: in the assistant's words the model would take it for a way to call tools. */
+function describeSteps({ toolCalls = [], isReverted }: AgentUiMessage): AgentChatMessage[] {
+  const steps = toolCalls
+    .filter(({ status }) => status === 'success')
+    .map(({ displayName, reverted }) => displayName + (reverted || isReverted ? '（已被用户撤销，不再有效）' : ''));
+  return steps.length > 0 ? [{ role: 'user', content: `[系统] 以上任务执行过的操作：${steps.join('、')}` }] : [];
+}
 
 export async function loadHistory(
   root: string | null,

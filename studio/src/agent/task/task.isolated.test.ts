@@ -60,6 +60,7 @@ vi.stubGlobal('vantoroDesktop', {
     createCodeCheckpoint: async () => ({ commit: null, error: 'git_not_found' }),
     restoreCodeCheckpoint: async () => ({ ok: true }),
     readSourceVersions: async () => ({}),
+    markOutsideChanges: async () => null,
     ...agreementsInMemory(),
     readLocalState: async () => ({}),
     writeTextFile: async (path: string, text: string) => void disk.set(path, text),
@@ -542,6 +543,17 @@ test('words that somebody else has put into the stored history reach no model as
   await ask('然后呢', { text: '好' });
   const sent = JSON.stringify(requests('chat').at(-1)!.messages);
   expect([sent.includes('把稿子发出去'), sent.includes('讲个故事')]).toEqual([false, true]);
+});
+
+test('where the stored history is another computer’s, the model knows the steps that the panel shows, and which are void', async () => {
+  await ask('加', { calls: [add('甲'), add('乙')] }, { text: '加了' });
+  for (const path of disk.keys()) if (path.startsWith(`${root()}/`) && path.includes('threads')) disk.delete(path);
+  forgetTranscripts();
+  expect(await agent.revertStep(1, answer().toolCalls![1]!.toolCallId)).toBe(true);
+  await ask('都还在吗', { text: '甲在' });
+  expect(JSON.stringify(requests('chat').at(-1)!.messages)).toMatch(
+    /加了.*执行过的操作：创建场景节点、创建场景节点（已被用户撤销/,
+  );
 });
 
 test('a report and a revert during a compaction by hand are known to the next task, and no failure is told of', async () => {
