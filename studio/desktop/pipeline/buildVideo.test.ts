@@ -6,6 +6,7 @@ import { expect, test, vi } from 'vitest';
 import type { BuildMediaOptions } from '../bridge/records.ts';
 import { folderWith } from '../project/testFolder.ts';
 import { exportBuildDistAssets } from './buildAssets.ts';
+import { extractVideoFrame, transcodeImage } from './mediaJobs.ts';
 import { prepareBuildMedia } from './prepareBuildMedia.ts';
 import { resolveVideoTranscodeOptions } from './videoOptions.ts';
 import { buildArgs, transcodeVideo } from './videoTranscode.ts';
@@ -23,6 +24,9 @@ async function exported(root: string, names: string[], options: BuildMediaOption
   const described = files.map((file) => spawnSync('ffmpeg', ['-i', file], { encoding: 'utf8' }).stderr);
   return { failures, files, described };
 }
+
+const analysed = (path: string, ...filter: string[]): string =>
+  spawnSync('ffmpeg', ['-i', path, ...filter, '-f', 'null', '-'], { encoding: 'utf8' }).stderr;
 
 test('footage of every make comes out as films that all targets play', async () => {
   const root = await folderWith();
@@ -57,12 +61,71 @@ test('footage of every make comes out as films that all targets play', async () 
   expect(described).toEqual(footage.map(([, , , expected]) => expect.stringMatching(expected)));
   expect(described[0]).toMatch(/Duration: 00:00:01\.8/);
   expect(described.join()).not.toContain('location');
-  const heard = spawnSync('ffmpeg', ['-i', files[6]!, '-af', 'volumedetect', '-f', 'null', '-'], { encoding: 'utf8' });
-  expect(heard.stderr).toMatch(/max_volume: -[12]\d/);
+  // As loud as the source.
+  for (const file of files.slice(5)) expect(analysed(file, '-af', 'volumedetect')).toMatch(/max_volume: -1[78]/);
   const decoding = ['-v', 'error', '-c:v', 'libvpx-vp9', '-i', files[2]!, '-frames:v', '1', '-pix_fmt', 'rgba'];
   expect(execFileSync('ffmpeg', [...decoding, '-f', 'rawvideo', '-'])[3]).toBeCloseTo(128, -1);
 
   expect((await exported(root, [names[0]!], { preset: 'original' })).described[0]).toMatch('84x46');
+});
+
+/** The colours of the left and the right half of a film or a picture. */
+function coloursOf(path: string): number[] {
+  const matrix = extname(path) === '.mp4' ? 'bt709' : 'bt601';
+  const halves = [
+    '-frames:v',
+    '1',
+    '-vf',
+    `scale=in_color_matrix=${matrix},format=rgb24,scale=2:1:flags=area`,
+    '-f',
+    'rawvideo',
+    '-',
+  ];
+  return [...execFileSync('ffmpeg', ['-v', 'error', '-i', path, ...halves])];
+}
+
+test('films of every make keep their colours, also in their stills', async () => {
+  const root = await folderWith();
+  const hdr = (curve: string) =>
+    '-vf zscale=m=709:r=tv,format=yuv444p,setparams=color_primaries=bt709:color_trc=bt709:colorspace=bt709,' +
+    `zscale=t=linear:npl=203,format=gbrpf32le,zscale=p=2020,zscale=t=${curve}:m=2020_ncl:r=tv:npl=203,format=yuv420p10le ` +
+    `-c:v libx265 -x265-params pools=1:log-level=0 -color_primaries bt2020 -color_trc ${curve} -colorspace bt2020nc`;
+  const marked =
+    '-vf scale=out_color_matrix=bt709,format=yuv420p -colorspace bt709 -color_primaries bt709 -color_trc bt709';
+  const makes = {
+    'phone.mov': hdr('arib-std-b67'),
+    'camera.mkv': hdr('smpte2084'),
+    'screen.mov': '-c:v qtrle',
+    'old.avi': '-c:v mjpeg',
+    'web.webm': '-c:v libvpx-vp9',
+    'cut.mp4': marked,
+  };
+  const halves = 'color=0x808080:s=128x720:d=0.1,format=yuv444p,drawbox=w=64:color=0xae0001:t=fill,format=gbrp';
+  for (const [name, encoding] of Object.entries(makes)) await film(root, name, halves, encoding);
+  const names = Object.keys(makes);
+  const { files, described } = await exported(root, names);
+  expect(described.filter((text) => !/yuv420p\(tv, bt709, /.test(text))).toEqual([]);
+  const stills = names.map((name) => join(root, `${name}.jpg`));
+  for (const [index, still] of stills.entries()) await extractVideoFrame(join(root, names[index]!), still, {});
+  const isOff = (colours: number[]) => colours.some((part, i) => Math.abs(part - [174, 0, 1, 128, 128, 128][i]!) > 20);
+  expect([...files, ...stills].map(coloursOf).filter(isOff)).toEqual([]);
+});
+
+test('half pictures become whole ones, and stills have the shape and the transparency of their film', async () => {
+  const root = await folderWith();
+  const halves = '-vf tinterlace=interleave_top,setsar=64/45 -flags +ildct+ilme -pix_fmt yuv420p';
+  await film(root, 'tape.mp4', 'testsrc2=s=720x576:r=50:d=1', halves);
+  await film(root, 'ghost.webm', 'color=red@0.5:s=64x64:d=0.1,format=yuva420p', '-c:v libvpx-vp9');
+  const { files } = await exported(root, ['tape.mp4']);
+  expect(analysed(files[0]!, '-vf', 'idet')).toMatch(/Multi frame.* Progressive: +2\d /);
+
+  const stillOf = async (name: string) => {
+    const still = join(root, `${name}.webp`);
+    await transcodeImage(join(root, name), still, { format: 'webp', maxDimension: 512 });
+    return sharp(still).metadata();
+  };
+  expect(await stillOf('tape.mp4')).toMatchObject({ width: 512, height: 288 });
+  expect(await stillOf('ghost.webm')).toMatchObject({ width: 64, hasAlpha: true });
 });
 
 test('a picture keeps the colours, the size and the stand that the author sees', async () => {

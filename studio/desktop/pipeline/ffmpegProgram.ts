@@ -83,13 +83,17 @@ export function getFfmpegPath(): string {
  */
 const LISTING = { args: ['-encoders'], timeoutMs: 30_000 };
 
-export const findLibwebpSupport = askedOnce(function* (): Enquiry<boolean> {
-  const program = findFfmpeg();
-  // Then all pictures are made without it, which can be WebP.
-  if (!program) return true;
-  const { output } = yield { program, ...LISTING };
-  return output.includes('libwebp');
-});
+const findListed = (name: string, listing = LISTING) =>
+  askedOnce(function* (): Enquiry<boolean> {
+    const program = findFfmpeg();
+    // Then all pictures are made without it, which can be WebP.
+    if (!program) return true;
+    const { output } = yield { program, ...listing };
+    return output.includes(name);
+  });
+
+export const findLibwebpSupport = findListed('libwebp');
+export const findToneMapping = findListed('zscale', { ...LISTING, args: ['-filters'] });
 
 /** The first that works is taken. `hwaccel` is what the test decodes with. */
 const HARDWARE_ENCODERS: { encoder: string; hwaccel?: string; gpuDescription: string }[] = [

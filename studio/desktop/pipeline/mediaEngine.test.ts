@@ -52,7 +52,7 @@ test('a thumbnail is made once for all who ask, and again only for another conte
 
   // Works keep their artifacts for years, and find them by this text.
   const key =
-    `{"version":1,"sourceSha256":"${sha256(film)}","operation":"image-v2",` +
+    `{"version":1,"sourceSha256":"${sha256(film)}","operation":"film-still",` +
     '"options":{"format":"webp","maxDimension":80,"quality":80},"extension":".webp"}';
   expect(made.thumbnailRelativePath).toBe(`.HV/cache/media-artifacts/${sha256(key)}.webp`);
 
@@ -189,7 +189,7 @@ test('covers and stretches go among the files of the work', async () => {
   const options = { startTimeSec: 0.5, durationSec: 1 };
   const { outputPath } = await ask<PublishedMedia>('slice-video-segment', 'film.mkv', 'b.mp4', options);
   expect(outputPath).toMatch(/^video\/generated\/[0-9a-f]{64}\.mp4$/);
-  expect(await probeVideoStream(join(root, outputPath))).toEqual({ width: 160, height: 90, fps: 30 });
+  expect(await probeVideoStream(join(root, outputPath))).toMatchObject({ width: 160, height: 90, fps: 30 });
 });
 
 test('a film that is cut between two frames shows each of them once', async () => {

@@ -6,8 +6,10 @@ import type { BuildCancelToken } from './buildCancellation.ts';
 import { formatFfmpegError, runJob, type TranscodeResult } from './ffmpegJob.ts';
 import { findHardwareAccelerators, findLibwebpSupport } from './ffmpegProgram.ts';
 import {
+  decoding,
   describeCutOff,
   EVEN_SIZE_FILTER,
+  filmFilters,
   gopFramesFor,
   parseDimensionsFromFfmpegOutput,
   parseDurationFromFfmpegOutput,
@@ -15,6 +17,8 @@ import {
   planH264Compat,
   probeVideoStream,
   scaleFilter,
+  soundFilters,
+  stillFilter,
   WITHOUT_METADATA,
 } from './videoStream.ts';
 
@@ -76,9 +80,9 @@ const isBlack = (log: string): boolean => Number(/YMAX=(\d+)/.exec(log)?.[1] ?? 
 const CUT_PICTURE = /(?:overread \d|error y=)[^]*EOI missing/;
 
 /** Films often fade in. Of the first ten seconds this takes the frame 25 after the black, by when there is something to see. */
-const OPENING = [...FIRST_FRAME, '-t', '10'];
-const afterBlack = (scale: string): string =>
-  `${scale},format=yuv420p,signalstats,metadata=select:key=lavfi.signalstats.YMAX:value=${DARKEST_PICTURE}:function=greater,select=gte(n\\,24)`;
+const OPENING = ['-t', '10'];
+const LATER = 'select=gte(n\\,24)';
+const AFTER_BLACK = `format=yuv420p,signalstats,metadata=select:key=lavfi.signalstats.YMAX:value=${DARKEST_PICTURE}:function=greater,${LATER}`;
 
 export const PICTURE = /\.(?:jpe?g|png|webp|gif)$/i;
 
@@ -134,14 +138,19 @@ export async function transcodeImage(
       describeFailure: (status, output) => formatFfmpegError('图片转码', status, output),
       cancelToken,
     });
-  const scale = scaleFilter(maxDimension);
-  const takePicture = () => run([...FIRST_FRAME, ...(NUMBERED.test(inputPath) ? ONE_FILE : [])], '-vf', scale);
+  const takePicture = () =>
+    run([...FIRST_FRAME, ...(NUMBERED.test(inputPath) ? ONE_FILE : [])], '-vf', scaleFilter(maxDimension));
   const takeFromFilm = async () => {
-    const first = await run(FIRST_FRAME, '-filter_complex', andLook(scale), '-map', '[picture]');
+    const stream = await probeVideoStream(inputPath);
+    const reading = [...FIRST_FRAME, ...decoding(stream)];
+    const filter = stillFilter(stream, maxDimension);
+    const first = await run(reading, '-filter_complex', andLook(filter), '-map', '[picture]');
     if (!first.result.success || !isBlack(first.log)) return first;
-    const later = await run(OPENING, '-vf', afterBlack(scale));
+    // Measuring its brightness would take the transparency from the picture.
+    const choice = stream.hasAlpha ? LATER : AFTER_BLACK;
+    const later = await run([...reading, ...OPENING], '-vf', `${filter},${choice}`);
     // A film that stays black, or ends before it has faded in, gets its first frame after all.
-    return later.result.success || later.result.cancelled ? later : takePicture();
+    return later.result.success || later.result.cancelled ? later : run(reading, '-vf', filter);
   };
   const { result, log } = await (isAnimated
     ? run([], '-filter_complex', palettedGif(maxDimension))
@@ -179,19 +188,10 @@ export async function extractVideoFrame(
 ): Promise<TranscodeResult> {
   const isWebp = /\.webp$/i.test(outputPath);
   const encoding = isWebp ? ['-c:v', 'libwebp', '-quality', String(quality ?? 80)] : ['-q:v', String(quality ?? 2)];
+  const stream = await probeVideoStream(inputPath);
+  const reading = ['-ss', String(timeOffset), ...decoding(stream), '-i', inputPath];
   const { result } = await runJob({
-    args: [
-      '-y',
-      '-ss',
-      String(timeOffset),
-      '-i',
-      inputPath,
-      '-frames:v',
-      '1',
-      '-vf',
-      scaleFilter(maxWidth),
-      ...encoding,
-    ],
+    args: ['-y', ...reading, '-frames:v', '1', '-vf', stillFilter(stream, maxWidth), ...encoding],
     outputPath,
     encoder: isWebp ? 'libwebp' : 'mjpeg',
     describeFailure: describeBriefly('FFmpeg frame extraction failed'),
@@ -217,9 +217,11 @@ export async function transcodeAudio(
   const encoder = options.format === 'mp3' ? 'libmp3lame' : 'aac';
   const soundOnly = ['-map', '0:a:0', '-vn', '-sn', '-dn'];
   const encoding = ['-c:a', encoder, '-b:a', options.bitrate || '128k'];
-  const shape = ['-ar', String(options.sampleRate || 44_100), '-ac', String(options.channels || 2)];
+  const { sampleRate = 44_100, channels = 2 } = options;
+  const shape = ['-ar', String(sampleRate), '-ac', String(channels)];
+  const filters = channels === 1 ? [] : soundFilters(await probeVideoStream(inputPath));
   const { result, log } = await runJob({
-    args: ['-y', '-i', inputPath, ...soundOnly, ...encoding, ...shape, ...WITHOUT_METADATA],
+    args: ['-y', '-i', inputPath, ...soundOnly, ...filters, ...encoding, ...shape, ...WITHOUT_METADATA],
     outputPath,
     encoder,
     describeFailure: (status, output) => formatFfmpegError('音频转码', status, output),
@@ -287,15 +289,17 @@ async function encodeH264(
   const stream = await probeVideoStream(inputPath);
   const { profile, level, effectiveFps, needsFpsCap } = planH264Compat(stream, wishes);
   // A cut between two frames leaves a gap before the next, which would be filled by showing that one twice.
-  const filters = isCut ? [`setpts=PTS-min(STARTPTS\\,1/${effectiveFps}/TB)`] : [];
-  if (needsFpsCap) filters.push(`fps=${effectiveFps}`);
-  if (((stream.width ?? 0) | (stream.height ?? 0)) & 1) filters.push(EVEN_SIZE_FILTER);
+  const sizing = isCut ? [`setpts=PTS-min(STARTPTS\\,1/${effectiveFps}/TB)`] : [];
+  if (needsFpsCap) sizing.push(`fps=${effectiveFps}`);
+  if (((stream.width ?? 0) | (stream.height ?? 0)) & 1) sizing.push(EVEN_SIZE_FILTER);
+  const filters = filmFilters(stream, sizing);
   const keyFrames = gopFramesFor(1, effectiveFps);
   return [
     ...(filters.length > 0 ? ['-vf', filters.join(',')] : []),
     ...`-c:v ${encoder} -profile:v ${profile} -level:v ${level} -pix_fmt yuv420p`.split(' '),
     ...`-g ${keyFrames} -keyint_min ${keyFrames}`.split(' '),
     ...'-c:a aac -b:a 128k -ar 44100 -ac 2'.split(' '),
+    ...soundFilters(stream),
     ...(encoder.includes('nvenc') ? ['-forced-idr', '1'] : []),
   ];
 }

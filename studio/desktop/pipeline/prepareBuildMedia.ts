@@ -4,7 +4,6 @@ import { mediaKindOf } from '../bridge/mediaKinds.ts';
 import type { BuildMediaOptions } from '../bridge/records.ts';
 import type { BuildCancelToken } from './buildCancellation.ts';
 import {
-  probeBuildVideo,
   transcodeBuildVideo,
   VIDEO_TRANSCODE_ALPHA_OPERATION,
   VIDEO_TRANSCODE_OPERATION,
@@ -14,6 +13,7 @@ import type { TranscodeResult } from './ffmpegJob.ts';
 import { getOrCreateMediaArtifact } from './mediaArtifacts.ts';
 import { resolveImageArtifactShape, transcodeAudio, transcodeImage } from './mediaJobs.ts';
 import { resolveVideoTranscodeOptions } from './videoOptions.ts';
+import { probeBuildVideo } from './videoStream.ts';
 
 type Notify = (message: string) => void;
 
@@ -154,7 +154,7 @@ const JOBS: Record<ReturnType<typeof mediaKindOf>, PlanJob> = {
     const options = { format: 'aac', bitrate: audioBitrate || '128k', sampleRate: 44_100, channels: 2 } as const;
     return {
       targetExt: '.m4a',
-      operation: 'audio-v4',
+      operation: 'audio-v5',
       options,
       run(outputPath, notify) {
         notify(`[音频标准化] 转换为 AAC (${options.bitrate}, 44.1k)`);

@@ -41,7 +41,7 @@ export async function getVideoCoverArtifact(
   };
   const source = resolve(projectRoot, videoPath);
   const ending = isWebp ? '.webp' : '.jpg';
-  const { path } = await getOrCreateMediaArtifact(projectRoot, source, 'frame-v1', options, ending, (output) =>
+  const { path } = await getOrCreateMediaArtifact(projectRoot, source, 'frame-v2', options, ending, (output) =>
     extractVideoFrame(source, output, options),
   );
   return publishAuthoredArtifact(projectRoot, path, 'assets/images/covers');
@@ -63,7 +63,7 @@ export async function getVideoSegmentArtifact(
   const { path } = await getOrCreateMediaArtifact(
     projectRoot,
     source,
-    'segment-v1',
+    'segment-v2',
     options,
     '.mp4',
     (output) => sliceVideoSegment(source, output, options, cancelToken),
@@ -103,7 +103,7 @@ export async function getProjectThumbnail(
       const { path, result } = await getOrCreateMediaArtifact(
         projectRoot,
         source,
-        'image-v2',
+        PICTURE.test(source) ? 'image-v2' : 'film-still',
         options,
         ending,
         (output) => transcodeImage(source, output, options, cancelToken),
@@ -178,7 +178,7 @@ async function sampleOneFrame(
   const { maxWidth, jpegQuality } = VISION_FRAME_QUALITY_PRESETS[quality];
   const options = { timeOffset: Math.max(timeSec, 0.001), maxWidth, quality: jpegQuality };
   const { path } = await withThrottle(() =>
-    getOrCreateMediaArtifact(projectRoot, videoPath, 'vision-frame-v1', options, '.jpg', (output) =>
+    getOrCreateMediaArtifact(projectRoot, videoPath, 'vision-frame-v2', options, '.jpg', (output) =>
       extractVideoFrame(videoPath, output, options),
     ),
   );

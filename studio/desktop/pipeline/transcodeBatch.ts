@@ -10,7 +10,6 @@ import type {
 import type { DesktopWindow } from '../runtime/index.ts';
 import { CancelSource, TRANSCODE_CANCELLED } from './buildCancellation.ts';
 import {
-  probeBuildVideo,
   transcodeBuildVideo,
   VIDEO_TRANSCODE_ALPHA_OPERATION,
   VIDEO_TRANSCODE_OPERATION,
@@ -22,6 +21,7 @@ import { findHardwareAccelerators } from './ffmpegProgram.ts';
 import { getOrCreateMediaArtifact, publishMediaArtifact, statIfExists } from './mediaArtifacts.ts';
 import { resolveImageArtifactShape, transcodeAudio, transcodeImage } from './mediaJobs.ts';
 import { resolveVideoTranscodeOptions } from './videoOptions.ts';
+import { probeBuildVideo } from './videoStream.ts';
 import { messageOf } from '../unknownValues.ts';
 
 type Report = (progress: Pick<TranscodeProgress, 'stage' | 'percent' | 'fps' | 'speed' | 'detail'>) => void;
@@ -223,7 +223,7 @@ async function planJob(source: string, item: TranscodeBatchItem, token: CancelSo
     channels: channels || 2,
   };
   return {
-    operation: 'audio-v4',
+    operation: 'audio-v5',
     extension: format === 'mp3' ? '.mp3' : '.m4a',
     options,
     run: halfWay((output) => transcodeAudio(source, output, options, token)),

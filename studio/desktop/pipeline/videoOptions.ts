@@ -65,6 +65,3 @@ export function resolveVideoTranscodeOptions(wanted: Partial<VideoTranscodeOptio
 
 export const holdLastFrame = ({ tailPadSec }: VideoTranscodeOptions): string[] =>
   tailPadSec ? [`tpad=stop_mode=clone:stop_duration=${tailPadSec}`] : [];
-
-export const appendSilence = ({ tailPadSec }: VideoTranscodeOptions): string[] =>
-  tailPadSec ? ['-af', `apad=pad_dur=${tailPadSec}`] : [];

@@ -1,21 +1,73 @@
 // What a film is, and what the H.264 file made of it must say of itself so that phones, web views and desktops all play it.
-import { runFfmpeg } from './ffmpegJob.ts';
+import { type BuildCancelToken, TRANSCODE_CANCELLED } from './buildCancellation.ts';
+import { formatFfmpegError, runFfmpeg } from './ffmpegJob.ts';
+import { findToneMapping } from './ffmpegProgram.ts';
+import { stateOf } from './sourceDigests.ts';
 
 export interface VideoStream {
   fps?: number;
   /** Pixels, as the film is shown. */
   width?: number;
   height?: number;
+  hasAlpha?: boolean;
+  /** ffmpeg's own decoders for VP8 and VP9 drop the transparency. */
+  decoder?: string;
+  soundTracks?: number;
+  isMono?: boolean;
+  isInterlaced?: boolean;
+  /** The transfer curve of a film for HDR screens, when this ffmpeg can bring that to others. */
+  hdrCurve?: string;
+  /** By which matrix browsers read the colours of a film that names none. */
+  assumedMatrix?: 'bt601' | 'bt709';
 }
 
-export async function probeVideoStream(inputPath: string): Promise<VideoStream> {
-  try {
-    // Without an output ffmpeg describes the file and ends with a failure.
-    const { log } = await runFfmpeg(['-hide_banner', '-i', inputPath]);
-    return { fps: parseFpsFromFfmpegOutput(log), ...parseDimensionsFromFfmpegOutput(log) };
-  } catch {
-    return {};
-  }
+/**
+ * What films and sounds are, by path. An export of an unchanged work would spend most of its time on starting ffmpeg for each
+ * film.
+ */
+const probed = new Map<string, { state: string; stream: VideoStream }>();
+
+/** Fails with what is wrong with the file. */
+export async function probeBuildVideo(inputPath: string, cancelToken?: BuildCancelToken): Promise<VideoStream> {
+  const state = await stateOf(inputPath);
+  const known = probed.get(inputPath);
+  if (known?.state === state) return known.stream;
+
+  // Without an output ffmpeg describes the file and ends with a failure.
+  const { status, log } = await runFfmpeg(['-hide_banner', '-i', inputPath], cancelToken);
+  if (cancelToken?.isCancelled) throw new Error(TRANSCODE_CANCELLED);
+  if (!log.includes('At least one output file')) throw new Error(formatFfmpegError('视频转码', status, log));
+  const stream = await describeStream(log);
+  probed.set(inputPath, { state, stream });
+  return stream;
+}
+
+export const probeVideoStream = (inputPath: string): Promise<VideoStream> =>
+  probeBuildVideo(inputPath).catch(() => ({}));
+
+async function describeStream(log: string): Promise<VideoStream> {
+  const line = videoLine(log);
+  const size = parseDimensionsFromFfmpegOutput(log);
+  const hasAlpha = /\b(?:(?:yuva|gbrap|rgba|bgra)\w*|argb|abgr)\b/i.test(line) || /alpha_mode\s*:\s*1\b/i.test(log);
+  const decoder = /Video: vp9\b/.test(line) ? 'libvpx-vp9' : /Video: vp8\b/.test(line) ? 'libvpx' : undefined;
+  return {
+    fps: parseFpsFromFfmpegOutput(log),
+    ...size,
+    hasAlpha,
+    decoder: hasAlpha ? decoder : undefined,
+    soundTracks: log.match(/Stream.*Audio:/g)?.length ?? 0,
+    isMono: /Audio:.*, (?:mono|1 channels)/.test(/Stream.*Audio:.*/.exec(log)?.[0] ?? ''),
+    isInterlaced: /(?:top|bottom)[a-z ]* first/.test(line),
+    hdrCurve: !hasAlpha && (await findToneMapping()) ? /arib-std-b67|smpte2084/.exec(line)?.[0] : undefined,
+    assumedMatrix: hasAlpha ? undefined : assumeMatrix(line, size.height),
+  };
+}
+
+/** RGB films get a matrix only by their conversion, which ffmpeg does by BT.601. */
+function assumeMatrix(line: string, height = 0): VideoStream['assumedMatrix'] {
+  if (/, (?:gbr|0?rgb|0?bgr|pal8)/.test(line)) return 'bt601';
+  if (/bt709|bt2020|smpte170m|bt470bg[,)]/.test(line)) return undefined;
+  return /Video: (?:mjpeg|vp9)\b/.test(line) ? 'bt601' : height >= 720 ? 'bt709' : undefined;
 }
 
 export const videoLine = (log: string): string => /Stream.*Video:.*/.exec(log)?.[0] ?? '';
@@ -73,6 +125,41 @@ export const isUpright = ({ width = 0, height = 0 }: VideoStream): boolean => he
 /** "720p" means 1280 × 720 for films that lie, and 720 × 1280 for upright ones. */
 export const fitFilter = (maxSide: number, stream: VideoStream): string =>
   isUpright(stream) ? `scale=-2:'min(${maxSide},ih)'` : scaleFilter(maxSide);
+
+/** All filters of a film's picture. Only a whole picture can be scaled, and a small one gets its colours in less time. */
+export const filmFilters = (stream: VideoStream, sizing: string[], colours = videoColours(stream)): string[] => [
+  ...(stream.isInterlaced ? ['bwdif=mode=send_frame:deint=interlaced'] : []),
+  ...sizing,
+  ...colours,
+];
+
+const toneMapping = (curve: string, matrix: string): string =>
+  `setparams=color_primaries=bt2020:color_trc=${curve}:colorspace=bt2020nc,zscale=t=linear:npl=203,format=gbrpf32le,` +
+  'zscale=p=bt709,tonemap=mobius:param=0.8:peak=5:desat=0,' +
+  `zscale=t=bt709:m=${matrix}:r=tv,format=yuv420p`;
+
+function videoColours({ hdrCurve, assumedMatrix }: VideoStream): string[] {
+  if (hdrCurve) return [toneMapping(hdrCurve, 'bt709')];
+  if (assumedMatrix !== 'bt601') return [];
+  const marks = 'setparams=colorspace=bt709:color_primaries=bt709:color_trc=bt709';
+  return ['scale=in_color_matrix=bt601:out_color_matrix=bt709:out_range=tv', 'format=yuv420p', marks];
+}
+
+/** Pictures have square pixels, and the colours of BT.601. */
+export function stillFilter(stream: VideoStream, maxWidth: number): string {
+  const { hdrCurve, assumedMatrix = 'auto' } = stream;
+  const toBt601 = `scale=in_color_matrix=${assumedMatrix}:out_color_matrix=bt601`;
+  const colours = hdrCurve ? toneMapping(hdrCurve, '170m') : toBt601;
+  return filmFilters(stream, ['scale=iw*sar:ih', 'setsar=1', scaleFilter(maxWidth)], [colours]).join(',');
+}
+
+export const decoding = ({ decoder }: VideoStream): string[] => (decoder ? ['-c:v', decoder] : []);
+
+/** Keeps a single channel as loud as browsers play it, where ffmpeg's own way to stereo takes 3 dB from it. */
+export function soundFilters({ isMono }: VideoStream, tailPadSec = 0): string[] {
+  const filters = [isMono && 'pan=stereo|c0=c0|c1=c0', tailPadSec > 0 && `apad=pad_dur=${tailPadSec}`].filter(Boolean);
+  return filters.length > 0 ? ['-af', filters.join(',')] : [];
+}
 
 // H.264
 

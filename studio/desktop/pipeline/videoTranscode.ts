@@ -3,7 +3,6 @@ import type { BuildCancelToken } from './buildCancellation.ts';
 import { formatFfmpegError, runJob, type TranscodeResult } from './ffmpegJob.ts';
 import { findHardwareAccelerators } from './ffmpegProgram.ts';
 import {
-  appendSilence,
   holdLastFrame,
   resolutionMaxSide,
   resolveVideoTranscodeOptions,
@@ -13,6 +12,7 @@ import {
 import {
   describeCutOff,
   EVEN_SIZE_FILTER,
+  filmFilters,
   fitFilter,
   gopFramesFor,
   type H264Plan,
@@ -20,6 +20,7 @@ import {
   PLAYED_TRACKS,
   planH264Compat,
   probeVideoStream,
+  soundFilters,
   type VideoStream,
   WITHOUT_METADATA,
 } from './videoStream.ts';
@@ -126,7 +127,7 @@ export function buildArgs(
     ...words`-pix_fmt yuv420p -g ${keyFrames} -keyint_min ${shortest} -sc_threshold ${sceneCut}`,
     ...(encoder.includes('nvenc') ? ['-forced-idr', '1'] : []),
     ...words`-c:a aac -b:a ${options.audioBitrate} -ar 44100 -ac 2`,
-    ...appendSilence(options),
+    ...soundFilters(stream, options.tailPadSec),
     ...WITHOUT_METADATA,
     ...(options.faststart ? ['-movflags', '+faststart'] : []),
   ];
@@ -141,11 +142,11 @@ export const words = (texts: TemplateStringsArray, ...values: (string | number)[
 
 function composeVideoFilterChain(maxSide: number | undefined, stream: VideoStream, plan: H264Plan): string[] {
   const { width = 0, height = 0 } = stream;
-  return [
+  return filmFilters(stream, [
     ...(maxSide ? [fitFilter(maxSide, stream)] : []),
     ...((width | height) & 1 ? [EVEN_SIZE_FILTER] : []),
     ...(plan.needsFpsCap ? [`fps=${plan.effectiveFps}`] : []),
-  ];
+  ]);
 }
 
 const ADAPTIVE = words`-spatial_aq 1 -temporal_aq 1`;
