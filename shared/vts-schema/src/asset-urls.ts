@@ -1,4 +1,4 @@
-/** From an asset reference, as records store it, to an address that can be loaded. */
+/** Turns asset references, as records store them, into addresses that can be loaded. */
 import {
   findAssetById,
   findAssetInAnyTree,
@@ -26,7 +26,7 @@ export function resolveSceneVideoUrl(resources: PloqResources | null | undefined
   return resolveAssetUrl(resources, 'videos', videoAssetId);
 }
 
-/** The address of an asset of any kind; a value that is none, as in some media variables, stays as it is. */
+/** Finds the address of an asset of any kind. Other values, which media variables may hold, are returned unchanged. */
 export function findAssetAddress(resources: PloqResources | undefined, reference: string): string {
   const id = logicalAssetPath(reference.trim());
   const entry = findAssetInAnyTree(resources, id);

@@ -1,6 +1,6 @@
 /**
- * Checksums of a work's stored texts. Loading and creating a work are synchronous and run in pages too, where the
- * platform's own digest only answers later; hence a digest of our own.
+ * Checksums of a work's stored texts. SHA-256 is implemented here because works are loaded and created synchronously,
+ * while the browser's `crypto.subtle` is asynchronous.
  */
 
 const PLOQ_CHECKSUM_PREFIX = 'ploq-';
@@ -14,8 +14,8 @@ export function sha256Hex(text: string): string {
 export const shortenDigest = (digest: string): string => PLOQ_CHECKSUM_PREFIX + digest.slice(0, HASH_TRUNCATE);
 
 /**
- * Whether it is the text that was written, also where version control has given it the line ends of another system. An empty
- * entry never verifies: a file cut down to nothing must not pass for the one that was written.
+ * Whether a text matches its checksum. Line endings may differ, since version control converts them. An empty text
+ * never matches, so that a file truncated to nothing isn't taken for the saved one.
  */
 export function verifyChecksum(content: string, expected: string): boolean {
   if (!expected.startsWith(PLOQ_CHECKSUM_PREFIX) || content === '') return false;
@@ -156,7 +156,7 @@ export function canonicalJson(value: unknown): string {
   return `{${members.join(',')}}`;
 }
 
-/** Whatever JSON cannot write counts as null, as it does inside a list. */
+/** Writes null for values that JSON can't hold, as JSON does inside a list. */
 function scalarJson(value: unknown): string {
   return typeof value === 'bigint' ? 'null' : (JSON.stringify(value) ?? 'null');
 }

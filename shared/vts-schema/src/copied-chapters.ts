@@ -1,4 +1,7 @@
-/** A chapter that was copied by hand has the ids of its original, whose scenes would be shown and edited in its place. */
+/**
+ * Gives hand-copied chapters ids of their own. The copied file has the ids of its original, so the original's scenes
+ * would be shown and edited instead.
+ */
 import type { PloqChapter } from './ploq/chapter.ts';
 import type { PloqCommercialPoint } from './ploq/commercial.ts';
 import type { PloqSnapshot } from './ploq/main.ts';
@@ -6,8 +9,8 @@ import type { PloqSnapshot } from './ploq/main.ts';
 type Rename = (id: string) => string;
 
 /**
- * Gives chapters and nodes whose ids an earlier chapter has ids of their own, with copies of what is kept by these ids elsewhere
- * in the work. In place; answers the changed chapters.
+ * Renames chapters and nodes whose ids an earlier chapter already has. Prices and extension bindings that refer to
+ * these ids are copied for the new ones. Changes the work in place and returns the changed chapters.
  */
 export function renewCopiedChapters(work: PloqSnapshot): PloqChapter[] {
   const { main, chapters } = work;
@@ -49,7 +52,10 @@ export function renewCopiedChapters(work: PloqSnapshot): PloqChapter[] {
 
 const nodeIdsOf = ({ scenes, interactions }: PloqChapter) => [...scenes, ...interactions].map(({ id }) => id);
 
-/** The first to ask for an id gets it; the same numbers follow at each opening, for nothing is written then. */
+/**
+ * Makes a function to call for each id in turn: the first call keeps the id, later ones get a number appended. The
+ * numbers are the same at each opening, which matters because opening a work doesn't save them.
+ */
 function idsInTurn(ids: readonly string[]): Rename {
   const known = new Set(ids);
   const given = new Set<string>();
@@ -62,7 +68,7 @@ function idsInTurn(ids: readonly string[]): Rename {
   };
 }
 
-/** What is sold in the copy is sold separately. */
+/** Adapts a price to a chapter's new ids. A copied chapter gets its own copy, so it is sold separately. */
 function pointsOf(
   point: PloqCommercialPoint,
   originalId: string,

@@ -42,7 +42,7 @@ export class PloqLoadError extends Error {
   }
 }
 
-/** Something that was left out; the rest of the work opened. */
+/** A part of the work that couldn't be read and was left out. */
 export interface PloqLoadWarning {
   code: 'schema' | 'checksum';
   message: string;
@@ -52,9 +52,9 @@ export interface PloqLoadWarning {
 
 export interface PloqLoadOptions {
   onWarning?: (warning: PloqLoadWarning) => void;
-  /** Hears of each chapter that holds just what its text does, in the same order. */
+  /** Called for each chapter that loading hasn't changed. A save would write the same JSON, so the text can be kept. */
   onSameChapter?: (chapter: PloqChapter, stored: PloqEntryRef) => void;
-  /** Fail where data would have to be left out. */
+  /** Throw instead of leaving out data that can't be read. */
   strict?: boolean;
 }
 
@@ -65,7 +65,7 @@ export function ingestPloqEntries(entries: Entries, options?: PloqLoadOptions): 
   for (let step = steps.next(); ; step = steps.next()) if (step.done) return step.value;
 }
 
-/** Pauses after each chapter, for a page that has to answer its author meanwhile. */
+/** Loads a work like `ingestPloqEntries`, but yields after each chapter, so that the page can handle input. */
 export function* loadingPloqEntries(
   entries: Entries,
   options: PloqLoadOptions = {},
@@ -139,7 +139,7 @@ function textOf(entries: Entries, path: string): string | undefined {
   return Object.hasOwn(entries, path) ? entries[path] : undefined;
 }
 
-/** Whatever goes wrong with an entry is reported with its name. */
+/** Parses one entry. Every error names the entry. */
 function readEntry<S extends z.ZodType>(
   schema: S,
   text: string,
@@ -214,7 +214,7 @@ function healChapter(raw: unknown, report: DropReport): unknown {
   return chapter;
 }
 
-/** Whether both would be written as the same text. */
+/** Whether both values would be written as the same JSON text. */
 function isSameJson(a: unknown, b: unknown): boolean {
   if (a === b) return true;
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b || Array.isArray(a) !== Array.isArray(b)) return false;
@@ -226,8 +226,8 @@ function isSameJson(a: unknown, b: unknown): boolean {
 }
 
 /**
- * Connections whose handle is gone hang on the first handle of their scene, or on the exit that the handle meant. Answers the
- * chapters with such connections.
+ * Repairs connections whose source handle no longer exists. From a scene they now start at its first handle, from an
+ * interaction at the exit that the old handle meant. Returns the changed chapters.
  */
 function repairSourceHandles(main: PloqMain, chapters: PloqChapter[]): PloqChapter[] {
   const scenes = new Map(chapters.flatMap((chapter) => chapter.scenes).map((scene) => [scene.id, scene]));
@@ -244,7 +244,10 @@ function repairSourceHandles(main: PloqMain, chapters: PloqChapter[]): PloqChapt
   return chapters.filter(({ connections }) => connections.filter(repair).length > 0);
 }
 
-/** A scene that another one follows is no good ending, as older tools could make it. Answers the chapters with such scenes. */
+/**
+ * Older tools could mark a scene as a good ending although another scene follows. Removes that mark and returns the
+ * changed chapters.
+ */
 function takeBackVictories({ globalConnections }: PloqMain, chapters: PloqChapter[]): PloqChapter[] {
   const sceneIds = new Set(chapters.flatMap(({ scenes }) => scenes.map(({ id }) => id)));
   const connections = [...globalConnections, ...chapters.flatMap((chapter) => chapter.connections)];
@@ -258,7 +261,7 @@ function takeBackVictories({ globalConnections }: PloqMain, chapters: PloqChapte
 
 type Warn = (message: string, code?: PloqLoadWarning['code']) => void;
 
-/** Records that cannot be read are left out one by one. */
+/** Parses extension records. Each record that can't be read is left out with a warning. */
 function readExtensions<S extends z.ZodType>(schema: S, label: string, list: unknown[], warn: Warn): z.output<S>[] {
   return list.flatMap((raw) => {
     const reading = schema.safeParse(raw, inPlainWords);
@@ -268,7 +271,10 @@ function readExtensions<S extends z.ZodType>(schema: S, label: string, list: unk
   });
 }
 
-/** Extensions carry code, so their entries alone must match their checksums. The story opens without them. */
+/**
+ * Reads an entry with extensions. They contain code, so unlike other entries the text must match its checksum. If it
+ * doesn't, the work opens without them.
+ */
 function readExtensionSegmentRaw(
   label: string,
   { path, checksum }: PloqEntryRef,

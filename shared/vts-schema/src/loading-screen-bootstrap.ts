@@ -1,4 +1,4 @@
-/** What an exported build ships beside the work, so that its loading screen shows before anything else is there. */
+/** The loading screen's data, which an exported build stores apart from the work, so that the screen can show first. */
 import { isPlainObject } from './normalizers/schemaSalvage.ts';
 import { normalizeLoadingScreen } from './normalizers/loadingScreen.ts';
 import { buildBootVariables, type PloqLoadingScreen, PloqLoadingScreenSchema } from './ploq/loading-screen.ts';
@@ -26,7 +26,7 @@ export interface LoadingScreenBootstrap {
 
 type MapAddress = (address: string) => string;
 
-/** The mappers say what asset references and stored addresses are called inside the build. */
+/** Collects the loading screen and its assets. The mappers give references and addresses their names in the build. */
 export function createLoadingScreenBootstrap(
   { main, resources }: Pick<PloqSnapshot, 'main' | 'resources'>,
   mapReference: MapAddress = (reference) => reference,
@@ -72,7 +72,7 @@ function showsCover({ stage }: PloqLoadingScreen): boolean {
   });
 }
 
-/** A copy with its asset references mapped; the references found are added to the set as they were stored. */
+/** Copies a value with its asset references mapped. Adds the original references to `found`. */
 function mapReferences(value: unknown, found: Set<string>, map: MapAddress): unknown {
   if (Array.isArray(value)) return value.map((item) => mapReferences(item, found, map));
   if (!isPlainObject(value)) return value;

@@ -1,4 +1,4 @@
-/** The player package: a work in the flat form that players read who do not know the authoring format. */
+/** The player package: a work in a flat format, for players that don't know the authoring format. */
 import { z } from 'zod';
 import { CinematicIntensitySchema, CinematicPresetSchema } from './ploq/cinematic-fx.ts';
 import { freeMap, VariableValueSchema } from './ploq/reading.ts';
@@ -13,7 +13,7 @@ export const VtsManifestSchema = z.object({
   title: z.string(),
   description: z.string(),
   orientation: z.enum(['portrait', 'landscape']),
-  /** Empty when the work has no entry. */
+  /** Empty when the work has no entry scene. */
   startNodeId: z.string(),
   cover: z.string(),
   poster: z.string(),
@@ -104,7 +104,7 @@ const VtsEffectSchema = z.object({
     'toast',
     'sfx',
   ]),
-  /** The variable, with the operand in `value`. */
+  /** The name of the variable that the effect changes; `value` is the operand. */
   key: z.string().optional(),
   value: VariableValueSchema.optional(),
   itemId: z.string().optional(),
@@ -130,7 +130,7 @@ const VtsConditionSchema = z.object({
 });
 export type VtsCondition = z.infer<typeof VtsConditionSchema>;
 
-/** Unlike the authoring format's clip it has no defaults: the producer writes every member that matters. */
+/** Has no defaults, unlike the clip of the authoring format: a package must contain preset and intensity. */
 const VtsCinematicClipSchema = z.object({
   preset: CinematicPresetSchema,
   intensity: CinematicIntensitySchema,
@@ -156,7 +156,7 @@ const VtsHandleSchema = z.object({
   /** Seconds into the scene video. */
   timestamp: z.number(),
   label: z.string().optional(),
-  /** Above 0, this many seconds from `timestamp` on repeat while the following interaction waits. */
+  /** If above 0, this many seconds of video from `timestamp` on are repeated while the next interaction waits. */
   loopDuration: z.number().min(0).optional(),
   /** Percent of the scene's own volume. */
   loopVolume: percent.optional(),
@@ -193,14 +193,14 @@ const VtsInteractionNodeSchema = z.object({
   label: z.string().optional(),
   slugline: z.string().optional(),
   options: z.array(VtsOptionSchema),
-  /** Plays while the player decides. */
+  /** The video that plays while the player decides. */
   video: z.object({ src: z.string(), duration: z.number().optional(), loop: z.boolean().optional() }).optional(),
   videoVolume: percent.optional(),
   bgm: z.object({ audioId: z.string(), loop: z.boolean(), volume: percent }).optional(),
   /** Absent in older packages, whose nodes carry a layout and music of their own. */
   inheritTheme: z.boolean().optional(),
   inheritThemeBgm: z.boolean().optional(),
-  /** Settled between theme and node already; players use them as they come. */
+  /** The effects in force. The choice between the theme's and the node's is already made. */
   fx: VtsCinematicFxSchema.optional(),
 });
 export type VtsInteractionNode = z.infer<typeof VtsInteractionNodeSchema>;

@@ -18,19 +18,22 @@ import { buttonSizeFromLayout } from './ploq/theme.ts';
 
 let branchSeq = 0;
 
-/** Ids made within one millisecond differ by their number. */
+/** Creates an id from the time and a number, so that ids made within one millisecond differ. */
 export function createStageBranchOutputId(): string {
   branchSeq += 1;
   return `out-${Date.now().toString(36)}-${branchSeq}`;
 }
 
-/** Above everything on the stage; canvases are frames that hold no layer of their own. */
+/** The layer above everything on the stage. Canvases don't count, since they are only frames. */
 export function nextStageEntityZIndex(entities?: readonly Partial<StageEntity>[] | null): number {
   const layers = (entities ?? []).filter(({ type }) => type !== 'canvas').map(({ zIndex = 10 }) => zIndex);
   return Math.max(10, layers.reduce((highest, layer) => Math.max(highest, layer), 0) + 1);
 }
 
-/** The theme lays buttons out from the highest layer down, and those of one layer in their order: this one comes last. */
+/**
+ * The layer that puts a new button after all others that the theme places. The theme goes from the highest layer to the
+ * lowest, and within a layer by the order of the entities.
+ */
 function lastButtonLayer(entities: readonly Partial<StageEntity>[] = []): number {
   const layers = entities.filter(({ layoutMode }) => layoutMode === 'layout').map(({ zIndex = 10 }) => zIndex);
   return layers.length > 0 ? Math.min(...layers) : nextStageEntityZIndex(entities);
@@ -43,7 +46,7 @@ export interface StageBranchRequest {
   variableEffects?: PloqVariableEffect[] | undefined;
   anchorMode?: StageEntity['anchorMode'] | undefined;
   zIndex?: number | undefined;
-  /** What is on the stage already; the button follows the theme's other buttons, and the first goes above all. */
+  /** The entities already on the stage. They decide the layer of the new button, unless `zIndex` is given. */
   existingEntities?: readonly Partial<StageEntity>[] | undefined;
   styleInherit?: boolean | undefined;
   visual?: Partial<StageVisualConfig> | undefined;
@@ -51,7 +54,7 @@ export interface StageBranchRequest {
   transform?: Partial<StageTransform> | undefined;
 }
 
-/** A new exit with its button, for the caller to add to a stage. */
+/** Creates an exit and its button. The caller adds both to a stage. */
 export function createStageBranch(request: StageBranchRequest = {}): { output: StageOutput; button: StageEntity } {
   const outputId = request.outputId ?? createStageBranchOutputId();
   const name = request.name || '分支';
@@ -89,7 +92,7 @@ export interface UnifiedLogicalExit {
   boundEntityIds: string[];
 }
 
-/** The exits of an interaction node in stage order, with or without an entity that fires them. */
+/** Lists the exits of an interaction node in the stage's order, including exits that no entity fires. */
 export function normalizeInteractionExits(
   interaction: Pick<PloqInteraction, 'stage'> | null | undefined,
 ): UnifiedLogicalExit[] {
@@ -108,7 +111,7 @@ export function normalizeInteractionExits(
   }));
 }
 
-/** Stages are also asked for their exits before they have been read, when any list may be missing or damaged. */
+/** Keeps only the objects of a list. The stage may not be validated yet, so its lists may be missing or damaged. */
 function listOf<T extends object>(list: readonly T[] | undefined): readonly T[] {
   return Array.isArray(list) ? list.filter((item) => typeof item === 'object' && item !== null) : [];
 }

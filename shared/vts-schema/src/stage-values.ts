@@ -20,7 +20,7 @@ export interface ReadStageVariableOptions {
   /** A store for each scope, both keyed by bare names; when either is given, `variables` is not read. */
   local?: StageVariableStore | null;
   global?: StageVariableStore | null;
-  /** The scope asked for, before the name's own prefix. */
+  /** The scope to read, which takes precedence over a prefix of the name. */
   scope?: StageVariableScope;
   /** The scope when neither `scope` nor a prefix gives one. */
   defaultScope?: StageVariableScope;
@@ -28,7 +28,7 @@ export interface ReadStageVariableOptions {
   readOnlyGlobalVariables?: Iterable<string>;
   /** Reads a name that the host owns from the global scope even when it is asked for as a local one. */
   allowReadOnlyAliases?: boolean;
-  /** False keeps a scoped name from falling back to the bare key of the single store. */
+  /** If false, a name with a scope is never looked up without it in `variables`. */
   allowUnscopedFallback?: boolean;
 }
 
@@ -64,7 +64,7 @@ function numericValue(input: StageNumericInput, variables: StageVariableStore): 
   });
 }
 
-/** How full a progress bar is, from 0 to 1; not valid while its values are no usable numbers. */
+/** Calculates how full a progress bar is, from 0 to 1. `valid` is false if its values aren't usable numbers. */
 export function resolveStageProgress(
   progress: StageProgressConfig,
   variables: StageVariableStore = {},
@@ -76,7 +76,7 @@ export function resolveStageProgress(
   return { ratio: progress.reverse ? 1 - ratio : ratio, valid: true };
 }
 
-/** The filled part of a progress bar, as fractions of its track. */
+/** Calculates the filled part of a progress bar, as fractions of its track. */
 export function resolveStageProgressFillGeometry(
   direction: StageProgressConfig['direction'],
   ratio: number,
@@ -109,8 +109,8 @@ export function pressMotion({ scale, backgroundColor, spring }: Partial<StagePre
 }
 
 /**
- * The emitters and receivers that make up a press feel. They are written onto the entity, so that a running stage knows
- * only ordinary ones. Nothing listens to the repeat signal: it is for the author's own receivers.
+ * Turns press feedback into ordinary emitters and receivers, which are stored on the entity, so the player needs no
+ * code for it. None of them listens to the repeat signal, which is for the author's own receivers.
  */
 export function expandPressFeedback(
   entityId: string,
@@ -156,7 +156,7 @@ export function finiteNonNegative(value: unknown): number {
   return isFiniteNumber(value) ? Math.max(0, value) : 0;
 }
 
-/** The countdown variables as the host hands them to a stage. */
+/** Builds the countdown variables that the host gives to a stage. */
 export function buildCountdownVariables(remainingSec?: unknown, totalSec?: unknown): Record<string, VariableValue> {
   return {
     ...systemVariableDefaults('countdown'),

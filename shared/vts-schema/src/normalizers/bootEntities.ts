@@ -1,10 +1,10 @@
 /**
- * Repairs entities of the default loading screen that older versions stored. They are known by id and type, and only
- * conditions that are still exactly the template's are touched: one that the author changed is the author's.
+ * Repairs entities of the default loading screen that older versions stored. Entities are recognised by id and type. A
+ * visibility condition is replaced only while it is the default one, never after the author has changed it.
  */
 type RawRecord = Record<string, unknown>;
 
-/** The very same entity when nothing applies, by which callers learn whether it was healed. */
+/** Returns a repaired copy, or the same object if there is nothing to repair. */
 type Healer = <T extends object>(entity: T) => T;
 
 const TEMPLATE_CONDITION_KEYS: ReadonlySet<string> = new Set([
@@ -15,7 +15,7 @@ const TEMPLATE_CONDITION_KEYS: ReadonlySet<string> = new Set([
   'compareVariable',
 ]);
 
-/** "Shown while the variable is not empty", as the template wrote it. */
+/** Whether a condition is still the default one, "shown while the variable isn't empty". */
 function isTemplateCondition(condition: unknown, variableName: string): boolean {
   if (typeof condition !== 'object' || condition === null || Array.isArray(condition)) return false;
   const raw = condition as RawRecord;
@@ -45,7 +45,10 @@ function alwaysVisible<T extends object>(entity: T): T {
   return { ...rest, defaultVisibility: 'visible' } as T;
 }
 
-/** The template shows the video only while the host supplies its URL, which would hide an asset of the project for ever. */
+/**
+ * By default the video shows only while the host supplies its URL. A video from the project's assets would never show,
+ * so its condition is removed.
+ */
 export const normalizeBootVideoAssetVisibility: Healer = (entity) => {
   const raw = entity as RawRecord;
   const usesAsset =
@@ -62,7 +65,7 @@ export const normalizeBootCoverAssetVisibility: Healer = (entity) => {
   return usesAsset ? alwaysVisible(entity) : entity;
 };
 
-/** The retry button once showed on errors only; now the host says when. */
+/** Shows the retry button whenever the host offers a retry. The older default showed it only after an error. */
 export const normalizeBootRetryVisibility: Healer = (entity) => {
   if (!isBootEntity(entity as RawRecord, 'boot-retry', 'button', 'global:__boot_error')) return entity;
   const visibilityCondition = { variableName: 'global:__boot_show_retry', operator: '==', compareValue: true };
@@ -71,7 +74,7 @@ export const normalizeBootRetryVisibility: Healer = (entity) => {
 
 const COVER_FITS: ReadonlySet<unknown> = new Set(['cover', 'contain', 'nine_slice']);
 
-/** A cover is never stretched. */
+/** Makes the cover fill the screen by cropping, if its stored fit is missing or would stretch it. */
 export const normalizeBootCoverFit: Healer = (entity) => {
   const { id, type, visual } = entity as RawRecord;
   if (id !== 'boot-cover' || type !== 'image' || typeof visual !== 'object' || visual === null) return entity;

@@ -4,8 +4,8 @@ import { isPlainObject } from './schemaSalvage.ts';
 type Raw = Record<string, unknown>;
 
 /**
- * Hangs connections on handles that their sources have. The nodes given must have been healed; ends that name none of
- * them are left alone.
+ * Makes each connection start at a handle that its source node has. `scenes` and `interactions` must be normalized
+ * already. Connections from other nodes stay as they are.
  */
 export function normalizeConnections(raw: unknown, scenes: unknown[] = [], interactions: unknown[] = []): Raw[] {
   if (!Array.isArray(raw)) return [];
@@ -34,7 +34,7 @@ function sceneHandleOrEnd(scene: Raw, sourceHandle: unknown): unknown {
   return (atEnd ?? handles.at(-1))?.id ?? sourceHandle;
 }
 
-/** Older connections name the exit itself, or a handle that ends with it. */
+/** Finds an exit's handle. Older connections store the exit's id instead, or a handle that ends with this id. */
 export function repairExitHandle<T>(interaction: unknown, sourceHandle: T): T | string {
   if (typeof sourceHandle !== 'string' || !sourceHandle) return sourceHandle;
   if (sourceHandle === 'timeout' || sourceHandle.startsWith('option-')) return sourceHandle;

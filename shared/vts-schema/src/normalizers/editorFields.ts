@@ -1,8 +1,8 @@
-/** Takes what only the editor reads out of the game that players get. */
+/** Removes fields that only the editor needs from the game that players get. */
 const EDITOR_ONLY_KEYS: ReadonlySet<string> = new Set(['isLocked', 'editorHidden']);
 const BACKUP_KEYS: ReadonlySet<string> = new Set(['freeTransform', 'freeAnchor']);
 
-/** A deep copy without the members of these names, whatever record they belong to. */
+/** Makes a deep copy without these keys, at any depth. */
 function stripWith<T>(value: T, keys: ReadonlySet<string>): T;
 function stripWith(value: unknown, keys: ReadonlySet<string>): unknown {
   if (Array.isArray(value)) return value.map((member) => stripWith(member, keys));

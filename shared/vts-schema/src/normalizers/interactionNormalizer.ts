@@ -1,6 +1,6 @@
 /**
- * Brings a stored interaction node of any age into a form that the interaction record reads: its legacy options become
- * outputs and buttons on its stage, and its layout is the active theme's.
+ * Converts a stored interaction node of any version to the current format. Its legacy options become outputs and
+ * buttons on its stage, and it uses the active theme's layout.
  */
 import type { StageEntity } from '../ploq/stage.ts';
 import {
@@ -14,7 +14,7 @@ import { normalizeUniversalStageData } from './stageNormalizer.ts';
 
 type RawRecord = Record<string, unknown>;
 
-/** Never fails. What had to be left out of damaged legacy options is reported. */
+/** Never throws. Damaged parts of legacy options are left out and reported to `onDrop`. */
 export function normalizeInteractionNode(raw: unknown, themeLayout?: unknown, onDrop?: DropReport): RawRecord {
   if (!isPlainObject(raw)) return {};
   const options = readLegacyOptions(raw.options, onDrop);
@@ -62,7 +62,7 @@ function normalizeNodeStage(raw: RawRecord, options: readonly { id: string }[]):
   };
 }
 
-/** Exits keep the order of the options they come from, unless the author has added exits on the stage. */
+/** Sorts the exits like the options they were made from, unless the author has added exits on the stage. */
 function inOptionOrder(outputs: unknown[], options: readonly { id: string }[]): unknown[] {
   const positions = new Map<unknown, number>(options.map(({ id }, position) => [id, position]));
   const positionOf = (output: unknown) => (isPlainObject(output) ? positions.get(output.id) : undefined);
@@ -70,7 +70,7 @@ function inOptionOrder(outputs: unknown[], options: readonly { id: string }[]): 
   return outputs.toSorted((a, b) => positionOf(a)! - positionOf(b)!);
 }
 
-/** Stickers that the theme arranges stand on the device; where they stood before is kept for their way back. */
+/** Anchors theme-placed stickers to the device. `freeAnchor` keeps the old anchor for when the author frees them. */
 function healStageLayoutEntities(entities: readonly StageEntity[]): readonly StageEntity[] {
   const needsHealing = ({ layoutMode, anchorMode, anchorCanvasId, referenceRatio }: StageEntity) =>
     layoutMode === 'layout' &&

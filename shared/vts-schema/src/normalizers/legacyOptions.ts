@@ -27,7 +27,7 @@ import { type DropReport, formatSchemaIssues, isPlainObject, salvageParse } from
 
 type RawRecord = Record<string, unknown>;
 
-/** An interaction node that has been read, or one that is still raw data. */
+/** An interaction node, parsed or still raw data. */
 interface LegacyNode {
   options?: unknown;
   stage?: unknown;
@@ -37,7 +37,7 @@ interface LegacyNode {
 const isAdvanced = (option: unknown) => isPlainObject(option) && option.type === 'advanced';
 const isStandard = (option: unknown) => !isAdvanced(option);
 
-/** Reads what can be read of each option. Damaged pieces, or whole options that cannot be saved, are left out. */
+/** Parses stored options. Damaged parts are left out, and so are options that can't be repaired. */
 export function readLegacyOptions(options: unknown, onDrop?: DropReport): PloqOption[] {
   if (!Array.isArray(options)) return [];
   return options.flatMap((option: unknown, position) => {
@@ -60,7 +60,7 @@ function readLegacyOption(raw: unknown) {
   return salvageParse(StandardPloqOptionSchema, { ...option, type: 'standard', text });
 }
 
-/** Conditions and effects once named their variable `variableKey`, and effects on whole numbers had fractions. */
+/** Updates conditions and effects of older works: renames `variableKey` and rounds numbers in effects. */
 export function healConsequences<Owner extends RawRecord>(owner: Owner): Owner {
   const named = healList(owner, 'requiredConditions', nameVariable);
   return healList(named, 'variableEffects', (effect) => wholeValue(nameVariable(effect)));
@@ -83,7 +83,7 @@ function wholeValue(effect: RawRecord): RawRecord {
   return typeof value === 'number' && !Number.isInteger(value) ? { ...effect, value: Math.round(value) } : effect;
 }
 
-/** Moves the node's advanced options; the very same node when it has none. */
+/** Moves the node's advanced options onto its stage. Returns the same object if it has none. */
 export function normalizeLegacyAdvancedInteraction<Node extends LegacyNode>(node: Node): Node {
   return moveOntoStage<Node, AdvancedPloqOption>(node, isAdvanced, (option, stage) => {
     const canvas = option.advanced;
@@ -109,7 +109,7 @@ export function normalizeLegacyAdvancedInteraction<Node extends LegacyNode>(node
   });
 }
 
-/** Moves all but the node's advanced options; the very same node when there are none. */
+/** Moves the node's standard options onto its stage. Returns the same object if it has none. */
 export function migrateLegacyStandardOptions<Node extends LegacyNode>(node: Node, themeLayout?: unknown): Node {
   let theme: InteractionLayout | undefined;
   return moveOntoStage<Node, StandardPloqOption>(node, isStandard, (option, stage) => {
@@ -131,7 +131,7 @@ export function migrateLegacyStandardOptions<Node extends LegacyNode>(node: Node
 }
 
 interface StageInWork {
-  /** The stage's other members; none while the node has no stage. */
+  /** The stage, whose lists of entities and outputs are replaced at the end. Undefined while the node has no stage. */
   base: object | undefined;
   entities: unknown[];
   outputs: unknown[];
@@ -152,7 +152,7 @@ function moveOntoStage<Node extends LegacyNode, Option extends PloqOption>(
   const stage: StageInWork = { base, entities, outputs, entityIds: idsOf(entities) };
   const outputIds = idsOf(outputs);
   for (const option of readLegacyOptions(options.filter(isMoved)) as Option[]) {
-    // An output of that id is this option, moved before.
+    // An output with this id means that the option was moved earlier.
     if (outputIds.has(option.id)) continue;
     outputIds.add(option.id);
     move(option, stage);
@@ -177,7 +177,7 @@ function freeId({ entityIds }: StageInWork, wanted: string): string {
   return id;
 }
 
-/** Pieces stood on the background picture or video unless the canvas had a picture of its own. */
+/** Finds the box of a canvas's pieces: the device if it had its own picture or no background, else the background. */
 function anchorOf(canvas: AdvancedBranchCanvas, nodeVideoAssetId: unknown): StageAnchorMode {
   if (canvas.bgType === 'image' && canvas.bgImageAssetId) return 'device';
   const hasReference =
@@ -189,7 +189,7 @@ function anchorOf(canvas: AdvancedBranchCanvas, nodeVideoAssetId: unknown): Stag
   return hasReference ? 'reference' : 'device';
 }
 
-/** A stage entity in the place of one piece of an advanced option's canvas. */
+/** Converts one piece of an advanced option's canvas into a stage entity. */
 function migrateEntity(
   piece: AdvancedEntity,
   id: string,
@@ -254,7 +254,7 @@ function buttonVisual(piece: AdvancedButtonEntity, text: string): Partial<StageV
   };
 }
 
-/** A new button piece in a layout's style. */
+/** Creates a button piece in a layout's style. */
 export function createAdvancedButtonEntity(entityId: string, layout: InteractionLayout): AdvancedButtonEntity {
   const place = { x: 0, y: 0, w: 0.16, h: 0.06, rotation: 0, lockAspectRatio: true };
   return { type: 'button', entityId, ...place, ...createAdvancedButtonStyleFromLayout(layout) };

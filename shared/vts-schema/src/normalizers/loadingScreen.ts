@@ -1,4 +1,4 @@
-/** Brings stored loading screens of any age to what they are today: a stage and nothing else. */
+/** Converts stored loading screens of any version to the current format, which has only a stage. */
 import { readInteractionLayout, resolveInteractionLayout } from '../ploq/interaction-layout.ts';
 import { createDefaultLoadingScreen, type PloqLoadingScreen, PloqLoadingScreenSchema } from '../ploq/loading-screen.ts';
 import { type StageEntity, StageEntitySchema, type UniversalStageData } from '../ploq/stage.ts';
@@ -6,27 +6,27 @@ import { buttonVisualFromThemes, type PloqTheme, resolveActiveTheme } from '../p
 import { isPlainObject } from './schemaSalvage.ts';
 import { normalizeUniversalStageData } from './stageNormalizer.ts';
 
-/** The themes and the orientation may come from a manifest that has not been read yet. */
+/** `themes` and `orientation` may be unchecked data, from a manifest that isn't parsed yet. */
 export function normalizeLoadingScreen(raw: unknown, themes: unknown, orientation?: unknown): PloqLoadingScreen {
   if (!isPlainObject(raw)) {
     return createDefaultLoadingScreen(undefined, orientation === 'landscape' ? 'landscape' : 'portrait');
   }
   const stage = normalizeUniversalStageData(raw.stage) ?? {};
   const reading = PloqLoadingScreenSchema.safeParse({ stage, inheritTheme: raw.inheritTheme === true });
-  // A damaged stage goes on as it is: reading the manifest removes what is wrong with it, and says so.
+  // A damaged stage is passed on unchanged. Parsing the manifest then removes the damaged parts and reports them.
   if (!reading.success) return { stage: addLegacyBackground(stage, raw.background) as UniversalStageData };
   const screen = applyLoadingScreenTheme(healDefaultLoadingScreenSizing(reading.data), readActiveTheme(themes));
   return { stage: addLegacyBackground(screen.stage, raw.background) };
 }
 
-/** The active theme as far as it matters here, which is its layout. */
+/** Gives a list with only the active theme, its layout parsed. Other members may be unchecked, but aren't used here. */
 function readActiveTheme(themes: unknown): PloqTheme[] {
   const theme = resolveActiveTheme(themes as PloqTheme[]);
   const layout = readInteractionLayout(theme?.layout);
   return theme && layout ? [{ ...theme, layout }] : [];
 }
 
-/** Gives a screen that once followed the theme that theme's look for good. */
+/** Older screens could follow the theme. Copies the theme's look into such a screen, which then keeps it. */
 function applyLoadingScreenTheme(
   screen: PloqLoadingScreen,
   themes: readonly PloqTheme[] | undefined,
@@ -56,7 +56,7 @@ function applyLoadingScreenTheme(
   return { stage: { ...screen.stage, entities } };
 }
 
-/** Equal in every member that has a value, in any order. */
+/** Whether two values are deeply equal. Undefined members and the order of members are ignored. */
 function sameValue(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true;
   if (typeof a !== 'object' || a === null || typeof b !== 'object' || b === null) return false;
@@ -66,12 +66,12 @@ function sameValue(a: unknown, b: unknown): boolean {
   return left.length === right.size && left.every(([key, value]) => right.has(key) && sameValue(value, right.get(key)));
 }
 
-/** The first entities of the default screen are its controls. */
+/** The number of controls on the default screen, which are its first entities. */
 const CONTROLS = 5;
 
 /**
- * Older versions stored the default screen with controls that scale with the device. Exactly such screens get the fixed
- * sizes of today; a screen that its author has touched stays as it is.
+ * Older versions stored the default screen with controls that scale with the device. Such a screen gets today's fixed
+ * sizes, but only if its author has changed nothing on it.
  */
 function healDefaultLoadingScreenSizing(screen: PloqLoadingScreen): PloqLoadingScreen {
   const { entities, orientation } = screen.stage;
@@ -96,7 +96,7 @@ function healDefaultLoadingScreenSizing(screen: PloqLoadingScreen): PloqLoadingS
   return { ...screen, stage: { ...screen.stage, entities: healed } };
 }
 
-/** Puts the single background that older versions kept beside the stage under everything on it. */
+/** Older versions stored one background beside the stage. Turns it into an entity below all others. */
 function addLegacyBackground<Stage extends { entities?: unknown }>(stage: Stage, background: unknown): Stage {
   if (!isPlainObject(background)) return stage;
   const { type } = background;

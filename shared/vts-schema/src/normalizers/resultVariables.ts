@@ -1,6 +1,6 @@
 /**
- * Extension views report results into local variables of the stage they are mounted on. These variables come and go with
- * the mounts; the author's own are never touched.
+ * Extension views report results in local variables of the stage on which they are mounted. The variables are added and
+ * removed together with the mounted views. The author's own variables are never changed.
  */
 import { type InteractionResultVariable, toStageResultVariable } from '../ploq/extension-config.ts';
 import type { PloqExtensionBinding, PloqRuntimeExtension } from '../ploq/extensions.ts';
@@ -15,7 +15,7 @@ export interface ResultVariableMount {
   viewId: string;
 }
 
-/** What the views mounted on an interaction declare; the first declaration of a name wins. */
+/** Lists the result variables of the views mounted on an interaction. The first declaration of a name counts. */
 export function resolveMountedResultVariables(
   snapshot: PloqSnapshot | null | undefined,
   nodeId: string | null | undefined,
@@ -103,7 +103,7 @@ function interactionsOf(snapshot: PloqSnapshot): PloqInteraction[] {
   return records(snapshot.chapters).flatMap((chapter) => records(chapter.interactions));
 }
 
-/** Snapshots come here before they are validated. */
+/** Keeps only the objects of a list: snapshots may not be validated yet. */
 function records<T>(list: readonly T[] | undefined): T[] {
   return Array.isArray(list) ? (list as T[]).filter((record) => isPlainObject(record)) : [];
 }

@@ -1,7 +1,7 @@
 import { normalizeEndingStages, normalizeEndingTheme } from '../ploq/ending.ts';
 import { isPlainObject } from './schemaSalvage.ts';
 
-/** Brings a stored scene of any age into the current form, ready to be read. */
+/** Converts a stored scene of any version to the current format, ready to be parsed. */
 export function normalizeSceneNode(raw: unknown): Record<string, unknown> {
   if (!isPlainObject(raw)) return {};
   const scene = { ...raw };

@@ -1,5 +1,6 @@
 /**
- * Forward-compatible reading: what this version cannot read is removed piece by piece until the rest reads cleanly.
+ * Parses data that may come from a newer version: parts that this version can't read are removed one by one until the
+ * rest is valid.
  */
 import { z } from 'zod';
 
@@ -8,12 +9,12 @@ type Issue = z.core.$ZodIssue;
 
 export interface SalvageDrop {
   path: string;
-  /** Kind of the issue that caused it. */
+  /** The kind of schema issue that caused the removal. */
   code: string;
   reason: string;
 }
 
-/** Healers that must leave something out tell it here, with the path seen from the record they heal. */
+/** Called by code that repairs a record, for each part that it leaves out. The path begins at this record. */
 export type DropReport = (drop: SalvageDrop) => void;
 
 export type SalvageResult<T> =
@@ -21,10 +22,13 @@ export type SalvageResult<T> =
   /** The issues of the first reading, before anything was removed. */
   | { success: false; issues: Issue[] };
 
-/** Issues by which a newer version's value shows itself; the list element around it means nothing without the value. */
+/**
+ * Issues that a newer version's unknown value causes. The whole list element around such a value is removed, since it
+ * would make no sense without the value.
+ */
 const ENUM_FAMILY_CODES: ReadonlySet<string> = new Set(['invalid_enum', 'invalid_literal', 'invalid_variant']);
 
-/** For those who write such data themselves, and need to know which values are allowed. */
+/** Detailed messages with the allowed values, for extension developers and AI callers, who write data themselves. */
 export const inChinese = { error: z.locales.zhCN().localeError };
 
 const PLAIN_REASONS: Partial<Record<string, string>> = {
@@ -37,7 +41,7 @@ const PLAIN_REASONS: Partial<Record<string, string>> = {
   too_big: '超出允许的范围',
 };
 
-/** For the author of a work, who only learns here what couldn't be loaded. */
+/** Short messages for the author of a work, about parts that couldn't be loaded. */
 export const inPlainWords = {
   error: ({ code, input }: z.core.$ZodRawIssue) =>
     input === undefined ? '缺少内容' : (PLAIN_REASONS[code] ?? '内容无法识别'),
@@ -62,15 +66,15 @@ export function salvageParse<S extends z.ZodType>(
   return { success: false, issues: schema.safeParse(value, inPlainWords).error?.issues ?? [] };
 }
 
-/** The value read, or the first thing that is wrong with it. */
+/** The parsed value, or the first issue found in it. */
 interface Reading {
   data?: unknown;
   issue?: Issue | undefined;
 }
 
 /**
- * Reads the large lists of a record element by element and remembers each element's reading. A repaired chapter of
- * megabytes is read again in no time, as all but one element are the objects they were.
+ * Parses the lists of a record element by element and caches the results. After a repair only the changed element is
+ * parsed again, which saves much time in chapters of several megabytes.
  */
 class PartReader {
   readonly #readings = new Map<z.core.$ZodType, Map<unknown, Reading>>();
@@ -80,7 +84,7 @@ class PartReader {
     while (plain instanceof z.ZodOptional || plain instanceof z.ZodDefault || plain instanceof z.ZodPrefault) {
       plain = plain.unwrap();
     }
-    // A list or record with checks of its own can only be read whole.
+    // If the schema of a list or record has extra checks, it can only be parsed as a whole.
     if (!plain._zod.def.checks?.length) {
       if (plain instanceof z.ZodArray && Array.isArray(value)) return this.#readList(plain.element, value);
       if (plain instanceof z.ZodObject && isPlainObject(value)) {
@@ -125,7 +129,7 @@ function issueUnder(segment: PropertyKey, issue: Issue): Reading {
   return { issue: { ...issue, path: [segment, ...issue.path] } };
 }
 
-/** Repairs change what lies on the path of an issue; everything else stays shared with the caller's value. */
+/** Copies only the objects on an issue's path, which a repair may then change. Others stay shared with the caller. */
 function copyAlong(value: unknown, [segment, ...rest]: Path): unknown {
   if (typeof value !== 'object' || value === null) return value;
   const copy = (Array.isArray(value) ? [...value] : { ...value }) as Record<PropertyKey, unknown>;
@@ -153,14 +157,14 @@ function repair(working: unknown, issue: Issue): SalvageDrop[] {
 }
 
 /**
- * The library has one code for enumerations and literals, and uses it for missing values and other types too. Only a
- * value of the right type can come from a newer version; the rest are ordinary mistakes.
+ * Names the kind of an issue. Zod uses the same code for unknown enum values, missing values and wrong types. Only a
+ * value of the right type can come from a newer version; the others are ordinary mistakes.
  */
 function issueKind(issue: Issue, root: unknown): string {
   if (issue.code === 'invalid_union' && 'discriminator' in issue) {
     return resolveContainer(root, issue.path) === undefined ? 'invalid_type' : 'invalid_variant';
   }
-  // Only maps whose keys are an enumeration have keys that can be invalid.
+  // Only a map whose keys are an enumeration can have an invalid key.
   if (issue.code === 'invalid_key') return 'invalid_enum';
   if (issue.code !== 'invalid_value') return issue.code;
   const value = resolveContainer(root, issue.path);
@@ -182,7 +186,7 @@ function resolveContainer(root: unknown, path: Path): unknown {
   return current;
 }
 
-/** The innermost list element that contains the path. */
+/** Finds the innermost list element around the value at `path`. */
 function nearestArrayElementPath(root: unknown, path: Path): Path | undefined {
   for (let end = path.length; end > 0; end--) {
     const position = path[end - 1];
@@ -194,7 +198,7 @@ function nearestArrayElementPath(root: unknown, path: Path): Path | undefined {
   return undefined;
 }
 
-/** Removes what lies at the path, or else the nearest thing around it that can go. Never removes the root. */
+/** Removes the value at `path` or, if there is none, the nearest value around it. Never removes the root. */
 function pruneAt(root: unknown, path: Path): boolean {
   for (let end = path.length; end > 0; end--) {
     const parent = resolveContainer(root, path.slice(0, end - 1));

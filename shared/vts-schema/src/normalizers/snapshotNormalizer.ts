@@ -13,13 +13,13 @@ import { isPlainObject } from './schemaSalvage.ts';
 declare function structuredClone<T>(value: T): T;
 
 /**
- * Brings a work in memory, from an older version, a template or the agent, into the current form without validating it.
- * Copies the whole work: once for each opening, never for an edit.
+ * Converts a work in memory, from an older version, a template or the agent, to the current format without validating
+ * it. Copies the whole work, so call it once per opening, never per edit.
  */
 export const normalizePloqSnapshot = <T>(snapshot: T): T =>
   isPlainObject(snapshot) ? normalizeOwnPloqSnapshot(safeClone(snapshot) as T) : snapshot;
 
-/** The same without the copy, for a caller that has the work to itself. */
+/** Like `normalizePloqSnapshot`, but changes the given work. Only for callers that don't share the work with others. */
 export function normalizeOwnPloqSnapshot<T>(snapshot: T): T {
   if (!isPlainObject(snapshot)) return snapshot;
   const work = snapshot as unknown as PloqSnapshot;
@@ -80,7 +80,7 @@ function normalizeTheme(theme: unknown): unknown {
   return normalizeThemeStyle(theme.ending ? { ...theme, ending: normalizeEndingTheme(theme.ending) } : theme);
 }
 
-/** The part of a theme that must be healed before it can be read. */
+/** Converts the parts of a theme that older versions stored differently, so that the theme can be parsed. */
 export function normalizeThemeStyle(theme: unknown): unknown {
   if (!isPlainObject(theme)) return theme;
   const healed = { ...theme };
@@ -89,7 +89,7 @@ export function normalizeThemeStyle(theme: unknown): unknown {
   return healed;
 }
 
-/** Numbers the chapters by their place in the work, and the manifest's references with them. In place. */
+/** Sets `index` to the position in the work, both in the chapters and in the manifest's references. In place. */
 export function normalizeChapterIndexes<T>(snapshot: T): T {
   if (!isPlainObject(snapshot)) return snapshot;
   const positions = new Map<string, number>();

@@ -1,7 +1,7 @@
 /**
- * Heals stored stage data before its records read it: retired names, unknown enumeration values and values of the wrong
- * type that earlier studios, the agent and hand edits have written. Members that no rule names pass through, the input
- * is never changed, and no value makes a normalizer fail.
+ * Repairs stored stage data before it is parsed. Older versions, the agent and hand edits may have written old names,
+ * unknown enum values and values of the wrong type. Other members stay as they are. The functions never throw, and
+ * never change their input.
  */
 import { DEFAULT_STAGE_POLYGON_POINTS, FlowGlowConfigSchema } from '../ploq/stage-animation.ts';
 import {
@@ -24,15 +24,15 @@ import {
 } from '../ploq/stage.ts';
 import { healBootEntity } from './bootEntities.ts';
 
-/** Stored data whose members have not been checked. */
+/** A stored object whose members aren't checked yet. */
 export type RawRecord = Record<string, unknown>;
 
-/** Lists pass as records too; their members are then named by position. */
+/** Whether a value is an object. Lists count too, with positions as keys. */
 export function isRawRecord(value: unknown): value is RawRecord {
   return typeof value === 'object' && value !== null;
 }
 
-/** The values that a field knows, and the one that stands in for any other. */
+/** The values that a field allows, and the one that replaces any other. */
 interface Vocabulary<T extends string = string> {
   values: ReadonlySet<unknown>;
   fallback: T;
@@ -43,7 +43,7 @@ interface EnumField<T extends string> {
   def: { defaultValue: T };
 }
 
-/** Taken from the records themselves, so that nothing they accept is ever healed away. */
+/** Reads a field's allowed values from its schema, so that no valid value is ever replaced. */
 const vocabulary = <T extends string>(field: EnumField<T>): Vocabulary<T> => ({
   values: new Set(field.unwrap().options),
   fallback: field.def.defaultValue,
@@ -52,7 +52,7 @@ const vocabulary = <T extends string>(field: EnumField<T>): Vocabulary<T> => ({
 const known = <T extends string>({ values, fallback }: Vocabulary<T>, value: unknown): T =>
   values.has(value) ? (value as T) : fallback;
 
-/** Heals the named members where they hold anything; missing and empty ones are left to the record. */
+/** Replaces unknown values of the named members. Missing and empty ones are left to the schema. */
 function healPresent(record: RawRecord, vocabularies: readonly (readonly [string, Vocabulary])[]): void {
   for (const [key, { values, fallback }] of vocabularies) {
     if (record[key] && !values.has(record[key])) record[key] = fallback;
@@ -110,7 +110,7 @@ export function normalizeStageEntity(raw: unknown): RawRecord {
   return entity;
 }
 
-/** Keeps every member that the record can read, as it is stored, and lets go of the others. */
+/** Keeps the valid members as they are stored and removes the others. */
 export function normalizeTransform(raw: unknown): RawRecord {
   if (!isRawRecord(raw) || Array.isArray(raw)) return StageTransformSchema.parse({});
   const issues = StageTransformSchema.safeParse(raw).error?.issues;
@@ -119,7 +119,7 @@ export function normalizeTransform(raw: unknown): RawRecord {
   return Object.fromEntries(Object.entries(raw).filter(([key]) => !unreadable.has(key)));
 }
 
-/** An entity that never had a look of its own gets white text, unlike one whose visual merely lacks the colour. */
+/** The look of an entity without any `visual`. Its text is white, unlike the schema's default colour. */
 const MISSING_VISUAL = {
   text: '',
   fontSize: 14,
@@ -246,7 +246,7 @@ export function normalizeTriggerBinding(raw: unknown): RawRecord {
   return binding;
 }
 
-/** No longer events. Their emitters stay as they are, so that loading drops them with a warning. */
+/** Events that no longer exist. Emitters with one stay unchanged here, so that loading removes them with a warning. */
 const LEGACY_EMITTER_EVENTS = ['pinch_stream', 'rotate_stream', 'variable_match', 'time_reach'];
 const emitterEvents = vocabulary(StageSignalEmitterSchema.shape.event);
 const ALLOWED_EMITTER_EVENTS = {

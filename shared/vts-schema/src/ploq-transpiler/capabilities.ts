@@ -1,4 +1,4 @@
-/** What a work asks of the players that shall play it, and which players offer it. */
+/** The player features that a work needs, and the platforms that offer them. */
 import type { PloqOfficialExtension } from '../ploq/extensions.ts';
 import type { PloqSnapshot } from '../ploq/main.ts';
 
@@ -20,7 +20,7 @@ const VTS_CAPABILITY_LABELS: Readonly<Record<string, string>> = {
   [VTS_CAPABILITIES.INPUT_FREEFORM]: '自由输入（语音/打字）',
 };
 
-/** Every work needs these. */
+/** The features that every work needs. */
 const VTS_BASELINE_CAPABILITIES: readonly string[] = [
   VTS_CAPABILITIES.VIDEO,
   VTS_CAPABILITIES.CHOICE,
@@ -56,7 +56,7 @@ export function detectPloqCapabilities(snapshot: PloqSnapshot): { required: stri
 
 const hasFx = ({ fx }: { fx?: object | undefined }) => Object.values(fx ?? {}).some(Boolean);
 
-/** Stored permissions stay: an author may have asked for them for reasons that nothing here can see. */
+/** Lists the permissions that a work needs. Stored ones are kept: the author may need them for reasons unknown here. */
 export function detectPloqPermissions({ main, officialExtensions = [] }: PloqSnapshot): string[] {
   const stored: unknown[] = [...(main.meta?.permissions ?? []), ...(main.permissions ?? [])];
   const permissions = new Set(stored.flatMap((name) => (typeof name === 'string' && name.trim()) || []));
@@ -79,7 +79,7 @@ export interface CapabilityDemand {
 export interface CapabilityNegotiation {
   ok: boolean;
   missingRequired: string[];
-  /** The work plays without these. */
+  /** Missing features without which the work still plays. */
   degradedOptional: string[];
 }
 

@@ -15,7 +15,7 @@ import type { PloqCondition, PloqVariableEffect } from '../ploq/stage-behaviour.
 import { type PloqTheme, resolveActiveTheme } from '../ploq/theme.ts';
 import { normalizeInteractionExits } from '../stage-branches.ts';
 
-/** Nothing for an interaction without exits: players could not leave it. */
+/** Builds the package's node. Gives undefined for an interaction without exits, since players couldn't leave it. */
 export function buildInteractionNode(
   interaction: PloqInteraction,
   connections: readonly PloqConnection[],
@@ -30,7 +30,7 @@ export function buildInteractionNode(
   if (exits.length === 0) return undefined;
 
   const { inheritTheme, videoAssetId, videoVolume } = node;
-  // Works edited in memory are healed but not validated: members with a default may be missing.
+  // Works in memory may not be validated, so members with a default may be missing.
   const inheritThemeBgm = node.inheritThemeBgm ?? true;
   const music = (inheritThemeBgm && theme?.bgm) || node.bgm;
   const fx = toWireFx(resolveCinematicFx(theme?.fx, node.fx, node.inheritThemeFx));
@@ -52,7 +52,7 @@ export function buildInteractionNode(
     }),
     inheritTheme,
     inheritThemeBgm,
-    // Asset ids, which the player exchanges for addresses when it plays them.
+    // These are asset ids. The player looks up their addresses.
     ...(videoAssetId && { video: { src: videoAssetId, loop: true }, videoVolume }),
     ...(music?.audioAssetId && {
       bgm: { audioId: music.audioAssetId, loop: music.loop ?? true, volume: music.volume ?? 100 },
@@ -61,7 +61,10 @@ export function buildInteractionNode(
   };
 }
 
-/** A handle that only ends with the option's id counts when no other exit owns it, or "b" would go where "a-b" leads. */
+/**
+ * Finds where an option leads. A handle may also just end with the option's id, but not if it belongs to another exit:
+ * else "b" would lead where "a-b" does.
+ */
 export function findOptionTransition(
   interactionId: string,
   optionId: string,
@@ -115,7 +118,7 @@ function toWireFx(fx?: CinematicFx | null): VtsCinematicFx | undefined {
   return Object.keys(wire).length > 0 ? wire : undefined;
 }
 
-/** A scene has only two moments for effects. */
+/** Keeps only the effects at the beginning and end, the two moments at which scenes have effects. */
 export function toWireSceneFx(fx?: CinematicFx | null): VtsSceneCinematicFx | undefined {
   return toWireFx(fx && { enter: fx.enter, exit: fx.exit });
 }

@@ -38,7 +38,7 @@ export interface VtsPackage {
 
 const LENGTH_HINT_MINUTES: Readonly<Record<string, number>> = { 短片: 5, 中篇: 20, 长篇: 60 };
 
-/** Runs after every edit: reads the snapshot once, changes nothing in it and builds the nodes that have changed. */
+/** Converts a work into a player package. It runs after every edit, so it builds only the changed nodes anew. */
 export function ploqToVts(snapshot: PloqSnapshot): VtsPackage {
   const { main, chapters, variables } = snapshot;
   const scenes = chapters.flatMap((chapter) => chapter.scenes);
@@ -56,7 +56,7 @@ export function ploqToVts(snapshot: PloqSnapshot): VtsPackage {
   return {
     manifest: buildManifest(snapshot, start?.id ?? ''),
     story: {
-      // Merging the nodes of a long work takes longest, and few readers ask for them.
+      // Merged on first use: it is the slowest step for a long work, and few callers need the result.
       get nodes() {
         merged ??= Object.fromEntries<VtsNode>([
           ...nodes.flatMap((chapter) => chapter.scenes),
@@ -89,11 +89,11 @@ type ConnectionsBySource = ReadonlyMap<string, readonly PloqConnection[]>;
 
 interface ChapterConnections {
   bySource: ConnectionsBySource;
-  /** Whether none leaves an interaction of another chapter, as in a work that was edited by hand. */
+  /** False if a connection starts at a node of another chapter, as in some works edited by hand. */
   areOwn: boolean;
 }
 
-/** An edit leaves the other chapters as they are, and sorting the connections of a long work takes longest. */
+/** A cache by chapter: an edit leaves other chapters unchanged, and grouping a long work's connections is slow. */
 const chapterConnections = new WeakMap<PloqChapter, ChapterConnections>();
 
 function getConnections(chapter: PloqChapter): ChapterConnections {
@@ -183,7 +183,7 @@ function buildVariable({ initialValue, min, max, description }: PloqVariable): V
   };
 }
 
-/** An edit replaces the records that it changes, so that the nodes of all others stay good. */
+/** A cache by scene. An edit replaces the records that it changes, so a cached node is never outdated. */
 const sceneNodes = new WeakMap<PloqScene, VtsSceneNode>();
 
 function getSceneNode(scene: PloqScene): VtsSceneNode {
@@ -236,7 +236,7 @@ function buildSceneNode(scene: PloqScene): VtsSceneNode {
   };
 }
 
-/** Where a chapter is entered. */
+/** Finds the scene at which a chapter starts. */
 export function pickEntryScene(chapter?: PloqChapter | null): PloqScene | undefined {
   return chapter?.scenes.find(({ isEntry }) => isEntry) ?? chapter?.scenes[0];
 }

@@ -19,13 +19,13 @@ export const PloqChapterSchema = z.object({
   title: z.string(),
   scenes: z.array(PloqSceneSchema),
   interactions: z.array(PloqInteractionSchema),
-  /** Connections within the chapter; those that cross chapters stand in the manifest. */
+  /** Connections within the chapter. Connections between chapters are in the manifest. */
   connections: z.array(PloqConnectionSchema),
   endpoints: z.array(z.unknown()).default([]),
   conditions: z.array(z.unknown()).default([]),
   coverImageAssetId: z.string().default(''),
   coverScaleMode: CoverScaleModeSchema.default('cover'),
-  /** False leaves the fill mode to the star chart's own default. */
+  /** If false, the cover uses the chapter list's common fill mode instead of `coverScaleMode`. */
   coverScaleModeCustomized: z.boolean().default(false),
   containerAspectRatio: z.enum(['1:1', '16:9', '4:3', '2:3', '9:16']).default('1:1'),
   coverTextColor: z.string().default('#f1f5f9'),

@@ -1,4 +1,4 @@
-/** Cinematic effects of a node: short looks laid over the picture at its moments. */
+/** Cinematic effects of a node: short visual effects over the picture, each at a certain moment. */
 import { z } from 'zod';
 
 export const CinematicPresetSchema = z.enum([
@@ -21,21 +21,21 @@ export type CinematicIntensity = z.infer<typeof CinematicIntensitySchema>;
 export const CinematicClipSchema = z.object({
   preset: CinematicPresetSchema.default('none'),
   intensity: CinematicIntensitySchema.default('m'),
-  /** Absent leaves the duration to the player. */
+  /** If absent, the player chooses the duration. */
   durationMs: z.int().min(80).max(2000).optional(),
 });
 export type CinematicClip = z.infer<typeof CinematicClipSchema>;
 
-/** The moments of an interaction, for interaction nodes and themes. */
+/** The effects of an interaction node or a theme, one for each moment of an interaction. */
 export const CinematicFxSchema = z.object({
   enter: CinematicClipSchema.optional(),
-  /** Waiting for the player. */
+  /** While the interaction waits for the player. */
   idle: CinematicClipSchema.optional(),
-  /** Working on what the player said or wrote. */
+  /** While the player's spoken or typed answer is processed. */
   listening: CinematicClipSchema.optional(),
-  /** Time is running out. */
+  /** While the time is running out. */
   urgency: CinematicClipSchema.optional(),
-  /** The choice is made. */
+  /** When the player has chosen. */
   hit: CinematicClipSchema.optional(),
   exit: CinematicClipSchema.optional(),
 });
@@ -43,14 +43,14 @@ export type CinematicFx = z.infer<typeof CinematicFxSchema>;
 
 export const SceneCinematicFxSchema = CinematicFxSchema.pick({ enter: true, exit: true });
 
-/** No effects, shared by everyone who has none. */
+/** An object without effects, shared by all nodes that have none. */
 export const EMPTY_CINEMATIC_FX: CinematicFx = Object.freeze({});
 
 export function isCinematicClipActive(clip?: CinematicClip | null): clip is CinematicClip {
   return clip != null && clip.preset !== 'none';
 }
 
-/** An interaction node's effects in force: the theme's, unless the node has left them. */
+/** Finds the effects of an interaction node: the theme's, unless the node doesn't inherit them. */
 export function resolveCinematicFx(
   themeFx: CinematicFx | null | undefined,
   nodeFx: CinematicFx | null | undefined,

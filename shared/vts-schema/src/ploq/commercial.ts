@@ -1,7 +1,7 @@
 /**
- * What an author sells: entering a chapter, or taking an exit. The service that grants access decides in the end; these
- * are the work's own declarations. Unlike other records these refuse keys they do not know, for a rule about money must
- * not half apply.
+ * What an author sells: entering a chapter, or taking an exit. These are the work's own declarations; the service that
+ * grants access may override them. Unlike in other records, an unknown key is an error, since a pricing rule must not
+ * apply only in part.
  */
 import { z } from 'zod';
 
@@ -43,7 +43,7 @@ export const PloqCommercialTargetSchema = z.discriminatedUnion('kind', [
 ]);
 export type PloqCommercialTarget = z.infer<typeof PloqCommercialTargetSchema>;
 
-/** Two targets are the same exactly when their keys are equal. */
+/** A key for comparing targets: equal targets have equal keys. */
 export function commercialTargetKey(target: PloqCommercialTarget): string {
   return JSON.stringify(
     target.kind === 'enterChapter'
@@ -71,7 +71,7 @@ export const PloqCommercialPolicySchema = z.discriminatedUnion('mode', [
 export type PloqCommercialPolicy = z.infer<typeof PloqCommercialPolicySchema>;
 
 export const PloqCommercialDefaultsSchema = z.strictObject({
-  /** So many chapters are free to enter, from the first on. */
+  /** The number of free chapters, counted from the first. */
   freeChapterCount: z.int().min(0),
   policy: PloqCommercialPolicySchema.refine(({ mode }) => mode !== 'inherit', {
     error: 'Work defaults cannot inherit',
@@ -87,7 +87,7 @@ export const PloqCommercialPointSchema = z.strictObject({
   entitlementKey: StableIdSchema,
   scope: PloqEntitlementScopeSchema,
   policy: PloqCommercialPolicySchema,
-  /** Means nothing any more; kept so that older works are written back unchanged. */
+  /** No longer used. Kept so that older works are written back unchanged. */
   overridableFields: z.array(PloqCommercialOverrideFieldSchema).default([]),
 });
 export type PloqCommercialPoint = z.infer<typeof PloqCommercialPointSchema>;
@@ -117,7 +117,7 @@ export const PloqCommercialSchema = z
   });
 export type PloqCommercial = z.infer<typeof PloqCommercialSchema>;
 
-/** The policy fields as the granting service may replace them. */
+/** The policy fields that the granting service may override. */
 export const PloqCommercialOverrideSchema = z.strictObject({
   mode: z.enum(['inherit', 'free', 'restricted']).optional(),
   methods: MethodsSchema.optional(),

@@ -44,7 +44,7 @@ const LEGACY_HUD_SIZE: ReadonlyMap<unknown, HudButtonSize> = new Map([
 
 const HUD_BUTTON_GAP_DEFAULT = 8;
 export const HUD_BUTTON_GAP_MAX = 64;
-/** Older works named the gap by a size. */
+/** Older works stored a size name for the gap. */
 const HUD_BUTTON_GAP_PX: ReadonlyMap<unknown, number> = new Map([
   ['s', 4],
   ['m', 8],
@@ -55,7 +55,7 @@ const HUD_BUTTON_GAP_PX: ReadonlyMap<unknown, number> = new Map([
   ['lg', 12],
 ]);
 
-/** Most cells of the button row that one button may take. */
+/** The most cells of the button row that one button may take. */
 const HUD_BUTTON_MAX_SPAN = 3;
 
 /** The least distance of the button row from the top; a device's status bar may push it further down. */
@@ -91,7 +91,7 @@ export function resolveHudButtonSpan(button: PloqExtensionButton | undefined): n
   return normalizeHudButtonSpan(button?.span);
 }
 
-/** Every stored style has a reading: a button row of the wrong size is no reason to lose its order. */
+/** Accepts any stored style and replaces invalid values. An error would discard the layout with its button order. */
 export const HudStyleSchema = z.preprocess(
   (raw) => {
     const { size, gap, minTop } = isPlainObject(raw) ? raw : {};
@@ -108,7 +108,10 @@ export const HudStyleSchema = z.preprocess(
   }),
 );
 
-/** Both lists hold control item ids in the order of the screen; bindings decide whether an overlay shows at all. */
+/**
+ * The order of the controls, as lists of control item ids: buttons along their row, overlays from bottom to top.
+ * Whether an overlay shows at all depends on its bindings.
+ */
 export const ControlLayoutSchema = z.object({
   hudItems: z.array(z.string()).default([]),
   overlays: z.array(z.string()).default([]),
@@ -129,7 +132,7 @@ function mountedViewIds(extension: Extension): Set<string> {
   return new Set(extension.bindings.flatMap(({ enabled, viewId }) => (enabled && viewId ? [viewId] : [])));
 }
 
-/** The mounted HUD buttons, ranked by the order that their views ask for; those without one come last. */
+/** Lists the mounted HUD buttons, sorted by the `order` of their views. Buttons without one come last. */
 function legacyHudEntries(extensions: readonly Extension[]): { id: string; rank: number }[] {
   const entries = extensions.flatMap((extension) => {
     const mounted = mountedViewIds(extension);
@@ -140,7 +143,7 @@ function legacyHudEntries(extensions: readonly Extension[]): { id: string; rank:
   return entries.toSorted((a, b) => (a.rank === b.rank ? a.id.localeCompare(b.id) : a.rank - b.rank));
 }
 
-/** The mounted overlays in the order of their bindings. */
+/** Lists the mounted overlays in the order of their bindings. */
 function legacyOverlayIds(extensions: readonly Extension[]): string[] {
   return extensions.flatMap(({ id, views, bindings }) =>
     bindings.flatMap(({ enabled, viewId }) => {
@@ -154,7 +157,10 @@ function migrateIdList(ids: readonly string[]): string[] {
   return [...new Set(ids.map(migrateControlItemId))];
 }
 
-/** The author's order holds; new mounts go to the end. Official buttons stay even while their extension is off. */
+/**
+ * Keeps the author's order, removes unmounted items and appends new ones. Official buttons stay even while their
+ * extension is off.
+ */
 function reconcileIdList(stored: readonly string[], mounted: readonly string[]): string[] {
   const kept = migrateIdList(stored).filter((id) => mounted.includes(id) || isOfficialControlItemId(id));
   return [...new Set([...kept, ...mounted])];
@@ -194,7 +200,7 @@ function isSameList(a: readonly string[], b: readonly string[]): boolean {
   return a.length === b.length && a.every((id, index) => id === b[index]);
 }
 
-/** The surface of the work's own escape dialog; without one the player shows its own. */
+/** Finds the surface of the work's own escape dialog. If there is none, the player shows its built-in one. */
 export function resolveEscapeDialogSurfaceId(
   reference: PloqEscapeDialogRef | undefined,
   runtimeExtensions: readonly (Extension & Pick<PloqRuntimeExtension, 'enabled'>)[] | undefined,

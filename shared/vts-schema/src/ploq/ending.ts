@@ -1,6 +1,6 @@
 /**
- * Ending screens. Presentations and their texts come as "failure" and "completion"; the stages that replace a whole
- * screen, like a scene's `endingType`, as "failure" and "victory".
+ * Ending screens. The good ending has two names: "completion" for presentations and their texts, "victory" for a
+ * scene's `endingType` and for stages that replace a whole screen.
  */
 import { z } from 'zod';
 import { isPlainObject } from '../normalizers/schemaSalvage.ts';
@@ -8,11 +8,11 @@ import { normalizeUniversalStageData } from '../normalizers/stageNormalizer.ts';
 import { clampedNumber } from './reading.ts';
 import { UniversalStageDataSchema } from './stage.ts';
 
-/** The kind of node that a theme dresses. */
+/** The kind of node that a theme applies to. */
 export const PloqThemeNodeTypeSchema = z.enum(['interaction', 'ending']);
 export type PloqThemeNodeType = z.infer<typeof PloqThemeNodeTypeSchema>;
 
-/** An empty text stands for the default copy. */
+/** The look and texts of an ending screen. Empty texts mean the default ones. */
 export const EndingThemePresentationSchema = z.object({
   headline: z.string().default(''),
   subtext: z.string().default(''),
@@ -33,7 +33,7 @@ export type EndingTheme = z.infer<typeof EndingThemeSchema>;
 
 export const DEFAULT_ENDING_THEME: EndingTheme = EndingThemeSchema.parse({ failure: {}, completion: {} });
 
-/** Whole ending screens by variant; a stage that is present counts even when it is empty. */
+/** Stages that replace a whole ending screen. Even an empty stage does. */
 export const ThemeEndingStagesSchema = z.object({
   victory: UniversalStageDataSchema.optional(),
   failure: UniversalStageDataSchema.optional(),
@@ -48,7 +48,7 @@ export interface EndingCopy {
   buttons: string[];
 }
 
-/** Dictionary keys of the default copy. */
+/** Dictionary keys of the default texts. */
 export const ENDING_COPY_KEYS: Record<EndingCopyVariant, EndingCopy> = {
   failure: {
     headline: 'ending.failure.headline',
@@ -75,7 +75,7 @@ export function resolveEndingCopy(
   };
 }
 
-/** Built-in copy that older versions stored as if the author had written it. */
+/** Built-in texts that older versions stored as if the author had written them. */
 const LEGACY_COPY: Record<EndingCopyVariant, { headlines: string[]; subtexts: string[]; buttons: string[] }> = {
   failure: {
     headlines: ['命 理 闭 合'],
@@ -89,7 +89,7 @@ const LEGACY_COPY: Record<EndingCopyVariant, { headlines: string[]; subtexts: st
   },
 };
 
-/** Empties the texts of a stored presentation that are old built-in copy, so that today's copy shows. */
+/** Removes old built-in texts from a stored presentation, so that today's default texts show. */
 function normalizePresentation(variant: EndingCopyVariant, raw: unknown): unknown {
   if (!isPlainObject(raw)) return raw;
   const legacy = LEGACY_COPY[variant];

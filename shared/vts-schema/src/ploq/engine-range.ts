@@ -5,7 +5,7 @@ export const VTS_ENGINE_VERSION = '1.0.0';
 
 export type VersionTriple = readonly [major: number, minor: number, patch: number];
 
-/** Pre-release and build data may follow the numbers, but never count. */
+/** Pre-release and build data may follow the numbers, but are ignored. */
 const SEMVER_RE = /^(\d+)\.(\d+)\.(\d+)(?:-[0-9A-Za-z.-]+)?(?:\+[0-9A-Za-z.-]+)?$/;
 const TOKEN_RE = /^(>=|<=|[><=^~]?)(.*)$/;
 const PARTIAL_RE = /^(\d+)(?:\.(\d+))?$/;
@@ -20,7 +20,7 @@ export function compareVersions(a: VersionTriple, b: VersionTriple): -1 | 0 | 1 
   return difference < 0 ? -1 : difference > 0 ? 1 : 0;
 }
 
-/** Alternatives joined by "||", each a list of tokens that must all hold. */
+/** Splits a range into its alternatives, which "||" separates. In each, all tokens must hold. */
 function alternatives(range: string): string[][] {
   return range.split('||').map((part) => part.split(/[\s,]+/).filter(Boolean));
 }
@@ -64,7 +64,7 @@ function parseToken(token: string): Bounds | undefined {
   if (!partial) return undefined;
   const major = Number(partial[1]);
   const minor = Number(partial[2] ?? 0);
-  // A partial version stands for all versions that begin with it, with "^" and "~" too.
+  // A partial version such as "1.2" means all versions that begin with it, also after "^" and "~".
   return boundsOf(operator, [major, minor, 0], partial[2] ? [major, minor + 1, 0] : [major + 1, 0, 0]);
 }
 
@@ -76,7 +76,7 @@ function boundsOf(operator: string, first: VersionTriple, afterLast: VersionTrip
   return { from: first, to: afterLast };
 }
 
-/** An extension without a range works with every version; an empty range is a mistake. */
+/** Throws if an extension doesn't work with this version. Without a range it does; an empty range is an error. */
 export function assertEngineRangeCompatible(range: string | undefined, version = VTS_ENGINE_VERSION): void {
   if (range === undefined) return;
   if (!isValidEngineRange(range)) throw new Error(`ENGINE_RANGE_MISMATCH: engineRange 非法：${range}`);

@@ -1,4 +1,4 @@
-/** The settings that an extension's views can ask for, and what each setting may hold. */
+/** The kinds of settings that an extension's views can declare, and the checks of their values. */
 import { isPlainObject } from '../normalizers/schemaSalvage.ts';
 
 /** #rgb, #rgba, #rrggbb or #rrggbbaa. */
@@ -52,10 +52,10 @@ export type ConfigField =
   | ConfigFieldOf<'vec2', { default?: ConfigVec2 }>
   | ConfigFieldOf<'table', { columns: ConfigTableColumn[]; default?: Record<string, unknown>[] }>
   | ConfigFieldOf<'asset', { accept?: 'image' | 'audio' | 'video'; default?: string }>
-  /** Filled by a component of the studio's inspector; with `persist` false it never becomes part of the work. */
+  /** Edited by one of the studio's own inspector controls. If `persist` is false, the work doesn't store the field. */
   | ConfigFieldOf<'host', { host: { id: string; props?: Record<string, unknown>; persist?: boolean } }>;
 
-/** Field name to declaration. An empty schema declares nothing, so it accepts any configuration. */
+/** Declarations by field name. An empty schema accepts any configuration. */
 export type ConfigSchema = Record<string, ConfigField>;
 
 /** An exit of the interaction node that a view is mounted on. */
@@ -170,7 +170,7 @@ function validateCell(
   }
 }
 
-/** Exits are stored by id: a position would name another exit as soon as the author reorders them. */
+/** Checks the id of an exit. Positions are refused, since they mean another exit once the author reorders the exits. */
 function validateOptionValue(value: unknown, path: string, choices: readonly ConfigOptionChoice[] = []): void {
   if (typeof value !== 'string' || value === '') refuse(`${path} 必须是非空字符串（存储出口 id；绝不允许填序号/下标）`);
   if (choices.length > 0 && !choices.some((choice) => choice.value === value)) {

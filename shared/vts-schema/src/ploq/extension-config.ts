@@ -27,7 +27,7 @@ function refuse(problem: string): never {
   throw new Error(`CONFIG_SCHEMA_INVALID: ${problem}`);
 }
 
-/** Builds the declarations anew, so members that this version doesn't know are left out. */
+/** Checks a schema and copies its declarations. Members that this version doesn't know are left out. */
 export function validateConfigSchema(value: unknown): ConfigSchema {
   if (!isPlainObject(value)) refuse('configSchema 必须是对象映射（字段名 → 字段声明）');
   return mapEntries(value, (name, declaration) => {
@@ -36,7 +36,7 @@ export function validateConfigSchema(value: unknown): ConfigSchema {
   });
 }
 
-/** View id to schema. Once a view is named here, views that aren't take no configuration. */
+/** Schemas by view id. If this exists, views without a schema have no configuration. */
 export type ViewConfigSchemas = Record<string, ConfigSchema>;
 
 export function validateViewConfigSchemas(value: unknown): ViewConfigSchemas {
@@ -184,7 +184,7 @@ function readOptionalFlag(value: unknown, path: string): boolean | undefined {
   return value;
 }
 
-/** The schema as the work stores it, without the fields that live in the inspector only. */
+/** Gives the schema as the work stores it, without fields that exist only in the inspector. */
 export function persistedConfigSchema(schema: ConfigSchema): ConfigSchema {
   return Object.fromEntries(
     Object.entries(schema).filter(([, field]) => field.type !== 'host' || field.host.persist !== false),
@@ -221,7 +221,7 @@ const InteractionResultVariableSchema = z
   });
 export type InteractionResultVariable = z.infer<typeof InteractionResultVariableSchema>;
 
-/** Interaction view id to the variables it reports. */
+/** The variables that interaction views report, by view id. */
 export type ViewResultVariables = Record<string, InteractionResultVariable[]>;
 
 export function validateViewResultVariables(value: unknown): ViewResultVariables {
@@ -250,7 +250,7 @@ export function validateViewResultVariables(value: unknown): ViewResultVariables
   });
 }
 
-/** The local variable by which a stage's conditions can test a result. */
+/** Makes the stage's local variable for a result, so that conditions can test the result. */
 export function toStageResultVariable({
   name,
   label,
@@ -267,13 +267,13 @@ export const ConfigSchemaZ = readWith(validateConfigSchema).prefault({});
 export const ViewConfigSchemasZ = readWith(validateViewConfigSchemas).optional();
 export const ViewResultVariablesZ = readWith(validateViewResultVariables).optional();
 
-/** A record member that is read by a function; what the function raises becomes the member's issue. */
+/** Makes a schema from a function that parses a value. An error that the function throws becomes a schema issue. */
 function readWith<T>(read: (value: unknown) => Record<string, T>) {
   return z.unknown().transform((value, context): Record<string, T> => {
     try {
       return read(value);
     } catch (error) {
-      // The record's other rules still have something to say.
+      // Continue, so that the record's other issues are reported too.
       context.addIssue({ code: 'custom', message: (error as Error).message, continue: true });
       return {};
     }

@@ -1,4 +1,7 @@
-/** The player-side extensions of a work: those whose code it carries, and the built-in ones it only switches on. */
+/**
+ * The player-side extensions of a work. Runtime extensions have their code in the work; official extensions are built
+ * into the player, and the work only switches them on.
+ */
 import { z } from 'zod';
 import { OFFICIAL_SURFACE_CHAPTERS, OFFICIAL_SURFACE_STARMAP } from './bundle-entries.ts';
 import { assertEngineRangeCompatible } from './engine-range.ts';
@@ -11,7 +14,7 @@ const textMap = freeMap(z.string());
 const settings = freeMap(z.unknown());
 const sha256Digest = z.string().regex(/^[0-9a-f]{64}$/);
 
-/** Mounts a view. Without a `viewId` it stands for every view of its extension. */
+/** Mounts a view, or every view of the extension if `viewId` is absent. */
 export const PloqExtensionBindingSchema = z.object({
   id: requiredText,
   viewId: z.string().optional(),
@@ -25,7 +28,7 @@ export type PloqExtensionBinding = z.infer<typeof PloqExtensionBindingSchema>;
 /** "ext.<publisher>.<name>". */
 const OFFICIAL_EXTENSION_ID_RE = /^ext\.[a-z0-9][a-z0-9-]*\.[a-z0-9][a-z0-9-]*$/;
 
-/** An extension that the player brings along: the work records its use, never its code. */
+/** An extension built into the player. The work stores how it is used, but not its code. */
 export const PloqOfficialExtensionSchema = z.object({
   id: z.string().regex(OFFICIAL_EXTENSION_ID_RE, '官方扩展 id 必须形如 ext.<publisher>.<name>（小写 + 连字符）'),
   /** The catalog version that the work was made with. */
@@ -37,7 +40,7 @@ export type PloqOfficialExtension = z.infer<typeof PloqOfficialExtensionSchema>;
 
 export const PloqOfficialExtensionsSchema = z.array(PloqOfficialExtensionSchema).default([]);
 
-/** What an extension may ask the player for. */
+/** The functions of the player that an extension can ask to use. */
 export const PloqExtensionCapabilitySchema = z.enum([
   'variables.write',
   'interaction.submit',
@@ -65,9 +68,9 @@ const PloqExtensionSlotSchema = z.enum([
 ]);
 export type PloqExtensionSlot = z.infer<typeof PloqExtensionSlotSchema>;
 
-/** Geometry and look of a HUD button. */
+/** The size and look of a HUD button. */
 const PloqExtensionButtonSchema = z.object({
-  /** Cells of the button row; nothing else decides the width. */
+  /** The button's width, in cells of the button row. */
   span: z.int().min(1).max(3).optional(),
   kind: z.enum(['icon', 'label', 'image', 'custom']).optional(),
   tone: z.enum(['default', 'accent']).optional(),
@@ -93,17 +96,17 @@ const PloqExtensionViewSchema = z.object({
   lane: z.enum(['content', 'system']).optional(),
   presentation: z.enum(['fullscreen', 'sheet', 'drawer']).optional(),
   interactionPresentation: z.enum(['fullscreen', 'inline']).optional(),
-  /** An overlay hides behind full-screen pop-ups with the HUD, or floats above them. */
+  /** "hud" overlays are hidden while a full-screen pop-up is open; "fullscreen" ones are shown above it. */
   overlayLayer: z.enum(['hud', 'fullscreen']).optional(),
-  /** The interaction node that the view serves while no binding names one. */
+  /** The interaction node that the view belongs to while no binding names one. */
   interactionId: z.string().optional(),
-  /** Where a newly mounted HUD button joins the row. */
+  /** Sorts newly mounted HUD buttons, smaller numbers first. */
   order: z.number().optional(),
   help: z.string().optional(),
 });
 export type PloqExtensionView = z.infer<typeof PloqExtensionViewSchema>;
 
-/** The complete authoring folder, so that a work can always be taken up again. */
+/** All files of the extension's source folder, so that it can always be edited again from the work alone. */
 const PloqExtensionSourceSchema = z.object({
   kind: z.literal('ordinary').default('ordinary'),
   channel: z.enum(['agent', 'dev', 'installed']),
@@ -116,9 +119,9 @@ const PloqExtensionSourceSchema = z.object({
   digest: sha256Digest,
 });
 
-/** What a runtime extension's record takes over from its manifest. */
+/** The fields that a runtime extension's record copies from its manifest. */
 const declarations = {
-  /** File of the extension to the asset that holds it in the work's pool. */
+  /** For each media file of the extension, the asset in the work's pool that holds it. */
   assets: textMap.default({}),
   dependencies: textMap.default({}),
   engineRange: z.string().optional(),
@@ -134,7 +137,7 @@ const RuntimeExtensionMembersSchema = z.object({
   enabled: z.boolean().default(true),
   code: requiredText,
   css: z.string().default(''),
-  /** Of the compact JSON text of {code, css}. */
+  /** SHA-256 of the compact JSON text of {code, css}. */
   digest: sha256Digest,
   ...declarations,
   /** Settings of views that are not mounted yet; mounting copies them into the binding. */
@@ -164,7 +167,10 @@ export type PloqRuntimeExtension = z.infer<typeof PloqRuntimeExtensionSchema>;
 
 export const PloqRuntimeExtensionsSchema = z.array(PloqRuntimeExtensionSchema).default([]);
 
-/** Nothing when there is none that can be read: authors edit it by hand, and the compiler is who tells them. */
+/**
+ * Reads the manifest from the extension's sources. Gives undefined if it is missing or broken: authors edit it by hand,
+ * and the compiler reports their mistakes.
+ */
 export function readExtensionManifest({
   source,
 }: Pick<PloqRuntimeExtension, 'source'>): Record<string, unknown> | undefined {
@@ -183,13 +189,13 @@ export function runtimeExtensionDisplayName(extension: Pick<PloqRuntimeExtension
   return (typeof name === 'string' && name.trim()) || extension.id;
 }
 
-/** Players need nothing of the sources but the manifest, and they may weigh many megabytes. */
+/** Removes the sources, which may have many megabytes. Players need only the manifest. */
 export function withoutSources(extension: PloqRuntimeExtension): PloqRuntimeExtension {
   const manifest = extension.source.files['manifest.json'];
   return { ...extension, source: { ...extension.source, files: manifest ? { 'manifest.json': manifest } : {} } };
 }
 
-/** Differs whenever the record does, and is small: the digests stand for code and sources. */
+/** Makes a small record for comparing extensions. Digests replace code and sources, so every change still shows. */
 export function extensionFingerprint({ code: _code, css: _css, source, ...rest }: PloqRuntimeExtension) {
   return { ...rest, source: source.digest };
 }
@@ -262,7 +268,7 @@ function ownedSurface({ id, slot, surface = id }: PloqExtensionView): string | u
 
 const RuntimeExtensionManifestRuntimeSchema = z.object({
   entry: requiredText,
-  /** Any names: the manifest's reader decides which of them there are. */
+  /** Any names are allowed here. Those that don't exist are refused when the manifest is used. */
   capabilities: z.array(z.string()).optional(),
   ...declarations,
 });
@@ -274,7 +280,7 @@ export const RuntimeExtensionManifestSchema = z.object({
   runtime: RuntimeExtensionManifestRuntimeSchema,
 });
 
-/** Where extensions appear, as the marketplace sorts them. */
+/** The places where an extension can appear, as tags in the marketplace. */
 export const EXTENSION_SLOT_TAGS = [
   'entry',
   'interaction',

@@ -1,7 +1,7 @@
 /**
- * How an interaction node's classic overlay looks (prompt, option buttons, countdown bar) and where its blocks sit.
+ * Look and layout of an interaction node's classic overlay, with prompt, option buttons and countdown bar.
  *
- * A block hangs on an elastic anchor: an origin line in the container, and the direction in which the block grows from it.
+ * A block is anchored to a horizontal line in its container, from which it grows downward, upward or both ways.
  */
 import { z } from 'zod';
 import { isPlainObject, salvageParse } from '../normalizers/schemaSalvage.ts';
@@ -62,7 +62,7 @@ export const InteractionLayoutSchema = z.object({
   optionsSizing: InteractionOptionsSizingSchema.default('px'),
   /** Caps the width of "percent" buttons; 0 is no cap. */
   optionMaxWidth: clampedNumber(0, 2000).default(0),
-  /** Kept for older works; nothing reads it. */
+  /** Kept for older works, but not used. */
   optionsJustify: InteractionOptionsJustifySchema.default('center'),
   hideDisabledOptions: z.boolean().default(true),
   showCountdown: z.boolean().default(true),
@@ -93,7 +93,7 @@ export const InteractionLayoutSchema = z.object({
   optionBgFit: InteractionImageFitSchema.default('cover'),
   /** A nine-slice image that replaces the border colour. */
   optionBorderImage: z.string().default(''),
-  /** 0 takes the border width or the image's own border. */
+  /** 0 means the border width. */
   optionBorderSlice: clampedNumber(0, 500).default(0),
   optionClickSound: z.string().default(''),
   optionShowShadow: z.boolean().default(false),
@@ -156,13 +156,13 @@ export const OPTION_STYLE_FIELDS = [
 ] as const satisfies readonly (keyof InteractionLayout)[];
 export type OptionStyle = Pick<InteractionLayout, (typeof OPTION_STYLE_FIELDS)[number]>;
 
-/** What an option says about its layout. */
+/** An option's own layout settings. */
 export interface OptionLayoutChoice {
   inheritLayout?: boolean | undefined;
   layoutOverride?: InteractionLayoutOverride | undefined;
 }
 
-/** The layout in effect for one option of an interaction node. */
+/** Finds the layout in effect for one option of an interaction node. */
 export function resolveInteractionLayout(
   parent?: Partial<InteractionLayout> | null,
   option?: OptionLayoutChoice | null,
@@ -174,7 +174,7 @@ export function resolveInteractionLayout(
 }
 
 export interface ResolvedInteractionAnchor extends InteractionAnchor {
-  /** How far the block is pulled from its anchor point, as fractions of its own size. */
+  /** How far the block is shifted from its anchor point, as fractions of its own size. */
   anchorX: number;
   anchorY: number;
   /** Percent of the container width. */
@@ -194,7 +194,7 @@ export function resolveInteractionAnchor(anchor?: Partial<InteractionAnchor> | n
   };
 }
 
-/** The CSS that places a block: its corner goes to the anchor point, then the block is pulled back by its own size. */
+/** The CSS that places a block: its corner goes to the anchor point, then moves by a fraction of the block's size. */
 export function computeAnchorStyle(anchor?: Partial<InteractionAnchor> | null): Record<string, string> {
   const { originLine, offset, align, anchorX, anchorY, leftPct } = resolveInteractionAnchor(anchor);
   return {
@@ -209,7 +209,7 @@ export function computeAnchorStyle(anchor?: Partial<InteractionAnchor> | null): 
   };
 }
 
-/** Brings a stored layout of any age into a form that the layout record reads. */
+/** Converts a stored layout of any version to the current format. */
 export function normalizeInteractionLayout(raw: unknown): Record<string, unknown> {
   if (!isPlainObject(raw)) return {};
   const { optionsPosition, titlePosition, ...layout } = raw;
@@ -227,7 +227,7 @@ export function normalizeInteractionLayout(raw: unknown): Record<string, unknown
   return layout;
 }
 
-/** Reads a layout that may still hold damaged fields, which then take their defaults; nothing for no layout at all. */
+/** Parses a layout. Damaged fields get their defaults. Gives undefined if there is no layout at all. */
 export function readInteractionLayout(raw: unknown): InteractionLayout | undefined {
   const reading = salvageParse(InteractionLayoutSchema, raw);
   return reading.success ? reading.data : undefined;

@@ -1,6 +1,6 @@
 /**
- * How the outcome of an interaction is chosen, as told to AI callers and to the authors of extensions: extensions report
- * result values, the host picks the exit and applies its effects.
+ * Tells AI callers and extension developers how the outcome of an interaction is chosen: extensions report result
+ * values, then the host picks the exit and applies its effects.
  */
 export const INTERACTION_SELECTION_MODEL = Object.freeze({
   source: 'stage_output',

@@ -22,12 +22,12 @@ export const PloqInteractionSchema = z.object({
   /** Filled by older versions only; opening a work moves them onto the stage. */
   options: z.array(PloqOptionSchema),
   canvasPosition: PloqCanvasPositionSchema.optional(),
-  /** -1 waits for ever, 0 settles at once without showing the interaction, more counts down on the wall clock. */
+  /** The time limit in seconds of real time. -1 waits forever; 0 settles the interaction at once without showing it. */
   timeoutSeconds: clampedNumber(-1, 120, { int: true }).default(-1),
   /** The video that plays while the player decides. */
   videoAssetId: z.string().default(''),
   videoVolume: clampedNumber(0, 100, { int: true }).default(100),
-  /** "after_video_ends" keeps the choice back until the waiting video is over. */
+  /** With "after_video_ends", a choice takes effect only when the node's video has ended. */
   transitionTiming: z.enum(['immediate', 'after_video_ends']).default('immediate'),
   bgm: BackgroundMusicSchema.prefault({}),
   zoneMusic: PloqZoneMusicSchema.optional(),

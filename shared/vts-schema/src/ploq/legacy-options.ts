@@ -1,6 +1,6 @@
 /**
- * The branches of older interaction nodes: text buttons placed by a layout ("standard"), or a small canvas of free pieces
- * ("advanced"). Opening a work moves them onto the node's stage; nothing writes them any more.
+ * The branches of older interaction nodes: text buttons placed by a layout ("standard"), or a small canvas with freely
+ * placed pieces ("advanced"). Opening a work moves them onto the node's stage, so they are no longer written.
  */
 import { z } from 'zod';
 import { InteractionLayoutOverrideSchema, InteractionLayoutSchema, OPTION_STYLE_FIELDS } from './interaction-layout.ts';
@@ -50,7 +50,7 @@ const AdvancedBranchCanvasSchema = z.object({
   bgVideoAssetId: z.string().default(''),
   /** Width over height of the reference background; 0 for none. */
   bgNaturalRatio: z.number().default(0),
-  /** Whether places counted from the device box or from the visible background. */
+  /** What positions are relative to: the device box ("container") or the visible background ("image"). */
   coordinateMode: z.enum(['container', 'image']).default('container'),
   devicePresetId: z.string().default('pc-16-9'),
   orientation: z.enum(['landscape', 'portrait']).default('landscape'),
@@ -68,7 +68,7 @@ export const StandardPloqOptionSchema = z.object({
   id: z.string(),
   text: z.string(),
   ...consequences,
-  /** False lays `layoutOverride` over the node's layout. */
+  /** If false, the fields of `layoutOverride` replace those of the node's layout. */
   inheritLayout: z.boolean().default(true),
   layoutOverride: InteractionLayoutOverrideSchema.default({}),
 });
@@ -83,7 +83,7 @@ export const AdvancedPloqOptionSchema = z.object({
 });
 export type AdvancedPloqOption = z.infer<typeof AdvancedPloqOptionSchema>;
 
-/** The oldest options carry no type and are standard ones. */
+/** The oldest options have no type and are standard ones. */
 export const PloqOptionSchema = z.preprocess(
   (option) =>
     typeof option === 'object' && option !== null && !('type' in option) ? { ...option, type: 'standard' } : option,

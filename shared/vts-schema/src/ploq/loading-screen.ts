@@ -1,6 +1,6 @@
 /**
- * The loading screen is a stage like any other. The player that boots a work tells it how far it is through the boot
- * variables, and the screen answers through the actions of the boot plugin.
+ * The loading screen is a stage like any other. The player reports its progress to the stage in the boot variables, and
+ * the buttons on the stage call the player with the actions of the boot plugin.
  */
 import { z } from 'zod';
 import { finiteNonNegative } from '../stage-values.ts';
@@ -28,7 +28,7 @@ export type PloqLoadingScreen = z.infer<typeof PloqLoadingScreenSchema>;
 export const BOOT_PLUGIN_ID = 'vts.boot';
 export const BOOT_ACTIONS = { advance: 'advance', retry: 'retry', back: 'back' } as const;
 
-/** How far the player's boot is. */
+/** The player's state while it starts a work. */
 export interface BootState {
   /** Percent. */
   progress?: number | undefined;
@@ -59,7 +59,7 @@ export function buildBootVariables(state: BootState, buttonText = '开始'): Rec
     __boot_permission_busy: Boolean(state.isPermissionRequesting),
     __boot_start_busy: Boolean(state.isStartRequesting),
     __boot_show_start: awaitsTap && !asksPermission,
-    // A full bar stays until the work has really started.
+    // Even a full bar stays visible until the work has started.
     __boot_show_progress: !error && !state.completed,
     __boot_error: error,
     __boot_show_retry: !isBusy && (error !== '' || Boolean(state.canRetry)),
@@ -117,7 +117,7 @@ const bootButton = (id: string, text: string, variable: string, pluginActionId: 
   ],
 });
 
-/** The three buttons share one place: the boot variables show one of them at a time. */
+/** The entities of the default screen. Its three buttons share one place, since only one is visible at a time. */
 const defaultEntities: z.input<typeof UniversalStageDataSchema>['entities'] = [
   {
     id: 'boot-progress',

@@ -14,7 +14,7 @@ import { freeMap } from './reading.ts';
 const PloqScreenOrientationSchema = z.enum(['landscape', 'portrait']);
 export type PloqScreenOrientation = z.infer<typeof PloqScreenOrientationSchema>;
 
-/** Falls back silently, alone among the records: an unknown rate is no reason to bother anybody with a warning. */
+/** Invalid values silently become defaults, against the rules of `reading.ts`: they aren't worth a warning. */
 export const PloqLongPressSpeedSchema = z
   .object({
     enabled: z.boolean().catch(true),
@@ -54,7 +54,7 @@ const PloqMetaSchema = z.object({
   screenOrientation: PloqScreenOrientationSchema.default('portrait'),
   longPressSpeed: PloqLongPressSpeedSchema,
   permissions: z.array(z.string()).default([]),
-  /** Retired: the progress bar follows the playback state. Carried for older players. */
+  /** No longer used: the progress bar follows the playback state. Kept for older players. */
   showProgressBar: z.boolean().default(true),
   gameCoverAssetId: z.string().default(''),
   gameVideoAssetId: z.string().default(''),
@@ -71,7 +71,7 @@ export type PloqEntryRef = z.infer<typeof PloqEntryRef>;
 
 const PloqChapterRefSchema = z.object({
   index: z.number(),
-  /** The id that the reference shares with its chapter, wherever either moves. */
+  /** The `unitId` of the chapter, which links the two even after chapters are reordered. */
   unitId: z.string(),
   label: z.string(),
   title: z.string(),
@@ -94,7 +94,7 @@ export const PloqMainSchema = z.object({
   officialExtensions: PloqEntryRef.extend({ path: z.literal(PLOQ_OFFICIAL_EXTENSIONS_PATH) }).optional(),
   /** Grouped by node type; the first of each group is the base theme. */
   themes: z.array(PloqThemeSchema).default(createDefaultThemes),
-  /** System permissions that the work needs, "record" for the microphone. */
+  /** System permissions that the work needs, such as "record" for the microphone. */
   permissions: z.array(z.string()).default([]),
   loadingScreen: PloqLoadingScreenSchema.optional(),
   commercial: PloqCommercialSchema.optional(),
@@ -102,12 +102,12 @@ export const PloqMainSchema = z.object({
   /** How the player's controls come back after a surface closes; absent means "immersive". */
   controlsAfterSurface: z.enum(['immersive', 'restore-on-return']).optional(),
   escapeDialog: PloqEscapeDialogRefSchema.optional(),
-  /** Checksum by entry path, for every entry but this one. */
+  /** Checksums by entry path, for every entry except "main.json" itself. */
   checksums: freeMap(z.string()),
 });
 export type PloqMain = z.infer<typeof PloqMainSchema>;
 
-/** The work in memory. Chapter i is the file that the manifest's chapter reference i names. */
+/** The work in memory. `chapters` has the same order as the references in `main.chapters`. */
 export interface PloqSnapshot {
   main: PloqMain;
   variables: PloqVariablesFile;
@@ -117,8 +117,8 @@ export interface PloqSnapshot {
   runtimeExtensions?: PloqRuntimeExtension[];
   officialExtensions?: PloqOfficialExtension[];
   /**
-   * By official extension and view. Never stored: callers attach it so that the normalizer knows which stage variables
-   * the official views declare.
+   * The result variables of official extensions, by extension and view. Never stored: callers attach them so that the
+   * normalizer knows which stage variables the official views declare.
    */
   officialViewResultVariables?: Record<string, ViewResultVariables>;
 }

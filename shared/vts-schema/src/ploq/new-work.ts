@@ -39,7 +39,7 @@ interface NewWork {
   opening?: typeof OPENING;
 }
 
-/** A new work: one chapter with its opening scene. */
+/** Creates a work that has one chapter with an opening scene. */
 export function createMinimalPloqSnapshot(overrides: NewWork = {}): PloqSnapshot {
   const { opening = OPENING } = overrides;
   const chapterIdentity = { index: 0, unitId: '1', label: 'prologue', title: opening.chapter };
@@ -99,7 +99,10 @@ export function createMinimalPloqSnapshot(overrides: NewWork = {}): PloqSnapshot
   return { main, variables, markdown, chapters: [chapter], resources, runtimeExtensions: [] };
 }
 
-/** The format's own buttons hold five characters and touch the picture's lower edge. Two of these still fit across a phone. */
+/**
+ * Enlarges a theme's option buttons. The format's default buttons hold only five characters and touch the picture's
+ * lower edge. Two of the larger ones still fit side by side on a phone.
+ */
 export function withRoomyOptions(theme: PloqTheme): PloqTheme {
   if (theme.nodeType !== 'interaction') return theme;
   const optionsAnchor = { ...theme.layout.optionsAnchor, offset: -32 };
@@ -109,7 +112,7 @@ export function withRoomyOptions(theme: PloqTheme): PloqTheme {
   };
 }
 
-/** Its end handle gives outgoing connections something to hang on; without one the scene would be a dead end. */
+/** Creates the opening scene. It needs a handle at its end, since connections start at handles. */
 function createEntryScene({ scene, slugline, exit }: typeof OPENING) {
   return PloqSceneSchema.parse({
     id: 'scene-entry',

@@ -1,11 +1,11 @@
 /**
- * How every stored record is read. Records are zod objects; these habits keep them reading alike:
+ * The rules for the zod schemas of all stored records:
  *
- * - `.default(value)` and `.prefault({})` fill an absent key only. `.prefault` runs its value through the schema, so a
- *   sub-record comes out complete with its own defaults.
- * - Null and other wrong values are issues. Loading removes such keys with a warning, and then the default applies, so a
- *   record never hides a bad value behind `.catch()`.
- * - Numbers that authors set are `clampedNumber`; `z.number()` is for plain numbers that must be stored right.
+ * - `.default(value)` and `.prefault({})` apply only if a key is absent. `.prefault` runs its value through the schema,
+ *   so a sub-record gets all its own defaults.
+ * - Null and other wrong values are issues. Loading removes such keys with a warning, and then the default applies. So
+ *   don't hide a bad value behind `.catch()`.
+ * - Numbers that authors set are `clampedNumber`; `z.number()` is for plain numbers that must be valid as stored.
  */
 import { z } from 'zod';
 
@@ -14,7 +14,7 @@ export interface ClampedNumberOptions {
   int?: boolean;
 }
 
-/** A number that forgives: numeric text is read, and a value outside the range moves to the nearest bound. */
+/** The schema of a number that also accepts numeric text and moves a value outside the range to the nearest bound. */
 export function clampedNumber(min: number, max = Number.POSITIVE_INFINITY, { int = false }: ClampedNumberOptions = {}) {
   const read = (value: unknown): number | undefined => {
     const number = typeof value === 'string' ? numberFromText(value) : value;
@@ -31,7 +31,7 @@ export function clampedNumber(min: number, max = Number.POSITIVE_INFINITY, { int
   return z.preprocess<number | undefined, z.ZodNumber, number | string>(read, z.number().meta(range));
 }
 
-/** The number that a whole text spells out; "12px" and the empty text are none. */
+/** Converts a text that is a number as a whole, unlike "12px" or an empty text. */
 function numberFromText(text: string): number | undefined {
   const literal = text.trim();
   return literal === '' ? undefined : Number(literal);
@@ -45,8 +45,8 @@ const PROTO = '__proto__';
 const PROTO_STAND_IN = `\u0000${PROTO}`;
 
 /**
- * A map whose keys come from authors or extensions. Every key is kept: zod leaves "__proto__" out of its records, so that
- * one is read under another name.
+ * The schema of a map whose keys come from authors or extensions. Every key is kept: zod would drop "__proto__", so
+ * this key has another name while zod parses the map.
  */
 export function freeMap<V extends z.ZodType>(values: V) {
   const record = z.record(z.string(), values).overwrite((map) => renameKey(map, PROTO_STAND_IN, PROTO));

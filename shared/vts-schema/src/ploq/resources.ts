@@ -1,13 +1,13 @@
 import { z } from 'zod';
 import { isPlainObject } from '../normalizers/schemaSalvage.ts';
 
-/** In the order in which the pool's trees are visited. */
+/** The kinds of assets. The pool has a folder tree for each. */
 export const PloqAssetKindSchema = z.enum(['images', 'videos', 'audios', 'effects', 'lottie', 'pag', 'animation']);
 export type PloqAssetKind = z.infer<typeof PloqAssetKindSchema>;
 
 const PloqAssetEntrySchema = z
   .object({
-    /** What other records store; often a project-relative path. */
+    /** The id by which other records refer to the asset; often a project-relative path. */
     id: z.string(),
     name: z.string(),
     ossKey: z.string().optional(),
@@ -56,13 +56,13 @@ function emptyRoot(name: string): PloqAssetFolder {
   return { id: `folder-root-${name.toLowerCase()}`, name, children: [], assets: [] };
 }
 
-/** Begins a reference to a file of the project folder; its path follows. */
+/** The prefix of references to files in the project folder. The file's path follows. */
 export const GAME_ASSET_PREFIX = 'game-asset://local/';
 
 /** Matches the names of the fields that hold an asset reference. */
 export const ASSET_REFERENCE = /(?:assetid|optionbackgroundimage|optionborderimage|optionclicksound)$/i;
 
-/** Turns a project-relative path into an address that the page can load; the empty text when it can't. */
+/** Turns a project-relative path into an address that the page can load, or into an empty text if it can't. */
 export type LocalPathResolver = (relativePath: string) => string;
 
 let localPathResolver: LocalPathResolver | undefined;
@@ -80,17 +80,17 @@ export function logicalAssetPath(reference: string): string {
   return reference.startsWith(GAME_ASSET_PREFIX) ? reference.slice(GAME_ASSET_PREFIX.length) : reference;
 }
 
-/** Without a resolver a project-local address stays as it is, for a later stage to resolve. */
+/** The address of an asset in the pool. Without a resolver, a project-local address is left to be resolved later. */
 export function poolEntryUrl(url: string, ossKey: string): string {
   if (localPathResolver && url.startsWith(GAME_ASSET_PREFIX)) return resolveLocalPath(logicalAssetPath(url));
   return url || ossKey;
 }
 
-/** The folder's own assets come first, then its subfolders, depth first. */
+/** Searches the folder's own assets first, then its subfolders, depth first. */
 export function findAssetById(folder: PloqAssetFolder, assetId: string): PloqAssetEntry | undefined {
   const own = folder.assets.find((entry) => entry.id === assetId);
   if (own) return own;
-  // A tree that only a newer version knows is kept unchecked and may lack subfolders.
+  // Trees of kinds that only a newer version knows aren't validated, so `children` may be missing.
   for (const child of folder.children ?? []) {
     const found = findAssetById(child, assetId);
     if (found) return found;

@@ -11,20 +11,20 @@ export type PloqCanvasPosition = z.infer<typeof PloqCanvasPositionSchema>;
 
 export const CoverScaleModeSchema = z.enum(['cover', 'contain']);
 
-/** An exit anchor on the scene's timeline; the scene's connections hang on its handles. */
+/** An exit on the scene's timeline. Connections from the scene start at its handles. */
 export const PloqHandleSchema = z.object({
   id: z.string(),
   /** Seconds into the scene video. */
   timestamp: z.number(),
   label: z.string(),
-  /** Above 0, this many seconds from `timestamp` on repeat, as the waiting picture of the interaction that follows. */
+  /** If above 0, this many seconds of video from `timestamp` on are repeated while the next interaction waits. */
   loopDuration: clampedNumber(0).default(0),
   /** Percent of the scene's own volume; silent by default, which hides the click at the loop point. */
   loopVolume: clampedNumber(0, 100, { int: true }).default(0),
 });
 export type PloqHandle = z.infer<typeof PloqHandleSchema>;
 
-/** Which ending a scene without a way on shows: "victory" completes the story, "failure" is a bad end. */
+/** The ending screen of a scene that leads nowhere: "victory" completes the story, "failure" is a bad ending. */
 export const EndingTypeSchema = z.enum(['victory', 'failure']);
 export type EndingType = z.infer<typeof EndingTypeSchema>;
 
@@ -50,7 +50,7 @@ export const PloqSceneSchema = z.object({
   coverScaleMode: CoverScaleModeSchema.default('cover'),
   fx: SceneCinematicFxSchema.optional(),
   zoneMusic: PloqZoneMusicSchema.optional(),
-  /** The star chart folds the nodes of one group into its entry scene. */
+  /** The star chart shows a chapter's nodes with the same group name as one node. */
   groupName: z.string().optional(),
   borderOverrideColor: z.string().optional(),
   /** False shows `endingTheme` instead of the active ending theme's presentation. */

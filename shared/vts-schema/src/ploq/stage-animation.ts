@@ -1,4 +1,4 @@
-/** What only some entities carry: dragging, Lottie and PAG playback, polygons and their flowing glow. */
+/** Settings that only some entities have: dragging, Lottie and PAG playback, polygons and their flowing glow. */
 import { z } from 'zod';
 import { clampedNumber } from './reading.ts';
 
@@ -8,7 +8,7 @@ const StageReboundModeSchema = z.enum(['none', 'on_miss', 'always']);
 
 const StageReboundSpeedSchema = z.enum(['slow', 'normal', 'fast', 'instant']);
 
-/** Where a sliding entity is to arrive, placed like an entity: centre offsets and sizes as fractions of the layout box. */
+/** The target of a dragged entity. Placed like an entity: centre offset and size are fractions of the layout box. */
 export const StageTargetZoneSchema = z.object({
   enabled: z.boolean().default(true),
   x: clampedNumber(-0.5, 0.5).default(0.3),
@@ -19,7 +19,7 @@ export const StageTargetZoneSchema = z.object({
   overlapThreshold: clampedNumber(0.1, 1).default(0.5),
 });
 
-/** Resistance outside the corridor between start and target. */
+/** Resistance while an entity is dragged outside the corridor between start and target. */
 export const StageDampingConfigSchema = z.object({
   enabled: z.boolean().default(false),
   intensity: clampedNumber(1, 10).default(5),
@@ -27,7 +27,7 @@ export const StageDampingConfigSchema = z.object({
   maxStretch: clampedNumber(0.01, 5).default(3),
 });
 
-/** The point an entity turns about, in entity widths and heights from its own centre. */
+/** The point around which an entity turns, in entity widths and heights from its own centre. */
 export const StageRadialPivotSchema = z.object({
   pivotX: clampedNumber(-5, 5).default(-0.5),
   pivotY: clampedNumber(-5, 5).default(0),
@@ -58,7 +58,7 @@ export type StagePlayMode = z.infer<typeof StagePlayModeSchema>;
 export const StageEndBehaviorSchema = z.enum(['freeze_last_frame', 'freeze_first_frame', 'freeze_at_time', 'loop']);
 export type StageEndBehavior = z.infer<typeof StageEndBehaviorSchema>;
 
-/** An intro that plays once, and the stretch that repeats after it. */
+/** An intro that plays once, and the part that repeats after it. */
 export const StageSegmentedConfigSchema = z.object({
   introEndSec: seconds().default(1),
   loopStartSec: seconds().default(1),
@@ -66,13 +66,13 @@ export const StageSegmentedConfigSchema = z.object({
 });
 export type StageSegmentedConfig = z.infer<typeof StageSegmentedConfigSchema>;
 
-/** Which quantity of a motion stream maps onto animation time. */
+/** The value of a motion stream that sets the animation's time. */
 export const StageMotionMappingSchema = z.enum(['progress', 'angle', 'x_axis', 'y_axis']);
 
-/** What an animation does once the motion stream lets go of it. */
+/** What an animation does after a motion stream has stopped controlling it. */
 export const StageTakeoverEndBehaviorSchema = z.enum(['freeze_current', 'resume_playback', 'play_to_end']);
 
-/** The stretch of an animation that a stream scrubs; an end of -1 leaves it open. */
+/** The part of an animation that a motion stream scrubs. An end of -1 means the end of the animation. */
 export const StageScrubTimeRangeSchema = z.object({
   startSec: seconds().default(0),
   endSec: clampedNumber(-1, 7200).default(-1),
@@ -114,7 +114,7 @@ export const DEFAULT_STAGE_POLYGON_POINTS: readonly Readonly<StagePolygonPoint>[
   { id: 'pt_4', name: '左下', x: 0, y: 1 },
 ];
 
-/** The shape at a moment of the stage's media; between two keyframes it moves linearly. */
+/** The polygon's shape at a moment of the stage's media. Between two keyframes the shape is interpolated linearly. */
 const PolygonKeyframeSchema = z.object({
   time: seconds().default(0),
   visible: z.boolean().default(true),

@@ -130,7 +130,7 @@ const STAGE_ACTION_TYPES = [
   'system_retry',
   'system_starmap',
   'system_restart',
-  // These five are fed the continuous stream of the signal that their receiver listens to.
+  // The next five actions follow the continuous values of the signal that their receiver listens to.
   'takeover_animation',
   'stream_opacity',
   'stream_rotation',
@@ -150,7 +150,7 @@ const STAGE_ACTION_TYPES = [
 const StageActionTypeSchema = z.enum(STAGE_ACTION_TYPES);
 export type StageActionType = z.infer<typeof StageActionTypeSchema>;
 
-/** Fields that a receiver and its action items share, in the two runs in which both store them. */
+/** Fields that receivers and their action items share, in two groups to keep the order of the stored fields. */
 const playbackFields = {
   signalName: z.string().default(''),
   delaySec: clampedNumber(0, 7200).default(0),
@@ -173,7 +173,10 @@ const targetFields = {
   targetOutputId: z.string().default(''),
   /** The chapter that "system_restart" goes to; 0 is the first. */
   targetChapterIndex: clampedNumber(0, 9999, { int: true }).default(0),
-  /** Set while the chapter that is meant comes first: without it, 0 means the story's beginning, whichever chapter that is. */
+  /**
+   * Set only with index 0, when this very chapter is meant, wherever it moves later. Without it, 0 is the start of the
+   * story, whichever chapter is first.
+   */
   targetChapterUnitId: z.string().optional(),
   targetGlowEffect: FlowGlowConfigSchema.optional(),
   glowBurstPreset: z.enum(['shockwave', 'sparkle', 'flash']).optional(),
@@ -192,12 +195,12 @@ export const StageReceiverActionItemSchema = z.object({
 });
 export type StageReceiverActionItem = z.infer<typeof StageReceiverActionItemSchema>;
 
-/** Listens to one source and runs its `actions`, or, while that list is empty, itself as the only action. */
+/** Listens to one source and runs its `actions`. If there are none, the receiver's own fields are the only action. */
 export const StageSignalReceiverSchema = z.object({
   id: z.string().optional(),
   listenSourceType: StageListenSourceTypeSchema.default('signal'),
   listenSignal: z.string().default(''),
-  /** The single guard of older works; `variableConditions` replaces it once it names a variable. */
+  /** The single condition of older works. Ignored once `variableConditions` names a variable. */
   variableCondition: StageVariableConditionSchema.optional(),
   variableConditions: StageMultiConditionSchema.optional(),
   timeThreshold: clampedNumber(0, 7200).default(0),
@@ -211,7 +214,7 @@ export const StageSignalReceiverSchema = z.object({
     .prefault({}),
   streamRotationRange: z.object({ startDeg: z.number().default(0), targetDeg: z.number().default(90) }).prefault({}),
   streamAudioSteps: clampedNumber(1, 100, { int: true }).default(10),
-  /** A sound whose speed and pitch follow the hand and slow to rest over `decayMs`. */
+  /** A sound whose speed and pitch follow the drag. It pauses when nothing has moved for `decayMs`. */
   streamAudioVarispeedConfig: z
     .object({
       mode: z.enum(['loop_friction', 'scoped_progress']).default('loop_friction'),
@@ -224,7 +227,7 @@ export const StageSignalReceiverSchema = z.object({
     .prefault({}),
   scrubTimeRange: StageScrubTimeRangeSchema.optional(),
   audioAssetId: z.string().default(''),
-  /** The sound of pulling backward; empty means `audioAssetId`. */
+  /** The sound for dragging backward; empty means `audioAssetId`. */
   reverseAudioAssetId: z.string().default(''),
   ...targetFields,
   actions: z.array(StageReceiverActionItemSchema).default([]),
@@ -238,14 +241,14 @@ export const StageLocalVariableSchema = z.object({
   type: z.enum(['string', 'number', 'boolean']).default('number'),
   defaultValue: VariableValueSchema.default(0),
   description: z.string().default(''),
-  /** "extension" marks a result variable that lives and dies with the extension that declared it. */
+  /** "extension" marks a result variable, which is removed once the view that declares it is no longer mounted. */
   source: z.enum(['author', 'extension']).optional(),
   extensionId: z.string().optional(),
   viewId: z.string().optional(),
 });
 export type StageLocalVariable = z.infer<typeof StageLocalVariableSchema>;
 
-/** A condition on the story's variables, as options and stage outputs ask for it. */
+/** A condition on a story variable, used by options and stage outputs. */
 export const PloqConditionSchema = z.object({
   variableName: z.string(),
   operator: z.enum(['>=', '<=', '>', '<', '==', '!=']),
@@ -253,7 +256,7 @@ export const PloqConditionSchema = z.object({
 });
 export type PloqCondition = z.infer<typeof PloqConditionSchema>;
 
-/** A change to a story variable that taking an option or a stage output makes. */
+/** A change of a story variable, made when the player takes an option or a stage output. */
 export const PloqVariableEffectSchema = z.object({
   variableName: z.string(),
   operator: z.enum(['+', '-', '*', '/', '=']),

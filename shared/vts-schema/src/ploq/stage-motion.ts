@@ -1,9 +1,9 @@
-/** What receivers hand to the motion engine: transitions, held states, programmed motions and press feels. */
+/** The animation settings of receivers: transitions, lasting states, programmed motions and press feedback. */
 import { z } from 'zod';
 import { isPlainObject } from '../normalizers/schemaSalvage.ts';
 import { clampedNumber } from './reading.ts';
 
-/** The ready-made animations. Players show any other name as the first. */
+/** The built-in animations. Players show the first one for any unknown name. */
 export const STAGE_ANIMATION_PRESETS = ['squash', 'fade_in', 'pulse', 'wobble', 'flip', 'shake'] as const;
 
 export const StageExitAnimationPresetSchema = z.enum([
@@ -15,7 +15,7 @@ export const StageExitAnimationPresetSchema = z.enum([
   'pop_out',
 ]);
 
-/** Moves the entity to these looks and back to its own. */
+/** Changes the entity's look to these values and then back to its own. */
 const StageVisualTransitionSchema = z.object({
   fontColor: z.string().optional().describe('目标文字色（过渡后回原色）'),
   backgroundColor: z.string().optional().describe('目标底色（过渡后回原色）'),
@@ -24,7 +24,7 @@ const StageVisualTransitionSchema = z.object({
 });
 export type StageVisualTransition = z.infer<typeof StageVisualTransitionSchema>;
 
-/** Overrides that stay in force until the state is reset. */
+/** Changes of an entity's look that last until its state is reset. */
 const StageEntityStateSchema = z.object({
   scale: clampedNumber(0.1, 3).optional().describe('相对基础尺寸的缩放倍率（保持型，非一次性动画）'),
   opacity: clampedNumber(0, 1).optional().describe('透明度覆写'),
@@ -66,7 +66,7 @@ export type StageMotionChannelTarget = z.infer<typeof StageMotionChannelTargetSc
 
 type MotionChannelsInput = Partial<Record<StageMotionChannel, z.input<typeof StageMotionChannelTargetSchema>>>;
 
-/** An unknown channel is an invalid key, not a superfluous one, so that loading drops the action and not half a motion. */
+/** Reports an unknown channel as an invalid key. So loading removes the whole action, not only a part of its motion. */
 const MotionChannelsSchema = z.preprocess<unknown, z.ZodType<MotionChannelsInput>, MotionChannelsInput>(
   (channels, context) => {
     for (const key of isPlainObject(channels) ? Object.keys(channels) : []) {
@@ -85,10 +85,10 @@ const StageMotionSpringSchema = z.object({
 });
 export type StageMotionSpring = z.infer<typeof StageMotionSpringSchema>;
 
-/** What remains when a motion ends: its last sample, a run back to the base, or nothing. */
+/** What happens when a motion ends: its last values stay, it runs back to the start, or the entity is reset at once. */
 const StageMotionFillSchema = z.enum(['hold', 'reverse', 'none']);
 
-/** What a new motion does to the one still running: carry on from it, start over, or give way. */
+/** How a motion starts while another one runs: from the current values, from its own start, or not at all. */
 const StageMotionInterruptSchema = z.enum(['blend', 'restart', 'ignore']);
 
 export const StageMotionLeafSpecSchema = z.object({
@@ -111,7 +111,7 @@ export const StageMotionLeafSpecSchema = z.object({
 });
 export type StageMotionLeafSpec = z.infer<typeof StageMotionLeafSpecSchema>;
 
-/** A leaf motion, or a timeline that starts leaf motions at their times. */
+/** A single motion, or a timeline that starts several at given times. */
 export const StageMotionSpecSchema = z.object({
   ...StageMotionLeafSpecSchema.shape,
   kind: z.enum(['tween', 'spring', 'timeline']).default('tween'),
@@ -132,7 +132,7 @@ export const StagePressFeedbackSchema = z.object({
 });
 export type StagePressFeedback = z.infer<typeof StagePressFeedbackSchema>;
 
-/** Fields that receivers and their action items share. A payload is read only by the action type that it names. */
+/** Fields that receivers and their action items share. Each payload's description names its action type. */
 export const stageAnimationParamFields = {
   animationAxis: z.enum(['x', 'y', 'both']).optional().describe('shake 位移轴：x 水平 / y 垂直 / both 双向（缺省 x）'),
   animationAmplitudePx: clampedNumber(0, 200).optional().describe('shake 位移振幅（px，缺省 10）'),

@@ -11,11 +11,11 @@ import {
   StageVariableConditionSchema,
 } from './stage-behaviour.ts';
 
-/** The box an entity is placed in: the device screen, the frame of the background, or a canvas entity. */
+/** The layout box of an entity: the device screen, the frame of the background, or a canvas entity. */
 const StageAnchorModeSchema = z.enum(['device', 'reference', 'canvas']);
 export type StageAnchorMode = z.infer<typeof StageAnchorModeSchema>;
 
-/** Place as the offset of the centre from the middle of the layout box, size as a share of that box. */
+/** Size (`w`, `h`) and offset of the centre from the layout box's centre (`x`, `y`), as fractions of that box. */
 export const StageTransformSchema = z.object({
   x: clampedNumber(-0.5, 0.5).default(0),
   y: clampedNumber(-0.5, 0.5).default(0),
@@ -23,7 +23,7 @@ export const StageTransformSchema = z.object({
   h: clampedNumber(0, 1).default(0.06),
   rotation: clampedNumber(0, 360).default(0),
   lockAspectRatio: z.boolean().default(true),
-  /** Logical pixels, in force only while `lockAspectRatio` is off. */
+  /** In logical pixels. Used only while `lockAspectRatio` is false. */
   fixedSize: z.object({ width: z.number().min(0), height: z.number().min(0) }).optional(),
 });
 export type StageTransform = z.infer<typeof StageTransformSchema>;
@@ -52,7 +52,7 @@ export const StageVisualConfigSchema = z.object({
   borderWidth: clampedNumber(0, 100).default(0),
   borderColor: z.string().default('#38bdf8'),
 
-  // A snapshot of a theme's option style. All optional, so that entities without one stay as they are.
+  // Copied from a theme's option style. All are optional, so that entities without such a copy stay as they are.
   padding: clampedNumber(0, 500).optional(),
   lineClamp: clampedNumber(0, 100, { int: true }).optional(),
   backgroundFit: z.enum(['cover', 'contain', 'fill', 'repeat', 'center']).optional(),
@@ -70,7 +70,7 @@ export const StageVisualConfigSchema = z.object({
   glowColor: z.string().default(''),
   opacity: clampedNumber(0, 1).default(1),
   blur: clampedNumber(0, 100).default(0),
-  /** Lengths scale with the layout box; off, they are screen pixels. */
+  /** If true, lengths scale with the layout box. If false, they are screen pixels. */
   normalizeVisual: z.boolean().default(true),
 });
 export type StageVisualConfig = z.infer<typeof StageVisualConfigSchema>;
@@ -80,7 +80,7 @@ export type StageCanvasPresetRatio = z.infer<typeof StageCanvasPresetRatioSchema
 
 export const StageCanvasConfigSchema = z.object({
   aspectRatio: StageCanvasPresetRatioSchema.default('16:9'),
-  /** Degrees of the canvas's rotation, kept in step with its transform. */
+  /** The canvas's rotation in degrees, which its transform has too. */
   orientation: z.enum(['0', '90', '180', '270']).default('0'),
 });
 
@@ -94,7 +94,7 @@ export const StageSystemTextKeySchema = z.enum([
 ]);
 export type StageSystemTextKey = z.infer<typeof StageSystemTextKeySchema>;
 
-/** Where an entity's text comes from; without a source it is the `text` of its visual. */
+/** Where an entity's text comes from. With the source "none" it is the `text` of its visual. */
 export const StageDataBindingSchema = z.object({
   sourceType: z.enum(['none', 'global_var', 'local_var', 'system_text']).default('none'),
   systemTextKey: StageSystemTextKeySchema.optional(),
@@ -162,27 +162,27 @@ export const StageEntitySchema = z.object({
   referenceRatio,
   anchorCanvasId: z.string().optional(),
   canvasConfig: StageCanvasConfigSchema.optional(),
-  /** Higher is above lower, and comes first among the buttons that the theme lays out. */
+  /** Entities with a higher number are drawn above others, and come first among the buttons that the theme places. */
   zIndex: z.number().default(10),
   isLocked: z.boolean().default(false),
   editorHidden: z.boolean().default(false),
-  /** The look follows the active theme; only the text of the visual is the entity's own. */
+  /** If true, the look follows the active theme. Only text and click sound are the entity's own. */
   styleInherit: z.boolean().optional(),
   /** "layout" lets the theme place the button; absent means "free". */
   layoutMode: z.enum(['layout', 'free']).optional(),
-  // Where the entity goes back to when it leaves layout mode.
+  // The former place, to which the entity returns when it leaves layout mode.
   freeTransform: StageTransformSchema.optional(),
   freeAnchor: z
     .object({ anchorMode: StageAnchorModeSchema, anchorCanvasId: z.string().optional(), referenceRatio })
     .optional(),
   /** Entities with the same track share a row of the editor's timeline. */
   timelineTrackId: z.string().nullable().optional(),
-  /** Decoration: pointers reach what lies below. */
+  /** If true, clicks and touches go to the entities below, as for decoration. */
   ignoreEvents: z.boolean().default(false),
   defaultVisibility: z.enum(['visible', 'hidden', 'variable_match']).default('visible'),
   visibilityCondition: StageVariableConditionSchema.optional(),
   transform: StageTransformSchema.prefault({}),
-  /** Seconds of stage time; a `to` of -1 has no end. */
+  /** When the entity is shown, in seconds of stage time. -1 in `to` means no end. */
   timeWindow: z.object({ from: clampedNumber(0).default(0), to: clampedNumber(-1).default(-1) }).optional(),
   visual: StageVisualConfigSchema.prefault({}),
   progress: StageProgressConfigSchema.optional(),
@@ -197,7 +197,7 @@ export const StageEntitySchema = z.object({
 });
 export type StageEntity = z.infer<typeof StageEntitySchema>;
 
-/** Empty for a sticker that nobody has named. */
+/** The name that the author gave a sticker, or an empty text. */
 export const givenStickerName = ({ name }: Pick<StageEntity, 'name'>): string => (name === UNNAMED_STICKER ? '' : name);
 
 export const UniversalStageDataSchema = z.object({

@@ -30,7 +30,7 @@ const StarChartRegionSchema = z.object({
 });
 export type StarChartRegion = z.infer<typeof StarChartRegionSchema>;
 
-/** A band across the chart; start and size are measured across the flow. */
+/** A band along the chart, in the direction of the story. `start` and `size` are measured at right angles to it. */
 const StarChartLaneSchema = z.object({
   id: z.string(),
   title: z.string(),
@@ -44,9 +44,9 @@ const StarChartLaneSchema = z.object({
 const StarChartPresentationSchema = z.object({
   customLayoutEnabled: z.boolean().default(false),
   showEdgeLabels: z.boolean().default(true),
-  /** Between the centres of neighbouring interaction dots. */
+  /** The distance between the centres of neighbouring interaction dots. */
   beadGap: z.number().min(12).max(160).default(40),
-  /** Between neighbours of one row. */
+  /** The distance between neighbours in one row. */
   columnGap: z.number().min(0).max(200).default(24),
   rowGap: z.number().min(0).max(200).default(46),
   orientation: OrientationSchema.default('horizontal'),
@@ -85,7 +85,7 @@ const RawPloqButtonConfigSchema = z.object({
   nodeShadowOffsetY: z.number().default(4),
   nodeShadowColor: z.string().default('rgba(0,0,0,0.4)'),
   nodeActiveShadowColor: z.string().default('rgba(225, 29, 72, 0.4)'),
-  /** Also marks the current interaction dot. */
+  /** Marks the player's current scene or interaction dot. */
   progressColor: z.string().default('#3b82f6'),
 
   nodeShowLabel: z.boolean().default(true),
@@ -93,7 +93,7 @@ const RawPloqButtonConfigSchema = z.object({
   nodeLabelColor: z.string().default('#f1f5f9'),
   nodePadding: clampedNumber(0, 80).default(8),
 
-  /** For unlocked scenes without a cover of their own. */
+  /** The cover of unlocked scenes that have none of their own. */
   unlockedCoverAssetId: z.string().default(''),
   unlockedCoverScaleMode: ScaleModeSchema.default('cover'),
 
@@ -104,7 +104,7 @@ const RawPloqButtonConfigSchema = z.object({
   lockedLabel: z.string().default(''),
   lockedOverlayColor: z.string().default('rgba(0,0,0,0.4)'),
   lockedFilterGrayscale: clampedNumber(0, 1).default(0),
-  /** Leaves locked scenes and their lines out and closes the gaps; otherwise they stay as veiled silhouettes. */
+  /** If true, locked scenes and their lines are left out and the gaps closed. Else they show as veiled silhouettes. */
   lockedHidden: z.boolean().default(true),
   lockedChapterHidden: z.boolean().default(true),
 
@@ -148,7 +148,7 @@ const RawPloqButtonConfigSchema = z.object({
   presentation: StarChartPresentationSchema.prefault({}),
 });
 
-/** The star map: its entry button, which the record began as, and the look of the whole chart. Sizes are in pixels. */
+/** The star map: its entry button and, in spite of the name, the look of the whole chart. Sizes are in pixels. */
 export const PloqButtonConfigSchema = z.preprocess<unknown, typeof RawPloqButtonConfigSchema, StoredButtonConfig>(
   migrateDirection,
   RawPloqButtonConfigSchema,
@@ -157,7 +157,7 @@ export type PloqButtonConfig = z.infer<typeof PloqButtonConfigSchema>;
 
 type StoredButtonConfig = z.input<typeof RawPloqButtonConfigSchema>;
 
-/** Older works kept the direction of the chart outside its presentation. */
+/** Copies the chart's direction into `presentation`. Older works stored it only outside. */
 function migrateDirection(raw: unknown): unknown {
   if (!isPlainObject(raw)) return raw;
   const { orientation, presentation = {} } = raw;

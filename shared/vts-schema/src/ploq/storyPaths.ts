@@ -1,6 +1,6 @@
 import { PLOQ_OFFICIAL_EXTENSIONS_PATH, PLOQ_RUNTIME_EXTENSIONS_PATH } from './bundle-entries.ts';
 
-/** The story files at the root of a work's folder; everything else there is media, build output or the system folder. */
+/** The story files at the root of a work's folder. All else there is media, build output or the system folder. */
 export const PLOQ_LIVE_ROOT_FILES: readonly string[] = [
   'main.json',
   'variables.json',
@@ -10,12 +10,12 @@ export const PLOQ_LIVE_ROOT_FILES: readonly string[] = [
   PLOQ_OFFICIAL_EXTENSIONS_PATH,
 ];
 
-/** Beside each file on a foreign disk macOS puts a hidden one, as "._01-night.json". */
+/** Chapter files, but not hidden ones: on some disks macOS adds a file such as "._01-night.json" for each file. */
 const CHAPTER_FILE = /^chapters\/[^./][^/]*\.json$/;
 
 /**
- * The one form of a path inside a work: forward slashes, no "." and no empty parts, so that "./main.json" is known
- * for what it is. A path that could leave the folder throws.
+ * Normalizes a path inside a work: forward slashes, no "." and no empty parts, so that "./main.json" becomes
+ * "main.json". Throws if the path could lead out of the folder.
  */
 export function normalizePloqRelPath(path: string): string {
   const slashed = path.replaceAll('\\', '/');
@@ -27,12 +27,12 @@ export function normalizePloqRelPath(path: string): string {
 }
 
 /**
- * By this, names in a work are compared: disks of Windows and macOS take letter case and both spellings of "é" for the
- * same. Linux may hold two files of one key, so the exact name is looked for first.
+ * The key for comparing file names in a work. Windows and macOS ignore letter case, and macOS also the two Unicode
+ * forms of "é". On Linux two files may have the same key, so look for the exact name first.
  */
 export const nameKey = (path: string): string => path.replaceAll('\\', '/').normalize('NFC').toLowerCase();
 
-/** Finds the name that is meant: the same one, else the only one with its key. */
+/** Makes a function that looks up a name in a list: the exact name, else the only one with the same key. */
 export function nameFinder(names: Iterable<string>): (wanted: string) => string | undefined {
   const exact = new Set(names);
   let byKey: Map<string, string | undefined> | undefined;

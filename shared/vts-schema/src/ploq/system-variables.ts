@@ -1,4 +1,4 @@
-/** The variables that the host owns and fills, and the scoped names by which stages speak of variables. */
+/** The variables that the host owns and fills, and the "global:" and "local:" prefixes of variable names on stages. */
 import type { VariableValue } from './reading.ts';
 
 export type SystemVariableContext = 'loading' | 'stage';
@@ -95,7 +95,10 @@ export function systemVariableDefaults(group?: string): Record<string, VariableV
   return Object.fromEntries(variables.map((variable) => [variable.name, variable.defaultValue]));
 }
 
-/** Whether a picture or clip may take its URL from the variable: any of the author's, but only the fitting host's. */
+/**
+ * Whether an image or video may take its URL from a variable. Any of the author's variables will do, but a system
+ * variable must hold the same kind of media.
+ */
 export function isStageSystemMediaBindingAllowed(name: string, mediaKind: SystemMediaKind): boolean {
   const variable = getSystemVariable(name);
   return !variable || (variable.mediaKind === mediaKind && stageVariableScope(name).scope !== 'local');
@@ -112,7 +115,7 @@ export function isStageVariableReadOnly(name: string, readOnlyNames: Iterable<st
 
 export type StageVariableStore = ReadonlyMap<string, unknown> | Readonly<Record<string, unknown>>;
 
-/** Whether the store holds the key, be its value empty. */
+/** Whether the store has the key, even with an empty value. */
 export function has(store: StageVariableStore | null | undefined, key: string): boolean {
   if (!store) return false;
   return store instanceof Map ? store.has(key) : Object.hasOwn(store, key);

@@ -1,8 +1,8 @@
 /**
  * Node themes: how interaction nodes and ending screens look and sound. One theme of each node type is active.
  *
- * Stage buttons follow the active interaction theme for as long as their style is bound to it (`styleInherit`). The theme's
- * button style is the option style of its layout.
+ * Stage buttons with `styleInherit` take their look from the active interaction theme. Its button style is the option
+ * style of its layout.
  */
 import { z } from 'zod';
 import { BackgroundMusicSchema } from './background-music.ts';
@@ -53,12 +53,12 @@ type Layout = InteractionLayout | null | undefined;
 
 /** The theme in force for a type of node: the first one marked active, else the first of that type. */
 export function resolveActiveTheme(themes: Themes, nodeType: PloqThemeNodeType = 'interaction'): PloqTheme | undefined {
-  // Opening a work asks before its themes have been read, so the list and its entries may be anything.
+  // While a work is being opened, the themes may not be validated yet, so the list and its entries may be anything.
   const group = Array.isArray(themes) ? (themes as PloqTheme[]).filter((theme) => theme?.nodeType === nodeType) : [];
   return group.find((theme) => theme.isActive === true) ?? group[0];
 }
 
-/** The look that a layout gives a stage button. */
+/** Converts a layout's option style into the look of a stage button. */
 export function buttonVisualFromLayout(layout?: Layout, text = ''): StageVisualConfig {
   const style = layout ?? DEFAULT_INTERACTION_LAYOUT;
   const hasImage = style.optionShowBackground && style.optionBackgroundImage !== '';
@@ -105,7 +105,7 @@ export function buttonVisualFromOptionLayout(parent: Layout, option: OptionLayou
 
 export type ButtonSize = Pick<StageTransform, 'w' | 'h' | 'lockAspectRatio' | 'fixedSize'>;
 
-/** Both axes are measured on the short side of the design size. */
+/** The short side of the design size. A button's width and height are both fractions of it. */
 const REFERENCE_PIXELS = 1080;
 
 export function buttonSizeFromLayout(layout?: Layout): ButtonSize {
@@ -125,7 +125,7 @@ export function buttonSizeFromThemes(themes: Themes): ButtonSize {
   return buttonSizeFromLayout(resolveActiveTheme(themes)?.layout);
 }
 
-/** Gives the stickers that the theme arranges the theme's button size. */
+/** Sets the theme's button size on all stickers that the theme places. */
 export function applyStickerSizeInheritance(entities: readonly StageEntity[], themeLayout?: Layout): StageEntity[] {
   const size = buttonSizeFromLayout(themeLayout);
   return entities.map((entity) =>
@@ -135,7 +135,7 @@ export function applyStickerSizeInheritance(entities: readonly StageEntity[], th
 
 type StickerStyle = Pick<StageEntity, 'styleInherit'> & { visual?: Partial<StageVisualConfig> | undefined };
 
-/** What a sticker looks like: the theme's button style with the sticker's own text and sound while bound, else its own look. */
+/** Finds a sticker's look. With `styleInherit` it is the theme's button style with the sticker's text and sound. */
 export function resolveStickerVisual(entity: StickerStyle, themeLayout?: Layout): StageVisualConfig {
   const own = entity.visual ?? {};
   if (entity.styleInherit !== true) return StageVisualConfigSchema.parse(own);
@@ -143,7 +143,7 @@ export function resolveStickerVisual(entity: StickerStyle, themeLayout?: Layout)
   return { ...visual, clickSoundAssetId: own.clickSoundAssetId ?? visual.clickSoundAssetId };
 }
 
-/** The look that a bound sticker keeps when an edit of its style unbinds it. */
+/** A sticker's own look after an edit that ends its link to the theme: the look that it had, plus the edit. */
 export function detachStickerVisual(
   entity: StickerStyle,
   edit: Partial<StageVisualConfig>,
@@ -156,7 +156,7 @@ export function canOverwriteButtonTheme(theme: PloqTheme | null | undefined): th
   return theme?.nodeType === 'interaction';
 }
 
-/** Makes a sticker's look the button style of a theme's layout. */
+/** Copies a sticker's look into a theme's layout, as its button style. */
 export function overwriteThemeButtonStyle(layout: InteractionLayout, visual: StageVisualConfig): InteractionLayout {
   const { backgroundFit } = visual;
   const keepsFit = backgroundFit === 'contain' || backgroundFit === 'fill' || backgroundFit === 'repeat';
@@ -188,7 +188,7 @@ export function overwriteThemeButtonStyle(layout: InteractionLayout, visual: Sta
   };
 }
 
-/** The option style of a layout on its own, as older works keep it on each advanced button. */
+/** Extracts the option style of a layout, which older works store in each advanced button. */
 export function createAdvancedButtonStyleFromLayout(layout: InteractionLayout): OptionStyle {
   return Object.fromEntries(OPTION_STYLE_FIELDS.map((field) => [field, layout[field]])) as unknown as OptionStyle;
 }

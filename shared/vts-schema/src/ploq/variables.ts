@@ -19,7 +19,7 @@ const RawPloqVariableSchema = z.object({
   /** The key in conditions, effects and the story state. */
   name: z.string(),
   displayName: z.string(),
-  /** Its kind is the variable's type. */
+  /** The type of this value is the variable's type. */
   initialValue: VariableValueSchema,
   /** The bounds hold for numbers only. */
   min: z.number().optional(),
@@ -29,11 +29,11 @@ const RawPloqVariableSchema = z.object({
   changeToast: PloqChangeToastSchema.optional(),
 });
 
-/** A variable of the story, older forms included. */
+/** A story variable. Older formats are converted. */
 export const PloqVariableSchema = z.preprocess(migrateVariable, RawPloqVariableSchema);
 export type PloqVariable = z.infer<typeof PloqVariableSchema>;
 
-/** Older works used other names and kept every value as text beside the name of its type. */
+/** Converts variables of older works, which had other field names and stored every value as text next to its type. */
 function migrateVariable(raw: unknown): unknown {
   if (!isPlainObject(raw)) return raw;
   const { displayName, initialValue = raw.defaultValue, label, type } = raw;
@@ -58,7 +58,7 @@ export const PloqPropSchema = z.object({
   description: z.string().default(''),
   defaultValue: VariableValueSchema,
   iconAssetId: z.string().default(''),
-  /** A prop that does not persist is used up, or belongs to one timeline. */
+  /** If true, the player keeps a found prop when the story goes back to an earlier moment. */
   isPersistent: z.boolean().default(true),
   /** Shown when the player looks at the prop closely. */
   detailAssetId: z.string().default(''),

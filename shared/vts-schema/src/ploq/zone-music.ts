@@ -3,13 +3,13 @@ import { z } from 'zod';
 import { clampedNumber } from './reading.ts';
 
 export const PloqZoneMusicSchema = z.object({
-  /** Names the zone. Entering a node without audio ends the music of the zone that was left. */
+  /** Nodes with the same audio form a zone, in which the music plays on. A node without audio ends the music. */
   audioAssetId: z.string().default(''),
-  /** Nodes of one zone glide to each other's volume. */
+  /** Within a zone, the volume changes smoothly from node to node. */
   volume: clampedNumber(0, 100, { int: true }).default(60),
-  /** Counts at the node where the zone starts. */
+  /** Used at the node where the zone's music starts. */
   fadeInSec: clampedNumber(0, 30).default(2),
-  /** Counts at the node that leaves the zone, where the moment of leaving is known beforehand. */
+  /** Used at the last node of the zone, but only if the moment of leaving is known beforehand. */
   fadeOutSec: clampedNumber(0, 30).default(2),
   followPlaybackRate: z.boolean().default(false),
 });

@@ -1,4 +1,4 @@
-/** Writes works of any age as bundle entries, for tests. Records go into the texts as given; references and checksums fit. */
+/** Writes works of any version as bundle entries, for tests. Records are written as given, with matching checksums. */
 import { sha256Hex } from '../checksum.ts';
 import {
   MINIMAL_MARKDOWN_PATH,
