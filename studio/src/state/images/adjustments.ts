@@ -164,6 +164,9 @@ export const flipAsShown = (transform: TransformSettings, direction: 'across' | 
 /** Blur and the like are counted in thousandths of the opened picture's longer side, so that they look alike at every size. */
 export const lengthUnitOf = ({ width, height }: Size): number => Math.max(width, height) / 1000;
 
+/** The slider's end hides a face that fills a tenth of the picture. */
+export const blurRadiusOf = ({ blur }: AdjustSettings, lengthUnit: number): number => 2 * blur * lengthUnit;
+
 /** Blurring is left to the bake when there is no length unit, and sharpening when there is no filter to refer to. */
 export function buildCssFilter(
   adjust: AdjustSettings,
@@ -171,14 +174,15 @@ export function buildCssFilter(
   lengthUnit = 0,
   sharpenFilterId?: string,
 ): string {
-  const { brightness, contrast, saturate, hueRotate, warmth, blur, sharpen } = adjust;
+  const { brightness, contrast, saturate, hueRotate, warmth, sharpen } = adjust;
+  const blurRadius = blurRadiusOf(adjust, lengthUnit);
   return joinTerms([
     brightness !== 100 && `brightness(${brightness}%)`,
     contrast !== 100 && `contrast(${contrast}%)`,
     saturate !== 100 && `saturate(${saturate}%)`,
     hueRotate !== 0 && `hue-rotate(${hueRotate}deg)`,
     warmth !== 0 && warmthTerms(warmth),
-    blur * lengthUnit > 0 && `blur(${blur * lengthUnit}px)`,
+    blurRadius > 0 && `blur(${blurRadius}px)`,
     sharpen > 0 && sharpenFilterId && `url(#${sharpenFilterId})`,
     FILTER_PRESETS.find(({ key }) => key === preset)?.css,
   ]);

@@ -2,6 +2,7 @@
 import { nextTask } from '#studio/platform/nextTask.ts';
 import {
   type AdjustSettings,
+  blurRadiusOf,
   buildCssFilter,
   type FilterKey,
   isOnItsSide,
@@ -85,7 +86,10 @@ function passesOf(picture: Picture, effects: Effects, lengthUnit: number): Pass[
   let blurred: Uint8ClampedArray | undefined;
   return [
     { isWanted: true, run: (pen) => drawBase(pen, picture, effects) },
-    { isWanted: adjust.blur > 0, run: (pen) => replace(pen, blurredCopy(pen.canvas, adjust.blur * lengthUnit)) },
+    {
+      isWanted: adjust.blur > 0,
+      run: (pen) => replace(pen, blurredCopy(pen.canvas, blurRadiusOf(adjust, lengthUnit))),
+    },
     {
       isWanted: adjust.sharpen > 0,
       run: (pen) => {

@@ -14,7 +14,7 @@ test.each<[Partial<AdjustSettings>, string]>([
   [{ warmth: 100 }, 'sepia(0.50) saturate(130%) hue-rotate(-8.0deg)'],
   [{ warmth: 29 }, 'sepia(0.15) saturate(109%) hue-rotate(-2.3deg)'],
   [{ warmth: -30 }, 'hue-rotate(180deg) sepia(0.15) saturate(109%) hue-rotate(180deg)'],
-  [{ blur: 0.5, sharpen: 9, brightness: 90 }, 'brightness(90%) blur(1px) url(#sharp)'],
+  [{ blur: 0.5, sharpen: 9, brightness: 90 }, 'brightness(90%) blur(2px) url(#sharp)'],
 ])('%o as CSS', (patch, css) => {
   expect(buildCssFilter({ ...DEFAULT_ADJUST, ...patch }, 'none', 2, 'sharp')).toBe(css);
 });
