@@ -46,6 +46,8 @@ export function renewCopiedChapters(work: PloqSnapshot): PloqChapter[] {
       );
       bindings.push(...copies.map((binding) => ({ ...binding, id: `${binding.id}-${binding.nodeId}` })));
     }
+    const places = work.variables.starMap?.presentation.nodePositions ?? {};
+    for (const [id, newId] of renamed) if (Object.hasOwn(places, id)) places[newId] = places[id]!;
     return true;
   });
 }

@@ -153,7 +153,7 @@ test('a good ending from which another scene follows is none; one that an intera
   expect(work.chapters[0]!.scenes.map(({ endingType }) => endingType)).toEqual(['failure', 'victory', 'victory']);
 });
 
-test('a chapter that was copied by hand has ids of its own, with its connections, prices and games', () => {
+test('a chapter that was copied by hand has ids of its own, with its connections, prices, games and places in the chart', () => {
   const night = { ...story, unitId: 'night' };
   const exit = { kind: 'selectExit', chapterUnitId: 'night', interactionId: 'choice', exitId: 'b' };
   const point = { pointId: 'p', target: exit, label: '', entitlementKey: 'key', scope: 'permanent' };
@@ -163,8 +163,15 @@ test('a chapter that was copied by hand has ids of its own, with its connections
     chapters: [night, { ...story, unitId: 'dawn' }, night],
     main: { commercial: { points: [{ ...point, policy: { mode: 'free' } }] } },
     officialExtensions: [{ ...official, bindings: [binding] }],
+    variables: {
+      importantInfo: [],
+      props: [],
+      starMap: { presentation: { nodePositions: { choice: { x: 20, y: 40 } } } },
+    },
   });
-  const { main, chapters, officialExtensions } = open(entries).work;
+  const { main, chapters, officialExtensions, variables } = open(entries).work;
+  const places = Object.keys(variables.starMap!.presentation.nodePositions);
+  expect(places).toEqual(['choice', 'choice-2', 'choice-3']);
   const unitIds = ['night', 'dawn', 'night-2'];
   expect([chapters, main.chapters].map((list) => list.map(({ unitId }) => unitId))).toEqual([unitIds, unitIds]);
   expect(main.chapters.map(({ index }) => index)).toEqual([0, 1, 2]);
