@@ -82,7 +82,6 @@ const payload = (more: Partial<StagePreviewPayload> = {}): StagePreviewPayload =
   containerW: 1280,
   containerH: 720,
   bgNaturalRatio: null,
-  orientation: 'landscape',
   question: '',
   timeoutSeconds: 0,
   resetKey: 0,

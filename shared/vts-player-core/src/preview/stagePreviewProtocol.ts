@@ -2,7 +2,6 @@
 import type {
   InteractionLayout,
   PloqResources,
-  PloqScreenOrientation,
   StageSystemActionType,
   UniversalStageData,
   VariableValue,
@@ -30,8 +29,6 @@ export interface StagePreviewPayload {
   containerW: number;
   containerH: number;
   bgNaturalRatio: number | null;
-  /** The work's own. */
-  orientation: PloqScreenOrientation;
   /** What an interaction asks; empty for any other stage. */
   question: string;
   /** The time that an interaction leaves for its choice; 0 for any other stage. */

@@ -2,7 +2,14 @@
  * Where a stage's entities land on a surface, the studio's simulated device or the player's screen. Entities store places
  * and sizes as fractions of a box; lengths here are pixels of the surface.
  */
-import type { StageAnchorMode, StageCanvasPresetRatio, StageEntity, StageTransform, UniversalStageData } from '#schema';
+import type {
+  PloqScreenOrientation,
+  StageAnchorMode,
+  StageCanvasPresetRatio,
+  StageEntity,
+  StageTransform,
+  UniversalStageData,
+} from '#schema';
 import { clamp } from './clamp.ts';
 import { glowBlur, numberOr, resolveStageFilterRecipe } from './colors.ts';
 
@@ -92,6 +99,19 @@ export function parseCanvasRatio(preset: StageCanvasPresetRatio | undefined, rot
 }
 
 export type StageDeviceType = NonNullable<UniversalStageData['deviceType']>;
+
+/**
+ * Turns a stage without a frame of its own as the work is held, so that its lengths are those of a wide screen in a wide work.
+ * Ending pages are made for phones, whichever way those are held.
+ */
+export function withWorkOrientation(
+  stage: UniversalStageData,
+  orientation: PloqScreenOrientation | undefined,
+  isEnding = false,
+): UniversalStageData {
+  if (orientation !== 'landscape' || stage.orientation || stage.baseWidth) return stage;
+  return { ...stage, orientation, ...(isEnding && { deviceType: 'mobile' }) };
+}
 
 export interface StageBaseDimensions {
   baseW: number;

@@ -21,6 +21,7 @@ import {
   pointsToSvgPolygonString,
   type PolygonState,
 } from './polygon.ts';
+import { readableFontSize } from './textRoom.ts';
 
 export interface StickerLook {
   entity: StageEntity;
@@ -79,7 +80,9 @@ export function stickerShineCss({
   return { borderRadius: `${radius}px`, boxShadow: `0 0 ${blur}px ${glowColor}` };
 }
 
-export function drawButton({ geometry, paint, text, mediaUrl, resources }: StickerLook, hovered = false): Drawing {
+export function drawButton(look: StickerLook, hovered = false): Drawing {
+  const { paint, text, mediaUrl, resources } = look;
+  const geometry = { ...look.geometry, scaledFontSize: readableFontSize(look, 0.85) };
   const { borderAssetId = '' } = paint;
   const borderImageUrl = borderAssetId && (resolveAssetUrl(resources, 'images', borderAssetId) || borderAssetId);
   const css = stageButtonVisualCss({ ...geometry, visual: paint, bgImageUrl: mediaUrl, borderImageUrl, hovered });
@@ -137,15 +140,16 @@ export function drawAnimation(look: StickerLook): Drawing {
   return framed(look, colorFill(look), { tag: 'canvas', className: 'stage-entity-picture' });
 }
 
-export function drawQte({ geometry, paint, text }: StickerLook): Drawing {
-  const { visualScale, scaledFontSize, scaledBorderWidth, blurPx } = geometry;
+export function drawQte(look: StickerLook): Drawing {
+  const { geometry, paint, text } = look;
+  const { visualScale, scaledBorderWidth, blurPx } = geometry;
   const color = paint.fontColor || WHITE;
   const ring = { border: borderCss(scaledBorderWidth || Math.max(2, Math.round(3 * visualScale)), color) };
   const core = {
     backgroundColor: paint.backgroundColor || 'rgba(24, 24, 27, 0.85)',
     border: borderCss(1, color),
     color,
-    fontSize: `${scaledFontSize}px`,
+    fontSize: `${readableFontSize(look, 0.6)}px`,
     boxShadow: `0 0 ${Math.round(10 * visualScale)}px ${color}`,
   };
   return div(
@@ -156,14 +160,15 @@ export function drawQte({ geometry, paint, text }: StickerLook): Drawing {
   );
 }
 
-export function drawCounter({ geometry, paint, text }: StickerLook): Drawing {
-  const { visualScale, scaledFontSize, scaledBorderRadius, scaledBorderWidth, blurPx } = geometry;
+export function drawCounter(look: StickerLook): Drawing {
+  const { geometry, paint, text } = look;
+  const { visualScale, scaledBorderRadius, scaledBorderWidth, blurPx } = geometry;
   const style = {
     justifyContent: FLEX_ENDS[paint.textAlign] ?? 'center',
     padding: `${Math.round(2 * visualScale)}px ${Math.round(8 * visualScale)}px`,
     backgroundColor: paint.backgroundColor || 'rgba(24, 24, 27, 0.75)',
     color: paint.fontColor || WHITE,
-    fontSize: `${scaledFontSize}px`,
+    fontSize: `${readableFontSize(look, 0.85, 1)}px`,
     fontWeight: FONT_WEIGHTS[paint.fontWeight] ?? '500',
     borderRadius: `${scaledBorderRadius || Math.round(12 * visualScale)}px`,
     border:

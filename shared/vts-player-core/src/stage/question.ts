@@ -3,18 +3,17 @@ import {
   computeAnchorStyle,
   DEFAULT_INTERACTION_LAYOUT,
   type InteractionLayout,
-  type PloqScreenOrientation,
   type UniversalStageData,
 } from '#schema';
 import type { DrawingStyle } from './drawing.ts';
 import { resolveStageBaseDimensions } from './geometry.ts';
 
 /**
- * Themes give their lengths in pixels of the size that the stage was designed for, which for a stage without a frame is the
- * one that its editor would begin with. As lengths of a style sheet they belong into a container of the device's size.
+ * Themes give their lengths in pixels of the size that the stage was designed for. As lengths of a style sheet they belong into
+ * a container of the device's size.
  */
-export function themeLengths(stage: UniversalStageData, orientation: PloqScreenOrientation) {
-  const { baseW, baseH } = resolveStageBaseDimensions({ ...stage, orientation: stage.orientation ?? orientation });
+export function themeLengths(stage: UniversalStageData) {
+  const { baseW, baseH } = resolveStageBaseDimensions(stage);
   const unit = 100 / Math.min(baseW, baseH);
   return (pixels: number): string => `${pixels * unit}cqmin`;
 }

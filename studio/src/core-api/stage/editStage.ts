@@ -1,6 +1,6 @@
 /** How the stage operations name a stage and change it. */
 import { z } from 'zod';
-import { resolveStageBaseBoxes } from '#core';
+import { resolveStageBaseBoxes, withWorkOrientation } from '#core';
 import {
   EndingTypeSchema,
   type PloqInteraction,
@@ -36,7 +36,12 @@ export function editOrCreateStage<Result>(
   let result!: Result;
   context.commitSnapshotPatch(
     (draft) => {
-      result = change(resolveTargetStage(draft, target, true)!, draft);
+      const stage = resolveTargetStage(draft, target, true)!;
+      Object.assign(
+        stage,
+        withWorkOrientation(stage, draft.main.meta.screenOrientation, !interactionOf(draft, target)),
+      );
+      result = change(stage, draft);
     },
     { description },
   );

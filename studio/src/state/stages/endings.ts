@@ -2,7 +2,12 @@
  * An ending screen is the scene's own stage, else the default one of the active ending theme, else a template in the theme's
  * presentation. Stages say "victory" where presentations say "completion".
  */
-import { buildDefaultEndingTemplate, resolveAuthoredEndingStage, resolvePlaybackEndingTheme } from '#core';
+import {
+  buildDefaultEndingTemplate,
+  resolveAuthoredEndingStage,
+  resolvePlaybackEndingTheme,
+  withWorkOrientation,
+} from '#core';
 import {
   createDefaultThemes,
   DEFAULT_ENDING_THEME,
@@ -103,11 +108,12 @@ export function resolveEditorEndingStage(
 ): UniversalStageData {
   const { endingVariant: variant = 'failure' } = target;
   const scene = findEndingScene(snapshot, target);
-  const authored = resolveAuthoredEndingStage(scene, snapshot.main.themes, variant);
-  if (authored) return authored;
+  const { themes, meta } = snapshot.main;
   const presentation = resolveEndingSeedPresentation(snapshot, scene ?? {}, variant);
   const texts = resolveEndingCopy(copyVariantOf(variant), presentation, lookup);
-  return buildEndingSeedStage(presentation, variant, texts);
+  const stage =
+    resolveAuthoredEndingStage(scene, themes, variant) ?? buildEndingSeedStage(presentation, variant, texts);
+  return withWorkOrientation(stage, meta.screenOrientation, true);
 }
 
 export function setDefaultEndingStage(snapshot: PloqSnapshot, variant: EndingType, stage: unknown): PloqSnapshot {

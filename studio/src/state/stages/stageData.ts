@@ -1,5 +1,5 @@
 /** Reads a stage out of the work, and writes it back. */
-import { EMPTY_UNIVERSAL_STAGE } from '#core';
+import { EMPTY_UNIVERSAL_STAGE, withWorkOrientation } from '#core';
 import {
   formatSchemaIssues,
   inChinese,
@@ -31,7 +31,8 @@ export function extractCurrentStageData(
   if (!target || !snapshot || target.targetType === 'preset') return EMPTY_UNIVERSAL_STAGE;
   if (target.targetType === 'loading') return getLoadingScreen(snapshot).stage;
   if (target.targetType !== 'interaction') return resolveEditorEndingStage(snapshot, target, lookup);
-  return findTargetInteraction(snapshot, target)?.stage ?? EMPTY_UNIVERSAL_STAGE;
+  const stage = findTargetInteraction(snapshot, target)?.stage ?? EMPTY_UNIVERSAL_STAGE;
+  return withWorkOrientation(stage, snapshot.main.meta.screenOrientation);
 }
 
 /** A screen that follows a default gets a stage of its own with the first edit that changes something. */

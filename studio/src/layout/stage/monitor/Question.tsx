@@ -12,9 +12,8 @@ export function StageMonitorQuestion() {
   const question = useStageSession(
     ({ context, snapshot }) => context && snapshot && findTargetInteraction(snapshot, context)?.choicePrompt,
   );
-  const orientation = useStageSession(({ snapshot }) => snapshot?.main.meta.screenOrientation ?? 'portrait');
   if (!question || !layout.showTitle) return null;
-  const style = questionCss(layout, themeLengths(stage, orientation));
+  const style = questionCss(layout, themeLengths(stage));
   return (
     <StageLayer>
       <Drawn drawing={{ tag: 'p', className: 'interaction-question', style, children: [question] }} />

@@ -77,7 +77,6 @@ function usePayload(hostVariables: VariableValues, resetKey: number): TrialPaylo
   } = useStageSession();
   const systemTexts = useStageSystemTexts();
   const story = snapshot?.variables.importantInfo;
-  const orientation = snapshot?.main.meta.screenOrientation ?? 'portrait';
   const interaction = context && snapshot && findTargetInteraction(snapshot, context);
   const { timeoutSeconds = 0, choicePrompt: question = '' } = interaction ?? {};
   return useMemo(
@@ -93,7 +92,6 @@ function usePayload(hostVariables: VariableValues, resetKey: number): TrialPaylo
       containerW: deviceW,
       containerH: deviceH,
       bgNaturalRatio,
-      orientation,
       question,
       timeoutSeconds,
       resetKey,
@@ -111,7 +109,6 @@ function usePayload(hostVariables: VariableValues, resetKey: number): TrialPaylo
       deviceW,
       deviceH,
       bgNaturalRatio,
-      orientation,
       question,
       timeoutSeconds,
       resetKey,
