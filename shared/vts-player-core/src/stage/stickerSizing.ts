@@ -25,6 +25,7 @@ import {
   type StageBox,
 } from './geometry.ts';
 import { computeLayoutModePositions } from './layoutMode.ts';
+import { withRoomForTexts } from './textRoom.ts';
 
 /** An edit of an entity. A member that is there without a value clears the field. */
 export type StageEntityPatch = Partial<Omit<StageEntity, 'transform' | 'visual'>> & {
@@ -149,10 +150,12 @@ function toFreePatch(
   isResized: boolean,
 ): StickerLayoutModePatch {
   const { devBox } = boxes;
-  const themeSize = buttonSizeFromLayout(themeLayout);
-  const positions = computeLayoutModePositions(applyStickerSizeInheritance(entities, themeLayout), {
+  const choices = entities.filter(({ layoutMode }) => layoutMode === 'layout');
+  const layoutParams = withRoomForTexts(themeLayout, choices, devBox.width);
+  const themeSize = buttonSizeFromLayout(layoutParams);
+  const positions = computeLayoutModePositions(applyStickerSizeInheritance(entities, layoutParams), {
     devBox,
-    layoutParams: themeLayout,
+    layoutParams,
   });
   const shown: StageTransform = { ...current.transform, ...themeSize, ...positions.get(current.id) };
   const staysPut = !isMoved && !isResized;

@@ -1,4 +1,5 @@
 /** How much room texts take. It is estimated, so that stages are laid out alike with and without a page. */
+import { DEFAULT_INTERACTION_LAYOUT, type InteractionLayout, resolveStickerVisual, type StageEntity } from '#schema';
 import type { StickerLook } from './looks.ts';
 
 /** Chinese letters are square, others about half as wide. */
@@ -25,4 +26,30 @@ export function readableFontSize(
     heightOf(text, size, part * pixelW) > Math.min(part * pixelH, mostLines * size * LINE_HEIGHT);
   while (size > scaledFontSize && isTooLarge()) size--;
   return Math.max(size, scaledFontSize);
+}
+
+/** No choice is wider than this part of the screen, nor than a line that reads well, in Chinese letters. */
+const MOST_WIDTH = { part: 0.8, letters: 32 };
+
+/** The layout with larger buttons, first wider and then higher, where a choice is too long for the theme's. */
+export function withRoomForTexts(
+  themeLayout: InteractionLayout | null | undefined,
+  choices: readonly StageEntity[],
+  screenWidth: number,
+): InteractionLayout {
+  const layout = themeLayout ?? DEFAULT_INTERACTION_LAYOUT;
+  const { optionWidth, optionHeight, optionsPerRow, optionMaxWidth, optionLineClamp, optionFontSize } = layout;
+  const hasOwnWay = optionWidth <= 0 || optionHeight <= 0 || optionLineClamp > 0;
+  const labels = choices
+    .map((choice) => resolveStickerVisual(choice, layout))
+    .filter(({ backgroundType }) => backgroundType !== 'image');
+  const heightIn = (width: number) =>
+    Math.max(0, ...labels.map(({ text, fontSize, padding = 8 }) => heightOf(text, fontSize, width - 2 * padding)));
+  if (hasOwnWay || heightIn(optionWidth) <= optionHeight) return layout;
+
+  const columns = Math.min(optionsPerRow || choices.length, choices.length);
+  const most = Math.min((MOST_WIDTH.part * screenWidth) / columns, MOST_WIDTH.letters * optionFontSize);
+  const longest = Math.max(...labels.map(({ text, fontSize, padding = 8 }) => lengthOf(text) * fontSize + 4 * padding));
+  const width = Math.max(optionWidth, Math.min(most, longest, optionMaxWidth || most));
+  return { ...layout, optionWidth: width, optionHeight: Math.max(optionHeight, heightIn(width) + 16) };
 }

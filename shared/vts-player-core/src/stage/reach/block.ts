@@ -2,6 +2,7 @@
 import type { InteractionLayout, StageEntity } from '#schema';
 import { computeStageEntityGeometry, type StageBox } from '../geometry.ts';
 import { presentStageEntities } from '../layoutMode.ts';
+import { withRoomForTexts } from '../textRoom.ts';
 import { extentOf, extentOfAll, isOver, movedInto, type PresentedEntity, type Room } from './drawn.ts';
 
 const MOST_COLUMNS = 8;
@@ -17,15 +18,18 @@ export function presentWithBlock(
   themeLayout: InteractionLayout | null | undefined,
   isArranged: (entity: StageEntity) => boolean,
 ): PresentedEntity[] {
-  const present = (columns?: number) => {
-    const layoutParams = columns ? { ...themeLayout, optionsPerRow: columns } : themeLayout;
-    const presented = presentStageEntities(entities, { devBox, layoutParams, themeLayout, isVisible: isArranged });
+  const choices = entities.filter(isArranged);
+  const layout = withRoomForTexts(themeLayout, choices, devBox.width);
+  const present = (columns = layout.optionsPerRow) => {
+    const layoutParams = { ...layout, optionsPerRow: columns };
+    const context = { devBox, layoutParams, themeLayout: layout, isVisible: isArranged };
+    const presented = presentStageEntities(entities, context);
     const buttons = presented.filter(isArranged);
     const block = extentOfAll(buttons.map((button) => extentOf(computeStageEntityGeometry(button, devBox))));
     return { presented, block, excess: Math.max(1, block.width / room.width, block.height / room.height) };
   };
   let best = present();
-  if (!entities.some(isArranged)) return best.presented;
+  if (choices.length === 0) return best.presented;
   for (let columns = 1; best.excess > 1 && columns <= MOST_COLUMNS; columns++) {
     const other = present(columns);
     if (other.excess < best.excess) best = other;

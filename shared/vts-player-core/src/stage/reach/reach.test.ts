@@ -46,6 +46,7 @@ const lieOver = (a: Drawn, b: Drawn) =>
   Math.min(a.right, b.right) - Math.max(a.left, b.left) > 1 &&
   Math.min(a.bottom, b.bottom) - Math.max(a.top, b.top) > 1;
 
+const fixedPair = [180, 48];
 const names = (count: number) => Array.from({ length: count }, (_, index) => `choice ${index}`);
 const icon = { transform: { w: 0.05, h: 0.08 }, visual: { text: '' } };
 const wide = { transform: { w: 0.2, h: 0.1 } };
@@ -78,6 +79,27 @@ test.each<[string, StageEntity[]]>([
         drawn.slice(index + 1).some((other) => lieOver(one, other)),
     );
     expect({ width, height, flawed }).toEqual({ width, height, flawed: [] });
+  }
+});
+
+test('a choice that is too long for the theme’s buttons makes them wider, and then higher', () => {
+  const long = 'Tell the keeper everything that you saw on the pier last night, and ask him to light the lamp';
+  const sizes = ([width, height]: readonly [number, number], text: string) =>
+    drawnOn(width, height, [arranged('Leave'), arranged(text)]).map(({ left, top, right, bottom }) => [
+      right - left,
+      bottom - top,
+    ]);
+  expect(sizes([1920, 1080], 'Stay')).toEqual([fixedPair, fixedPair]);
+  for (const screen of [
+    [360, 640],
+    [844, 390],
+    [1920, 1080],
+  ] as const) {
+    const [first, second] = sizes(screen, long);
+    expect(first).toEqual(second);
+    // At 14 px, the text is some 700 px long.
+    expect(first![0]! * Math.floor(first![1]! / 17)).toBeGreaterThan(800);
+    expect(first![0]).toBeLessThan(screen[0]);
   }
 });
 
