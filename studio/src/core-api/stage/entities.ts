@@ -142,17 +142,15 @@ function buildEntity(
   const followsTheme = isButton && Object.keys(look).length === 0;
   const size = followsTheme ? themeSizeFor(given.transform, themes) : { w: 0.2, h: 0.1 };
   const baseLook = isButton ? buttonVisualFromThemes(themes) : plateOf(type, look);
-  const isOnDevice = isButton || (type === 'video' && target.targetType === 'loading');
+  const layoutMode = isButton ? (given.layoutMode ?? (isPlaced(given) ? 'free' : 'layout')) : undefined;
+  const isOnDevice = target.targetType === 'loading' ? isButton || type === 'video' : layoutMode === 'layout';
   const entity = StageEntitySchema.parse({
     anchorMode: isOnDevice ? 'device' : 'reference',
     zIndex: nextStageEntityZIndex(stage.entities),
     timelineTrackId: null,
     ...(type === 'video' && { video: {} }),
     ...givenFields({ ...given, layoutMode: undefined }),
-    ...(isButton && {
-      styleInherit: followsTheme,
-      layoutMode: given.layoutMode ?? (isPlaced(given) ? 'free' : 'layout'),
-    }),
+    ...(isButton && { styleInherit: followsTheme, layoutMode }),
     id: given.id || freeId(timeId(`ent_${type}`), stage.entities),
     name,
     transform: { ...size, ...givenFields(given.transform) },

@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
-import { leadToChapter } from '#core';
+import { leadToChapter, resolveStageBaseDimensions } from '#core';
 import {
   ingestPloqEntries,
+  type PloqSnapshot,
   PloqVariableSchema,
   type StageEntity,
   StageEntityTypeSchema,
@@ -63,7 +64,7 @@ test('a button that is given a place or a size has it; behind a picture there is
   const { onStage } = setUp();
   const transform = { x: -0.3, y: -0.4, w: 0.3, h: 0.08 };
   const { entity } = await onStage('addEntity', { entity: { name: '开门', transform } });
-  expect(entity).toMatchObject({ layoutMode: 'free', styleInherit: true, transform });
+  expect(entity).toMatchObject({ layoutMode: 'free', anchorMode: 'reference', styleInherit: true, transform });
   expect(entity.transform).not.toHaveProperty('fixedSize');
   const laidOut = await onStage('addEntity', { entity: { layoutMode: 'layout', transform } });
   expect(laidOut.warnings).toEqual([expect.stringContaining('不起作用')]);
@@ -74,6 +75,19 @@ test('a button that is given a place or a size has it; behind a picture there is
     backgroundColor: 'transparent',
   });
   expect((await visualOf({ type: 'image', visual: { backgroundType: 'color' } })).backgroundColor).toMatch('#');
+});
+
+test('in a wide work, lengths and places are those of a wide screen, also for a choice that gets its look and place at once', async () => {
+  const { context, onStage, stage } = setUp();
+  const turn = ({ main }: PloqSnapshot) => void (main.meta.screenOrientation = 'landscape');
+  context.commitSnapshotPatch(turn, { description: '' });
+  await onStage('addEntity', { entity: { id: 'choice', name: '开门' } });
+  const place = { x: -0.2, y: 0, w: 0.32, h: 0.36 };
+  const patch = { transform: place, visual: { mediaAssetPath: 'a.png' } };
+  const { entity } = await onStage('updateEntity', { entityId: 'choice', patch });
+  expect(entity).toMatchObject({ layoutMode: 'free', anchorMode: 'reference', transform: { w: 0.32, h: 0.36 } });
+  expect(entity.transform).not.toHaveProperty('fixedSize');
+  expect(resolveStageBaseDimensions(stage())).toMatchObject({ baseW: 1920, baseH: 1080 });
 });
 
 test('a page that follows a default is read as viewers see it, and its first change begins there', async () => {

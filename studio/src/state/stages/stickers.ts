@@ -83,7 +83,8 @@ function patchSticker(
   const mode = resolveStickerLayoutModePatch(sticker, patch, stickers, boxes, themeLayout);
   let base = { ...sticker, ...patch, visual: { ...sticker.visual, ...patch.visual } };
   if (patch.video || patch.visual) base = normalizeBootCoverAssetVisibility(normalizeBootVideoAssetVisibility(base));
-  const patched = { ...base, ...mode, ...style, transform: { ...base.transform, ...mode.transform, ...size } };
+  // A button that leaves the theme's look and layout in one edit has the size that was asked for, not the theme's.
+  const patched = { ...base, ...mode, ...style, transform: { ...base.transform, ...size, ...mode.transform } };
   // The sticker as it will be stored: without cleared fields, and the same object when the patch changes nothing.
   return shareUnchanged(sticker, JSON.parse(JSON.stringify(patched)) as StageEntity);
 }
