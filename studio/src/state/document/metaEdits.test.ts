@@ -13,10 +13,11 @@ function workWithVideos(...videoAssetIds: string[]): PloqSnapshot {
   return { ...work, chapters };
 }
 
-test('turning the work turns its loading screen; any other change leaves it alone', () => {
+test('turning the work turns its loading screen with its frame; any other change leaves it alone', () => {
   const work = createMinimalPloqSnapshot();
   const { main } = withMeta(work, { ...work.main.meta, screenOrientation: 'landscape' });
-  expect([main.meta.screenOrientation, main.loadingScreen?.stage.orientation]).toEqual(['landscape', 'landscape']);
+  expect(main.meta.screenOrientation).toBe('landscape');
+  expect(main.loadingScreen?.stage).toMatchObject({ orientation: 'landscape', baseWidth: 1920, baseHeight: 1080 });
   const renamed = withMeta(work, { ...work.main.meta, title: '雨夜' });
   expect(renamed.main.loadingScreen).toBe(work.main.loadingScreen);
 });

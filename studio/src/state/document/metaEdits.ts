@@ -4,7 +4,7 @@ import { mapChanged } from '../edits/records.ts';
 
 export type VariablesUpdate = (latest: PloqVariablesFile) => PloqVariablesFile;
 
-/** The loading screen turns with the work. */
+/** The loading screen turns with the work, and its frame too: a text is as large on the wide screen as it was on the high one. */
 export function withMeta(snapshot: PloqSnapshot, meta: PloqMeta): PloqSnapshot {
   const { main } = snapshot;
   const isTurned = meta.screenOrientation !== main.meta.screenOrientation;
@@ -19,7 +19,10 @@ function syncLoadingScreenOrientation(
   orientation: PloqMeta['screenOrientation'],
 ): PloqMain['loadingScreen'] {
   if (!loadingScreen || loadingScreen.stage.orientation === orientation) return loadingScreen;
-  return { ...loadingScreen, stage: { ...loadingScreen.stage, orientation } };
+  const { baseWidth, baseHeight } = loadingScreen.stage;
+  const isAcross = baseWidth && baseHeight && baseWidth > baseHeight !== (orientation === 'landscape');
+  const frame = isAcross ? { baseWidth: baseHeight, baseHeight: baseWidth } : {};
+  return { ...loadingScreen, stage: { ...loadingScreen.stage, ...frame, orientation } };
 }
 
 /** Clears the references to assets that leave the pool. Those that were never in it name files of the project. */
