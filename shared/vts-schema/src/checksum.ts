@@ -144,7 +144,7 @@ function rotate(word: number, bits: number): number {
   return (word >>> bits) | (word << (32 - bits));
 }
 
-/** JSON text that does not depend on the order of members or on indentation, for comparing records by their hash. */
+/** Writes JSON with sorted members and no indentation, so that equal records have equal hashes. */
 export function canonicalJson(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(canonicalJson).join(',')}]`;
   if (typeof value !== 'object' || value === null) return scalarJson(value);

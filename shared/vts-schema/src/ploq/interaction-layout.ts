@@ -111,7 +111,7 @@ export type InteractionLayout = z.infer<typeof InteractionLayoutSchema>;
 type LayoutShape = typeof InteractionLayoutSchema.shape;
 type WrittenOnly<Field> = Field extends z.ZodDefault<infer Inner> ? z.ZodOptional<Inner> : Field;
 
-/** The same fields without their defaults: an option's own layout holds only what its author set. */
+/** The fields of a layout without their defaults, since an option's own layout holds only what its author has set. */
 export const InteractionLayoutOverrideSchema = z.object(
   Object.fromEntries(
     Object.entries(InteractionLayoutSchema.shape).map(([name, field]) => [

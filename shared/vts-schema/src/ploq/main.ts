@@ -99,7 +99,7 @@ export const PloqMainSchema = z.object({
   loadingScreen: PloqLoadingScreenSchema.optional(),
   commercial: PloqCommercialSchema.optional(),
   controlLayout: ControlLayoutSchema.optional(),
-  /** How the player's controls come back after a surface closes; absent means "immersive". */
+  /** Whether the player's controls reappear when a surface closes. With "immersive", the default, they stay hidden. */
   controlsAfterSurface: z.enum(['immersive', 'restore-on-return']).optional(),
   escapeDialog: PloqEscapeDialogRefSchema.optional(),
   /** Checksums by entry path, for every entry except "main.json" itself. */

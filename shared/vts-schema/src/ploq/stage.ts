@@ -158,7 +158,7 @@ export const StageEntitySchema = z.object({
   type: StageEntityTypeSchema.default('button'),
   name: z.string().default(UNNAMED_STICKER),
   anchorMode: StageAnchorModeSchema.default('reference'),
-  /** Width to height of the device box that buttons of older works were placed in. */
+  /** Width divided by height of the device box in which older works placed their buttons. */
   referenceRatio,
   anchorCanvasId: z.string().optional(),
   canvasConfig: StageCanvasConfigSchema.optional(),
@@ -212,7 +212,7 @@ export const UniversalStageDataSchema = z.object({
   orientation: z.enum(['landscape', 'portrait']).optional(),
   baseWidth: z.number().optional(),
   baseHeight: z.number().optional(),
-  /** Width to height of the background, known before its media has loaded; 0 means there is none. */
+  /** Width divided by height of the background, stored so that it's known before the media loads. 0 means none. */
   bgNaturalRatio: z.number().default(0),
 });
 export type UniversalStageData = z.infer<typeof UniversalStageDataSchema>;

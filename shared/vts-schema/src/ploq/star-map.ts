@@ -127,7 +127,7 @@ const RawPloqButtonConfigSchema = z.object({
   bgImageAssetId: z.string().default(''),
   bgVideoAssetId: z.string().default(''),
   bgMusicAssetId: z.string().default(''),
-  /** In percent, as is the music's. */
+  /** The volumes of video and music, in percent. */
   bgVideoVolume: z.number().default(0),
   bgMusicVolume: z.number().default(50),
 

@@ -51,7 +51,7 @@ export function createDefaultThemes(): PloqTheme[] {
 type Themes = readonly PloqTheme[] | null | undefined;
 type Layout = InteractionLayout | null | undefined;
 
-/** The theme in force for a type of node: the first one marked active, else the first of that type. */
+/** Finds the active theme for a type of node: the first one marked active, else the first of that type. */
 export function resolveActiveTheme(themes: Themes, nodeType: PloqThemeNodeType = 'interaction'): PloqTheme | undefined {
   // While a work is being opened, the themes may not be validated yet, so the list and its entries may be anything.
   const group = Array.isArray(themes) ? (themes as PloqTheme[]).filter((theme) => theme?.nodeType === nodeType) : [];

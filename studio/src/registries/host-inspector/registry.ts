@@ -1,5 +1,4 @@
-// Controls and operations of the studio, by id. Panels that are described as plain data, as an extension's are, use
-// them.
+// Controls and operations of the studio, by id. Extensions describe their panels as data, which names these ids.
 import type { ComponentType } from 'react';
 import type { IntentMatch, OptionIntents } from '#core';
 import type { StandardPloqOption } from '#schema';
