@@ -13,6 +13,7 @@ import { ask } from '#studio/registries/ask.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { normalizeRootKey } from '#studio/state/files/assetResolvers.ts';
 import { editHistory } from '#studio/state/history/editHistory.ts';
+import { agentTaskActiveStore } from '#studio/state/history/taskActivity.ts';
 import { forgetEntryBaseline } from '#studio/state/saving/entryBaseline.ts';
 import { finishLastWrites, mayLeave } from '#studio/state/saving/lastWrites.ts';
 import {
@@ -198,8 +199,9 @@ async function switchOnRequest(read: () => Promise<OpenedProject | null>): Promi
   const reason = translate('save.client_leaves', '外部智能体请求打开另一部作品，当前作品会保存并关闭。');
   // Both questions together, for the client hangs up soon after.
   const request = { reason, signal: AbortSignal.timeout(AUTHOR_ANSWER_MS) };
-  // A dialog would go with what was typed, and the steps of undo with the work.
-  const isAtWork = isUnderDialog(window) || editHistory.hasOwnStepSince(Date.now() - AT_WORK_MS);
+  // A dialog would go with what was typed, and with the work the assistant's task and the steps of undo.
+  const hasTask = agentTaskActiveStore.get() > 0;
+  const isAtWork = isUnderDialog(window) || hasTask || editHistory.hasOwnStepSince(Date.now() - AT_WORK_MS);
   if (isAtWork && !(await askAuthor({ message: reason, confirmLabel: translate('save.let_client', '切换作品') })))
     throw new Error(translate('save.author_stays', '作者还在编辑当前作品，未切换作品'));
   if (!(await mayLeave(request))) throw new Error(translate('save.not_switched', '当前作品有未保存的修改，未切换作品'));
