@@ -6,7 +6,6 @@ test('a film that another program replaces has another address, also when the ol
   const files = new Map([
     ['雨.mp4', 1],
     ['风.mp4', 1],
-    ['main.json', 1],
   ]);
   const readDirTree = vi.fn(async () => ({
     isDir: true,

@@ -59,20 +59,25 @@ class ProjectTree {
       // The next change tries again.
     }
     if (read !== this.#reads) return;
-    if (tree && tree !== held) this.#noteRewrittenMedia(tree, held === null);
+    if (tree && tree !== held) this.#noteRewrittenMedia(tree);
+    if (tree && !held) void this.#followUnseenCuts(tree);
     this.state.set((state) => (!state.loading && isSameFsTree(tree, state.tree) ? state : { tree, loading: false }));
   };
 
-  /**
-   * Without another address, the page would go on showing what another program has replaced. At the opening, media that are newer
-   * than the story count as replaced.
-   */
-  #noteRewrittenMedia(tree: FsFolder, isOpening: boolean): void {
+  /** Media that are newer than the story may have been replaced while the work was closed. They are measured one by one. */
+  async #followUnseenCuts(tree: FsFolder): Promise<void> {
     const files = flattenFiles(tree);
-    const storyTimes = files.flatMap(({ relativePath, mtimeMs = 0 }) => (STORY.test(relativePath) ? mtimeMs : []));
-    const savedAt = isOpening ? Math.max(...storyTimes) : Infinity;
-    const rewritten = files.filter(({ name, relativePath, mtimeMs = 0 }) => {
-      const before = this.#writtenAt.get(relativePath) ?? Math.min(mtimeMs, savedAt);
+    const savedAt = Math.max(...files.map(({ relativePath, mtimeMs = 0 }) => (STORY.test(relativePath) ? mtimeMs : 0)));
+    const { work } = openDocument;
+    if (work.projectRoot !== this.#projectRoot) return;
+    for (const { name, relativePath, mtimeMs = 0 } of files)
+      if (mtimeMs > savedAt && isMediaFile(name)) await followNewCut(work, relativePath);
+  }
+
+  /** Without another address, the page would go on showing what another program has replaced. */
+  #noteRewrittenMedia(tree: FsFolder): void {
+    const rewritten = flattenFiles(tree).filter(({ name, relativePath, mtimeMs = 0 }) => {
+      const before = this.#writtenAt.get(relativePath) ?? mtimeMs;
       this.#writtenAt.set(relativePath, mtimeMs);
       return mtimeMs !== before && isMediaFile(name);
     });

@@ -9,6 +9,9 @@ import { measureSceneVideo } from '../media/sceneVideo.ts';
 import { describeLostTimes, handlesPatchFor } from './endExits.ts';
 import { mapChanged, withFields } from './records.ts';
 
+/** Seconds. The films of a template are drawn out by less. */
+const BARELY_SEEN = 0.5;
+
 export const newLengthText = (scenes: readonly PloqScene[], n: number): string =>
   translate('canvas.video_length_changed', '「{scenes}」的视频现在长 {n}s', {
     scenes: firstNames(scenes.map(({ label }) => label)),
@@ -44,7 +47,7 @@ export async function followNewCut(work: OpenWork, video: string, formerLength =
   };
   const id = `new-cut:${video}`;
   align(follows, { isLasting: true, isAsked: false });
-  const others = scenes().filter((scene) => scene.totalDuration !== totalDuration);
+  const others = scenes().filter((scene) => Math.abs(scene.totalDuration - totalDuration) > BARELY_SEEN);
   if (others.length === 0) return dismissNotice(id);
   notify('warning', newLengthText(others, totalDuration), {
     id,
