@@ -7,7 +7,11 @@ import { flattenLayers } from '../layers/flatten.ts';
 import { type Frame, reframed } from '../layers/reframe.ts';
 import { applyCrop } from './cropping.ts';
 import type { ImageEditor, ImageFile } from './ImageEditor.ts';
-import { croppedPart, currentImage, frameOf, hasPendingCrop, isUnchanged } from './state.ts';
+import { croppedPart, currentImage, type EditorState, frameOf, hasPendingCrop, hasUnsavedChanges } from './state.ts';
+
+/** A save would give the opened picture as it is. */
+export const isUnchanged = (state: EditorState): boolean =>
+  state.edit.stickerLayers.length === 0 && !hasUnsavedChanges(state);
 
 /** Renders the edit; when nothing was changed, the opened file's own bytes. Rejects when the editor closes meanwhile. */
 export async function renderEdit(editor: ImageEditor): Promise<Blob> {

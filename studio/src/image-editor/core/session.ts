@@ -20,16 +20,8 @@ import { DocumentController } from './DocumentController.ts';
 import { DocumentFolder } from './documentFolder.ts';
 import { ImageEditor, type ImageFile } from './ImageEditor.ts';
 import { keepPixelPreview } from './pixelPreview.ts';
-import { renderEdit } from './render.ts';
-import {
-  createEditorState,
-  hasWorkToLose,
-  isLocked,
-  isUnchanged,
-  NOTHING_BEING_DRAWN,
-  TAB_KEYS,
-  UNTOUCHED,
-} from './state.ts';
+import { isUnchanged, renderEdit } from './render.ts';
+import { createEditorState, hasWorkToLose, isLocked, NOTHING_BEING_DRAWN, TAB_KEYS, UNTOUCHED } from './state.ts';
 import { editorText } from './texts.ts';
 
 const LAST_TAB_PREFIX = 'kestrion.image-editor.lastTab.';

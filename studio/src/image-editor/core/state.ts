@@ -168,10 +168,6 @@ export const hasUnsavedChanges = (state: EditorState): boolean => TAB_KEYS.some(
 export const hasWorkToLose = (state: EditorState): boolean =>
   hasUnsavedChanges(state) || isReadOnly(state) || Object.keys(state.replacingProgress).length > 0;
 
-/** A save would give the opened picture as it is. */
-export const isUnchanged = (state: EditorState): boolean =>
-  state.edit.stickerLayers.length === 0 && !hasUnsavedChanges(state);
-
 /** The crop tab shows the picture's own colours. */
 export const showsEffects = ({ activeTab, edit }: EditorState): boolean => activeTab !== 'crop' && !edit.bgHidden;
 

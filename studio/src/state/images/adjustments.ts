@@ -168,12 +168,7 @@ export const lengthUnitOf = ({ width, height }: Size): number => Math.max(width,
 export const blurRadiusOf = ({ blur }: AdjustSettings, lengthUnit: number): number => 2 * blur * lengthUnit;
 
 /** Blurring is left to the bake when there is no length unit, and sharpening when there is no filter to refer to. */
-export function buildCssFilter(
-  adjust: AdjustSettings,
-  preset: FilterKey,
-  lengthUnit = 0,
-  sharpenFilterId?: string,
-): string {
+export function buildCssFilter(adjust: AdjustSettings, preset: FilterKey, lengthUnit = 0, sharpenId = ''): string {
   const { brightness, contrast, saturate, hueRotate, warmth, sharpen } = adjust;
   const blurRadius = blurRadiusOf(adjust, lengthUnit);
   return joinTerms([
@@ -183,7 +178,7 @@ export function buildCssFilter(
     hueRotate !== 0 && `hue-rotate(${hueRotate}deg)`,
     warmth !== 0 && warmthTerms(warmth),
     blurRadius > 0 && `blur(${blurRadius}px)`,
-    sharpen > 0 && sharpenFilterId && `url(#${sharpenFilterId})`,
+    sharpen > 0 && sharpenId && `url(#${sharpenId})`,
     FILTER_PRESETS.find(({ key }) => key === preset)?.css,
   ]);
 }

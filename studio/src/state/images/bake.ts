@@ -10,16 +10,7 @@ import {
   needsTonePass,
   type TransformSettings,
 } from './adjustments.ts';
-import {
-  bakeFailure,
-  createPen,
-  drawAtSize,
-  encodeCanvas,
-  type Pen,
-  type Picture,
-  QUALITY,
-  readPixels,
-} from './pictures.ts';
+import { bakeFailure, createPen, drawAtSize, encodeCanvas, type Pen, type Picture, readPixels } from './pictures.ts';
 import { applyGrain, applyTone, sharpenImageData } from './pixelPasses.ts';
 
 export interface Effects {
@@ -48,9 +39,7 @@ export async function bakeEffects(picture: Picture, effects: Effects, options: B
   const pen = await drawEffects(picture, effects, options);
   await drawLayers?.(pen);
   const isLost = type === 'image/jpeg' && canvasHasTransparentPixels(pen);
-  const blob = await encodeCanvas(pen.canvas, isLost ? 'image/png' : type, QUALITY).catch(() =>
-    encodeCanvas(pen.canvas),
-  );
+  const blob = await encodeCanvas(pen.canvas, isLost ? 'image/png' : type).catch(() => encodeCanvas(pen.canvas));
   signal?.throwIfAborted();
   return blob;
 }
@@ -119,7 +108,7 @@ function passesOf(picture: Picture, effects: Effects, lengthUnit: number): Pass[
     },
     {
       isWanted: adjust.grain > 0,
-      run: onPixels(({ data, width, height }) => applyGrain(data, width, height, adjust.grain, lengthUnit)),
+      run: onPixels((pixels) => applyGrain(pixels, adjust.grain, lengthUnit)),
       failure: ['grainFailed', '颗粒效果处理失败，请重试'],
     },
     { isWanted: adjust.vignette > 0, run: (pen) => darkenCorners(pen, adjust.vignette / 100) },

@@ -58,7 +58,7 @@ test.each<[string, Partial<AdjustSettings>, number[], number[]]>([
 test('grain falls on the same places at every size', () => {
   const grainOf = (width: number) => {
     const pixels = greys(...Array<number>(width).fill(128));
-    applyGrain(pixels, width, 1, 100, width / 1000);
+    applyGrain({ data: pixels, width, height: 1 } as ImageData, 100, width / 1000);
     return reds(pixels);
   };
   const small = grainOf(1000);

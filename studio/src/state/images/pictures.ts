@@ -12,9 +12,6 @@ export type Picture = HTMLImageElement | HTMLCanvasElement | ImageBitmap;
 
 export type Pen = CanvasRenderingContext2D;
 
-/** Of lossy formats. */
-export const QUALITY = 0.92;
-
 /** A part of a picture, in percent of it, from its top left corner. */
 export interface CropRect extends Size {
   x: number;
@@ -52,7 +49,7 @@ const TURNED = /\x01\x12\0\x03\0{3}\x01\0[\x02-\x08]|\x12\x01\x03\0\x01\0{3}[\x0
 /** Turns the pixels themselves, for a reader that may not know the tag. */
 export async function uprightPicture(blob: Blob): Promise<Blob> {
   if (!TURNED.test(new TextDecoder('latin1').decode(await blob.arrayBuffer()))) return blob;
-  return encodeCanvas(shrinkPicture(await decodePicture(blob)), blob.type, QUALITY);
+  return encodeCanvas(shrinkPicture(await decodePicture(blob)), blob.type);
 }
 
 /** Undefined for a picture that does not load. */
@@ -121,7 +118,7 @@ export function cropPicture(picture: Picture, rect: CropRect): HTMLCanvasElement
 }
 
 /** Fails for a canvas that is empty or larger than the page can hold, which encodes as nothing. */
-export async function encodeCanvas(canvas: HTMLCanvasElement, type = 'image/png', quality?: number): Promise<Blob> {
+export async function encodeCanvas(canvas: HTMLCanvasElement, type = 'image/png', quality = 0.92): Promise<Blob> {
   const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, type, quality));
   if (!blob?.size) throw bakeFailure('exportFailed', '图片导出失败，请重试');
   return blob;

@@ -111,13 +111,7 @@ function channelAt(hue: number, low: number, high: number): number {
 }
 
 /** There are 2000 grains along the picture, so that the smaller preview has those of the file. */
-export function applyGrain(
-  pixels: Uint8ClampedArray,
-  width: number,
-  height: number,
-  grain: number,
-  lengthUnit: number,
-): void {
+export function applyGrain({ data, width, height }: ImageData, grain: number, lengthUnit: number): void {
   const amplitude = (grain / 100) * 40;
   const hashesAlong = (length: number, factor: number) =>
     Int32Array.from({ length }, (_, i) => Math.imul(Math.round((2 * i) / lengthUnit) + 1, factor));
@@ -126,9 +120,9 @@ export function applyGrain(
   for (let y = 0, at = 0; y < height; y++) {
     for (let x = 0; x < width; x++, at += 4) {
       const noise = deterministicGrainNoise(columns[x]! ^ rows[y]!) * amplitude;
-      pixels[at]! += noise;
-      pixels[at + 1]! += noise;
-      pixels[at + 2]! += noise;
+      data[at]! += noise;
+      data[at + 1]! += noise;
+      data[at + 2]! += noise;
     }
   }
 }
