@@ -1,6 +1,6 @@
-// What travels for the author's outside asset services: keys, requests made with them, and downloads.
+// Records for the author's outside asset services: their keys, requests and downloads.
 
-/** A bound key as pages see it: never with its secret. */
+/** A stored key as pages see it, without its secret. */
 export interface CanvasAssetKey {
   id: string;
   name: string;
@@ -26,14 +26,16 @@ export interface AssetServiceAnswer {
 
 export interface CloudDownloadRequest {
   keyId: string;
-  /** The service's path of the file. */
+  /** The file's path on the service. */
   path: string;
   projectRoot: string;
   destDirRelative: string;
   baseName: string;
   ext?: string;
   requestId?: string;
-  /** The asset's key in the cloud storage, by which it is known whichever address leads to it. */
+  /**
+   * The asset's key in the cloud storage. It stays the same when `path` changes, so an earlier download is found by it.
+   */
   ossKey?: string;
   /** The download waits while the same window has this many running. */
   atOnce?: number;

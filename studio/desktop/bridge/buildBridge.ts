@@ -1,7 +1,7 @@
 import { BRIDGE } from './channels.ts';
 import type { Member, Members } from './members.ts';
 
-/** What a runtime offers the page's object. */
+/** How the page's object reaches the main process. */
 export interface Transport {
   constants: Record<string, unknown>;
   call(channel: string, args: unknown[]): Promise<unknown>;
@@ -10,9 +10,7 @@ export interface Transport {
   pathsOf(files: unknown[]): string[];
 }
 
-/**
- * Turns a table into the page's object. Its text is sent into the page, so it may use nothing from outside itself.
- */
+/** Builds the page's object from a table. Pages get this function as source text, so it may use no outer names. */
 function buildBridge(table: Members, transport: Transport): object {
   const build = (members: Members): object =>
     Object.freeze(

@@ -16,7 +16,7 @@ const project = {
   setDraftsDirectory: call('project:set-drafts-directory', type<(dir: string) => string>),
   createFolder: call('project:create-folder', type<(parentDir: string, title: string, meta: R.ProjectMeta) => string>),
   readBundle: call('project:read-bundle', type<(archive: string) => R.BundleStory>),
-  /** Makes a work in the drafts folder, with the media of a bundle. */
+  /** Creates a work in the drafts folder, with the media of a bundle. */
   importBundle: call(
     'project:import-bundle',
     type<(archive: string, work: R.NewWork) => { projectRoot: string; lost: string[] }>,
@@ -32,7 +32,7 @@ const project = {
   readLocalState: call('project:read-local-state', type<(projectRoot: string) => R.LocalState>),
   patchLocalState: call('project:patch-local-state', type<(projectRoot: string, patch: R.LocalState) => void>),
 
-  // Files. A read that names a project folder as `within` follows no link out of it.
+  // Files. With a project folder as `within`, a call fails when its path leads out of that folder, even through a link.
   readDirTree: call('project:read-dir-tree', type<(rootPath: string, leftOut?: string[]) => R.TreeNode>),
   readDirTreeIfExists: call(
     'project:read-dir-tree-if-exists',
@@ -48,7 +48,10 @@ const project = {
     type<(absPath: string, within?: string) => string | null>,
   ),
   pathExists: call('project:path-exists', type<(absPath: string) => boolean>),
-  /** `madeFrom` is what the file held when the text was made from it, and for a binary file its SHA-256; null is no file. */
+  /**
+   * `madeFrom` is the file's content from which the new one was made (for binary files its SHA-256), or null for no
+   * file. When the file has another content by now, that version is kept before it is overwritten.
+   */
   writeTextFile: call(
     'project:write-text-file',
     type<(absPath: string, content: string, within?: string, madeFrom?: string | null) => void>,
@@ -57,7 +60,10 @@ const project = {
     'project:write-binary-file',
     type<(absPath: string, base64Content: string, within?: string, madeFrom?: string | null) => void>,
   ),
-  /** For what no hand has written: false, and nothing is changed, where the file holds something else by now. */
+  /**
+   * For texts that the author hasn't typed. Answers false, and writes nothing, when the file no longer holds
+   * `madeFrom`.
+   */
   writeTextIfUnchanged: call(
     'project:write-text-if-unchanged',
     type<(absPath: string, content: string, madeFrom: string | null, within?: string) => boolean>,
@@ -86,7 +92,7 @@ const project = {
   getRecent: call('project:get-recent', type<() => R.RecentProject[]>),
   touchRecent: call('project:touch-recent', type<(projectPath: string, title: string) => unknown>),
   removeRecent: call('project:remove-recent', type<(projectPath: string) => unknown>),
-  /** Other folders in which the same work lies, as long as the author hasn't accepted that. */
+  /** Other folders with a copy of this work; none once the author has accepted the copies. */
   findWorkCopies: call('project:find-work-copies', type<(projectRoot: string) => string[]>),
   acceptWorkCopies: call('project:accept-work-copies', type<(projectRoot: string) => void>),
   getTrashed: call('project:get-trashed', type<() => R.TrashedProject[]>),
@@ -99,7 +105,10 @@ const project = {
   clearAllTrashedProjects: call('project:clear-all-trashed', type<(shownPaths: string[]) => unknown>),
 
   // Crash-safe snapshot
-  /** One that nobody has asked for writes nothing, and answers false, where it would take the place of a version from elsewhere. */
+  /**
+   * Saves story files. Answers the folder that keeps the versions from outside which this save has replaced, or null.
+   * With `isAsked` false it replaces no such version: it writes nothing and answers false.
+   */
   commitSnapshot: call(
     'project:commit-snapshot',
     type<
@@ -115,14 +124,17 @@ const project = {
     'project:recover-snapshot',
     type<(projectRoot: string) => R.OpenedSnapshot & { projectRoot: string }>,
   ),
-  /** Changes with every version of the open story that somebody else writes; null while there is none. */
+  /**
+   * Identifies the changes that others have made to the open story's files: each new change gives another text. Null
+   * for none.
+   */
   markOutsideChanges: call('project:mark-outside-changes', type<(projectRoot: string) => string | null>),
-  /** Keeps the story files of an open work with the user's settings while its folder can't take them. */
+  /** Stores the open work's story files among the user's settings, for when its own folder can't be written. */
   keepUnwritten: call(
     'project:keep-unwritten',
     type<(projectRoot: string, edits: Pick<R.UnwrittenStory, 'files' | 'others'>) => void>,
   ),
-  /** What was kept of the open work and never reached its folder. */
+  /** The edits of the open work that `keepUnwritten` has stored and that are still missing in its folder. */
   findUnwritten: call('project:find-unwritten', type<(projectRoot: string) => R.UnwrittenStory | null>),
   dropUnwritten: call('project:drop-unwritten', type<(projectRoot: string) => void>),
   changeRecycleBin: call(
@@ -132,7 +144,9 @@ const project = {
 
   // Flush before close
   onFlushBeforeClose: event('project:flush-before-close', type<{ id: number; timeoutMs: number }>),
-  /** "saving", said again and again, keeps the window while a long save goes on; "stays" does so as the author wishes. */
+  /**
+   * "saving", sent repeatedly, keeps the window open during a long save. "stays" means that the author keeps it open.
+   */
   ackFlushBeforeClose: post('project:flush-ack', type<(id: number, ok?: boolean | 'saving' | 'stays') => void>, [
     'id',
     'ok',
@@ -150,7 +164,7 @@ const project = {
     'project:install-web-player-shell',
     type<(distDir: string, projectTitle: string, options?: R.WebShellOptions | null) => R.WebShellResult>,
   ),
-  /** This and the two `prepare…` refuse what a packaging would refuse, before its films are converted. */
+  /** Fails early where packaging would fail, before films are converted. So do the two `prepare…` functions below. */
   checkWebZip: call(
     'project:check-web-zip',
     type<(projectRoot: string, projectTitle: string, customOutputDir?: string) => void>,
@@ -278,9 +292,9 @@ const project = {
     'project:restore-code-checkpoint',
     type<(projectRoot: string, commit: string, folders?: string[]) => R.CodeRestore>,
   ),
-  /** A digest of the sources of each extension that is written in the project, by folder name. */
+  /** A digest of each extension's sources in the project's "extensions-dev", by folder name. */
   readSourceVersions: call('project:read-source-versions', type<(projectRoot: string) => Record<string, string>>),
-  /** Which of that code this user lets run. What is kept outlives a power cut. */
+  /** Which of these sources the user allows to run. `keepAgreement` answers when the decision is safe on the disk. */
   readAgreements: call('project:read-agreements', type<() => Record<string, string>>),
   keepAgreement: call('project:keep-agreement', type<(key: string, text: string) => void>),
   runSandboxCommand: call(
@@ -422,7 +436,7 @@ export const BRIDGE = {
     type<(request: { authUrl: string; redirectUri: string }) => R.WechatAnswer>,
   ),
   onAuthTokenUpdated: event('auth:token-updated', type<R.DesktopToken | null>),
-  /** Comes before the token is null. */
+  /** Sent right before `onAuthTokenUpdated` reports null. */
   onSessionEnded: event('auth:session-ended', type<R.SessionEnd>),
   onOpenLogin: event('auth:open-login'),
 
@@ -434,14 +448,14 @@ export const BRIDGE = {
   getAppVersion: call('app:get-version', type<() => string>),
   getHardwareProfile: call('app:get-hardware-profile', type<() => R.HardwareProfile>),
   reportCrash: call('app:report-crash', type<(report: R.PageCrashReport) => boolean>),
-  /** For what the main process itself says, as in the file chooser. */
+  /** Sets the language of the main process's own texts, such as the titles of file choosers. */
   tellLanguage: post('app:language', type<(language: 'zh' | 'en') => void>),
   updateCrashContext: post('app:crash-context', type<(context: R.Fields) => void>),
   onGpuCompositingDegraded: event('gpu:compositing-degraded'),
-  /** What has gone wrong in the main process while no page was waiting for an answer. */
+  /** An error in the main process that no page's call could report. */
   onFailure: event('app:failure', type<string>),
   relaunchApp: call('app:relaunch', type<() => boolean>),
-  /** Copies of damaged settings files that were made since a page last asked. */
+  /** Paths of the copies that were made of damaged settings files since the last call. */
   takeDamagedSettings: call('app:take-damaged-settings', type<() => string[]>),
   getExtensionSdkDocsRoot: call('app:get-extension-sdk-docs-root', type<() => string>),
   getLogDir: call('app:get-log-dir', type<() => string>),
@@ -455,16 +469,16 @@ export const BRIDGE = {
   getUpdateNotice: call('update:get-notice', type<() => R.UpdateNotice>),
 
   // Web hosts
-  /** Pages of the work wait for the author's answer. */
+  /** The work wants to load from web hosts that the author hasn't allowed. It waits for `answerWebHosts`. */
   onWebHostsWanted: event('web:hosts-wanted', type<R.WantedHost[]>),
-  /** Names those to which the author has agreed. */
+  /** `hosts` are those that the author allows; all others of the question are refused. */
   answerWebHosts: call('web:answer-hosts', type<(hosts: string[]) => void>),
   listWebHosts: call('web:list-hosts', type<() => R.WorkHosts[]>),
   forgetWebHost: call('web:forget-host', type<(folder: string, host: string) => void>),
 
   // Windows
   openNewWindow: call('window:new', type<() => void>),
-  /** Over its pop-out windows too. */
+  /** Brings the window to the front, above its pop-out windows too. */
   raiseWindow: call('window:raise', type<() => void>),
   isFullscreen: call('window:is-fullscreen', type<() => boolean>),
   onFullscreenChange: event('window:fullscreen', type<boolean>),
@@ -490,7 +504,7 @@ export const BRIDGE = {
   mcp,
   extDebugServer: {
     getInfo: call('ext-debug:get-info', type<() => R.DebugServerInfo | null>),
-    /** Null: the window has no work any more. */
+    /** `revision` is null once the window's work is closed. */
     announceStory: post('ext-debug:story-revised', type<(revision: string | null) => void>),
     onStoryWanted: event('ext-debug:story-wanted'),
     publishStory: post('ext-debug:story-changed', type<(story: R.PublishedStory) => void>),

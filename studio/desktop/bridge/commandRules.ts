@@ -6,8 +6,8 @@ export const SANDBOX_ALLOWED_PROGRAMS = [
   'node', 'npm', 'npx', 'pnpm', 'yarn', 'bun', 'git', 'tsc', 'vitest', 'eslint', 'prettier', 'python', 'python3',
 ];
 /**
- * They look, or add to the history. Many others take uncommitted work out of the files, and an alias of the user's may as well;
- * "grep" can open what it finds in any program.
+ * Git subcommands that only read, or add to the history. Many others can discard uncommitted work, and so can a user's
+ * alias. "grep" is not allowed either, as it can open its results in any program.
  */
 // prettier-ignore
 const ALLOWED_GIT_SUBCOMMANDS = new Set([
@@ -22,8 +22,8 @@ const DENIED_PACKAGE_SUBCOMMANDS = new Set([
 ]);
 const OPTIONS_WITH_VALUE = new Set(['-C', '--git-dir', '--work-tree', '--namespace', '--prefix']);
 /**
- * Behind any other option the next word may be its value, and the one after that the subcommand. "--exec-path" names programs,
- * and so does an alias that "-c" or "--config-env" sets.
+ * Options without a separate value that may stand before git's subcommand. Unknown options are refused: the word after
+ * one may be its value or the subcommand. "--exec-path", "-c" and "--config-env" could make git start other programs.
  */
 const GIT_OPTIONS_ALONE =
   /^(?:-[pP]|--(?:no-pager|paginate|bare|no-optional-locks|literal-pathspecs)|--(?:git-dir|work-tree|namespace)=.*)$/s;
@@ -117,11 +117,11 @@ function assertHarmlessGit(args: string[]): void {
   // The hooks of a template would run when the author commits.
   if (subcommand === 'init' && has(/^--t/)) throw notAllowed('禁止 git init 使用 --template');
   if (has(/^--output(?:=|$)/)) throw notAllowed('禁止 git 用 --output 覆盖文件');
-  // With "diff" git starts anew in repositories that lie in this one, also in those that nobody has looked into.
+  // With "--submodule=diff" git also runs in the repositories inside this one, whose settings nobody may have checked.
   if (has(/^--submodule(?:=|$)/)) throw notAllowed('禁止 git 用 --submodule 进入其他仓库');
 }
 
-/** What stands before the subcommand, and says in which repository git works. */
+/** The options before the subcommand. They say in which repository git works. */
 export function gitOptions(args: string[]): string[] {
   let end = 0;
   while (OPTIONS_WITH_VALUE.has(args[end]!) || GIT_OPTIONS_ALONE.test(args[end] ?? '')) {
@@ -130,7 +130,9 @@ export function gitOptions(args: string[]): string[] {
   return args.slice(0, end);
 }
 
-/** The options up to the subcommand, and every word that may be it: one behind an unknown option may also be its value. */
+/**
+ * The words up to the subcommand. One after an option may also be that option's value, so the next word is added too.
+ */
 function leadingWords(args: string[]): string[] {
   const words: string[] = [];
   let mayBeValue = false;

@@ -1,4 +1,4 @@
-// What pages and the main process both know of installed extensions and their packages.
+// Records and file names of installed extensions and their packages, for pages and the main process.
 
 export const EXTENSION_ID_RE = /^ext\.[a-z0-9-]+\.[a-z0-9-]+$/i;
 export const MANIFEST_FILE = 'manifest.json';
@@ -13,7 +13,7 @@ export interface ExtensionManifest {
   /** The entry of an editor extension. */
   main: string;
   engines: { studio: string };
-  /** With this key, whatever it holds, the extension is one for the player. */
+  /** A manifest with this key, whatever its value, belongs to a runtime extension, which runs in the player. */
   runtime?: unknown;
   [field: string]: unknown;
 }
@@ -51,7 +51,7 @@ export interface PackageUpload extends PackageDigest {
 export interface DebugServerInfo {
   port: number;
   token: string;
-  /** With the token in its query. */
+  /** The address of the debug bench, with the token in its query. */
   url: string;
 }
 

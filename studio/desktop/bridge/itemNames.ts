@@ -1,13 +1,13 @@
-// What files and folders may be called. Pages and the main process make names from the author's texts by these rules.
+// Rules by which pages and the main process make names of files and folders from the author's texts.
 
-/** Windows keeps them for its devices, whatever the ending. */
+/** Names that Windows reserves for devices, with any extension. */
 export const WINDOWS_DEVICE_NAME = /^(?:con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i;
 
-/** A name that every system can write and open again. Empty when the text holds nothing that can stand in one. */
+/** Turns a text into a file name that works on every system. Empty when the text has no allowed character. */
 export const sanitizeItemName = (name: string, replacement = ''): string =>
   name
     // oxlint-disable-next-line no-control-regex -- the systems refuse them in names
     .replace(/[<>:"/\\|?*\u0000-\u001f]/g, replacement)
-    // Windows makes a folder that ends in a dot, but opens it no more.
+    // Windows can create a folder whose name ends in a dot, but not open it again.
     .replace(/^\s+|[.\s]+$/g, '')
     .replace(WINDOWS_DEVICE_NAME, '$&_');

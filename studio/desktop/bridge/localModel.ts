@@ -6,7 +6,7 @@ export interface LocalLlmPublicConfig {
   baseUrl: string;
   modelId: string;
   hasKey: boolean;
-  /** This system has no key service: the key is held until the studio ends. */
+  /** The system has no keychain, so the key is forgotten when the studio ends. */
   keyIsTemporary?: boolean;
 }
 
@@ -28,7 +28,7 @@ interface ToolCall {
 export interface LocalLlmChatRequest {
   requestId: string;
   messages: { role: string; content?: string; thinking?: string; toolCalls?: ToolCall[]; toolCallId?: string }[];
-  /** Already in the endpoint's form. */
+  /** In the form that the endpoint expects. */
   tools: unknown[];
   temperature?: number;
   enableThinking?: boolean;

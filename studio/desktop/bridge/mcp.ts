@@ -1,10 +1,12 @@
-// What the main process and the pages both say to outside AI clients.
+// Texts and answers that both the main process and the pages send to outside AI clients.
 
 export const MCP_SERVER_NAME = 'vantoro-studio';
 /** The entry of a client's configuration that holds the author's key. */
 export const CONNECTOR_KEY_VARIABLE = 'VANTORO_CONNECTOR_KEY';
 
-/** How long a question waits for the author. The bridge waits 60 seconds, so the client hears of the refusal. */
+/**
+ * After this time an unanswered question counts as refused. The bridge waits 60 seconds, so the client still learns it.
+ */
 export const AUTHOR_ANSWER_MS = 45_000;
 
 /** Tells a model which tool to call next, and which after that. */

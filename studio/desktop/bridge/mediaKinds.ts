@@ -1,4 +1,4 @@
-// Pages and the main process must agree on what a file is converted as.
+// Which converter a file needs, by its ending. Pages and the main process must agree on it.
 
 const ENDINGS = {
   video: /\.(?:mp4|mov|mkv|webm|avi|m4v|flv)$/i,

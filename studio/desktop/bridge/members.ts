@@ -1,4 +1,4 @@
-// What the bridge table is written with, and the types that follow from it.
+// The functions with which the bridge table is written, and the types derived from that table.
 
 // oxlint-disable-next-line typescript/no-explicit-any -- the only type that every signature fits
 type Signature = (...args: any[]) => unknown;
@@ -11,33 +11,33 @@ export const type = <T>(): T | undefined => undefined;
 export interface Call<Channel extends string = string, F extends Signature = Signature> {
   kind: 'call';
   channel: Channel;
-  /** What stands for arguments that are absent or null, by their position. */
+  /** Defaults for arguments that are absent or null, by position. */
   absent?: Record<number, unknown>;
   /** A falsy argument is left out altogether. */
   dropFalsy?: boolean;
   signature?: F;
 }
-/** The page tells and doesn't wait. */
+/** The page sends a message and gets no answer. */
 export interface Post<Channel extends string = string, F extends Signature = Signature> {
   kind: 'post';
   channel: Channel;
-  /** The fields of the one record in which several arguments travel. */
+  /** Several arguments are sent as one record with these fields. */
   pack?: string[];
   signature?: F;
 }
-/** The main process tells the page. */
+/** The main process sends the page a message. */
 export interface Event<Channel extends string = string, Payload = unknown> {
   kind: 'event';
   channel: Channel;
   payload?: Payload;
 }
-/** Known when the page begins, without a question. */
+/** A value that the page has from its start, without a call. */
 export interface Constant<Value = unknown> {
   kind: 'constant';
   name: string;
   value?: Value;
 }
-/** Where a dropped or chosen file lies on the disk, answered at once by the page engine. */
+/** Gives the path of a dropped or chosen file, at once instead of as a promise. */
 export interface PathOfFile {
   kind: 'path-of-file';
 }

@@ -10,10 +10,10 @@ export interface PackagingProgressEvent {
   /** The progress, which is not always a whole number and may step back. */
   percent: number;
   title: string;
-  /** Replaces the last detail; when absent, that one stays. */
+  /** Replaces the detail of the event before; when absent, that one stays. */
   detail?: string | undefined;
   log?: PackagingLogLine | undefined;
-  /** This export is the first, and waits while the program that it carries is compiled. */
+  /** The launcher that goes into the export may have to be compiled first, which makes a first export slow. */
   buildsLauncher?: boolean | undefined;
   jobId?: string;
 }
@@ -21,8 +21,9 @@ export interface PackagingProgressEvent {
 // ---- Website
 
 export interface WebShellOptions {
-  /** Source folders of the official extensions that the work uses, and of those that show its first screen. */
+  /** Source folders of the official extensions that the work uses. The others are left out. */
   keepDirs: string[];
+  /** Those of `keepDirs` that draw the work's first screen. The page loads them first. */
   entryDirs: string[];
   /** Without launchers and deployment files, for a package that serves the page itself. */
   playerOnly?: boolean | undefined;
@@ -40,9 +41,9 @@ export interface WebArchive {
   zipPath: string;
   fileName: string;
   sizeBytes: number;
-  /** Why it doesn't bear the usual name, and what of the last export has another one now. */
+  /** Tells the author why the export has another name than usual, and which earlier files were renamed. */
   notes: string[];
-  /** The website itself, ready to run, when it went to a folder of the author's choice. */
+  /** The unpacked website, ready to run. Only when the author has chosen the output folder. */
   folder?: string;
 }
 
@@ -63,7 +64,7 @@ export interface AndroidPackagingConfig {
   /** A picture's path in the project. */
   appIconAssetId?: string;
   signing?: { mode: string; fingerprint?: string | undefined };
-  /** What the player in the app reads as its "app-config.json". */
+  /** The content of the app's "app-config.json", which its player reads. */
   appConfig: object;
 }
 
@@ -78,7 +79,7 @@ export interface AndroidPackagingResult {
 export interface ProjectCertificateInfo {
   keystorePath: string;
   keyAlias: string;
-  /** A random text. It protects no file and is stored in none. */
+  /** A random text that protects no file and is stored in none. */
   keystorePassword: string;
   fingerprint: string;
   generatedAt: string;
@@ -99,7 +100,7 @@ export interface DesktopPackagingConfig {
   iconPngPath?: string | undefined;
   signing?: { pkcs12Path: string; password: string } | undefined;
   makeInstaller: boolean;
-  /** The work's files, from which its size is guessed before they are converted. */
+  /** The work's media. The size of the application is estimated from them before they are converted. */
   mediaPaths?: string[];
 }
 
@@ -108,7 +109,7 @@ export interface DesktopApplication {
   executablePath: string;
   totalBytes: number;
   installerPath: string | null;
-  /** Why there is none, though the author wants one. */
+  /** Why there is no installer, though the author wants one. */
   installerProblem?: string | undefined;
 }
 

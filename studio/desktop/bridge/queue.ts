@@ -1,6 +1,9 @@
 export type Queue = <T>(task: () => Promise<T>) => Promise<T>;
 
-/** Runs tasks one after another in the order asked; each caller gets its own outcome, and a failure holds up nobody. */
+/**
+ * Runs tasks one after another, in the order of the calls. A failed task rejects for its caller, and the next one still
+ * runs. A task must not wait for another one of its own queue: neither would ever end.
+ */
 export function createQueue(): Queue {
   let last: Promise<unknown> = Promise.resolve();
   return (task) => {
@@ -12,7 +15,7 @@ export function createQueue(): Queue {
 
 export interface Queues {
   <T>(key: string, task: () => Promise<T>): Promise<T>;
-  /** Settles when everything that has been asked for until now is done. */
+  /** Settles when all tasks queued until now are done. */
   idle(): Promise<unknown>;
 }
 

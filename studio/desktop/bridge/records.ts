@@ -8,7 +8,7 @@ export type Fields = Record<string, unknown>;
 
 /** The web hosts from which the author lets a work load. */
 export interface WorkHosts {
-  /** Empty for the start page. */
+  /** The work's folder; empty for the start page. */
   folder: string;
   workId: string;
   hosts: string[];
@@ -16,7 +16,7 @@ export interface WorkHosts {
 
 export interface WantedHost {
   host: string;
-  /** What is to be loaded first. */
+  /** The first address that the work wants to load from this host. */
   address: string;
 }
 
@@ -71,7 +71,7 @@ export interface RecentProject {
   lastOpenedAt: number;
   /** A thumbnail as a data address, or the address of a cover that is still online. */
   coverUrl?: string;
-  /** The folder gives no answer, as on a network that has failed. */
+  /** The folder can't be reached, for example because its network drive is offline. */
   isUnreachable?: boolean;
 }
 
@@ -82,10 +82,10 @@ export interface TrashedProject extends RecentProject {
   workId?: string;
 }
 
-/** A version that something else has taken the place of, or what was deleted where the system has no bin. */
+/** Where an author's file was kept before it was overwritten, or when it was deleted on a system without a bin. */
 export interface KeptFile {
   projectRoot: string;
-  /** Within the work. */
+  /** The kept copy's path in the project. */
   place: string;
   isDeleted?: boolean;
 }
@@ -94,9 +94,9 @@ export interface KeptFile {
 export interface BundleStory {
   /** The story files by their paths. */
   texts: Record<string, string>;
-  /** Names of the entries that can't be read, or that could lead out of the work. */
+  /** Names of the bundle's entries that are left out, because they can't be read or lead out of the work's folder. */
   lost: string[];
-  /** Media that come in under another name, since not every system could write their own. */
+  /** Media that get another name, since some systems can't write the original one. */
   renamed: { oldRelPath: string; newRelPath: string; hadNamesake: boolean }[];
 }
 
@@ -109,38 +109,40 @@ export interface NewWork {
 
 export interface SnapshotRecovery {
   action: 'none' | 'discard-incoming' | 'replay-install' | 'restore-last-good';
-  /** Where in the work the story files lie that this has replaced. */
+  /** The folder in the work that keeps the story files which the recovery has replaced. */
   originals?: string;
 }
 
 export interface OpenedSnapshot extends SnapshotRecovery {
-  /** Of the story files as they lie in the work now, by their paths. */
+  /** Checksums of the story files in the work's folder, by path. */
   checksums: Record<string, string>;
 }
 
-/** What a work's folder couldn't take when its window closed. */
+/** Edits that couldn't be written into the work's folder when its window closed. */
 export interface UnwrittenStory {
-  /** Texts by the paths of the story files. */
+  /** The story files' texts, by path. */
   files: Record<string, string>;
-  /** The same for edited texts and presets that lie beside the story. */
+  /** The same for edited text files and presets that aren't story files. */
   others: Record<string, string>;
   keptAt: number;
-  /** When the folder last got a story. */
+  /** When the story in the work's folder was last written. */
   savedAt: number;
 }
 
-/** Deleted nodes that are kept, or the deletion whose nodes aren't kept any longer. */
+/** One change of a work's recycle bin: `added` is a deletion to keep there, `removedId` one to drop from it. */
 export interface RecycleBinChange {
   added?: { id: string; chapterUnitId: string };
   removedId?: string;
 }
 
-/** So long a page warns that its edits are unsaved, and so long one more close discards them. */
+/**
+ * How long a page shows that its edits couldn't be saved. Closing the window again within this time closes it unsaved.
+ */
 export const DISCARD_OFFER_MS = 30_000;
 
 // ---- Media and builds
 
-/** How an export converts its media. What is absent follows the preset. */
+/** How an export converts its media. Absent settings follow the preset. */
 export interface BuildMediaOptions {
   preset?: string;
   videoResolution?: string;
@@ -195,7 +197,7 @@ export interface HardwareProbeResult {
   hasGpuAcceleration: boolean;
 }
 
-/** Media that was made of a project's own and put among its files. */
+/** A media file that was made from one of the project's own and saved in the project. */
 export interface PublishedMedia {
   success: true;
   /** Relative to the project. */
@@ -218,7 +220,7 @@ export interface VisionFrames {
 }
 
 export interface TranscodeBatchItem {
-  /** A path in the project or an absolute one, as are those of the targets. */
+  /** Absolute, or relative to the project. The same goes for `customTargetPath` and `targetDir`. */
   sourcePath: string;
   mediaKind: 'video' | 'image' | 'audio';
   videoOptions?: {
@@ -237,7 +239,7 @@ export interface TranscodeBatchItem {
 export interface TranscodeBatchRequest {
   projectRoot: string;
   items: TranscodeBatchItem[];
-  /** Without one the results go to "assets/generated". */
+  /** When absent, the results go to "assets/generated". */
   outputMode?: 'sibling_copy' | 'target_dir';
   targetDir?: string;
 }
@@ -249,7 +251,7 @@ export interface TranscodeBatchResult {
     sourcePath: string;
     /** Absolute. */
     targetPath: string;
-    /** Conversions of what the source held before, which stay. */
+    /** Files converted from earlier versions of the source. They are not deleted. */
     earlierPaths: string[];
     originalSize: number;
     optimizedSize: number;
@@ -289,13 +291,13 @@ export interface Bounds {
   height: number;
 }
 
-/** Where a surface lies on its page, beside what it says of itself. */
+/** The surface's place on its page, with the fields that the surface adds itself. */
 export interface SurfaceInspection extends Fields {
   pixelRatio: number;
   bounds: Bounds;
 }
 
-/** A refusal is returned, not thrown: an error that a script throws in a page comes back with its stack. */
+/** A refusal is returned, not thrown: an error thrown in a page would arrive with its stack trace in the message. */
 export type SurfaceReport =
   | { inspection: SurfaceInspection; page: { width: number; height: number } }
   | { refusal: string };
@@ -317,7 +319,7 @@ export type ApiFormPart =
   | { kind: 'field'; name: string; value: string }
   | { kind: 'file'; name: string; fileName: string; type: string; dataBase64: string };
 
-/** At most one of the three bodies counts, the first that is present. */
+/** Only one body is sent: `body`, else `bodyBase64`, else `bodyFormData`. */
 export interface ApiRequestPayload {
   url: string;
   method?: string;
@@ -422,11 +424,11 @@ export interface UpdateStatus {
 
 export interface UpdateStart {
   started: boolean;
-  /** Why not. */
+  /** Why the update couldn't be started. */
   error?: string;
 }
 
-/** What is told once after an update. */
+/** The release notes that are shown once after an update. */
 export type UpdateNotice = { shouldShow: false } | { shouldShow: true; version: string; releaseNotes: string };
 
 export interface PageMemory {
@@ -457,17 +459,20 @@ export interface McpConfigResult {
   warning?: string;
 }
 
-/** The work for which an outside client takes the open one. The client keeps it, for it outlives the studio. */
+/**
+ * The open work as an outside client last saw it. The client stores this record, since it may run longer than the
+ * studio.
+ */
 export interface KnownWork {
   projectRoot: string | null;
   title: string | null;
-  /** Tells it from another work that has taken its folder. */
+  /** Identifies the work, also when another one is in the same folder by now. */
   workKey: string | null;
   /** The chapters in the order in which the client has last read them. */
   chapterIds?: string[];
-  /** The chapter that was on screen: a call that names none means it. */
+  /** The chapter that was on screen. A call that names no chapter means this one. */
   shownChapterId?: string | undefined;
-  /** Marks a newer story on the disk, of which the client was told that saving will replace it. */
+  /** Identifies a newer story on the disk. The client was told that the next save will replace it. */
   newerStory?: string | null;
 }
 
@@ -483,7 +488,7 @@ export interface McpApiAnswer {
   knownWork: KnownWork | null;
 }
 
-/** The page's reply names the call. */
+/** A call that the page answers with `sendMcpResponse` and the same `callId`. */
 export interface McpCall {
   callId: string;
 }
@@ -513,7 +518,7 @@ export interface AgentChatRequest {
 
 export interface CodeCheckpoint {
   commit: string | null;
-  /** This call made the repository. */
+  /** Whether this call has created the repository. */
   initialized: boolean;
   error?: string;
 }

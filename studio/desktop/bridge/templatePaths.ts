@@ -1,4 +1,4 @@
-// Which files a template can hold. Pages name the media of a submission by these rules, and the main process tests them.
+// Which files a template can contain. Pages name a submission's media by these rules, and the main process checks them.
 import { WINDOWS_DEVICE_NAME } from './itemNames.ts';
 import { CLOUD_DRAFT_MARKER } from './templateRecords.ts';
 
@@ -29,7 +29,7 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
   '.pag': 'application/octet-stream',
 };
 
-/** Build output, caches, extensions and tooling. The names count for files too. */
+/** Folders of build output, caches, extensions and tools, which are refused. Files with these names are refused too. */
 const DENIED_DIRS = new Set(
   'build .hv cache extensions extensions-dev scripts dist out .git logs node_modules desktop'.split(' '),
 );
@@ -51,7 +51,7 @@ export function validateTemplatePath(path: unknown): string {
 
 const withPlainCharacters = (path: string): string => path.normalize('NFC').replace(REFUSED_CHARACTERS, '_');
 
-/** A path like the given one that a media file of a template can have. With a number it still can. */
+/** Turns a media file's path into one that a template allows, with room for a number that keeps duplicates apart. */
 export function toTemplatePath(path: string): string {
   const names = withPlainCharacters(path)
     .split('/')
@@ -63,7 +63,7 @@ export function toTemplatePath(path: string): string {
   return isShort ? allowed : toTemplatePath(`assets/${/.{1,100}$/su.exec(names.at(-1)!)![0]}`);
 }
 
-/** A media file there would be read as a story file, or as a marker whose addresses nobody has checked. */
+/** Whether the path is that of a story file or of the cloud-draft marker. A media file there would be read as one. */
 export function isStructurePath(path: string): boolean {
   const [top = ''] = path.toLowerCase().split('/');
   return top === 'chapters' || top === CLOUD_DRAFT_MARKER || TOP_ENTRIES.includes(top);

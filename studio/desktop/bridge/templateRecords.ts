@@ -1,8 +1,8 @@
-// What travels over the template channels. Media never do: the main process moves them itself.
+// Records of the template channels. Media don't pass through pages: the main process transfers them itself.
 
 export interface TemplateDownloadRequest {
   templateId: string;
-  /** Comes back in every progress event. */
+  /** Each progress event has the same id. */
   requestId?: string;
 }
 
@@ -27,7 +27,7 @@ export interface TemplateDownloadProgress {
 
 export interface TemplateDraft {
   projectRoot: string;
-  /** The work as it was read back from the draft; only for a review. */
+  /** The work as the draft's files hold it; only for a review. */
   snapshot?: unknown;
 }
 
@@ -49,13 +49,13 @@ export interface CloudDraftManifest {
   signedAt?: number;
   /** Opened from the review queue. */
   review: boolean;
-  /** By the path that story files use. */
+  /** By the path with which story files refer to the asset. */
   assets: Record<string, CloudDraftAssetEntry>;
 }
 
 export interface LocalizeRequest {
   projectRoot: string;
-  /** Absent: all that are still remote. */
+  /** When absent, all files that are not yet downloaded. */
   onlyPaths?: string[];
   requestId?: string;
 }
@@ -70,7 +70,7 @@ export interface TemplatePrepareRequest {
   /** The story files' texts by path. */
   entries: Record<string, string>;
   relativePaths: string[];
-  /** Converted files that go in place of the project's own, by the path that they get in the template. */
+  /** Converted files that are uploaded in place of the project's own, by their path in the template. */
   sources?: Record<string, string>;
 }
 
