@@ -1,5 +1,5 @@
-// What this user has agreed to let run, and what not. A page's own storage reaches the disk seconds later, and after a power cut
-// code would run that nobody has agreed to: each answer is here before the thing that it guards is written or started.
+// Stores which extension code the user allows to run. Each decision is on the disk before that code is written or
+// started. A page's own storage would be too late: it is written seconds later, so a power cut could undo a refusal.
 import { join } from 'node:path';
 import { createQueue } from '../bridge/queue.ts';
 import { writeFileAtomicStrict } from '../project/strictWrite.ts';

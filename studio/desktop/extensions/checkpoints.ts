@@ -1,5 +1,5 @@
-// Snapshots of a project's "extensions-dev" folder, in a private git repository beside any that the author keeps.
-// A project may come from a stranger, so nothing in it decides what git runs.
+// Snapshots of a project's "extensions-dev" folder, in a private git repository apart from the author's own.
+// A project may come from a stranger, so git uses none of the settings and hooks in it.
 import { cp, lstat, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { MANIFEST_FILE } from '../bridge/extensions.ts';
@@ -20,7 +20,7 @@ export const TRACKED = 'extensions-dev';
 const REPOSITORY = `${SYSTEM_DIR}/code-track`;
 export const UNTRACKED_FOLDERS = ['node_modules', 'dist'];
 export const UNTRACKED_FILE = /\.(?:mp4|mov|mkv|webm|avi|mp3|wav|flac|jpe?g|png|gif|webp|psd|zip|ploq)$/i;
-/** The author's own history, and a save that is under way: both are gone or different by the time they are read. */
+/** Names that don't count as sources: the author's own git repository, and unfinished writes, which soon disappear. */
 export const isNoSource = (name: string): boolean => name === '.git' || UNFINISHED_WRITE.test(name);
 const GIT_TIMEOUT_MS = 30_000;
 
@@ -38,7 +38,7 @@ auto = 0
 [maintenance]
 auto = false
 `;
-/** Goes before the project's own attributes: files come back byte for byte. */
+/** Git attributes that override the project's own, so that files are restored byte for byte. */
 const ATTRIBUTES = '* -text -filter -ident -working-tree-encoding\n';
 
 export function registerCodeTrackHandlers({ channels }: DesktopRuntime, guard: WriteGuard): void {
@@ -71,7 +71,10 @@ export async function createCodeCheckpoint(projectRoot: string, taskId: string):
   }
 }
 
-/** Of all extensions, or of those in these folders. What it overwrites or deletes is copied to a folder of the work first. */
+/**
+ * Restores the sources of all extensions, or of those in `folders`. Files that it overwrites or deletes are first
+ * copied to the work's originals.
+ */
 export async function restoreCodeCheckpoint(
   projectRoot: string,
   commit: string,
@@ -82,7 +85,7 @@ export async function restoreCodeCheckpoint(
   if (!git) return { ok: false, error: 'git_not_found' };
   try {
     await prepareRepository(projectRoot, git);
-    // What is in the index but not in the checkpoint is removed, so the index takes in all present sources.
+    // Restoring deletes newer files only if git's index has them, so all present sources are added to the index.
     await stageSources(projectRoot, git);
     const { tree, places } = folders
       ? await underPresentNames(projectRoot, commit, folders, git)
@@ -95,7 +98,7 @@ export async function restoreCodeCheckpoint(
       const options = ['--staged', '--worktree', '--no-overlay', '--pathspec-from-file=-', '--pathspec-file-nul'];
       if (paths.length > 0) await git(['restore', '--source', tree, ...options], paths.join('\0'));
     };
-    // What was added goes first: on most disks "Match.vue" and "match.vue" are one file.
+    // Files that were added since are deleted first: on most disks "Match.vue" and "match.vue" are one file.
     await restore(pathsThat('A'));
     await clearWay(projectRoot, pathsThat('DMT'));
     await restore(pathsThat('DMT'));
@@ -105,13 +108,16 @@ export async function restoreCodeCheckpoint(
   }
 }
 
-/** The author may have gone on writing in them by hand. */
+/** Copies files that are about to be replaced, since the author may have edited them by hand. */
 async function keepOriginals(projectRoot: string, paths: string[]): Promise<void> {
   const originals = join(projectRoot, newOriginalsFolder());
   for (const path of paths) await cp(join(projectRoot, path), join(originals, path), { verbatimSymlinks: true });
 }
 
-/** Git would delete a folder that lies in the place of a file, with pictures of which no checkpoint has a copy. */
+/**
+ * Moves away folders that are in the place of files to restore, and files in the place of folders. Git would delete
+ * such a folder with its pictures, which no checkpoint contains.
+ */
 async function clearWay(projectRoot: string, paths: string[]): Promise<void> {
   const originals = join(projectRoot, newOriginalsFolder());
   for (const path of paths) {
@@ -129,8 +135,9 @@ async function clearWay(projectRoot: string, paths: string[]): Promise<void> {
 }
 
 /**
- * The folders of a checkpoint, each as the author has called it since. An extension is known by its id; where the task itself
- * has written under the new name too, both go back.
+ * Finds the folders that the author has renamed since the checkpoint, by their extensions' ids, and gives the
+ * checkpoint's tree with the new names. A new name that is in `folders` itself isn't followed: then both folders are
+ * restored.
  */
 async function underPresentNames(projectRoot: string, commit: string, folders: string[], git: Git) {
   const present = (await readdir(join(projectRoot, TRACKED)).catch(nullWhenMissing)) ?? [];
@@ -167,7 +174,7 @@ type Git = (args: string[], input?: string) => Promise<string>;
 const gitDirOf = (projectRoot: string) => join(projectRoot, REPOSITORY);
 
 function gitFor(projectRoot: string): Git | null {
-  // On the search path alone: Windows would look in the project first.
+  // Looked up on the PATH only: Windows itself would look in the project folder first.
   const program = findOnSearchPath(process.platform === 'win32' ? 'git.exe' : 'git');
   if (!program) return null;
   const gitDir = gitDirOf(projectRoot);
@@ -185,16 +192,20 @@ function gitFor(projectRoot: string): Git | null {
   const place = [`--git-dir=${gitDir}`, `--work-tree=${projectRoot}`];
   return async (args, input = '') => {
     const options = { cwd: projectRoot, env, extendEnv: false, input, timeout: GIT_TIMEOUT_MS };
-    // Loaded here, where the start of the studio doesn't wait for it.
+    // Loaded on first use, so that the studio starts faster.
     const { execa } = await import('execa');
     return (await execa(program, [...place, ...args], options)).stdout.trim();
   };
 }
 
-/** Removes everything but the history from the repository, which may come from a stranger. True when there was no history. */
+/**
+ * Removes all but the history from the repository, which may come from a stranger. Answers true if there was no
+ * history.
+ */
 async function prepareRepository(projectRoot: string, git: Git): Promise<boolean> {
   const gitDir = gitDirOf(projectRoot);
-  // A history with a link in it counts as none, one that the disk refuses for a moment doesn't.
+  // A repository behind a link is treated as missing. A read error is thrown instead, so that it never costs the
+  // history.
   const found = await ownFolder(projectRoot, REPOSITORY)
     .then((folder) => readdir(folder))
     .catch((error: unknown) => (errorCode(error) ? nullWhenAbsent(error) : null));
@@ -212,8 +223,8 @@ async function prepareRepository(projectRoot: string, git: Git): Promise<boolean
 }
 
 /**
- * Fills the empty index, by name: "add" would obey the author's ignore files, and leave out an extension that is a repository
- * of its own.
+ * Adds all sources to git's empty index, by name. "git add" would skip files that the author's ignore files list, and
+ * extensions that are git repositories themselves.
  */
 async function stageSources(projectRoot: string, git: Git): Promise<void> {
   const hasFolder = (await lstat(join(projectRoot, TRACKED)).catch(() => null)) !== null;

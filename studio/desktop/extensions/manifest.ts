@@ -4,7 +4,7 @@ import { EXTENSION_ID_RE, type ExtensionManifest, MANIFEST_FILE } from '../bridg
 
 export const isExtensionId = (id: unknown): id is string => typeof id === 'string' && EXTENSION_ID_RE.test(id);
 
-/** What installing and packaging ask for; the runtime section is the page's to read. */
+/** Whether a manifest has the fields that installing and packaging need. Pages check its runtime section themselves. */
 export function isValidManifest(raw: unknown): raw is ExtensionManifest {
   if (typeof raw !== 'object' || raw === null) return false;
   const { id, publisher, name, version, description, main, engines } = raw as Partial<ExtensionManifest>;
@@ -21,6 +21,6 @@ export function parseManifest(text: string): ExtensionManifest | null {
   }
 }
 
-/** Null unless the folder has a valid one. */
+/** Reads a folder's manifest. Null when it is missing or invalid. */
 export const readManifest = (extensionDir: string): Promise<ExtensionManifest | null> =>
   readFile(join(extensionDir, MANIFEST_FILE), 'utf8').then(parseManifest, () => null);

@@ -1,4 +1,4 @@
-// An extension's folder as one ZIP file, and that file's way to and from the marketplace's storage.
+// Packs an extension's folder into a ZIP file, and moves such packages to and from the marketplace's storage.
 import { createHash, randomUUID } from 'node:crypto';
 import { createReadStream, createWriteStream, openAsBlob } from 'node:fs';
 import { mkdir, readdir, rm, stat } from 'node:fs/promises';
@@ -21,7 +21,7 @@ const DOWNLOAD_TIMEOUT_MS = 180_000;
 const UPLOAD_TIMEOUT_MS = 600_000;
 const SHA256 = /^[\da-f]{64}$/i;
 
-/** Gives the package's path. */
+/** Packs the extension's folder and answers the package's path. */
 export async function packageDevExtensionToZip(extensionDir: string, outputDir: string): Promise<string> {
   const manifest = await readManifest(extensionDir);
   if (!manifest) throw new Error('所选文件夹缺少合法的 manifest.json，无法打包');
@@ -39,7 +39,10 @@ export async function packageDevExtensionToZip(extensionDir: string, outputDir: 
   return archive;
 }
 
-/** A link out of the folder could publish a private file. `above` holds the real folders on the way, against circles. */
+/**
+ * Lists the files to pack. A link out of the folder is refused, as it could publish a private file. `above` has the
+ * real paths of the parent folders, so that a link to one of them can't cause an endless loop.
+ */
 async function listPackagedFiles(root: string, prefix = '', above = [root]): Promise<string[]> {
   const files: string[] = [];
   for (const name of await readdir(join(root, prefix))) {
@@ -72,7 +75,7 @@ export async function readExtensionPackageDigest(zipPath: string): Promise<Packa
   return { sha256: hash.digest('hex'), size };
 }
 
-/** `fetch` says no more than "fetch failed", "terminated" or that it was aborted. What the disk refuses stays as it is. */
+/** Replaces the messages of `fetch`, which say little more than "fetch failed". Errors of the disk are passed on. */
 const explain =
   (failure: string) =>
   (cause: NodeJS.ErrnoException): never => {
@@ -106,7 +109,8 @@ export async function installExtensionFromUrl(
   }
   const download = join(tmpdir(), `vantoro-ext-${randomUUID()}.zip`);
   try {
-    // After a garbage collection `fetch` no longer passes the signal on to its body, and a stall would last for ever.
+    // `pipeline` needs the signal too: after a garbage collection `fetch` no longer passes it on to the body, and a
+    // stalled download would never end.
     const body = response.body ? Readable.fromWeb(response.body as ReadableStream) : Readable.from([]);
     await pipeline(body, createWriteStream(download), { signal }).catch(explain('下载扩展包失败'));
     if ((await readExtensionPackageDigest(download)).sha256 !== sha256.toLowerCase()) {

@@ -1,4 +1,5 @@
-// Installed extensions came from outside: no read of their files may leave their folder, follow a link or be without end.
+// Reads files of installed extensions. These come from outside, so a read never leaves the extension's folder, follows
+// no link and has a size limit.
 import { lstat, open, readdir } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { buffer } from 'node:stream/consumers';
@@ -10,7 +11,7 @@ export const EXTENSION_SOURCE_FILE_LIMIT = 8 * 1024 * 1024;
 const EXTENSION_SOURCE_ENTRY_LIMIT = 4096;
 const MAX_PATH_LENGTH = 1024;
 
-/** Windows drops a name's last dots and blanks, and would read another file. */
+/** Windows ignores dots and blanks at the end of a name, so it would read another file. */
 const isRefusedSegment = (segment: string) => segment === '' || /[\\:\0]|[. ]$/.test(segment);
 
 async function resolveSourcePath(root: string, id: string, path: string): Promise<string> {
@@ -67,7 +68,7 @@ export async function readInstalledSourceFile(root: string, id: string, path: st
     if (opened.dev !== seen.dev || opened.ino !== seen.ino || !isPlainFile(opened)) {
       throw new Error('扩展源码读取期间已变化');
     }
-    // `end` is inclusive: the one byte more tells of a file that has grown.
+    // `end` is inclusive, so this reads one byte more than allowed, which reveals a file that has grown too large.
     const bytes = await buffer(file.createReadStream({ end: EXTENSION_SOURCE_FILE_LIMIT, autoClose: false }));
     assertWithinLimit(bytes.length);
     await resolveSourcePath(root, id, path);

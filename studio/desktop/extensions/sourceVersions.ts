@@ -6,7 +6,7 @@ import { nullWhenMissing, realPath } from '../project/projectFs.ts';
 import { isNoSource, TRACKED, UNTRACKED_FILE, UNTRACKED_FOLDERS } from './checkpoints.ts';
 import { EXTENSION_SOURCE_FILE_LIMIT } from './sourceReader.ts';
 
-/** Of the extensions that are written in a project, by folder: one digest of all that their code can come from. */
+/** Gives a digest for each folder in the project's "extensions-dev", made from all files that can become its code. */
 export async function readSourceVersions(projectRoot: string): Promise<Record<string, string>> {
   const root = join(projectRoot, TRACKED);
   const versions: [folder: string, version: string][] = [];
@@ -15,13 +15,14 @@ export async function readSourceVersions(projectRoot: string): Promise<Record<st
     for (const line of await describe(join(root, folder))) hash.update(`${line}\n`);
     versions.push([folder, hash.digest('hex')]);
   }
-  // Written into a record one by one, the version of a folder named "__proto__" would be lost.
+  // Not assigned one by one: the version of a folder named "__proto__" would be lost.
   return Object.fromEntries(versions);
 }
 
 /**
- * Sources count by their content, so that a restored version is known again. What no checkpoint touches, such as packages, is
- * told by its last change: there may be tens of thousands of files, which are asked for together.
+ * Describes a file or folder in lines that change with it. Sources are described by their content, so a restored
+ * version gives the same lines again. Files that checkpoints leave out, such as packages, are described by size and
+ * time of change, since there may be tens of thousands.
  */
 async function describe(path: string, isSource = true, above: string[] = []): Promise<string[]> {
   const state = await stat(path).catch(nullWhenMissing);
@@ -37,7 +38,7 @@ async function describe(path: string, isSource = true, above: string[] = []): Pr
     return [[JSON.stringify([above.length, name])], await describe(join(path, name), isTracked, [...above, real])];
   };
   if (!isSource) return (await Promise.all(names.map(describeEntry))).flat(2);
-  // These are read, and only so many files can be open at once.
+  // Sources are read one after another, since only a limited number of files can be open at once.
   const lines: string[][] = [];
   for (const name of names) lines.push(...(await describeEntry(name)));
   return lines.flat();

@@ -17,14 +17,14 @@ import { readInstalledSourceFile } from './sourceReader.ts';
 
 const EXTENSIONS_DIR = 'extensions';
 const EXTENSIONS_STATE_FILE = 'extensions-state.json';
-/** Far more than an extension can use: of its files the studio reads none above 8 MiB. */
+/** The size limit of a package. It is generous: the studio reads no file above 8 MiB from an extension. */
 export const MAX_EXTENSION_BYTES = 256 * 1024 * 1024;
 const LEFTOVER = /^(.+)\.(upgrade|backup)-\d+-\d+$/;
 
 type State = Omit<InstalledExtension, 'manifest'>;
 type StateMap = Map<string, State>;
 
-/** An older form of the file holds the bare flags. */
+/** Reads the content of the state file. In its older form an extension has only a boolean: whether it is on. */
 function normalizeStateMap(raw: Record<string, unknown> | null): StateMap {
   const states: StateMap = new Map();
   for (const [position, [id, value]] of Object.entries(raw ?? {}).entries()) {
@@ -42,7 +42,9 @@ const discard = (folder: string) =>
 export class ExtensionStore {
   readonly root: string;
   readonly #stateFile: string;
-  /** All changes of the folders and the state file take turns, so that a leftover never belongs to an install under way. */
+  /**
+   * Queues all changes of the folders and the state file, so no leftover that is cleared belongs to a running install.
+   */
   readonly #inTurn = createQueue();
 
   constructor(userDataFolder: string) {
@@ -62,7 +64,7 @@ export class ExtensionStore {
     });
   }
 
-  /** The package is unpacked beside its place and renamed into it: an install that breaks off changes nothing. */
+  /** Unpacks the package beside its final folder and then renames it, so an interrupted install changes nothing. */
   installExtensionFromZip(zipPath: string, { allowUpgrade, expectedId }: InstallOptions = {}) {
     return this.#inTurn(async (): Promise<InstalledExtension> => {
       await this.#clearLeftovers();
@@ -101,7 +103,7 @@ export class ExtensionStore {
   uninstallExtension(id: string): Promise<void> {
     return this.#inTurn(async () => {
       const folder = this.folderOf(id);
-      // The backup of an upgrade that was cut off would take the place of the removed extension.
+      // Else the backup of an interrupted upgrade would later bring the removed extension back.
       await this.#clearLeftovers();
       await rm(folder, { recursive: true, force: true });
       const states = await this.#readStates();
@@ -137,8 +139,8 @@ export class ExtensionStore {
   }
 
   /**
-   * Clears away what installs that were cut off have left. Between an upgrade's two renames the backup is all there is,
-   * so it is put back.
+   * Deletes what interrupted installs have left behind. When an upgrade stopped between its two renames, the backup is
+   * the only copy of the extension, so it is put back.
    */
   async #clearLeftovers(): Promise<void> {
     for (const name of await this.#folderNames()) {
@@ -151,7 +153,8 @@ export class ExtensionStore {
   }
 
   async #readStates(): Promise<StateMap> {
-    // An editor extension runs with all of the studio's rights: one that may have been off stays off.
+    // For a damaged state file. An editor extension has all of the studio's rights, so one that may have been off stays
+    // off.
     const allOff = async () => Object.fromEntries((await this.#folderNames()).map((id) => [id, false]));
     return normalizeStateMap(await readSettings(this.#stateFile, allOff));
   }
@@ -160,7 +163,9 @@ export class ExtensionStore {
     return writeFileAtomicStrict(this.#stateFile, JSON.stringify(Object.fromEntries(states), null, 2));
   }
 
-  /** `change` gets the number of entries so far, which is the order of a new one. */
+  /**
+   * Changes the state of one extension. `change` gets the number of entries so far, which is the `order` of a new one.
+   */
   async #writeState(id: string, change: (count: number) => Partial<State>): Promise<State> {
     const states = await this.#readStates();
     const state = { enabled: true, order: states.size, ...states.get(id), ...change(states.size) };

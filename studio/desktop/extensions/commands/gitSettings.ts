@@ -1,11 +1,14 @@
-// A work's folder may come from a stranger with Git settings that name programs or lead to another server, and a mere "git status"
-// follows some of them. The author has said yes to git alone.
+// Checks a folder's git settings before git runs there. A work from a stranger may have settings that start programs or
+// contact servers, and even "git status" obeys some of them. The author has agreed to git alone.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { gitOptions, SandboxCommandError } from '../../bridge/commandRules.ts';
 import { findOnSearchPath } from '../../pipeline/installation.ts';
 
-/** What git and its usual companions write into a folder by themselves, and what only says how to store, compare or show. */
+/**
+ * The allowed settings: those that git and common tools write by themselves, and those for storing, comparing and
+ * display.
+ */
 // prettier-ignore
 const MAY_STAY = new RegExp(`^(?:${[
   'core\\.(?:repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|worktree|autocrlf|eol|safecrlf|quotepath|longpaths|sparsecheckout|sparsecheckoutcone|untrackedcache|fsmonitor|hookspath|commitgraph|multipackindex|abbrev|whitespace)',
@@ -20,8 +23,8 @@ const MAY_STAY = new RegExp(`^(?:${[
 ].join('|')})$`, 's');
 
 /**
- * Before git's own arguments: no hooks, and no watching program. The last two keep git out of submodules that only other commits
- * have, and whose settings nobody has looked at.
+ * Arguments that switch off hooks and the program that watches files. The last two keep git out of submodules that
+ * exist only in other commits, since their settings weren't checked.
  */
 export const HARMLESS_GIT = [
   'core.hooksPath=/dev/null',
@@ -30,22 +33,22 @@ export const HARMLESS_GIT = [
   'diff.submodule=short',
 ].flatMap((setting) => ['-c', setting]);
 
-/** Where objects or large files are missing, git and its companions would fetch them by themselves. */
+/** Keeps git and Git LFS from downloading missing objects and large files by themselves. */
 export const GIT_OFFLINE = { GIT_ALLOW_PROTOCOL: 'none', GIT_LFS_SKIP_SMUDGE: '1' };
 
-/** Fails where the folder has other settings. The user's own ones, for all folders, don't count. */
+/** Throws when the folder has a setting that isn't in `MAY_STAY`. The user's global settings are not checked. */
 export async function assertHarmlessGitSettings(args: string[], cwd: string, env: Record<string, string>) {
   const program = findOnSearchPath(process.platform === 'win32' ? 'git.exe' : 'git')!;
   const { execa } = await import('execa');
   const seen = new Set<string>();
 
-  /** Git also looks into the repositories that lie in this one, each with its own settings. */
+  /** Checks one repository, then the submodules in it, since git obeys their settings too. */
   async function look(options: string[], folder: string): Promise<void> {
     const ask = (...query: string[]) =>
       execa(program, [...HARMLESS_GIT, ...options, ...query], { cwd: folder, env, extendEnv: false, reject: false });
     const { stdout: repository, failed: isNone } = await ask('rev-parse', '--absolute-git-dir');
     const { stdout: top } = await ask('rev-parse', '--show-toplevel');
-    // One repository can be led to the files of another.
+    // Both paths are needed: one repository can be set up with different folders of files.
     const place = `${repository}\n${top}`;
     if (isNone || seen.has(place)) return;
     seen.add(place);

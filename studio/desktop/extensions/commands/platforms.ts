@@ -9,7 +9,7 @@ const WINDOWS_ENV_KEYS = [
   'COMPUTERNAME', 'OS', 'PROCESSOR_ARCHITECTURE', 'NUMBER_OF_PROCESSORS',
 ];
 
-/** Only what tools need to run: the studio's own variables may hold secrets. */
+/** The variables that tools need to run, and no others: the studio's own variables may hold secrets. */
 export function buildSandboxEnv(platform: NodeJS.Platform, source: NodeJS.ProcessEnv): Record<string, string> {
   const isWindows = platform === 'win32';
   const fold = (name: string) => (isWindows ? name.toUpperCase() : name);
@@ -25,17 +25,17 @@ export function buildSandboxEnv(platform: NodeJS.Platform, source: NodeJS.Proces
   return { ...env, TERM: 'dumb' };
 }
 
-/** Scripts there, which only the command interpreter can start. */
+/** Programs that are scripts on Windows, so only the command interpreter can start them. */
 export const WINDOWS_CMD_SHIM_PROGRAMS = new Set(['npm', 'npx', 'pnpm', 'yarn', 'tsc', 'vitest', 'eslint', 'prettier']);
 
-/** `script` is the program's file, and stands for the first of `argv`. */
+/** Builds the command interpreter's line. `script` is the path of the program, and replaces the first of `argv`. */
 export function buildWindowsCmdLine(script: string, argv: readonly string[]): string {
   const words = argv.map((arg, index) => {
     if (!/^[\p{L}\p{N} _@:/\\.,=+#~[\]{}*?-]+$/u.test(arg)) {
       const message = `参数 ${index} 含 Windows 命令行元字符，已拒绝：${arg.slice(0, 40)}`;
       throw new SandboxCommandError('COMMAND_NOT_ALLOWED', message);
     }
-    // A backslash before the closing quote would take its meaning away.
+    // A backslash before the closing quote would escape it.
     return arg.includes(' ') ? `"${arg.replace(/\\+$/, '$&$&')}"` : arg;
   });
   return words.with(0, `"${script}"`).join(' ');
@@ -48,10 +48,10 @@ function seatbeltPathAliases(path: string): string[] {
 
 const subpath = (path: string) => `(subpath "${path.replace(/["\\]/g, '\\$&')}")`;
 
-/** No network, and no writes but in the project, without its ".git" and ".HV", and in the temporary folders. */
+/** Forbids the network, and all writing but in temporary folders and in the project, except its ".git" and ".HV". */
 export function buildSeatbeltProfile(projectRoot: string, tmpDir: string): string {
   const project = seatbeltPathAliases(projectRoot);
-  // A temporary folder that contains the project would open the project's closed folders again.
+  // A temporary folder that contains the project would allow writing to the project's ".git" and ".HV" after all.
   const temporary = [...seatbeltPathAliases(tmpDir), '/tmp', '/private/tmp'].filter(
     (root) => !project.some((alias) => `${alias}/`.startsWith(`${root}/`)),
   );

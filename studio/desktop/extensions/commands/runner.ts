@@ -78,7 +78,7 @@ async function planLaunch(
   const { program } = command;
   const argv = program === 'git' ? command.argv.toSpliced(1, 0, ...HARMLESS_GIT) : command.argv;
   const isShim = isWindows && WINDOWS_CMD_SHIM_PROGRAMS.has(program);
-  // On the search path alone: Windows would look in the project first.
+  // Looked up on the PATH only: Windows itself would look in the project folder first.
   const file =
     (isShim && findOnSearchPath(`${program}.cmd`)) || findOnSearchPath(isWindows ? `${program}.exe` : program);
   if (!file) throw cannotStart(program, '在系统搜索路径中找不到该程序');
@@ -102,7 +102,7 @@ async function spawnOnce(
     cwd,
     env,
     stdio: ['ignore', 'pipe', 'pipe'],
-    // A process group of its own, so that what it starts ends with it.
+    // A process group of its own, so that its child processes can be ended with it.
     detached: !isWindows,
     windowsHide: true,
     windowsVerbatimArguments: isVerbatim,
@@ -110,7 +110,7 @@ async function spawnOnce(
   const [stdout, stderr] = [capture(child.stdout), capture(child.stderr)];
   const end = () => {
     killTree(child);
-    // A process that has left the group would hold the streams open.
+    // A child process that has left the group would keep the streams open, and "close" would never come.
     child.stdout.destroy();
     child.stderr.destroy();
   };

@@ -1,5 +1,5 @@
-// Between the studio's windows and the debug server. A work may be many megabytes: its window only says that it has
-// changed, and hands it over when a bench asks.
+// Connects the studio's windows with the debug server. A work may be many megabytes, so a window only reports that its
+// work has changed, and sends it when a debug page asks.
 import type { PublishedStory } from '../../bridge/extensions.ts';
 import { resolvePlayerSourceDir } from '../../pipeline/playerBuild.ts';
 import type { DesktopRuntime, DesktopWindow } from '../../runtime/index.ts';
@@ -9,7 +9,7 @@ const STORY_TIMEOUT_MS = 15_000;
 
 export class DebugBench {
   #server: DebugServer | undefined;
-  /** The windows with an open work, the one that changed last at the end. */
+  /** The revision of each window's open work. The work that changed last is at the end. */
   readonly #revisions = new Map<DesktopWindow, string>();
   readonly #seen = new WeakSet<DesktopWindow>();
 
@@ -31,7 +31,7 @@ export class DebugBench {
     });
   }
 
-  /** The studio works without it. */
+  /** Starts the debug server. A failure is only logged, since the studio works without it. */
   async start(): Promise<void> {
     try {
       const distDir = resolvePlayerSourceDir(this.runtime.app);

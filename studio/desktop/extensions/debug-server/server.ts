@@ -1,4 +1,5 @@
-// The loopback server of the debug bench: the player page for anybody here, the open work and the log for who has the token.
+// The loopback server of the debug bench. Any program on this computer gets the player page, but the open work and the
+// log need the token.
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
@@ -68,7 +69,7 @@ export async function startExtDebugServer(options: DebugServerOptions): Promise<
   };
 
   const answer = async (request: IncomingMessage, response: ServerResponse) => {
-    // Another name is that of a web site which has pointed itself at this machine.
+    // Against DNS rebinding: a website whose domain was pointed at 127.0.0.1 sends that domain as host.
     if (!/^(?:127\.0\.0\.1|localhost):\d+$/.test(request.headers.host ?? '')) {
       return sendJson(response, 403, { error: 'forbidden' });
     }

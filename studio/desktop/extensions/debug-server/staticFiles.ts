@@ -1,4 +1,4 @@
-// The built player, for an ordinary browser.
+// Serves the files of the built player to an ordinary browser.
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
@@ -67,7 +67,7 @@ export async function serveStatic(root: string, path: string, request: IncomingM
     return sendJson(response, 400, { error: 'bad-path' });
   }
   if (!isPathInsideRoot(root, file)) return sendJson(response, 403, { error: 'forbidden' });
-  // The player's routes have no ending.
+  // A path without an extension is a route of the player, which index.html handles.
   if (!extname(path) && (await sizeOfFile(file)) === null) file = join(root, 'index.html');
   const size = await sizeOfFile(file);
   if (size === null) return send(response, 404, 'text/plain', 'Not Found');
@@ -80,6 +80,6 @@ export async function serveStatic(root: string, path: string, request: IncomingM
       ? { 'Content-Length': range.end - range.start + 1, 'Content-Range': `bytes ${range.start}-${range.end}/${size}` }
       : { 'Content-Length': size, 'Cache-Control': 'no-cache' }),
   });
-  // A browser that seeks drops its request in the middle.
+  // Errors are ignored, since a browser that seeks in a film aborts its request.
   pipeline(createReadStream(file, range ?? {}), response, () => undefined);
 }
