@@ -7,7 +7,7 @@ interface ConnectionHandleProps {
   className?: string;
 }
 
-/** Where connections to a story node end. */
+/** The handle on a card at which connections to its node end. */
 export function TargetHandle({ id, className = '' }: ConnectionHandleProps) {
   return (
     <Handle
@@ -21,7 +21,7 @@ export function TargetHandle({ id, className = '' }: ConnectionHandleProps) {
   );
 }
 
-/** Where connections from one exit of a story node begin. */
+/** The handle on a card from which the connections of one exit start. */
 export function SourceHandle({ id, className = '' }: ConnectionHandleProps) {
   return (
     <Handle

@@ -47,7 +47,7 @@ import { forgetEstimatedHandles } from './undrawnNodes.ts';
 import { useCanvasConnectivity } from './useCanvasConnectivity.ts';
 import { CanvasViewport } from './viewport.tsx';
 
-/** The story graph of one chapter, where authors build their story. Another chapter needs another canvas. */
+/** The story graph of one chapter, where authors build their story. Use a new canvas (a new `key`) for each chapter. */
 export const Canvas = memo(function Canvas(props: CanvasProps) {
   const { t } = useLanguage();
   if (props.snapshot) return <ChapterCanvas {...props} snapshot={props.snapshot} />;
@@ -160,14 +160,14 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
                 zoomOnScroll={!isEmpty}
                 zoomOnPinch={!isEmpty}
                 zoomOnDoubleClick={false}
-                // The studio's own shortcuts do what these keys would do a second time.
+                // The library's own keys are off, since the studio's shortcuts already do the same.
                 disableKeyboardA11y
                 nodesFocusable={false}
                 edgesFocusable={false}
                 deleteKeyCode={null}
                 selectionKeyCode={null}
                 multiSelectionKeyCode={MULTI_SELECTION_KEYS}
-                // The library takes this key anywhere in the window, also from the tab that hides the canvas.
+                // The library catches this key in the whole window, so it is off while another tab hides the canvas.
                 panActivationKeyCode={isEmpty || !isActive ? null : 'Space'}
                 proOptions={PRO_OPTIONS}
                 ariaLabelConfig={controlLabels}
@@ -209,7 +209,7 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
   );
 }
 
-/** The library keeps the browser from doing so. A word selected elsewhere would be what the next copy means, not the nodes. */
+/** Clears the text selection, as the browser would: the next copy is meant for the nodes, not for that text. */
 function letGoOfSelectedText({ target }: PointerEvent): void {
   if ((target as Element).closest('.react-flow')) getSelection()?.removeAllRanges();
 }
@@ -224,7 +224,7 @@ function useBuiltGraph(
   handleDeleteEdge: Parameters<typeof buildGraph>[2],
 ) {
   const { connectivitySource, connectivityColors } = useCanvasConnectivity(connectivitySnapshot, assetResolverVersion);
-  // Without a chapter of its own the canvas is given the whole work, which is drawn when its colours are.
+  // Without such a chapter the canvas gets the whole work, and draws the copy to which the colours belong.
   const shown = snapshot === connectivitySnapshot ? connectivitySource : snapshot;
   return useMemo(
     () => ({ ...buildGraph(shown, null, handleDeleteEdge, connectivityColors, chapterIndex), assetResolverVersion }),
@@ -235,14 +235,14 @@ function useBuiltGraph(
 type Flow = typeof ReactFlow;
 type FlowChanges = Required<Pick<Parameters<Flow>[0], 'onNodesChange' | 'onEdgesChange'>>;
 
-/** The handlers for dragging, connecting and deleting cards and lines. */
+/** The handlers that apply what the library reports of cards and lines, such as moves, sizes and selection. */
 function useLiveChanges({ nodes, edges }: LiveCanvas, { reportSelection, isSelecting }: SelectionReport) {
   const [handlers] = useState(() => ({
     onNodesChange: ((changes) => {
       nodes.set((list) => changes.applyTo(list) as typeof list);
       if (changes.getByType('select').length > 0) reportSelection();
     }) satisfies FlowChanges['onNodesChange'],
-    // A marquee selects nodes alone: their lines are moved and deleted with them.
+    // A marquee selects only nodes: their lines are moved and deleted with them anyway.
     onEdgesChange: ((changes) => {
       if (!isSelecting()) edges.set((list) => changes.applyTo(list) as typeof list);
     }) satisfies FlowChanges['onEdgesChange'],

@@ -6,7 +6,7 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 
 interface GroupNameBatchDialogProps {
   targetCount: number;
-  /** Those that the nodes have now; an empty one for a node without. */
+  /** The groups that the nodes are in now, each once; '' stands for nodes without a group. */
   groupNames: readonly string[];
   existingGroupNames: readonly string[];
   onApply: (groupName: string) => void;
@@ -27,7 +27,7 @@ export function GroupNameBatchDialog({
   const isMixed = groupNames.length > 1;
   const [text, setText] = useState(isMixed ? '' : (groupNames[0] ?? ''));
   const name = text.trim();
-  // An empty field stands for several groups, which stay unless the author types one for all.
+  // For nodes of different groups the field starts empty, and leaving it empty keeps their groups.
   const submit = () => (name ? onApply(name) : isMixed ? onCancel() : onClear());
   const title =
     targetCount > 1

@@ -18,7 +18,7 @@ interface ZoneMusicBatchDialogProps {
   onCancel: () => void;
 }
 
-/** Music that goes on across all nodes that have the same. */
+/** Sets the zone music of several nodes. It plays on without a break between nodes that have the same music. */
 export function ZoneMusicBatchDialog({
   targetCount,
   alreadyConfiguredCount,

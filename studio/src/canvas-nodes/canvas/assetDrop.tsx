@@ -11,14 +11,14 @@ export type DragZone = 'none' | 'canvas' | 'node';
 
 const ASSET_DRAG_TYPES = ['text/vts-asset-id', SEVERAL_MIME, 'text/vts-cloud-asset', 'Files'];
 
-/** Not every drag that leaves the window says so. */
+/** Some drags leave the window without an event, so one that has been silent for this long counts as over. */
 const DRAG_STALE_MS = 400;
 const STALE_CHECK_MS = 150;
 
 const isAssetDrag = ({ dataTransfer }: Pick<globalThis.DragEvent, 'dataTransfer'>): boolean =>
   ASSET_DRAG_TYPES.some((type) => dataTransfer?.types.includes(type));
 
-/** Media dropped on the empty canvas become scenes. */
+/** Makes scenes of media that are dropped on the canvas itself, not on a card. */
 export function useCanvasAssetDrop(canvas: LiveCanvas) {
   const [zones] = useState(() => createZoneTracking());
   const dragZone = useSignalStore(zones.zone);
@@ -45,7 +45,9 @@ export function useCanvasAssetDrop(canvas: LiveCanvas) {
   return { dragZone, dropZoneRef: zones.dropZoneRef, dragHandlers };
 }
 
-/** Where an asset would land. Cards take drops before the canvas hears of them, hence the capture phase. */
+/**
+ * Tracks whether a dragged asset is over a card or the bare canvas. Cards stop these events, hence the capture phase.
+ */
 function createZoneTracking() {
   const zone = createSignalStore<DragZone>('none');
   let lastActivity = 0;
@@ -53,7 +55,7 @@ function createZoneTracking() {
   const follow = (event: globalThis.DragEvent) => {
     if (!isAssetDrag(event)) return;
     lastActivity = performance.now();
-    // A card has use for a single file only.
+    // A card takes only a single file, so several always go to the canvas.
     const isForCard = !event.dataTransfer?.types.includes(SEVERAL_MIME);
     zone.set(isForCard && (event.target as Element).closest('[data-asset-drop-node]') ? 'node' : 'canvas');
   };
@@ -66,7 +68,7 @@ function createZoneTracking() {
       const options = { capture: true, signal: attached.signal };
       element.addEventListener('dragenter', follow, options);
       element.addEventListener('dragover', follow, options);
-      // The keys that follow are meant for the canvas, no longer for the list from which the asset was dragged.
+      // After a drop, keys are meant for the canvas and not for the list from which the asset was dragged.
       element.addEventListener('drop', () => (document.activeElement as HTMLElement | null)?.blur(), options);
       element.addEventListener(
         'dragleave',
@@ -89,7 +91,7 @@ function createZoneTracking() {
   };
 }
 
-/** Says beforehand what letting go will do. */
+/** Says during a drag what dropping the asset here would do. */
 export function AssetDropHintOverlay({ zone }: { zone: DragZone }) {
   const { t } = useLanguage();
   if (zone === 'none') return null;

@@ -4,7 +4,7 @@ import type { CanvasProps } from './props.ts';
 import { GroupNameBatchDialog } from './GroupNameBatchDialog.tsx';
 import { ZoneMusicBatchDialog } from './ZoneMusicBatchDialog.tsx';
 
-/** Change one thing on several nodes at once. Commands open the dialogs by naming the nodes. */
+/** The dialogs that set the zone music or the group of several nodes. Setting a dialog's targets opens it. */
 export function useCanvasBatchDialogs({ snapshot, editor }: Pick<CanvasProps, 'snapshot' | 'editor'>) {
   const [zoneMusicTargets, setZoneMusicTargets] = useState<readonly string[] | null>(null);
   const [groupNameTargets, setGroupNameTargets] = useState<readonly string[] | null>(null);

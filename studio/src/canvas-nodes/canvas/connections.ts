@@ -26,7 +26,7 @@ export function useCanvasConnections(canvas: LiveCanvas) {
 
 function createConnections(canvas: LiveCanvas) {
   const { flow, menu } = canvas;
-  /** The kind of handle from which the author is dragging. */
+  /** The kind of handle from which the author is dragging a connection. */
   const connectingHandleType = createSignalStore<'source' | 'target' | null>(null);
   let connectSource: ConnectSource | null = null;
   let isConnected = false;
@@ -97,7 +97,7 @@ function createConnections(canvas: LiveCanvas) {
   return { connectingHandleType, handleDeleteEdge, onConnect, onConnectStart, onConnectEnd, stopDrag };
 }
 
-/** Marks the node under the pointer, at most once a frame and without drawing any card anew. */
+/** Marks the node under the pointer by a class on its element, so that React renders no card again. */
 function trackHoverTarget(targetAt: (point: ScreenPoint) => string | undefined, signal: AbortSignal): void {
   let latest: ScreenPoint | undefined;
   let frame = 0;

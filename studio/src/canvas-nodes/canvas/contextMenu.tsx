@@ -26,7 +26,7 @@ export function useCanvasContextMenu({ menu }: Pick<LiveCanvas, 'menu'>, isActiv
   return handlers;
 }
 
-/** Fields and other panels have menus of their own. */
+/** Whether a key press opens the canvas's menu. In fields and other panels the key opens theirs. */
 function isMenuKey({ key, shiftKey, target }: KeyboardEvent): boolean {
   if (key !== 'ContextMenu' && !(key === 'F10' && shiftKey)) return false;
   return target === document.body || (target as Element).matches(':has(.react-flow), .react-flow *, .canvas-toolbar *');
@@ -35,7 +35,7 @@ function isMenuKey({ key, shiftKey, target }: KeyboardEvent): boolean {
 function findSelectedCard(): Pick<PointerPlace, 'clientX' | 'clientY'> | undefined {
   const [id] = getView().selectedNodeIds;
   if (id === undefined) return undefined;
-  // A card far from the view is not drawn.
+  // A card far from the view has no element, so the menu then opens in the middle of the canvas.
   const box = (findNodeElement(id) ?? document.querySelector('.react-flow'))?.getBoundingClientRect();
   return box && { clientX: box.x + box.width / 2, clientY: box.y + box.height / 2 };
 }
@@ -51,12 +51,12 @@ export function createMenuHandlers(menu: LiveCanvas['menu']) {
   return {
     onPaneContextMenu: (event: PointerPlace) => open(event, { targetNodeId: null }),
 
-    /** The cards, the toolbar and whatever else lies on the canvas have double clicks of their own. */
+    /** Opens the menu on the bare canvas only, since cards and the toolbar react to double clicks themselves. */
     onPaneDoubleClick: (event: MouseEvent) => {
       if ((event.target as Element).matches('.react-flow__pane')) open(event, { targetNodeId: null });
     },
 
-    /** A node of the selection speaks for all of it. */
+    /** Opens the menu about the whole selection if the node is one of several selected ones. */
     onNodeContextMenu: (event: MouseEvent, { id }: Pick<StoryCanvasNode, 'id'>) => {
       event.stopPropagation();
       const { selectedNodeIds: selected } = getView();
@@ -100,7 +100,7 @@ function OpenCanvasMenu({ canvas, menu }: { canvas: LiveCanvas; menu: CanvasMenu
   );
 }
 
-/** What the menu's items and their commands are told. */
+/** The context that the menu's items and their commands are given. */
 function describe({ flow, props }: LiveCanvas, { x, y, ...about }: CanvasMenu) {
   const { snapshot, chapterIndex } = props();
   const chapter = getVisibleCanvasChapter(snapshot);

@@ -17,11 +17,11 @@ import { showNewNodes } from './nodesInView.ts';
 import type { CanvasProps } from './props.ts';
 
 const isVideo = (path: string) => classifyCloudMedia(path) === 'video';
-/** Vector drawings are no pictures of a scene. */
+/** Whether a scene can be made of the file: a video or a picture, but no SVG. */
 const isSceneMedium = (path: string) =>
   isVideo(path) || (classifyCloudMedia(path) === 'image' && !path.toLowerCase().endsWith('.svg'));
 
-/** The step from one of several dropped files to the next. */
+/** The distance from one scene to the next when several files are dropped together. */
 const FILE_STEP = { x: NODE_W + 50, y: 20 };
 const FALLBACK_POSITION = { x: 200, y: 200 };
 
@@ -121,7 +121,7 @@ async function dropProjectAssets(canvas: LiveCanvas, assetIds: readonly string[]
 }
 
 async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: XYPosition): Promise<void> {
-  // The author may go to another chapter or work while the files are copied.
+  // Read before the files are copied, since the author may go to another chapter or work meanwhile.
   const shown = canvas.props();
   const { projectRoot } = shown;
   if (!projectRoot || !isDesktopRuntime()) return;
@@ -149,7 +149,7 @@ async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: X
   }
 }
 
-/** An author who has dropped a card's whole content takes it for copied. */
+/** Names the skipped files. After dropping a whole memory card the author would think that all were copied. */
 function tellOfLeftOut(paths: readonly string[], description = ''): void {
   if (paths.length === 0) return;
   const names = firstNames(paths.map(fileNameOf), 8);
@@ -161,7 +161,7 @@ function tellOfLeftOut(paths: readonly string[], description = ''): void {
 
 let drops = 0;
 
-/** Makes a row of scenes in the shown chapter, one for each film or picture. Gives the number of those that can be played. */
+/** Makes a row of scenes in the shown chapter, one for each file. Returns how many of the files are readable. */
 async function makeScenes(
   canvas: LiveCanvas,
   shown: CanvasProps,
@@ -198,7 +198,7 @@ async function makeScenes(
 const notifyFailure = (reason: string): void =>
   void notify('error', translate('canvas.drop.failed', '导入素材失败: {reason}', { reason }));
 
-/** Placed one by one, files dropped on other cards would be scattered among them: the whole row moves up or down. */
+/** Finds the nearest free place above or below for the whole row. Placed one by one, its scenes would be scattered. */
 function findRoomForRow(chapter: PloqChapter | null, count: number, { x, y }: XYPosition): XYPosition {
   const taken = chapter ? chapterNodeRects(chapter) : [];
   const steps = Math.max(0, count - 1);

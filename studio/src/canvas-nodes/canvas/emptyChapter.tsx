@@ -6,7 +6,7 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 import { getVisibleCanvasChapter } from '../graph/model.ts';
 import type { FlowInstance } from './liveCanvas.ts';
 
-/** The view of an empty chapter stands still, at its origin. */
+/** Whether the chapter has no nodes. The view of an empty chapter is moved back to its origin. */
 export function useEmptyChapterCanvas(snapshot: PloqSnapshot | null | undefined, flow: FlowInstance | null): boolean {
   const chapter = getVisibleCanvasChapter(snapshot);
   const isEmpty = !chapter || chapter.scenes.length + chapter.interactions.length === 0;

@@ -1,7 +1,7 @@
 import { normalizeInteractionExits } from '#schema';
 import type { StoryCanvasNode } from '../graph/model.ts';
 
-/** The nodes that say the words somewhere, in the order of the canvas. */
+/** Finds the nodes that have the query in one of their texts, in the order in which the canvas lists them. */
 export function findNodes(nodes: readonly StoryCanvasNode[], query: string): StoryCanvasNode[] {
   const words = query.trim().toLowerCase();
   if (!words) return [];

@@ -19,7 +19,7 @@ interface FlowHandlersInput {
   consumeRightDrag: (event: { target: EventTarget | null }) => boolean;
 }
 
-/** What clicks, drags and menus on the canvas do. The handlers never change, so that no card is drawn again for them. */
+/** The handlers for clicks, drags and menus on the canvas. They never change, so they never cause a new render. */
 export function useCanvasFlowHandlers(input: FlowHandlersInput) {
   const [handlers] = useState(() => createFlowHandlers(input));
   return handlers;
@@ -27,11 +27,11 @@ export function useCanvasFlowHandlers(input: FlowHandlersInput) {
 
 function createFlowHandlers({ canvas, menu, gestures, consumeRightDrag }: FlowHandlersInput) {
   const { nodes, props } = canvas;
-  /** Puts dragged nodes back when the drag is taken back. */
+  /** Where the dragged nodes came from. Set once the author cancels the drag, so that they are put back. */
   let wayBack: PositionsById | null = null;
   let drag: AbortController | undefined;
 
-  /** No menu opens after a right-drag that moved the view. */
+  /** Opens no menu after a drag with the right button, which has moved the view. */
   const unlessDragged =
     <Rest extends unknown[]>(open: (event: MouseEvent, ...rest: Rest) => void) =>
     (event: MouseEvent | globalThis.MouseEvent, ...rest: Rest) =>
@@ -40,7 +40,7 @@ function createFlowHandlers({ canvas, menu, gestures, consumeRightDrag }: FlowHa
   return {
     onNodeClick: (event: MouseEvent, node: StoryCanvasNode) => {
       if (event.shiftKey || event.metaKey || event.ctrlKey) return;
-      // Two quick clicks on one of the card's buttons are no double click on the card.
+      // Two quick clicks on a button of the card don't count as a double click on the card.
       const isOfCard = event.detail === 1 && !(event.target as Element).closest('button, input');
       if (isOfCard) awaitDoubleClick(event.currentTarget, () => handleCanvasNodeDoubleClick(node));
       startTransition(() => {
@@ -79,7 +79,7 @@ function createFlowHandlers({ canvas, menu, gestures, consumeRightDrag }: FlowHa
   };
 }
 
-/** Interactions and endings have a stage to edit; other scenes have none. */
+/** Opens the stage of an interaction or an ending. Other scenes have none. */
 function handleCanvasNodeDoubleClick({ id, data }: Pick<StoryCanvasNode, 'id' | 'data'>): void {
   if (data.kind === 'interaction') {
     openStageEditor({

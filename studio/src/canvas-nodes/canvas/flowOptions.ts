@@ -1,7 +1,7 @@
 /** Mouse buttons that move the view: the middle and the right one. */
 export const PAN_ON_DRAG = [1, 2];
 
-/** Held while clicking, they add to the selection. */
+/** Keys that, held during a click, add the node to the selection. */
 export const MULTI_SELECTION_KEYS = ['Shift', 'Meta', 'Control'];
 
 export const PRO_OPTIONS = { hideAttribution: true };
@@ -19,7 +19,7 @@ export const MAX_ZOOM = 2.5;
 const TOP = 80;
 const CARD_TITLE = 32;
 
-/** Keeps the cards clear of what lies over the canvas's top, and leaves room around few cards for the next ones. */
+/** Fits the nodes below the toolbar and the checklist. At most at full size, so that small chapters keep free space. */
 export const FIT_VIEW = {
   maxZoom: 1,
   get padding() {

@@ -1,8 +1,9 @@
 import { chordFromEvent } from '#studio/state/shortcuts/chords.ts';
 
 /**
- * Escape or Ctrl+Z in the middle of a drag takes it back, and no earlier edit. The flow component knows no such thing: it is
- * told that the button was released, after `cancel` has seen to it that nothing follows from that.
+ * Cancels a drag when Escape or Ctrl+Z is pressed, without undoing an earlier edit. The graph library can't
+ * cancel a drag, so it is told that the button was released. `cancel` runs first, and has to make sure that
+ * the release changes nothing.
  */
 export function cancelByKey(cancel: () => void, signal: AbortSignal): void {
   const onKeyDown = (event: KeyboardEvent) => {

@@ -1,4 +1,4 @@
-/** Whether the author is panning, zooming or dragging. Media on the cards wait meanwhile. One flag for the whole page. */
+/** Knows whether the author is panning, zooming or dragging on the canvas. Until that ends, cards start no videos. */
 
 const RESUME_DELAY_MS = 150;
 

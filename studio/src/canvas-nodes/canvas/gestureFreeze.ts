@@ -6,7 +6,7 @@ import type { LiveCanvas } from './liveCanvas.ts';
 
 const SETTLE_DELAY_MS = 80;
 
-/** While the view moves, the cards stay as they are: what arrives for them is drawn once it has come to rest. */
+/** Holds back changes to the cards while the view moves, so that it moves smoothly. They are drawn once it rests. */
 export function useCanvasGestureFreeze({ nodes }: Pick<LiveCanvas, 'nodes'>) {
   const [freeze] = useState(() => createGestureFreeze(nodes));
   useLayoutEffect(() => freeze.follow(), [freeze]);
@@ -43,7 +43,7 @@ export function createGestureFreeze(nodes: LiveCanvas['nodes']) {
         refreshCulling();
       }, SETTLE_DELAY_MS);
     },
-    /** Dragged nodes move with the pointer. */
+    /** Draws changes again, since dragged nodes have to follow the pointer. */
     handleNodeDragStart: () => {
       isDragging = true;
       noteCanvasGestureStart();

@@ -15,7 +15,7 @@ interface BuiltGraph {
   edges: StoryCanvasEdge[];
 }
 
-/** Brings each new state of the chapter onto the canvas, and the places of its nodes into the chapter. */
+/** Shows each new state of the chapter on the canvas, and stores the places of nodes that had none. */
 export function useCanvasGraphSync(canvas: LiveCanvas, built: BuiltGraph) {
   const storedPositions = useRef<PositionsById>(new Map());
   useLayoutEffect(() => {
@@ -35,7 +35,7 @@ export function useCanvasGraphSync(canvas: LiveCanvas, built: BuiltGraph) {
       const unplaced = new Set(nodesOf(chapter).flatMap(({ id, canvasPosition }) => (canvasPosition ? [] : [id])));
       return places.filter(({ id }) => unplaced.has(id));
     };
-    // No undo step: a mere look at a chapter would clear what can be redone.
+    // Without an undo step, since otherwise just opening a chapter would clear the redo history.
     canvas.editor.updateNodePositions(placeNew, { skipHistory: true });
   }, [canvas, built]);
 
@@ -45,14 +45,14 @@ export function useCanvasGraphSync(canvas: LiveCanvas, built: BuiltGraph) {
   return { handleFormatLayout };
 }
 
-/** Nodes that nobody has placed yet stay where they were first shown. */
+/** The places at which nodes without a stored place are first shown, and where they shall stay. */
 function placesToStore(nodes: readonly StoryCanvasNode[]): NodePositionUpdate[] {
   return nodes.filter(({ data }) => !data.canvasPosition).map(({ id, position }) => ({ id, ...position }));
 }
 
 const nodesOf = ({ scenes, interactions }: PloqChapter) => [...scenes, ...interactions];
 
-/** A node out of view is drawn as a shell, whose height says nothing. */
+/** The heights of the drawn cards. Nodes out of view are left out: they are drawn as empty shells. */
 function measuredHeights(nodes: readonly StoryCanvasNode[]): Record<string, number> {
   const shells = new Set(
     [...document.querySelectorAll('.react-flow__node:has([data-node-shell])')].map((node) =>

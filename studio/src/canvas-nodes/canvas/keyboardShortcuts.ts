@@ -40,14 +40,14 @@ export function useCanvasKeyboardShortcuts({ canvas, props, nodeCount, onOpenFin
     const { selectedNodeIds: ids } = getView();
     return [ids, positionsOf(canvas, ids)] as const;
   };
-  // With nothing selected the key is the page's own.
+  // With no node selected, the browser's own copy stays in force.
   useShortcut('canvas.copy', () => canvas.editor.copyNodes(...withPositions()), whileActive(hasSelection));
   useShortcut('canvas.paste', () => show(canvas.editor.pasteNodes()), whileActive());
   useShortcut('canvas.duplicate', () => show(canvas.editor.duplicateNodes(...withPositions())), whileActive());
   useShortcut(
     'canvas.selectAll',
     () => {
-      // The next keys mean the nodes, not a word or a control that was selected before.
+      // Otherwise the next key could act on a text or control that was selected before, not on the nodes.
       getSelection()?.removeAllRanges();
       (document.activeElement as HTMLElement | null)?.blur();
       selectNodes(canvas.nodes.get().map(({ id }) => id));
@@ -84,7 +84,7 @@ function positionsOf({ nodes }: LiveCanvas, ids: readonly string[]): Map<string,
   return new Map(shown.map(({ id, position }) => [id, position]));
 }
 
-/** Lines of the selected nodes go with them, and come back with them. */
+/** Deletes the selected nodes and lines. Lines of selected nodes are left to `deleteNodes`, which deletes both. */
 function deleteSelected({ edges, editor }: LiveCanvas): void {
   const { selectedNodeIds: nodeIds } = getView();
   const keyOf = (source: string, target: string, handle: string | undefined) =>

@@ -20,8 +20,9 @@ export interface CanvasMenu {
 }
 
 /**
- * One chapter on the canvas as it stands at this moment: the work knows neither what is being dragged nor how large the cards
- * are. The same object for as long as the canvas is there, so that what acts on it need not change with every render.
+ * The current state of the canvas, including what the work doesn't store: where dragged nodes are and how
+ * large cards are. It stays the same object until the canvas is removed, so that handlers can keep it and
+ * need not change with every render.
  */
 export interface LiveCanvas {
   nodes: SignalStore<StoryCanvasNode[]>;

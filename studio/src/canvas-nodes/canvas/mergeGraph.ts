@@ -1,4 +1,4 @@
-/** The chapter is built anew after every edit; what looks the same keeps its object, and with it its card and its size. */
+/** Merges the graph, which is rebuilt after every edit, into the drawn one. What looks unchanged keeps its object. */
 import type { XYPosition } from '@xyflow/react';
 import type { StoryCanvasEdge, StoryCanvasNode } from '../graph/model.ts';
 
@@ -8,8 +8,9 @@ export const positionsOf = (nodes: readonly StoryCanvasNode[]): PositionsById =>
   new Map(nodes.map(({ id, position }) => [id, position]));
 
 /**
- * A node moves when its stored position has changed since the last merge, as undo or another writer does, and stays where it is
- * when it has not: its own move may still be on the way to the work. The node under the author's hand never jumps.
+ * Moves a node only when its stored position has changed since the last merge, as after an undo. Otherwise
+ * the drawn position stays, since a move that has just ended may not be stored yet. A node that is being
+ * dragged never moves by itself.
  */
 export function mergeNodes(
   live: StoryCanvasNode[],
@@ -39,7 +40,7 @@ export function mergeEdges(live: StoryCanvasEdge[], built: readonly StoryCanvasE
   return keepSameList(live, merged);
 }
 
-/** Cards compare what they show by themselves. Their data must be the latest all the same: inspectors start from them. */
+/** Whether a node can keep its object. Its data must be identical, since search also reads fields that cards hide. */
 function sameNodeForRender(a: StoryCanvasNode, b: StoryCanvasNode): boolean {
   return (
     a === b ||
@@ -63,7 +64,7 @@ function sameEdgeForRender(a: StoryCanvasEdge, b: StoryCanvasEdge): boolean {
       (a.label ?? '') === (b.label ?? '') &&
       (a.selected ?? false) === (b.selected ?? false) &&
       (a.animated ?? false) === (b.animated ?? false) &&
-      // A line also needs its stored handle, by which it deletes its connection.
+      // The delete button finds the line's connection by the stored handle.
       a.data?.rawSourceHandle === b.data?.rawSourceHandle &&
       a.style?.stroke === b.style?.stroke &&
       a.style?.strokeWidth === b.style?.strokeWidth &&

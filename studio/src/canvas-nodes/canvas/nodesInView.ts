@@ -19,14 +19,14 @@ export const addNodeInView =
   };
 
 /**
- * Ends the wait for new nodes to be drawn. The next new nodes end it too, since nodes that are deleted before they are
- * drawn would be waited for for ever.
+ * Stops waiting for new nodes to be drawn. Each new wait stops the one before, which would never end if its nodes were
+ * deleted before they were drawn.
  */
 let stopWaiting = (): void => undefined;
 
 /**
- * Once they are drawn, the canvas shows them: a menu near the edge makes its node beyond it. Of several, it is enough that some
- * can be seen.
+ * Moves the view to new nodes once they are drawn, since a menu near the edge places its node outside the
+ * view. With several nodes it is enough that one of them can be seen.
  */
 export function showNewNodes(canvas: LiveCanvas, ids: readonly string[]): void {
   if (ids.length === 0) return;
@@ -45,7 +45,7 @@ export function showNewNodes(canvas: LiveCanvas, ids: readonly string[]): void {
   });
 }
 
-/** Where an undo or a new layout leaves nothing in view, the canvas goes along with the node that was in its middle. */
+/** If an undo or new layout leaves no node in view, moves the view along with the node that was nearest its middle. */
 export function followMovedNodes(canvas: LiveCanvas, before: PositionsById): void {
   const nodes = canvas.nodes.get();
   const moved = nodes.filter(({ id, position }) => (before.get(id) ?? position) !== position);
@@ -60,7 +60,7 @@ export function followMovedNodes(canvas: LiveCanvas, before: PositionsById): voi
   if (middle) view.slide(middle.from.x - middle.to.x, middle.from.y - middle.to.y);
 }
 
-/** Where a panel takes room from the canvas, as the inspector of a clicked card does, that card stays in view. */
+/** Keeps the selected card in view when a panel makes the canvas narrower, as the inspector of a clicked card does. */
 export function keepSelectedInView(canvas: LiveCanvas): () => void {
   const pane = document.querySelector('.canvas-wrap');
   let width = pane?.clientWidth ?? 0;
@@ -80,11 +80,11 @@ export function keepSelectedInView(canvas: LiveCanvas): () => void {
 
 type Place = Pick<DOMRect, 'x' | 'y' | 'width' | 'height'>;
 
-/** Places are in pixels of the pane. */
+/** The visible part of the canvas: its size, the places of nodes in it, in pixels, and a way to move it. */
 function viewOf({ flow }: LiveCanvas) {
   const instance = flow.get();
   const pane = document.querySelector('.canvas-wrap');
-  // While another tab hides the canvas, its pane has no size. The area of the tabs stands in for it.
+  // While another tab hides the canvas, its pane has no size, so the area of the tabs is measured instead.
   const isShown = Boolean(pane?.clientWidth);
   const frame = isShown ? pane : pane?.closest('.viewport-body');
   if (!instance || !frame) return null;
@@ -108,7 +108,7 @@ function viewOf({ flow }: LiveCanvas) {
 const isSeen = (pane: Pick<Place, 'width' | 'height'>, { x, y, width, height }: Place): boolean =>
   x < pane.width && x + width > 0 && y < pane.height && y + height > 0;
 
-/** How far a node must move to be in view: 0 when it is. Of a node that is too long, the start is shown. */
+/** How far a node must move to be in view; 0 if it already is. Of a node that is too long, the start is shown. */
 function shiftInto(room: number, start: number, length: number): number {
   if (start >= 0 && start + length <= room) return 0;
   return Math.max(MARGIN - start, Math.min(0, room - MARGIN - start - length));

@@ -16,7 +16,7 @@ import {
 } from '#studio/settings/onboarding/state.ts';
 import { getVisibleCanvasChapter } from '../graph/model.ts';
 
-/** Whether the author has been through the first steps, or wants none of them. Remembered for each account. */
+/** Whether the author has finished or dismissed the first steps, which is remembered for each account. */
 export function useCanvasOnboardingGate() {
   const { userId } = useUserStorage();
   const isOver = () => isHintOver(loadOnboardingState(userId), CANVAS_CHECKLIST_HINT_ID);
@@ -34,7 +34,7 @@ interface CanvasOnboardingProps {
   onComplete: () => void;
 }
 
-/** The first steps of a new author, which tick themselves off. */
+/** A checklist of first steps for new authors. Each step is ticked off once the chapter shows that it is done. */
 export function CanvasOnboarding({ snapshot, onAddScene, onDismiss, onComplete }: CanvasOnboardingProps) {
   const { t } = useLanguage();
   const { hasScene, hasVideo, hasBranch } = useMemo(() => readFirstFlow(getVisibleCanvasChapter(snapshot)), [snapshot]);

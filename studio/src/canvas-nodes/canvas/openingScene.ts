@@ -3,8 +3,8 @@ import { type BranchEdge, findConnectionExit, layoutNodes, TIMEOUT_HANDLE_ID } f
 import { readExits } from '#studio/state/edits/connections.ts';
 
 /**
- * Where a chapter reads from: the leftmost of the scenes that belong to its story, the upper one first. Scenes that nobody
- * has placed yet stand where the story leads to them.
+ * Finds the scene that the canvas shows first: the leftmost of the connected ones, or the upper one if several are
+ * equally far left. If nodes have no stored place, the chapter is laid out to find one.
  */
 export function findOpeningScene(chapter: PloqChapter | null): string | undefined {
   if (!chapter) return undefined;
@@ -12,7 +12,7 @@ export function findOpeningScene(chapter: PloqChapter | null): string | undefine
   const placed = nodes.flatMap(({ id, canvasPosition }) => (canvasPosition ? [[id, canvasPosition] as const] : []));
   const pinnedPositions = Object.fromEntries(placed);
   const ids = nodes.map(({ id }) => id);
-  // In a large chapter the layout takes a moment, and most chapters have been placed whole.
+  // The layout is slow in a large chapter, so it only runs if a node has no stored place.
   const positions =
     placed.length === ids.length
       ? pinnedPositions
@@ -23,7 +23,7 @@ export function findOpeningScene(chapter: PloqChapter | null): string | undefine
   return scenes[0]?.id;
 }
 
-/** The chapter's connections; those that leave a choice know which of its exits they take. */
+/** The chapter's connections for the layout. Those that leave an interaction get the order of their exit. */
 function branchEdges({ interactions, connections }: PloqChapter): BranchEdge[] {
   const exitsOf = new Map(interactions.map((interaction) => [interaction.id, readExits(interaction)]));
   return connections.map(({ source, target, sourceHandle }) => {

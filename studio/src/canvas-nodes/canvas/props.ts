@@ -4,7 +4,7 @@ import type { ChapterEditor } from '#studio/state/edits/chapterEditor.ts';
 export interface CanvasProps {
   /** A work that holds the shown chapter alone. */
   snapshot: PloqSnapshot | null;
-  /** The whole work: whether a player can come along a connection depends on the chapters before. */
+  /** The whole work, because whether a player can reach a connection depends on earlier chapters too. */
   connectivitySnapshot: PloqSnapshot | null;
   /** The index of the shown chapter in the work. */
   chapterIndex: number;
@@ -12,7 +12,7 @@ export interface CanvasProps {
   editor: ChapterEditor;
   /** "2.5d" tilts the canvas. */
   view?: '2d' | '2.5d';
-  /** Whether the canvas is the tab in front. */
+  /** Whether the canvas is the shown tab. */
   isActive: boolean;
   projectRoot: string | null;
   /** Changes when media have to be looked up again. */
@@ -20,7 +20,7 @@ export interface CanvasProps {
 
   onNodeClick: () => void;
 
-  /** A node to bring into view; a higher number asks again. */
+  /** A node to bring into view. A new `focusNodeSeq` asks for it once more, even for the same node. */
   focusNodeId: string | null;
   focusNodeSeq: number;
   onFocusNodeConsumed: () => void;

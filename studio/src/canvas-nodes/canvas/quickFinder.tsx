@@ -22,7 +22,7 @@ function flyToNearby(flow: FlowInstance, x: number, y: number, zoom: number, dur
   else void flow.fitView({ ...FIT_VIEW, duration: Math.min(200, duration) });
 }
 
-/** Marks the node on which the search stands. */
+/** Highlights the search's current hit, and no other node. */
 function setSearchFocusedNode({ nodes }: LiveCanvas, nodeId: string | null): void {
   nodes.set((list) =>
     mapChanged(list, (node) => withFields(node, { className: node.id === nodeId ? 'is-search-focused' : undefined })),
@@ -35,7 +35,7 @@ interface QuickFinderProps {
   onClose: () => void;
 }
 
-/** Finds nodes by what they say, and leads the author from one to the next. Its words stay for the next time. */
+/** Finds nodes by their texts and moves the view from hit to hit. The query is kept while the finder is closed. */
 export function CanvasQuickFinder({ canvas, open, onClose }: QuickFinderProps) {
   const { t } = useLanguage();
   const chord = useShortcutLabel('canvas.findNode');

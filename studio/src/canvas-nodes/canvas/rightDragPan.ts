@@ -1,6 +1,7 @@
 /**
- * A drag with the right button moves the view, a click with it opens a menu. Some systems ask for the menu when the button is
- * released, others when it is pressed: then it waits for the release, which shows what was meant.
+ * Tells a drag with the right button, which moves the view, from a right click, which opens a menu. Some
+ * systems send the `contextmenu` event on release, others on press. On press it is held back until the
+ * release shows which of the two it is.
  */
 import { useEffect } from 'react';
 import { CLICK_TOLERANCE } from './flowOptions.ts';
@@ -14,7 +15,7 @@ let origin: { x: number; y: number } | null = null;
 let moved = false;
 let isMenuSuppressed = false;
 let suppressTimer: ReturnType<typeof setTimeout> | undefined;
-/** The menu that was asked for with the press. */
+/** The `contextmenu` event that came with the press. */
 let heldMenu: MouseEvent | null = null;
 let releasedMenu: MouseEvent | null = null;
 
@@ -67,7 +68,7 @@ function endRightDragPan({ button, target, clientX, clientY }: MouseEvent): void
   }
 }
 
-/** True when the request for a menu belongs to a drag and must be dropped. One drag drops one menu. */
+/** Whether a `contextmenu` event belongs to a drag and must be ignored. Each drag ignores only one. */
 function consumeRightDragPan(target?: EventTarget | null): boolean {
   const isDrag = isMenuSuppressed || (origin !== null && (moved || !isInRightDragPanZone(target)));
   if (isDrag) clearSuppression();

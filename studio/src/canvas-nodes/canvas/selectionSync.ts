@@ -15,7 +15,7 @@ export function useCanvasSelectionSync(canvas: LiveCanvas) {
       const ids = new Set(selectedNodeIds);
       const shown = canvas.nodes.get();
       canvas.nodes.set(mapChanged(shown, (node) => withFields(node, { selected: ids.has(node.id) })));
-      // Else Delete would also remove a line that was selected before the nodes.
+      // Otherwise Delete would also remove a line that was selected before the nodes.
       if (canvas.nodes.get() !== shown) deselectEdges(canvas);
     };
     show();
@@ -44,14 +44,14 @@ function createSelectionReport({ nodes }: Pick<LiveCanvas, 'nodes'>) {
     if (!isSameSelection(ids, getView().selectedNodeIds)) startTransition(() => selectNodes(ids));
   }
 
-  /** Several changes of one event, such as a click on another node, are one selection. */
+  /** Reports once for all changes of an event: a click on another node selects one node and deselects another. */
   function reportSelection(): void {
     if (isWaiting) return;
     isWaiting = true;
     queueMicrotask(reportNow);
   }
 
-  /** Ends a marquee without a report, for a canvas that gives way to another chapter's. */
+  /** Ends a marquee without reporting its selection, for a canvas that is removed. */
   function dropMarquee(): void {
     marquee?.abort();
     marquee = undefined;

@@ -1,18 +1,18 @@
 /**
- * While the view is dragged, the pane is scrolled, which the compositor does without painting or styling. The graph library
- * would look through all nodes and draw anew with every move of the pointer: it is told of the move only when the view leaves
- * what is drawn, and then of a larger view, so that cards are mounted ahead in batches.
+ * Makes dragging the view fast by scrolling the pane, which the compositor does without painting or styling.
+ * The graph library would go through all nodes on every pointer move. So it hears of a move only when the view
+ * leaves the drawn area, and is then told of a larger view, so that new cards are mounted ahead in batches.
  */
 import { type Transform, useReactFlowStoreApi } from '@xyflow/react';
 import { useEffect } from 'react';
 import { setMountingAhead } from '../culling/softCulling.tsx';
 import { endHandleHover } from '../nodes/handleHover.tsx';
 
-/** In pixels of the screen. */
+/** How far beyond the view cards are drawn, in screen pixels. */
 const DRAWN_AHEAD = 100;
 /**
- * An element can't be scrolled to before its beginning, so a slide starts this far in, which is more than a pointer can
- * travel.
+ * The scroll position at which a slide starts, in pixels. Scroll positions can't be negative, so this is
+ * more than a pointer can travel.
  */
 const SCROLL_ROOM = 20_000;
 
@@ -28,7 +28,9 @@ export function SlidingPan({ isLargeChapter }: { isLargeChapter: boolean }): nul
   return null;
 }
 
-/** Steps between the library's gesture and its store; it offers no other way in. Returns what undoes that. */
+/**
+ * Intercepts the library's drag by replacing the store's `setState`, as there is no hook. Returns a restore function.
+ */
 function slideWhileDragged(
   store: ViewportStore,
   getCanvas: () => HTMLElement | null,
@@ -89,7 +91,7 @@ class Slide {
     this.#keepPointer();
   }
 
-  /** Captures the pointer. Cards that react to it as it passes would make the browser paint the whole view again. */
+  /** Captures the pointer, so that the cards it passes don't react: each reaction would repaint the whole view. */
   #keepPointer(): void {
     const options = { capture: true, signal: this.#listening.signal };
     const capture = ({ pointerId, pointerType }: PointerEvent) => {
@@ -97,7 +99,7 @@ class Slide {
     };
     addEventListener('pointermove', capture, { ...options, once: true });
     endHandleHover(this.canvas);
-    // React would pass each of these events through all components around the canvas.
+    // Stopped here, because React would pass each of these events through all components around the canvas.
     for (const type of ['pointermove', 'scroll']) addEventListener(type, (event) => event.stopPropagation(), options);
   }
 
@@ -106,7 +108,7 @@ class Slide {
     this.#view.transform = transform;
     const [seenAcross, seenDown] = spansOf(this.#view);
     if (!holds(this.#across, seenAcross) || !holds(this.#down, seenDown)) {
-      // Both directions are extended together, since each batch of new cards costs much, however few they are.
+      // Both directions are extended together, since even a small batch of new cards is slow.
       const across = coverAhead(this.#across, seenAcross, fromX - transform[0]);
       const down = coverAhead(this.#down, seenDown, fromY - transform[1]);
       [this.#across, this.#down] = [across, down];

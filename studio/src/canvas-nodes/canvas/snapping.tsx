@@ -14,7 +14,7 @@ function sizeOf({ measured, width, height }: Pick<NodeBox, 'measured' | 'width' 
   return { width: measured?.width ?? width ?? 0, height: measured?.height ?? height ?? 0 };
 }
 
-/** Of nodes that overlap, the one drawn on top. */
+/** Finds the node under the end of a dragged connection. If nodes overlap, the topmost one is taken. */
 export function pickConnectionDropTarget<T extends NodeBox>(
   nodes: readonly T[],
   point: XYPosition,
@@ -28,7 +28,7 @@ export function pickConnectionDropTarget<T extends NodeBox>(
   });
 }
 
-/** Where a connection enters the node under the pointer. */
+/** The point at which a connection would enter the node under the pointer. */
 function resolveConnectionSnapPoint(
   nodes: readonly NodeBox[],
   point: XYPosition,

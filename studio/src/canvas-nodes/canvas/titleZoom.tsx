@@ -9,10 +9,10 @@ const FAR_ZOOM = 0.7;
 /** Below this zoom the cards of a large chapter show only their pictures. */
 const MAP_ZOOM = 0.3;
 
-/** In twelfths: titles need not follow every pixel of a zoom. */
+/** Rounds to twelfths, so that a smooth zoom doesn't restyle the titles on every frame. */
 const quantizeZoom = (zoom: number): number => Math.round(12 * (zoom || 1)) / 12;
 
-/** Titles shrink and grow less than their cards, so that they can be read from afar and don't shout from near. */
+/** Titles shrink and grow less than their cards, so that they can be read from afar and don't get huge from near. */
 export function computeTitleZoomVars(zoom: number): { scale: number; gapPx: number; widthPercent: number } {
   const z = zoom || 1;
   const scale = clamp(0.5 + 0.5 * z, 0.65, 1.25) / z;
@@ -24,7 +24,7 @@ interface ZoomTitleVarsProps {
   onMapView: (isMapView: boolean) => void;
 }
 
-/** Hands the size of the titles to the styles of all cards at once. */
+/** Sets the size of all titles by CSS variables on the canvas, so that no card is rendered again. */
 export function ZoomTitleVars({ isLargeChapter, onMapView }: ZoomTitleVarsProps) {
   const zoom = useViewportStore(({ transform }) => quantizeZoom(transform[2]));
   const { optionsStore } = useReactFlowStoreApi();
@@ -36,7 +36,7 @@ export function ZoomTitleVars({ isLargeChapter, onMapView }: ZoomTitleVarsProps)
     if (!canvas) return undefined;
     const { scale, gapPx, widthPercent } = computeTitleZoomVars(zoom);
     canvas.style.setProperty('--sn-title-scale', String(scale));
-    // These change the layout of every title.
+    // Changes the layout of every title, so it waits until the zoom has settled.
     const layOut = () => {
       isLaidOut.current = true;
       canvas.style.setProperty('--sn-title-gap', `${gapPx}px`);

@@ -1,6 +1,6 @@
 /**
- * Drawing every card of a large chapter once, only to learn its size, takes seconds. Nodes that have never been in view stand in
- * with the size and the exits that their cards will have; once a card is drawn, it is measured like any other.
+ * Estimates the sizes and handles of cards when a large chapter is opened. Drawing every card once only to
+ * measure it would take seconds. Once a card comes into view and is drawn, it is measured like any other.
  */
 import { type NodeHandle, Position } from '@xyflow/react';
 import { estimateNodeSize, exitRowCentre, orderedHandles } from '#studio/state/edits/placement.ts';

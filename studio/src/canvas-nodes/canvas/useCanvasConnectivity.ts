@@ -11,7 +11,9 @@ export interface CanvasConnectivity {
   connectivityColors: Colors | undefined;
 }
 
-/** `assetResolverVersion` tells that assets may resolve differently now. */
+/**
+ * Computes the colours of the connections, again for each `assetResolverVersion`: assets may then resolve differently.
+ */
 export function useCanvasConnectivity(
   connectivitySnapshot: PloqSnapshot | null,
   assetResolverVersion: number,

@@ -11,16 +11,16 @@ const FOCUS_DURATION_MS = 320;
 interface CanvasViewportProps {
   isActive: boolean;
   expectedNodeCount: number;
-  /** Where the story begins: the first thing that the author sees. */
+  /** The scene to show when the canvas opens. */
   findFirstScene: () => string | undefined;
   focusNodeId: string | null;
   focusNodeSeq: number;
-  /** The canvas can be shown. */
+  /** Called when the canvas can be shown. */
   onReady: () => void;
   onFocusNodeConsumed: () => void;
 }
 
-/** Brings the start of the chapter into view once its nodes have been measured, and later whatever node is asked for. */
+/** Shows the start of the chapter once its nodes have been measured, and later each node that `focusNodeId` names. */
 export function CanvasViewport({
   isActive,
   expectedNodeCount,
@@ -52,7 +52,7 @@ export function CanvasViewport({
       : flow.fitView({ ...FIT_VIEW, duration: Math.min(200, duration) });
   };
 
-  /** Moves the view to its place, and gives the error when that failed. */
+  /** Moves the view to the requested node or the first scene. Returns an error if that failed. */
   const position = useEffectEvent(async (): Promise<Error | null> => {
     const isAsked = focusNodeSeq !== servedSeq.current && focusNodeId && flow.getInternalNode(focusNodeId);
     const isFirst = !isPlaced.current;
@@ -60,9 +60,9 @@ export function CanvasViewport({
     const moved = isAsked ? moveTo(focusNodeId, FOCUS_ZOOM) : moveTo(findFirstScene(), 1);
     isPlaced.current = true;
     if (isAsked) servedSeq.current = focusNodeSeq;
-    // Later the author may take the view over halfway, which is no failure.
+    // Only the first move can fail: later ones may be interrupted by the author.
     const isMoved = (await moved) || !isFirst;
-    // Better in the wrong place than not to be seen.
+    // The canvas is shown even if the move failed, since it would stay invisible otherwise.
     onReady();
     refreshCulling();
     if (isAsked) onFocusNodeConsumed();

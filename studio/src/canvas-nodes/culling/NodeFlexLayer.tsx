@@ -3,7 +3,7 @@ import { useView } from '#studio/state/view/viewState.ts';
 import { cancelFlexJob, requestCull, requestMount } from './flexQueue.ts';
 import { useSoftCulling, useStartsCulled } from './softCulling.tsx';
 
-/** A view that only passes by shouldn't cost the previews. */
+/** How long a card stays off screen before its preview is dropped, so that a short look elsewhere drops none. */
 const DEFAULT_CULL_DEBOUNCE_MS = 300;
 
 interface KeepAlive {
@@ -11,7 +11,7 @@ interface KeepAlive {
   release: (token: string) => void;
 }
 
-/** Content that is busy holds a token, and its layer stays mounted meanwhile. */
+/** Lets busy content keep its layer mounted, by holding a token. */
 const FlexKeepAliveContext = createContext<KeepAlive | null>(null);
 
 interface NodeFlexLayerProps {
@@ -23,7 +23,7 @@ interface NodeFlexLayerProps {
   children: ReactNode;
 }
 
-/** Keeps its place on the card while its costly content goes and comes back with the view. */
+/** Mounts costly content of a card only while the card is near the view. A placeholder keeps its place. */
 export function NodeFlexLayer({
   nodeId,
   keepMounted = false,

@@ -1,4 +1,4 @@
-/** Previews come and go with the view. Dropping one costs little, mounting one much, so few are mounted in one frame. */
+/** Queues the mounting and dropping of card previews. Mounting is slow, so only two previews are mounted per frame. */
 type Job = () => void;
 
 const config = { cullBatchPerFrame: 99, mountBatchPerFrame: 2 };
@@ -19,7 +19,7 @@ export function requestMount(nodeId: string, job: Job): void {
   ensurePump();
 }
 
-/** Removes a node's waiting job. With `job` given, only if that one still waits. */
+/** Removes a node's waiting job. With `job` given, removes only this job, not a later one. */
 export function cancelFlexJob(nodeId: string, job?: Job): void {
   for (const queue of [cullQueue, mountQueue]) if (!job || queue.get(nodeId) === job) queue.delete(nodeId);
 }

@@ -1,14 +1,14 @@
 /**
- * Tells the cards whether they lie near the visible part of the canvas. Between the two bounds a card stays as it is, so that
- * one at the edge doesn't come and go.
+ * Tells the cards whether they are near the visible part of the canvas. There are two margins: a card inside the first
+ * is near, one outside the second is far, and one between them stays as it was, so that it doesn't flicker at an edge.
  */
 import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
 
-/** Shares of the canvas's own size. */
+/** The margins around the visible part, as shares of the canvas's size. */
 const ENTER_MARGIN = '40%';
 const EXIT_MARGIN = '60%';
 
-/** In animation frames. */
+/** For how many animation frames a card looks for its element. */
 const MAX_ATTACH_RETRIES = 10;
 
 type OnVisibility = (isVisible: boolean) => void;
@@ -16,7 +16,7 @@ type OnVisibility = (isVisible: boolean) => void;
 interface Observers {
   enter: IntersectionObserver;
   exit: IntersectionObserver;
-  /** They keep the canvas in memory until they are disconnected, with the last of its cards. */
+  /** How many cards are observed. The last one disconnects the observers, which would keep the canvas in memory. */
   cards: number;
 }
 
@@ -27,17 +27,17 @@ const observersOf = new WeakMap<Element, Observers>();
 let isDeliveryDue = false;
 let isMountingAhead = false;
 
-/** Two for all cards of a canvas. */
+/** The two observers that all cards of a canvas share. */
 function getSharedObservers(root: Element | null): Observers | null {
   if (typeof IntersectionObserver === 'undefined') return null;
   const known = root && observersOf.get(root);
   if (known) return known;
-  // The canvas must be the observer's root, or the margins would end at the edge of the canvas.
+  // The canvas must be the observer's root, since it clips the margins of any other root.
   const watch = (rootMargin: string, isVisible: boolean) =>
     new IntersectionObserver(
       (entries) => {
         for (const { target, isIntersecting, rootBounds } of entries) {
-          // A canvas behind another tab has no size. Its cards keep their pictures, so that it comes back without a blink.
+          // A canvas hidden by another tab has no size. Its reports are ignored, so that the cards keep their pictures.
           if (isIntersecting === isVisible && rootBounds?.width !== 0) report(target, isVisible);
         }
       },
@@ -66,8 +66,8 @@ function deliver(): void {
 }
 
 /**
- * The pane itself is the root, not the canvas around it: a sliding pane cuts off what lies outside it, whatever the
- * margins.
+ * The observers' root is the pane, not the canvas around it: while the pane is scrolled (slidingPan.ts), it
+ * clips the margins of any element around it.
  */
 const rootOf = (element: Element) => element.closest('.react-flow__pane');
 
@@ -98,7 +98,7 @@ function registerCullingTarget(element: Element, onVisibility: OnVisibility): ()
   };
 }
 
-/** A node whose element can't be found counts as visible. */
+/** Reports whether a node is near the view, as soon as its element is found. Without an element it counts as near. */
 function attachSoftCulling(nodeId: string, onVisibility: OnVisibility): () => void {
   let detach: (() => void) | undefined;
   let retry = 0;
@@ -115,7 +115,7 @@ function attachSoftCulling(nodeId: string, onVisibility: OnVisibility): () => vo
   };
 }
 
-/** Has every card told afresh, after the view has moved as a whole. */
+/** Makes the observers report every card again, after the whole view has moved. */
 export function refreshCulling(): void {
   for (const element of registrations.keys()) {
     const observers = getSharedObservers(rootOf(element));
@@ -128,7 +128,7 @@ export function refreshCulling(): void {
 
 const CanvasScope = createContext(false);
 
-/** Cards drawn elsewhere are never culled. */
+/** Marks its children as cards of the canvas. Cards outside of it are never culled. */
 export function CanvasCullingScope({ children }: { children: ReactNode }) {
   return <CanvasScope value>{children}</CanvasScope>;
 }
@@ -136,8 +136,8 @@ export function CanvasCullingScope({ children }: { children: ReactNode }) {
 const useInCanvasScope = (): boolean => useContext(CanvasScope);
 
 /**
- * While only the cards in and just ahead of a moving view are mounted, all are near and none is watched. They come whole: step
- * by step they would have the view painted again and again.
+ * Turns culling off while the view of a large chapter is dragged: only cards in or near the view are
+ * mounted then. New cards are drawn in full at once, since each later change would repaint the view.
  */
 export function setMountingAhead(isOn: boolean): void {
   if (isOn === isMountingAhead) return;
@@ -147,7 +147,9 @@ export function setMountingAhead(isOn: boolean): void {
 
 export const useStartsCulled = (): boolean => useInCanvasScope() && !isMountingAhead;
 
-/** Whether the node is too far off to be drawn in full. Within the canvas it first has to be seen. */
+/**
+ * Whether the node is too far from the view to be drawn in full. On the canvas it counts as far until reported near.
+ */
 export function useSoftCulling(nodeId: string): boolean {
   const isCullable = useInCanvasScope() && typeof IntersectionObserver !== 'undefined';
   const [isCulled, setIsCulled] = useState(useStartsCulled());

@@ -3,7 +3,7 @@ import { memo } from 'react';
 import { translate } from '#studio/i18n/language.tsx';
 import type { StoryCanvasEdge } from './model.ts';
 
-/** A connection on the canvas. Selected, it stands out and can be deleted where it is. */
+/** Draws a connection on the canvas. A selected one is highlighted and has a delete button. */
 const CustomEdge = memo(function CustomEdge(edge: EdgeProps<StoryCanvasEdge>) {
   const { id, style, markerEnd, selected = false, data } = edge;
   const [path, labelX, labelY] = getBezierPath(edge);
@@ -22,7 +22,7 @@ const CustomEdge = memo(function CustomEdge(edge: EdgeProps<StoryCanvasEdge>) {
         style={{
           ...style,
           ...(dashes && { strokeDasharray: dashes.strokeDasharray }),
-          // Dozens of lines at full strength would blur into one another. `opacity` would need a layer for each line.
+          // Lines are faint, so that dozens can be told apart. `opacity` would need a compositing layer for each.
           strokeOpacity: 0.45,
           ...(selected && SELECTED_STYLE),
         }}
@@ -33,7 +33,7 @@ const CustomEdge = memo(function CustomEdge(edge: EdgeProps<StoryCanvasEdge>) {
             type="button"
             title={translate('canvas.card.delete_line', '删除此连线')}
             className="nodrag nopan pointer-events-auto absolute z-1000 flex size-5 cursor-pointer items-center justify-center rounded-full bg-err text-2xs text-on-err"
-            // At a small zoom the button stays large enough to hit, like the titles.
+            // Scaled like the titles, so that the button is large enough to hit at a small zoom.
             style={{
               transform: `translate(-50%, -50%) translate(${labelX}px, ${labelY}px) scale(var(--sn-title-scale, 1))`,
             }}
@@ -50,11 +50,11 @@ const CustomEdge = memo(function CustomEdge(edge: EdgeProps<StoryCanvasEdge>) {
   );
 });
 
-/** In pixels; up to here a line is dashed from end to end. */
+/** The length in pixels up to which a line is dashed from end to end. */
 const DASHED_LENGTH = 1600;
 const DASHES_AT_EACH_END = 80;
 
-/** Dashes cost the same in and out of view, and thousands of them hold the canvas up: long lines have some at their ends. */
+/** The dash pattern of a long line: dashes at its ends only, since thousands are slow to draw, even out of view. */
 function dashEnds({ style, sourceX, sourceY, targetX, targetY }: EdgeProps<StoryCanvasEdge>) {
   const length = Math.hypot(targetX - sourceX, targetY - sourceY);
   if (!style?.strokeDasharray || length <= DASHED_LENGTH) return undefined;

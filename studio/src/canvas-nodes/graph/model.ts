@@ -1,4 +1,4 @@
-/** The chapter on the canvas as the nodes and edges that are drawn. */
+/** Builds the nodes and edges that the canvas draws from a chapter. */
 import type { Edge, Node } from '@xyflow/react';
 import {
   type BackgroundMusic,
@@ -35,7 +35,7 @@ export type InteractionNodeData = PloqInteraction & {
   kind: 'interaction';
   prompt: string;
   optionCount: number;
-  /** Names the variables and props in the exits' conditions and effects. */
+  /** The work's variables and props, for their names in the exits' conditions and effects. */
   variables: PloqSnapshot['variables'];
   commercialSummaries: CommercialSummaries;
   videoUrl: string;
@@ -51,7 +51,7 @@ interface DerivedCanvasEdge {
   chapterIndex: number;
   source: string;
   target: string;
-  /** As stored. */
+  /** The handle as the work stores it. */
   sourceHandle: string;
   /** The handle on the card from which the edge starts. */
   renderHandle: string;
@@ -61,7 +61,7 @@ interface DerivedCanvasEdge {
 interface StoryEdgeData extends Record<string, unknown> {
   onDelete?: () => void;
   rawSourceHandle: string;
-  /** Among many others a line is drawn with less care. */
+  /** Whether the chapter has so many lines that they are drawn more simply. */
   isOneOfMany?: boolean;
 }
 
@@ -69,12 +69,12 @@ export type StoryCanvasEdge = Edge<StoryEdgeData, 'default'>;
 
 export type DeleteConnection = (source: string, target: string, sourceHandle: string) => void;
 
-/** The canvas is given a snapshot that holds one chapter only. */
+/** The chapter to draw: the only one in the snapshot that the canvas is given. */
 export function getVisibleCanvasChapter(snapshot: PloqSnapshot | null | undefined): PloqChapter | null {
   return snapshot?.chapters[0] ?? null;
 }
 
-/** Connections that lead out of the chapter, or leave through an exit that is gone, stay stored and are not drawn. */
+/** Lists the connections to draw. Those that leave the chapter or start at a deleted exit are stored, but not drawn. */
 function buildEdges(snapshot: PloqSnapshot, chapterIndex: number): DerivedCanvasEdge[] {
   const nodes = new Map<string, StoryNode>();
   for (const { scenes, interactions } of snapshot.chapters) {
@@ -92,7 +92,7 @@ function buildEdges(snapshot: PloqSnapshot, chapterIndex: number): DerivedCanvas
   });
 }
 
-/** Edges carry no text: the exits' names stand on the cards. Those of an interaction's exits are branches of the story. */
+/** Edges have no text, since the exits' names are on the cards. `isOption` marks edges from an interaction's exits. */
 function deriveEdgeLabel(sourceHandle: string): { label: string; isOption: boolean } {
   return { label: '', isOption: sourceHandle.startsWith('option-') || sourceHandle === TIMEOUT_HANDLE_ID };
 }
@@ -138,7 +138,7 @@ export function buildGraph(
   };
 }
 
-/** An unchanged node keeps its data, which spares its card and, in large chapters, much time. */
+/** Caches each node's data, so that an unchanged node gets the same object and its card isn't drawn again. */
 const dataOf = new WeakMap<StoryNode, StoryNode>();
 
 function withDerived<T extends StoryNode, Derived extends object>(node: T, derived: Derived): T & Derived {

@@ -1,6 +1,6 @@
 /**
- * Whether a card on the canvas would look the same. Asked of every node whenever the graph is built again, so each test
- * stops at the first difference. Selection and position are the canvas's own affair.
+ * Decides whether a card would look the same with new data, and so need not be drawn again. Every node is checked each
+ * time the graph is built, so each test stops at the first difference. The canvas itself draws selection and position.
  */
 import type { PloqCondition, PloqVariableEffect, PloqZoneMusic, UniversalStageData } from '#schema';
 import type { CommercialSummaries } from '#studio/state/commercial/summaries.ts';
@@ -79,7 +79,7 @@ export const interactionNodePropsEqual = whenDrawnAlike<InteractionNodeData>(
     (a.bgm === b.bgm || haveSame(['audioAssetId', 'volume', 'loop'], a.bgm, b.bgm)),
 );
 
-/** Cards with different data objects may still look the same. */
+/** Compares two versions of a card by what it shows, since different data objects may look the same. */
 function whenDrawnAlike<Data extends object>(areAlike: (a: Data, b: Data) => boolean) {
   return (previous: StoryNodeProps<Data>, next: StoryNodeProps<Data>): boolean => {
     if (!commonBaseNodePropsEqual(previous, next)) return false;
@@ -108,7 +108,7 @@ function areConsequencesEqual(a: readonly Consequence[] | undefined, b: readonly
 
 type Stage = UniversalStageData | undefined;
 
-/** The exits as the card lists them. */
+/** Compares the exits by what the card shows of them. */
 function areStageOutputsEqual(a: Stage, b: Stage): boolean {
   if (a === b) return true;
   return areListsEqual(

@@ -2,7 +2,7 @@ import { Download } from 'lucide-react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import type { NodeDownload } from './nodeDownloads.ts';
 
-/** Along the bottom of a card whose medium is on its way. */
+/** The progress bar at the bottom of a card whose cloud asset is being downloaded. */
 export function NodeDownloadBar({ state }: { state: NodeDownload | undefined }) {
   const { t } = useLanguage();
   if (!state?.active) return null;

@@ -5,7 +5,7 @@ interface NodeMediaEmptyHintProps {
   hint?: string;
 }
 
-/** Where a video would be. */
+/** A placeholder for the video on a card that has none. */
 export function NodeMediaEmptyHint({ variant = 'block', title, hint }: NodeMediaEmptyHintProps) {
   return (
     <div className={`sn-media-empty is-${variant === 'band' ? 'band' : 'block'}`} title={title}>

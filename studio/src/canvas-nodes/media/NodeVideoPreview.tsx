@@ -13,7 +13,7 @@ import { NodeMediaEmptyHint } from './NodeMediaEmptyHint.tsx';
 import { PreviewControls } from './PreviewControls.tsx';
 import { useIsUndecodable } from './undecodable.ts';
 
-/** A card that only passes through the view never asks for a still. */
+/** How long a card waits before it asks for a still, so that cards which only pass through the view ask for none. */
 const SETTLE_DELAY_MS = 200;
 
 interface NodeVideoPreviewProps {
@@ -21,7 +21,7 @@ interface NodeVideoPreviewProps {
   videoSrc: string;
   previewAssetId?: string | undefined;
   posterUrl?: string | undefined;
-  /** Stands in for a video that is missing or can't be shown. */
+  /** Shown in place of a video that is missing or can't be played. */
   fallback?: ReactNode;
   cornerBadges?: ReactNode;
 }
@@ -31,7 +31,7 @@ export function NodeVideoPreview({ fallback, cornerBadges, ...video }: NodeVideo
   const { t } = useLanguage();
   const { videoSrc } = video;
   const [cannotLoad, onError] = useLoadFailure(videoSrc);
-  // A cover or an earlier still would hide that the film is gone.
+  // Then no cover or still is shown either: it would hide that the video is missing.
   const hasFailed = useIsMissing(videoSrc) || cannotLoad;
   return (
     <>
@@ -39,7 +39,7 @@ export function NodeVideoPreview({ fallback, cornerBadges, ...video }: NodeVideo
         <PlayableVideo key={videoSrc} {...video} onError={onError} />
       ) : (
         <>
-          {/* A still scene shows its cover, in the player as well. */}
+          {/* A scene without a video shows its cover, as it does in the player. */}
           {!hasFailed && video.posterUrl && <Poster src={video.posterUrl} />}
           <div className="sn-summary" data-failed={hasFailed || undefined} ref={keepWheelWhileScrolling}>
             {fallback ?? (
@@ -85,7 +85,7 @@ function PlayableVideo({ videoSrc, previewAssetId, posterUrl, onError }: Playabl
   return (
     <div className="sn-video" {...playback.hoverHandlers}>
       {poster && <Poster src={poster} />}
-      {/* Hundreds of idle media elements would make the canvas heavy. */}
+      {/* The video element is created only when needed, since hundreds of idle ones would slow the canvas down. */}
       {isArmed && !isUndecodable && (
         <video
           ref={playback.bindVideo}
@@ -117,7 +117,7 @@ function PlayableVideo({ videoSrc, previewAssetId, posterUrl, onError }: Playabl
   );
 }
 
-/** An imported bundle names covers that it doesn't bring. */
+/** Hides a picture that fails to load: imported bundles may name covers that they don't contain. */
 function Poster({ src }: { src: string }) {
   const [isMissing, onError] = useLoadFailure(src);
   return isMissing ? null : <img src={src} alt="" draggable={false} decoding="async" onError={onError} />;
@@ -132,7 +132,7 @@ function useIsSettled(): boolean {
   return isSettled;
 }
 
-/** A long synopsis scrolls; at its ends, and over a short one, the wheel is the canvas's. */
+/** Lets the wheel scroll a long synopsis. At its ends, and over a short one, the wheel zooms the canvas. */
 function keepWheelWhileScrolling(pane: HTMLElement | null) {
   if (!pane) return undefined;
   const keep = (event: WheelEvent) => {

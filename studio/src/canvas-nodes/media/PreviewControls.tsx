@@ -9,7 +9,7 @@ interface PreviewControlsProps {
   onEnlarge: () => void;
 }
 
-/** Own controls: those of the media element would take the pointer from the canvas, and cards could not be dragged by them. */
+/** The player controls on a card. The browser's own would catch the pointer, so the card couldn't be dragged there. */
 export function PreviewControls({ playback, onEnlarge }: PreviewControlsProps) {
   const { t } = useLanguage();
   const { isPlaying, progress, play, pause } = playback;

@@ -23,7 +23,7 @@ const INVALID_FLASH_MS = 800;
 export type AssetDragState = 'idle' | 'valid-videos' | 'valid-audios' | 'valid-images' | 'invalid';
 type NodeKind = 'scene' | 'interaction';
 
-/** Makes a card take media that are dropped on it: the work's own, those of a cloud library, and files from the disk. */
+/** Makes a card accept dropped media: those of the work, of a cloud library, and files from the disk. */
 export function useAssetDropOnNode(nodeId: string, nodeKind: NodeKind = 'scene') {
   const projectRoot = useProjectRoot();
   const updateNode = useCanvasNodeUpdate();
@@ -94,7 +94,7 @@ export function useAssetDropOnNode(nodeId: string, nodeKind: NodeKind = 'scene')
       if (!event.currentTarget.contains(event.relatedTarget as Node | null)) show('idle');
     },
     onDrop: (event: DragEvent) => {
-      // The canvas makes scenes of several files.
+      // Several assets dragged together have no kind here: the canvas handles them and makes a scene of each.
       if (!draggedKind(event.dataTransfer.types)) return;
       event.preventDefault();
       event.stopPropagation();
@@ -122,7 +122,7 @@ function markedKind(types: readonly string[]): MediaKind | null {
   return types.includes(IMAGES_MIME) ? 'image' : null;
 }
 
-/** A drag shows its types only. Files may be of any kind and are taken for videos until they are dropped. */
+/** Guesses the kind of a dragged asset. Files can't be read before the drop, so they count as videos until then. */
 function draggedKind(types: readonly string[]): MediaKind | 'unknown' | null {
   if (types.includes('Files')) return 'video';
   if (types.includes(CLOUD_MIME)) return markedKind(types) ?? 'unknown';

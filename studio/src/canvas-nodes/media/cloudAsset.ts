@@ -7,7 +7,9 @@ import type { CloudDownloadItem } from '#studio/state/downloads/store.ts';
 import { classifyCloudMedia, type MediaKind } from './mediaKinds.ts';
 import { bindNodeDownload, unbindNodeDownload } from './nodeDownloads.ts';
 
-/** Any page can start a drag, so the item is taken apart and always goes to the open project. */
+/**
+ * Reads a dragged cloud asset. Any page can start a drag, so the asset is checked, and saved only to the open project.
+ */
 export function readCloudAsset(text: string, projectRoot: string): CloudDownloadItem | null {
   const data = parseJson(text);
   if (!isPlainObject(data)) return null;
@@ -22,11 +24,11 @@ const isItem = (item: Record<string, unknown>): item is Record<string, unknown> 
 interface CloudAttachment {
   item: CloudDownloadItem;
   nodeId: string;
-  /** Gives the node the file that has arrived. */
+  /** Called with the downloaded file, to link the node to it. */
   apply: (relativePath: string, kind: MediaKind) => void;
 }
 
-/** Downloads a medium for a node, whose card shows the progress. */
+/** Downloads a cloud asset for a node. The node's card shows the progress. */
 export async function attachCloudAsset({ item, nodeId, apply }: CloudAttachment): Promise<void> {
   const { label } = item;
   notify('info', translate('canvas.card.cloud_started', '正在下载云素材：{name}', { name: label }));

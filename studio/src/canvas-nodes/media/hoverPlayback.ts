@@ -20,7 +20,7 @@ export function useHoverPlayback(videoSrc: string, nodeHoverPlay: boolean) {
 
   useEffect(() => () => clearTimeout(armTimer.current), []);
 
-  // A browser may refuse to play, and then the still stays.
+  // If the browser refuses to play, the still just stays.
   const play = useCallback(() => void video.current?.play().catch(() => undefined), []);
   const pause = useCallback(() => video.current?.pause(), []);
   useEffect(() => {
@@ -71,7 +71,7 @@ export function useHoverPlayback(videoSrc: string, nodeHoverPlay: boolean) {
         setIsHovered(true);
         if (videoSrc && !isArmed) armAfterRest();
       },
-      /** Seeking goes on wherever the pointer is. */
+      /** Does nothing during a seek, which may leave the card. */
       onPointerLeave: () => {
         if (isSeekingRef.current) return;
         setIsHovered(false);

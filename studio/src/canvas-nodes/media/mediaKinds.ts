@@ -12,7 +12,7 @@ export function classifyCloudMedia(fileName: string): MediaKind {
   return KINDS.find(([, pattern]) => pattern.test(fileName))?.[0] ?? 'other';
 }
 
-/** What a story node becomes when it is given a medium, or null when it has no use for one of that kind. */
+/** The fields that link a media file to a story node. Null if such a node can't have a file of that kind. */
 export function bindMedia(nodeKind: 'scene' | 'interaction', kind: MediaKind, path: string): NodeFields | null {
   if (kind === 'video') return { videoAssetId: path };
   if (kind === 'image' && nodeKind === 'scene') return { coverAssetId: path };

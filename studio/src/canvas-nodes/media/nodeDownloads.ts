@@ -1,4 +1,4 @@
-/** Which card waits for which cloud download, and how far it is. A download ends whether or not its card still exists. */
+/** Tracks which card waits for which cloud download, and its progress. Deleting the card doesn't stop the download. */
 import { useSyncExternalStore } from 'react';
 import {
   type CloudDownloadTask,

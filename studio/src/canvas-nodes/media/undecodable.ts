@@ -1,4 +1,4 @@
-// The stills of cards are made by the main process, which reads more formats than the player can show.
+// Finds videos that the browser can't decode. They may have a still, since the main process reads more formats.
 import { useEffect, useState } from 'react';
 import { createQueues } from '#studio/platform/queue.ts';
 import { probeVideo } from '#studio/state/media/durationProbe.ts';
@@ -14,8 +14,8 @@ registerThumbnailClearHandler(() => decodable.clear());
 const inTurn = createQueues();
 
 /**
- * Whether the video is sound but the player can't show it: its sound plays, or the main process has made a still of it. Videos
- * are looked at one at a time.
+ * Whether the video file is intact but the browser can't show its picture. It is intact if its length can
+ * be read or the main process has made a still of it. Videos are checked one at a time.
  */
 export function useIsUndecodable(address: string, isWanted: boolean, hasStill: boolean): boolean {
   const [isUndecodable, setIsUndecodable] = useState(false);

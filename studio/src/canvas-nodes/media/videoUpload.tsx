@@ -21,7 +21,7 @@ function useNodeVideoUpload(nodeId: string) {
 
   const onFileChange = async ({ currentTarget: input }: ChangeEvent<HTMLInputElement>) => {
     const file = input.files?.[0];
-    // The same file can then be chosen again.
+    // Emptied, so that choosing the same file again is reported as a change.
     input.value = '';
     if (!file || !projectRoot || !updateNode) return;
     if (!matchesKindExtension(file.name, 'videos')) {

@@ -21,7 +21,7 @@ import { StoryCard } from './StoryCard.tsx';
 
 type InteractionNodeProps = StoryNodeProps<InteractionNodeData>;
 
-/** An exit with what its row on the card says. */
+/** An exit with the texts of its row on the card. */
 interface ExitRow extends Pick<UnifiedLogicalExit, 'id' | 'name' | 'handleId'> {
   /** The price of an exit that must be unlocked. */
   unlockText: string;
@@ -29,7 +29,7 @@ interface ExitRow extends Pick<UnifiedLogicalExit, 'id' | 'name' | 'handleId'> {
   effects: readonly string[];
 }
 
-/** Where the player chooses. Each choice is an exit, with what it asks for and what it changes. */
+/** The card of an interaction, where the player chooses. Each choice is an exit, with its conditions and effects. */
 function InteractionNode({ id, data }: InteractionNodeProps) {
   const rows = useExitRows(data);
   const layoutKey = JSON.stringify([
@@ -71,17 +71,17 @@ function useExitRows({ stage, variables, commercialSummaries }: InteractionNodeD
   }, [stage, variables, commercialSummaries, t]);
 }
 
-/** A connection made earlier keeps its handle when the time limit is gone. */
+/** Whether the card has a timeout handle. Without a time limit it stays as long as a connection uses it. */
 const hasTimeoutHandle = ({ timeoutSeconds, hasTimeoutConnection }: InteractionNodeData): boolean =>
   timeoutSeconds >= 0 || hasTimeoutConnection;
 
 const factLines = ({ unlockText, conditions, effects }: ExitRow): number =>
   Number(Boolean(unlockText) || conditions.length > 0) + Number(effects.length > 0);
 
-/** Rows are as high in the shell as on the card. */
+/** Sets a row's height, so that it is the same in the shell as on the card. */
 const rowHeight = (row: ExitRow) => ({ '--fact-lines': factLines(row) }) as CSSProperties;
 
-/** Stands in for a card that is out of view. It has the card's size and handles, so that connections stay where they are. */
+/** Stands in for a card that is out of view, with the same size and handles, so that connections stay in place. */
 function InteractionShell({ data, rows }: { data: InteractionNodeData; rows: readonly ExitRow[] }) {
   return (
     <div className="story-node kind-interaction is-shell" data-node-shell="interaction">
@@ -240,7 +240,7 @@ function ExitRowView({ row, position }: { row: ExitRow; position: number }) {
   );
 }
 
-/** A branch may ask for the same thing twice, so the texts alone don't tell the pills apart. */
+/** Shows each text in a pill. A branch may have the same condition twice, so the keys include the index. */
 function Pills({ kind, texts }: { kind: 'condition' | 'effect'; texts: readonly string[] }) {
   return texts.map((text, index) => (
     <span key={`${index} ${text}`} className={`sn-pill is-${kind}`}>
@@ -249,7 +249,7 @@ function Pills({ kind, texts }: { kind: 'condition' | 'effect'; texts: readonly 
   ));
 }
 
-/** Where the story goes when the player doesn't choose in time. */
+/** The handle of the connection that the story takes when the player doesn't choose in time. */
 function TimeoutHandle({ isShown = false }: { isShown?: boolean }) {
   const { t } = useLanguage();
   return (

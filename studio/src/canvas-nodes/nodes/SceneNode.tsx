@@ -18,7 +18,7 @@ import { StoryCard } from './StoryCard.tsx';
 
 type SceneNodeProps = StoryNodeProps<SceneNodeData>;
 
-/** A video of the story and the moments at which it can be left. */
+/** The card of a scene: its video, and the moments at which the story can leave it. */
 function SceneNode({ id, data }: SceneNodeProps) {
   const { handles } = data;
   const exits = useMemo(() => handles.toSorted((a, b) => (a.timestamp ?? 0) - (b.timestamp ?? 0)), [handles]);
@@ -29,7 +29,7 @@ function SceneNode({ id, data }: SceneNodeProps) {
 
 export const MemoizedSceneNode = memo(SceneNode, sceneNodePropsEqual);
 
-/** Stands in for a card that is out of view. It has the card's size and handles, so that connections stay where they are. */
+/** Stands in for a card that is out of view, with the same size and handles, so that connections stay in place. */
 function SceneShell({ exits }: { exits: readonly PloqHandle[] }) {
   return (
     <div className="story-node kind-scene is-shell" data-node-shell="scene">
@@ -91,7 +91,9 @@ function SceneCard({ id, data, exits }: SceneNodeProps & { exits: readonly PloqH
 
 type StoryMark = 'start' | 'ending' | 'failure';
 
-/** A scene ends the story when nothing follows it; the first one never does. */
+/**
+ * The mark on a scene's card. Only a scene without outgoing connections can be an ending, and never the first scene.
+ */
 function storyMark({ isEntry, hasOutgoingConnections, endingType }: SceneNodeData): StoryMark | null {
   if (isEntry) return 'start';
   if (hasOutgoingConnections) return null;
@@ -166,11 +168,11 @@ function ExitMarker({ label = '', time, length }: { label?: string; time: number
 
 interface ExitsRailProps {
   exits: readonly PloqHandle[];
-  /** The scene whose exit times are written on the card; absent where nobody could read them. */
+  /** The scene, if the card shows the times of its exits. Left out where they would be too small to read. */
   timesOf?: SceneNodeData;
 }
 
-/** Without exits there is one handle, whose connections leave when the scene has ended. */
+/** The handles of a scene's exits. A scene without exits has one handle, for connections that leave at its end. */
 function ExitsRail({ exits, timesOf }: ExitsRailProps) {
   const { t } = useLanguage();
   if (exits.length === 0) return <SourceHandle />;

@@ -4,7 +4,7 @@ import type { PloqZoneMusic } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { fileNameOf } from '#studio/state/files/assetKinds.ts';
 
-/** Under the card's left corner: the group into which the path overview folds the node. */
+/** Names the node's group under the card's left corner. The path overview folds each group into one node. */
 export function GroupNameTag({ name }: { name: string }) {
   const { t } = useLanguage();
   if (!name) return null;
@@ -27,7 +27,7 @@ function pickZoneColor(audioAssetId: string): string {
   return ZONE_HUES[Math.abs(hash) % ZONE_HUES.length]!;
 }
 
-/** Under the card's right corner: the music that plays on through the nodes of a zone. */
+/** Shows a note under the card's right corner for zone music, which plays on from node to node. */
 export function ZoneMusicBadge({ zoneMusic }: { zoneMusic: PloqZoneMusic | undefined }) {
   const { t } = useLanguage();
   const audioAssetId = zoneMusic?.audioAssetId?.trim();

@@ -1,4 +1,4 @@
-/** What a branch asks for and what it changes, in a few characters each. */
+/** Describes the conditions and effects of a branch in a few characters each. */
 import { PRESENTED_PROP_VARIABLE } from '#core';
 import type { PloqCondition, PloqVariableEffect } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
@@ -8,11 +8,11 @@ import type { InteractionNodeData } from '../graph/model.ts';
 export interface VariableNames {
   nameOf: (variableName: string) => string;
   isProp: (variableName: string) => boolean;
-  /** A value as the author knows it: a prop that was presented has a name. */
+  /** A variable's value as text. For a presented prop this is its name, not its id. */
   textOf: (variableName: string, value: PloqCondition['value'] | undefined) => string;
 }
 
-/** The stage's own variables come before those of the work with the same name. */
+/** Collects the names of variables and props. A stage's own variable hides one of the work with the same name. */
 export function collectVariableNames({
   stage,
   variables,
@@ -63,7 +63,7 @@ export function describeEffect(
 ): string {
   const name = nameOf(variableName);
   if (isProp(variableName)) return `${isTrue(value) ? words.gain : words.lose}${name}`;
-  // A negative number brings its own sign.
+  // A negative number already has a sign.
   const sign = operator === '+' && Number(value) < 0 ? '' : (EFFECT_SIGNS[operator] ?? operator);
   return `${name}${sign}${value ?? ''}`;
 }

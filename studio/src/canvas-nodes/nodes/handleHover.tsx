@@ -1,9 +1,9 @@
 import { useCallback, useEffect, useRef } from 'react';
 
-/** Time to get from the card to one of its handles. */
+/** How long the handles stay, so that the pointer can get from the card to one of them. */
 const HIDE_DELAY_MS = 180;
 
-/** Marks the card while the pointer is on or near it. The mark is set on the element itself, which draws nothing again. */
+/** Marks the card while the pointer is on or near it. The attribute is set on the element, without a React render. */
 export function useHandleHoverGrace() {
   const rootRef = useRef<HTMLDivElement>(null);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -30,8 +30,8 @@ type Side = 'left' | 'right' | 'bottom';
 const LEFT_AND_RIGHT: readonly Side[] = ['left', 'right'];
 
 /**
- * Strips between a card and its handles. They belong to the card, so that the pointer doesn't leave it on the way to a
- * handle.
+ * Invisible strips between a card and its handles. Being part of the card, they keep it hovered while the
+ * pointer is on the way to a handle.
  */
 export function HandleHoverCorridor({ sides = LEFT_AND_RIGHT }: { sides?: readonly Side[] }) {
   return sides.map((side) => (

@@ -1,6 +1,6 @@
 import { createContext, useContext } from 'react';
 
-/** Whether hundreds of cards are in view, each as small as a thumb. They are then tiles: their pictures and handles alone. */
+/** Whether a large chapter is zoomed out so far that its cards are only tiles, with their pictures and handles. */
 export const MapViewContext = createContext(false);
 
 export const useIsMapView = (): boolean => useContext(MapViewContext);

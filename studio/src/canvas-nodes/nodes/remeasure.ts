@@ -2,8 +2,8 @@ import { useUpdateNodeInternals } from '@xyflow/react';
 import { useLayoutEffect, useRef } from 'react';
 
 /**
- * Has the canvas measure a card's handles again when they have moved, since connections are drawn to the measured
- * places. New cards are measured anyway.
+ * Makes the canvas measure a card's handles again when `layoutKey` has changed, since connections are drawn
+ * to the measured places. New cards are measured anyway.
  */
 export function useHandleRemeasure(nodeId: string, layoutKey: string): void {
   const updateNodeInternals = useUpdateNodeInternals();
