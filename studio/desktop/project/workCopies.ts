@@ -41,8 +41,10 @@ export class WorkCopies {
     const id = await idIn(projectRoot);
     if (!id) return [];
     const { folders, opened } = await this.#read();
-    if (opened[projectRoot] !== id)
-      await writeSettings(this.#file, { folders, opened: { ...opened, [projectRoot]: id } });
+    if (opened[projectRoot] !== id) {
+      const noting = writeSettings(this.#file, { folders, opened: { ...opened, [projectRoot]: id } });
+      await noting.catch((error: unknown) => console.warn('[projectFs] 打开过的作品未能记录:', error));
+    }
     const sameId = Object.keys(opened).filter((folder) => opened[folder] === id);
     const known = [...new Set([...(await this.recent.listedFolders()), ...sameId])];
     const { others } = await findFolder(

@@ -233,6 +233,16 @@ test('a revert takes back what other conversations have written since, and nothi
   expect(JSON.stringify(requests('chat').at(-1)!.messages)).toMatch(/甲.*已被用户撤销.*用户撤销了部分/);
 });
 
+test('while the story on the disk is newer, the assistant changes nothing before it has heard so', async () => {
+  const mark = vi.spyOn(vantoroDesktop!.project, 'markOutsideChanges').mockResolvedValue('pulled');
+  await ask('加', { calls: [add('甲'), add('乙')] }, { text: '磁盘上有新版本' });
+  expect([scenes(), answer().toolCalls!.map(({ status }) => status)]).toEqual([[], ['error', 'error']]);
+  // The author keeps the open version.
+  await ask('就用现在的', { calls: [add('甲')] }, {});
+  expect(scenes()).toEqual(['甲']);
+  mark.mockRestore();
+});
+
 test('a chapter that the author moves while the assistant thinks is not taken for another', async () => {
   const create = (title: string) => call('graph_createChapter', { title });
   const rename = (chapterIndex: number) => call('graph_updateChapter', { chapterIndex, title: '改' });
