@@ -11,7 +11,7 @@ export interface PackProgress {
   currentFile: string | null;
 }
 
-/** Long texts are compressed piece by piece, so that the page goes on answering. */
+/** The bytes that are compressed at a time. The page can handle input between two pieces. */
 const PIECE = 1 << 20;
 
 export async function packPloq(snapshot: PloqSnapshot, onProgress?: (progress: PackProgress) => void): Promise<Blob> {

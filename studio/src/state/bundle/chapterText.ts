@@ -2,7 +2,10 @@ import { type PloqChapter, shortenDigest } from '#schema';
 import { buildChapterPath, chapterExportCache } from './storyFiles.ts';
 import { inPieces, type Steps } from '#studio/platform/inPieces.ts';
 
-/** Writes the chapters that have changed while the author goes on; packing the work then finds their texts ready. */
+/**
+ * Serializes changed chapters in small steps, so that the page stays responsive. `packPloqEntries` then finds their
+ * texts in the cache.
+ */
 export async function prepareChapterTexts(chapters: readonly PloqChapter[]): Promise<void> {
   for (const chapter of chapters) {
     if (chapterExportCache.has(chapter)) continue;
@@ -11,7 +14,10 @@ export async function prepareChapterTexts(chapters: readonly PloqChapter[]): Pro
   }
 }
 
-/** The same text as `JSON.stringify(chapter, null, 2)`, node by node. Joining it but once saves copying megabytes. */
+/**
+ * Gives the same text as `JSON.stringify(chapter, null, 2)`, one list item per step. The parts are joined only at the
+ * end, since joining them at each step would copy megabytes.
+ */
 function* writeChapter(chapter: PloqChapter): Steps<string> {
   const parts: string[] = [];
   for (const [name, value] of Object.entries(chapter) as [string, unknown][]) {
@@ -32,11 +38,11 @@ function* writeList(list: readonly unknown[], parts: string[]): Steps<void> {
   parts.push('\n  ]');
 }
 
-/** Texts hold no line breaks of their own in JSON. */
+/** Indents the JSON text of a value. Strings are safe, since JSON escapes their line breaks. */
 const toIndentedJson = (value: unknown, indent: string): string =>
   JSON.stringify(value, null, 2).replaceAll('\n', `\n${indent}`);
 
-/** The platform works out the digest beside the page. */
+/** Gives the same checksum as `sha256Hex`. `crypto.subtle` calculates it outside the page's thread. */
 export async function checksumAside(text: string): Promise<string> {
   const parts = (await inPieces(encode(text)))!;
   const digest = await crypto.subtle.digest('SHA-256', await new Blob(parts).arrayBuffer());
@@ -51,7 +57,7 @@ function* encode(text: string): Steps<Uint8Array<ArrayBuffer>[]> {
   const parts: Uint8Array<ArrayBuffer>[] = [];
   for (let start = 0, end; start < text.length; start = end) {
     end = start + PART;
-    // The halves of a character stay together.
+    // Don't split a surrogate pair: each half alone would be encoded as a replacement character.
     if (/[\uD800-\uDBFF]/.test(text.charAt(end - 1))) end++;
     parts.push(encoder.encode(text.slice(start, end)));
     yield;

@@ -1,4 +1,4 @@
-/** From the open work to its story files. */
+/** Turns the open work into the texts of its story files. */
 import {
   createEmptyPloqResources,
   detectPloqPermissions,
@@ -30,7 +30,7 @@ export interface StoryExportEntries {
 const toJson = (value: unknown): string => JSON.stringify(value, null, 2);
 const exportEntry = (json: string): ExportEntry => ({ json, checksum: sha256Hex(json) });
 
-/** The texts of all story files by path, the same for the same snapshot to the byte. */
+/** Gives the text of every story file by its path. The same snapshot always gives the same bytes. */
 export function packPloqEntries(snapshot: PloqSnapshot): Map<string, string> {
   if (!snapshot) throw new Error('packPloqEntries: snapshot 为空，无法导出');
   const { variables, runtimeExtensions, officialExtensions } = snapshot;
@@ -59,7 +59,10 @@ export function packPloqEntries(snapshot: PloqSnapshot): Map<string, string> {
   return texts;
 }
 
-/** The text of a part of the work, remembered by its record. Parts without a record are written each time. */
+/**
+ * Serializes a part of the work. The text is cached by the part's record; a part without a record is serialized each
+ * time.
+ */
 function getJsonExportEntry(source: object | null | undefined, serialize: () => string): ExportEntry {
   const known = source && jsonExportCache.get(source);
   if (known) return known;
@@ -76,7 +79,7 @@ function getChapterExportEntry(chapter: PloqChapter): ChapterExportEntry {
   return entry;
 }
 
-/** Chapters that would share a file get one each. */
+/** Gives each chapter its own file: if a path is taken, a number is appended. */
 function exportChapters(chapters: readonly PloqChapter[]): ChapterExportEntry[] {
   const taken = new Set<string>();
   return chapters.map((chapter) => {
@@ -88,7 +91,7 @@ function exportChapters(chapters: readonly PloqChapter[]): ChapterExportEntry[] 
   });
 }
 
-/** The manifest as it was stored, with its references and checksums renewed. */
+/** Builds the manifest: the stored one with current permissions, references and checksums. */
 function buildMain(
   { main, chapters, ...rest }: PloqSnapshot,
   entries: StoryExportEntries,

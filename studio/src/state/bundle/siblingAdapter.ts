@@ -1,6 +1,6 @@
 /**
- * Bundles of the sibling canvas product lack what only the studio knows. The studio's own bundles are of the same kind, so
- * they pass here too and have to come out as they were.
+ * Fills in the fields that bundles of the sibling canvas product lack. The studio's own bundles have the same `kind`,
+ * so they pass through here too and must keep their meaning.
  */
 import { isPlainObject, MINIMAL_VARIABLES_PATH } from '#schema';
 import { DEFAULT_SCENE_DURATION_SECONDS, normalizeBibleCategory } from './siblingFormat.ts';
@@ -21,7 +21,7 @@ export function adaptKestrinPloqEntries(texts: ReadonlyMap<string, string>): Map
   adaptMain(main, adapted);
   adapted.set(MAIN, toJson(main));
 
-  // Only the studio writes this file, and then a scene without exits is meant to have none.
+  // Only the studio's manifests name runtime extensions. In these works a scene without exits is meant to have none.
   const isStudioWork = isPlainObject(main.runtimeExtensions);
   for (const { path } of recordsOf(main.chapters)) {
     const text = isText(path) ? adapted.get(path) : undefined;
@@ -45,7 +45,7 @@ function adaptMain(main: RawRecord, texts: Map<string, string>): void {
   for (const connection of recordsOf(main.globalConnections)) giveHandleText(connection);
 }
 
-/** Adapts a chapter in place. False when there was nothing to adapt. */
+/** Adapts a chapter in place. Returns false when there was nothing to adapt. */
 function adaptChapter(chapter: RawRecord, keepsEmptyHandles: boolean): boolean {
   const scenes = recordsOf(chapter.scenes);
   const interactions = recordsOf(chapter.interactions);
@@ -79,7 +79,10 @@ function giveHandleText(connection: RawRecord): void {
   if (!isText(connection.sourceHandle)) connection.sourceHandle = '';
 }
 
-/** A lost exit becomes the earliest, as it does when the same chapter is opened from a folder. */
+/**
+ * Gives the connection's exit, or the scene's earliest exit if the connection names a missing one. Opening a project
+ * folder repairs such connections in the same way.
+ */
 function sceneHandle(scene: RawRecord, handle: string): unknown {
   const handles = recordsOf(scene.handles);
   if (handles.length === 0 || handles.some(({ id }) => id === handle)) return handle;
@@ -104,9 +107,10 @@ function fillRequiredSceneLikeFields(node: RawRecord): void {
   }
   delete node.isEnding;
   const hasHandles = Array.isArray(node.handles) && node.handles.length > 0;
-  // Older studios wrote the length under another name.
+  // Older versions store the length as `durationSeconds`.
   if (typeof node.totalDuration !== 'number') node.totalDuration = node.durationSeconds;
-  // In new works the length is open, and an exit at 0 stands for the end: with a length it would stand for the start.
+  // Length 0 means "as long as the video", and an exit at 0 then lies at the end. A default length would move this exit
+  // to the start.
   const isOpen = node.totalDuration === 0 && hasHandles;
   if (!isOpen && !(typeof node.totalDuration === 'number' && node.totalDuration > 0)) {
     node.totalDuration = DEFAULT_SCENE_DURATION_SECONDS;

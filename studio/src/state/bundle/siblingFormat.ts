@@ -1,4 +1,4 @@
-/** What marks the bundles of the sibling canvas product, and how their values map to ours. */
+/** How to recognise bundles of the sibling canvas product, and how their values map to the studio's. */
 import { parseJson } from '#studio/platform/parseJson.ts';
 
 export const KESTRIN_KIND = 'kestrin-interactive-play-snapshot';

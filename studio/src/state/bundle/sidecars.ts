@@ -1,4 +1,4 @@
-/** A bundle's media in a plain browser, where there is no folder to read them from. */
+/** Object URLs for a bundle's media in a plain browser, where there is no project folder to read them from. */
 
 const MIME_TYPES: Readonly<Record<string, string>> = {
   mp4: 'video/mp4',
@@ -22,7 +22,7 @@ export function mimeForPloqSidecar(path: string): string {
   return (Object.hasOwn(MIME_TYPES, extension) && MIME_TYPES[extension]) || 'application/octet-stream';
 }
 
-/** Gives the media of the bundle just opened their addresses, and takes back those of the one before. */
+/** Creates object URLs for the media of the opened bundle, and revokes those of the previous bundle. */
 export function replaceBrowserPloqSidecars(binaries: ReadonlyMap<string, Uint8Array>): void {
   revokeAll();
   if (!canCreateObjectUrl()) return;
@@ -36,7 +36,7 @@ export function replaceBrowserPloqSidecars(binaries: ReadonlyMap<string, Uint8Ar
 }
 
 const SIDECAR_CHANGED_EVENT = 'vantoro-browser-ploq-sidecars-changed';
-/** Addresses that live as long as the page, by path in the bundle. */
+/** The object URLs by path in the bundle. */
 export const sidecarUrls = new Map<string, string>();
 
 const sidecarKey = (path: string): string => path.replaceAll('\\', '/').replace(/^\/+/, '');

@@ -7,8 +7,8 @@ export interface ExportEntry {
 }
 
 /**
- * Texts already written, by the part of the snapshot they came from. An edit replaces the parts that it changes, so a save
- * writes and hashes those alone.
+ * Caches of serialized texts, by the part of the snapshot that they came from. An edit replaces only the parts that it
+ * changes, so a save serializes and hashes only these.
  */
 export const jsonExportCache = new WeakMap<object, ExportEntry>();
 export const chapterExportCache = new WeakMap<PloqChapter, ExportEntry & { path: string }>();

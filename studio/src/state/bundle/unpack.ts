@@ -24,7 +24,7 @@ export interface UnpackedBundle {
 
 const LARGE = 1 << 20;
 
-/** Damaged entries, and those whose names could lead out of the work, are left out, and the author is told. */
+/** Unpacks a bundle. Damaged entries and entries with unsafe paths are left out, and a notice names them. */
 export async function unzipPloqZip(archive: Uint8Array): Promise<UnpackedBundle> {
   const bundle: UnpackedBundle = { texts: new Map(), binaries: new Map() };
   const lost: string[] = [];
@@ -46,7 +46,7 @@ export async function unzipPloqZip(archive: Uint8Array): Promise<UnpackedBundle>
   return bundle;
 }
 
-/** Opens a bundle in a plain browser, where its media live as long as the page. */
+/** Opens a bundle in a plain browser. Its media are kept in memory until another bundle is opened. */
 export async function loadPloqBundle(file: Blob): Promise<PloqSnapshot> {
   const { texts, binaries } = await unzipPloqZip(new Uint8Array(await file.arrayBuffer()));
   const snapshot = readStory(isKestrinPloqBundle(texts) ? adaptKestrinPloqEntries(texts) : texts);

@@ -12,7 +12,10 @@ const LOCAL_SIGNATURE = 0x04034b50;
 const STORED = 0;
 const DEFLATED = 8;
 
-/** What a ZIP archive holds, to be read one by one: a damaged entry costs itself alone, and the page can answer between two large ones. */
+/**
+ * Lists the entries of a ZIP archive without unpacking them. The caller reads them one by one, so a damaged entry
+ * doesn't affect the others, and the page can handle input in between.
+ */
 export function listZipEntries(archive: Uint8Array): ZipEntry[] {
   const view = new DataView(archive.buffer, archive.byteOffset, archive.byteLength);
   const end = findEndRecord(view);
@@ -36,7 +39,7 @@ export function listZipEntries(archive: Uint8Array): ZipEntry[] {
 
 const invalidArchive = () => new Error(translate('zip.invalid', '不是有效的 ZIP 文件'));
 
-/** Finds the end record, the last thing in an archive but for a comment. */
+/** Finds the end record. Only a comment can follow it in the archive. */
 function findEndRecord(view: DataView): number {
   const last = view.byteLength - END_RECORD.size;
   for (let at = last; at >= Math.max(0, last - END_RECORD.maxComment); at--) {
