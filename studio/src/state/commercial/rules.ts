@@ -1,4 +1,4 @@
-/** A work's unlock rules, kept in step with its story: what is sold must exist. */
+/** Creates unlock rules, and removes those of deleted chapters and exits. */
 import {
   type PloqCommercialPoint,
   type PloqCommercialTarget,
@@ -19,7 +19,7 @@ export function newCommercialPoint(target: PloqCommercialTarget, label: string):
   };
 }
 
-/** Points whose unlock expires, or is shared with others, are beyond the simple editors. */
+/** Whether a point's unlock expires or is shared with other points. The simple editors must not change such a point. */
 export function isAdvancedCommercialPoint(snapshot: PloqSnapshot, point: PloqCommercialPoint | undefined): boolean {
   if (!point) return false;
   const points = snapshot.main.commercial?.points ?? [];
@@ -28,8 +28,8 @@ export function isAdvancedCommercialPoint(snapshot: PloqSnapshot, point: PloqCom
 }
 
 /**
- * Drops the points of chapters and exits that are gone. Where the work has defaults, every chapter gets an entry point. Runs
- * on every edit, so a snapshot that needs nothing comes back as it is.
+ * Drops the points of deleted chapters and exits. If the work has defaults, every chapter gets an entry point. Runs on
+ * every edit, so a snapshot that needs no change is returned as the same object.
  */
 export function reconcileCommercialSnapshot(snapshot: PloqSnapshot): PloqSnapshot {
   const { commercial } = snapshot.main;
@@ -44,7 +44,7 @@ export function reconcileCommercialSnapshot(snapshot: PloqSnapshot): PloqSnapsho
   };
 }
 
-/** For a patch that changes a copy of the work in place. */
+/** Does the same for a draft that is changed in place. */
 export function reconcileCommercialDraft(draft: PloqSnapshot): void {
   draft.main = reconcileCommercialSnapshot(draft).main;
 }

@@ -17,7 +17,7 @@ import { isAdvancedCommercialPoint, newCommercialPoint, reconcileCommercialDraft
 
 export type CommercialDefaults = NonNullable<PloqCommercial['defaults']>;
 
-/** Names a chapter's entry, or with both ids an exit. Without an index it means the chapter on screen. */
+/** Names an exit if both ids are given, else the entry of a chapter. Without an index, the active chapter is meant. */
 export interface CommercialTargetParams {
   chapterIndex?: number | undefined;
   interactionId?: string | undefined;
@@ -60,7 +60,7 @@ export function findCommercialPoint(
 }
 
 export const CommercialService = {
-  /** Null does not mean free: the platform's older rules hold until the work declares its own. */
+  /** Null doesn't mean free: until the work has rules of its own, the platform's older rules apply. */
   getConfiguration: (context: Context): PloqCommercial | null => context.getSnapshot().main.commercial ?? null,
 
   setDefaults(input: CommercialDefaults, context: Context): { defaults: CommercialDefaults } {
@@ -76,7 +76,9 @@ export const CommercialService = {
     return { defaults };
   },
 
-  /** A point that exists keeps its identity, which players may have paid for. */
+  /**
+   * Sets the rule of a chapter's entry or an exit. An existing point keeps its ids, since players may have paid for it.
+   */
   setTargetRule(params: CommercialRuleParams, context: Context): { point: PloqCommercialPoint } {
     const { target, label } = resolveTarget(params, context);
     const snapshot = context.getSnapshot();

@@ -38,10 +38,13 @@ function newCache() {
   return new WeakMap<PloqCommercial, ReadonlyMap<string, CommercialSummaries>>();
 }
 
-/** An edit of the rules makes a new record, so the summaries of one that is known stay good in their language. */
+/**
+ * Cached by language and rules record. An edit of the rules creates a new record, so cached summaries never become
+ * outdated.
+ */
 const summariesOf = { zh: newCache(), en: newCache() };
 
-/** The rules of an interaction's exits; exits without a rule of their own are left out. */
+/** Gives the rules of an interaction's exits. Exits without a rule of their own are left out. */
 export function interactionCommercialSummaries(
   commercial: PloqCommercial | undefined,
   interactionId: string,
