@@ -1,6 +1,6 @@
 /**
- * A project made from an online template may still have its media on the template service. A marker file in its folder
- * says where each of them lies; until a file has arrived, its reference leads there.
+ * A project made from an online template may still have its media on the template service. A marker file in the project
+ * folder lists their addresses. Until a file is downloaded, references to it resolve to its address there.
  */
 import { translate } from '#studio/i18n/language.tsx';
 import { CLOUD_DRAFT_MARKER, type CloudDraftManifest } from '#studio/platform/desktopBridge.ts';
@@ -9,7 +9,7 @@ import { toProjectFileUrl } from '../saving/projectFileUrl.ts';
 
 export { CLOUD_DRAFT_MARKER, type CloudDraftManifest };
 
-/** Signed addresses expire. */
+/** Signed addresses expire, so they are renewed after this time. */
 const CLOUD_SIGN_REFRESH_AFTER_MS = 6 * 60 * 60 * 1000;
 
 export const TEMPLATE_DRAFT_CREATED_EVENT = 'vts:template-draft-created';
@@ -17,7 +17,7 @@ export const TEMPLATE_DRAFT_CREATED_EVENT = 'vts:template-draft-created';
 const manifests = new Map<string, CloudDraftManifest>();
 const listeners = new Set<() => void>();
 
-/** Null for anything but a marker that this version knows. */
+/** Parses a marker file's text. Returns null for a version that this studio doesn't know. */
 export function parseCloudDraftMarker(text: string): CloudDraftManifest | null {
   const marker = JSON.parse(text) as CloudDraftManifest | null;
   return marker?.version === 1 && typeof marker.assets === 'object' && marker.assets ? marker : null;
@@ -29,8 +29,8 @@ export const getCloudDraftManifest = (projectRoot: string): CloudDraftManifest |
 export const isCloudDraft = (projectRoot: string): boolean => manifests.has(normalizeRootKey(projectRoot));
 
 /**
- * Makes a project a cloud draft, or an ordinary one again with null. Which project is active stays as it is: drafts are also
- * registered for the start page's list, and renewed after another work has been opened.
+ * Marks a project as a cloud draft; null makes it an ordinary project again. The active project stays the same, since
+ * this is also called for projects on the start page and after another work has been opened.
  */
 export function setCloudDraftManifest(projectRoot: string, manifest: CloudDraftManifest | null): void {
   const key = normalizeRootKey(projectRoot);
@@ -43,7 +43,10 @@ export function setCloudDraftManifest(projectRoot: string, manifest: CloudDraftM
   notifyManifestChange();
 }
 
-/** Looks the draft up anew each time, so it follows whatever arrives. */
+/**
+ * Creates a resolver that reads the current manifest on every call, so a downloaded file resolves to its local copy at
+ * once.
+ */
 export function createCloudDraftResolver(projectRoot: string): AssetResolver {
   return (reference) => {
     const path = reference.trim();
@@ -53,8 +56,8 @@ export function createCloudDraftResolver(projectRoot: string): AssetResolver {
 }
 
 /**
- * The address of a file that hasn't arrived yet. A marker may come from anywhere, so it must not lead to files of this
- * machine.
+ * Gives the online address of a file that isn't downloaded yet. Only https addresses count: a marker from elsewhere
+ * could name files on this machine.
  */
 export function remoteAddressOf(projectRoot: string, path: string): string | undefined {
   const asset = getCloudDraftManifest(projectRoot)?.assets[path];
@@ -67,7 +70,9 @@ export function listPendingCloudAssets(projectRoot: string): string[] {
   return Object.keys(assets).filter((path) => !assets[path]?.downloaded);
 }
 
-/** For exports and submissions, which read the project's own files. */
+/**
+ * Throws if media are still online. Exports and submissions call this first, since they read the project's own files.
+ */
 export function assertAssetsDownloaded(projectRoot: string): void {
   const pending = listPendingCloudAssets(projectRoot).length;
   if (pending === 0) return;
@@ -87,7 +92,7 @@ export const isFullyLocalized = ({ assets }: CloudDraftManifest): boolean =>
 const isCloudSignStale = ({ signedAt }: CloudDraftManifest, now = Date.now()): boolean =>
   signedAt === undefined || now - signedAt > CLOUD_SIGN_REFRESH_AFTER_MS;
 
-/** Has the main process fetch new addresses when these are old; it writes them into the marker. */
+/** Renews the signed addresses if they are old. The main process fetches new ones and writes them into the marker. */
 export async function refreshCloudSignaturesIfNeeded(projectRoot: string): Promise<void> {
   const manifest = getCloudDraftManifest(projectRoot);
   if (!manifest || !isCloudSignStale(manifest)) return;
@@ -108,7 +113,7 @@ export function registerMarker(projectRoot: string, text: string): CloudDraftMan
   return manifest;
 }
 
-/** Tells the start page that a template has become a draft, or a cloud draft a local one. */
+/** Tells the start page that a template has become a draft, or that a cloud draft is fully downloaded. */
 export const announceTemplateDraft = (): void => void globalThis.dispatchEvent(new Event(TEMPLATE_DRAFT_CREATED_EVENT));
 
 export function subscribeCloudDraftManifests(listener: () => void): () => void {

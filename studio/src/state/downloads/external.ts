@@ -1,4 +1,4 @@
-/** Transfers that run elsewhere, and are only reported here so that the author sees all of them in one list. */
+/** Adds transfers that run elsewhere to the download list, so that the author sees all transfers in one place. */
 import { updateSpeed } from './speed.ts';
 import {
   addTasks,

@@ -16,11 +16,13 @@ export interface Localization extends Pick<LocalizeResult, 'failures'> {
   remainingRemote: number;
 }
 
-/** Downloads a cloud draft's media. With the last of them it becomes an ordinary work; no story file changes. */
+/**
+ * Downloads a cloud draft's media. Once all are local, the draft becomes an ordinary work. Story files don't change.
+ */
 export async function localizeCloudDraft(projectRoot: string, onlyPaths?: string[]): Promise<Localization> {
   const localize = globalThis.vantoroDesktop?.templates.localize;
   if (!localize) throw new Error('Template localize bridge unavailable');
-  // A window has one transfer at a time, so the renewal of the addresses must end before the download begins.
+  // A window can run only one transfer, so the renewal of the addresses must end before the download begins.
   await refreshCloudSignaturesIfNeeded(projectRoot);
   const requestId = crypto.randomUUID();
   const batch = {
@@ -41,7 +43,7 @@ export async function localizeCloudDraft(projectRoot: string, onlyPaths?: string
     setCloudDraftManifest(projectRoot, null);
     announceTemplateDraft();
   } else if (failures.some(({ error }) => error.includes('HTTP 403'))) {
-    // The storage refuses an address as expired, whatever its age: the next try renews all of them first.
+    // The storage has refused an address as expired. Without `signedAt`, the next try renews all addresses first.
     setCloudDraftManifest(projectRoot, { ...manifest, signedAt: undefined });
   }
   return { fullyLocalized, remainingRemote: listPendingCloudAssets(projectRoot).length, failures };

@@ -19,17 +19,20 @@ import {
 } from './store.ts';
 
 const ATTEMPTS = 2;
-/** So many tasks of a long queue wait in the main process, since a small file takes less time than asking for the next. */
+/**
+ * The number of tasks of a long queue that are passed to the main process in advance. Small files arrive faster than
+ * the page could pass on the next task.
+ */
 const HANDED_AHEAD = 12;
 
 let isDraining = false;
 /** The ids of the tasks that wait for a worker, the next one first. */
 const pendingQueue = new Set<string>();
-/** What the main process has in hand, in the order in which it gives turns. A task that is cancelled leaves at once. */
+/** Tasks passed to the main process, in the order in which it starts them. A cancelled task is removed at once. */
 const handedOver = new Set<{ requestId: string }>();
 const settledHandlers = new Set<() => void>();
 
-/** Gives the ids of the new tasks. Items that don't say what to fetch, or for which project, are left out. */
+/** Adds downloads to the queue and returns the ids of their tasks. Items without a key, path or project are skipped. */
 export function enqueueDownloads(items: readonly CloudDownloadItem[]): string[] {
   const tasks = items
     .filter(({ keyId, downloadPath, projectRoot }) => keyId && downloadPath && projectRoot)
@@ -56,7 +59,7 @@ function createTask(item: CloudDownloadItem): CloudDownloadTask {
   };
 }
 
-/** Lines up tasks that are in the list as queued. */
+/** Queues tasks that are already in the list with the phase "queued". */
 export function startTasks(tasks: readonly CloudDownloadTask[]): string[] {
   const ids = tasks.map(({ requestId }) => requestId);
   for (const requestId of ids) pendingQueue.add(requestId);
@@ -65,7 +68,9 @@ export function startTasks(tasks: readonly CloudDownloadTask[]): string[] {
   return ids;
 }
 
-/** The task once it has ended, whichever way. */
+/**
+ * Waits until a task has ended, also by an error or by being cancelled. Rejects if the task is no longer in the list.
+ */
 export function waitForTask(requestId: string): Promise<CloudDownloadTask> {
   return new Promise((resolve, reject) => {
     const settle = () => {
@@ -80,7 +85,7 @@ export function waitForTask(requestId: string): Promise<CloudDownloadTask> {
   });
 }
 
-/** The handler runs each time the queue has run dry. */
+/** Calls the handler each time all queued downloads have ended. */
 export function onDownloadSettled(handler: () => void): () => void {
   settledHandlers.add(handler);
   return () => void settledHandlers.delete(handler);
@@ -88,7 +93,7 @@ export function onDownloadSettled(handler: () => void): () => void {
 
 // Running
 
-/** Wakes `drainQueue` when new tasks have come that its idle workers could take. */
+/** Wakes `drainQueue` when tasks were added or a worker has ended. */
 let wakeDrain: (() => void) | undefined;
 
 async function drainQueue(): Promise<void> {
@@ -169,7 +174,7 @@ async function runOne(item: CloudDownloadItem, requestId: string, atOnce: number
         resultRelativePath: relativePath,
       };
     } catch (error) {
-      // Cancelled, and perhaps cleared from the list or begun anew since.
+      // The task was cancelled. It may have been removed or restarted since, so its state stays as it is.
       if (!handedOver.has(turn)) return {};
       failure = error;
     } finally {
@@ -196,7 +201,10 @@ export function abortTask(requestId: string): void {
   emitNow();
 }
 
-/** An outside task is only marked: its reporter goes on, and its next report takes the mark away. */
+/**
+ * Cancels a task. An external transfer can't be stopped from here: it is only marked as cancelled, until its next
+ * progress report.
+ */
 function cancel(task: CloudDownloadTask): void {
   if (!isUnfinished(task)) return;
   const wasWaiting = pendingQueue.delete(task.requestId);
@@ -218,7 +226,7 @@ export function cancelAllDownloads(projectRoot?: string | null): void {
   emitNow();
 }
 
-/** Failed tasks stay: they may be tried again. */
+/** Whether "clear" removes the task. Failed tasks stay, since they can be retried. */
 export const isClearable = (task: CloudDownloadTask): boolean => !isUnfinished(task) && task.phase !== 'error';
 
 export function clearFinishedDownloads(projectRoot?: string | null): void {

@@ -1,4 +1,4 @@
-/** Each project keeps its list of downloads, so that unfinished ones go on when it is opened again. */
+/** Saves each project's download list, so that unfinished downloads continue when the project is opened again. */
 import { isPlainObject } from '#schema';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { createQueues } from '#studio/platform/queue.ts';
@@ -20,7 +20,10 @@ const PAUSE_PER_TASK_MS = 2;
 
 type StoredTask = Partial<CloudDownloadTask> & Pick<CloudDownloadTask, 'requestId' | 'name'>;
 
-/** The tasks that each project's file was last written with. A project that has not been restored is never written. */
+/**
+ * The tasks last written to each project's file. The file of a project is written only after its list has been
+ * restored.
+ */
 const persistedRoots = new Map<string, readonly CloudDownloadTask[]>();
 /** The work whose list was last restored from each folder. */
 const restoredWorks = new Map<string, string>();
@@ -28,7 +31,10 @@ const inOrder = createQueues();
 let lastWriteAt = 0;
 let persistTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** Finished tasks come back as history; an unfinished transfer starts again from its first byte. */
+/**
+ * Restores a project's download list. Finished tasks are shown as history; unfinished transfers start again from the
+ * first byte.
+ */
 export async function restoreDownloads(projectRoot: string): Promise<void> {
   leaveFormerWork(projectRoot);
   const stored = await inOrder(projectRoot, () => readStoredTasks(projectRoot));
@@ -43,7 +49,10 @@ export async function restoreDownloads(projectRoot: string): Promise<void> {
   startTasks(tasks.filter(isUnfinished));
 }
 
-/** What another work in this folder had still to fetch waits in its own list, wherever that lies now. */
+/**
+ * Removes the tasks of the previous work if another work now lies in this folder. The previous work's own list file
+ * still names them.
+ */
 function leaveFormerWork(projectRoot: string): void {
   const workKey = workKeyAt(projectRoot);
   const former = restoredWorks.get(projectRoot);
@@ -55,7 +64,10 @@ function leaveFormerWork(projectRoot: string): void {
   removeTasks(tasks);
 }
 
-/** Fails for a list that can't be read now: it must not be written over. */
+/**
+ * Reads the stored list. Throws if the file can't be read, so that the list isn't overwritten. A damaged list counts as
+ * empty.
+ */
 async function readStoredTasks(projectRoot: string): Promise<StoredTask[]> {
   const text = await getProjectBridge().readTextFileIfExists(`${projectRoot}/${QUEUE_FILE_REL}`);
   try {
@@ -74,7 +86,10 @@ function isStoredTask(entry: unknown): entry is StoredTask {
   return texts.every((text) => typeof (text ?? '') === 'string');
 }
 
-/** The work may have been moved or copied: its tasks belong to the folder in which they were found. */
+/**
+ * Turns a stored entry into a task of this folder. The entry may name another folder, since works can be moved and
+ * copied.
+ */
 function revive(stored: StoredTask, projectRoot: string): CloudDownloadTask {
   const { phase = 'queued', item } = stored;
   const isResumed = isUnfinished({ phase });
@@ -103,7 +118,8 @@ function schedulePersist(): void {
     for (const [projectRoot, written] of persistedRoots) {
       const tasks = listed.filter((task) => task.projectRoot === projectRoot);
       if (tasks.length === written.length && tasks.every((task, index) => isSameEntry(task, written[index]))) continue;
-      // A long list that is being worked off is written less often: what the file misses is found again as "已存在".
+      // A long list is written less often while it is downloaded. If the studio ends in between, finished files may be
+      // queued again, but they are found on the disk and skipped.
       const isWorkedOff = tasks.length === written.length && tasks.some(isUnfinished);
       if (isWorkedOff && Date.now() - lastWriteAt < tasks.length * PAUSE_PER_TASK_MS) {
         schedulePersist();
@@ -118,13 +134,16 @@ function schedulePersist(): void {
   }, PERSIST_DELAY_MS);
 }
 
-/** Progress alone is not worth a write: a resumed transfer starts from nothing. */
+/**
+ * Whether a task's stored entry is still right. Progress doesn't change it, since a restored transfer starts from the
+ * first byte.
+ */
 const isSameEntry = (task: CloudDownloadTask, written?: CloudDownloadTask): boolean =>
   task === written || (task.requestId === written?.requestId && isUnfinished(task) && isUnfinished(written));
 
 async function writeQueueFile(projectRoot: string, tasks: readonly CloudDownloadTask[]): Promise<void> {
   const bridge = getProjectBridge();
-  // A write would bring the folder of a removed project back.
+  // If the project was removed, writing would create its folder again.
   if (!(await bridge.pathExists(projectRoot))) return;
   const text = JSON.stringify({ version: 1, tasks: tasks.map(toStored) });
   await bridge.writeTextFile(`${projectRoot}/${QUEUE_FILE_REL}`, text);

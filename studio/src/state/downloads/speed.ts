@@ -2,7 +2,10 @@ import type { CloudDownloadTask } from './store.ts';
 
 const MAX_SAMPLES = 6;
 
-/** The fields of a task that change when it has received so many bytes. */
+/**
+ * Calculates a task's new fields after it has received `completedBytes`. The speed is the average over the last
+ * samples.
+ */
 export function updateSpeed(
   task: CloudDownloadTask,
   completedBytes: number,

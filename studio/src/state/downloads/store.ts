@@ -1,10 +1,10 @@
-/** The transfers that bring media into the projects, for everybody who shows or awaits them. */
+/** The list of transfers that bring media into projects. */
 import { useSyncExternalStore } from 'react';
 
-/** One file of the author's cloud library, wanted in a project. */
+/** A file of the author's cloud library that is to be downloaded into a project. */
 export interface CloudDownloadItem {
   keyId: string;
-  /** The service's path of the file. */
+  /** The file's path on the asset service. */
   downloadPath: string;
   baseName: string;
   /** With its dot. */
@@ -46,15 +46,17 @@ interface DownloadCenterState {
   tasks: readonly CloudDownloadTask[];
 }
 
-/** Progress arrives with every chunk; those who show it hear of it less often. */
+/** Progress arrives with every chunk, but listeners are notified at most once in this time. */
 const EMIT_THROTTLE_MS = 120;
-/** Drawing a list of thousands takes longer than the small files that arrive meanwhile, so it is drawn less often. */
+/**
+ * Drawing thousands of rows is slow, so the time between notifications grows by one millisecond for this many tasks.
+ */
 const TASKS_PER_MS = 4;
 const MAX_THROTTLE_MS = 500;
 const DEFAULT_CONCURRENCY = 3;
 const MAX_CONCURRENCY = 6;
 
-/** A change touches one entry here; the list that is shown is put together once for each notification. */
+/** All tasks by id. The list for the views is built only once per notification, so that changing a task stays cheap. */
 const tasksById = new Map<string, CloudDownloadTask>();
 const externalIndex = new Map<string, string>();
 let order: string[] = [];
@@ -73,18 +75,18 @@ export function setCloudDownloadConcurrency(count: number): void {
 
 export const newRequestId = (kind: 'cd' | 'xd'): string => `${kind}-${Date.now().toString(36)}-${++downloadRequestSeq}`;
 
-/** The tasks as they are now. The drawn list trails them until the next notification. */
+/** Gives the current tasks. Views draw the list of the last notification, which may be older. */
 export const listTasks = (): CloudDownloadTask[] => order.map((requestId) => tasksById.get(requestId)!);
 
-/** Finds a task by its id in this list, or by the id that it has where it runs. */
+/** Finds a task by its `requestId` or by its `externalId`. */
 export const getDownloadTask = (id: string): CloudDownloadTask | undefined =>
   tasksById.get(externalIndex.get(id) ?? id);
 
-/** Tasks without a project are shown with every one. */
+/** Gives the tasks of a project. Tasks without a project belong to every project. */
 export const tasksForProject = (tasks: readonly CloudDownloadTask[], projectRoot: string | null): CloudDownloadTask[] =>
   tasks.filter((task) => !task.projectRoot || task.projectRoot === projectRoot);
 
-// No change notifies by itself: the caller decides when to.
+// These functions don't notify listeners. Their callers do, with `emitNow` or `scheduleEmit`.
 
 export function addTasks(tasks: readonly CloudDownloadTask[], place: 'first' | 'last' = 'first'): void {
   for (const task of tasks) {

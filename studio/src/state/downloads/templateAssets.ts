@@ -1,4 +1,4 @@
-/** Shows each file of a template that the main process fetches as a row of the download centre. */
+/** Shows each template file that the main process downloads as a row of the download list. */
 import { errorText } from '#studio/platform/errorText.ts';
 import { beginExternalDownload, updateExternalDownload } from './external.ts';
 
@@ -6,13 +6,13 @@ export interface TemplateAssetBatch {
   batchId: string;
   /** The id with which the transfer is started. */
   requestId: string;
-  /** Names the one row of a batch that fails before its first file. */
+  /** The label of the single row that is shown when the transfer fails before its first file. */
   fallbackLabel: string;
-  /** Links the rows to their files, which arrive in the open work. */
+  /** Links each row to its file. Only for files that are downloaded into the open work. */
   attachResultRelativePath?: boolean;
 }
 
-/** Listens before the transfer starts, and ends every row when it ends. Passes its outcome on. */
+/** Runs the transfer and shows a row for each of its files. Returns the transfer's result or throws its error. */
 export async function trackTemplateAssets<Result>(
   { batchId, requestId, fallbackLabel, attachResultRelativePath }: TemplateAssetBatch,
   transfer: () => Promise<Result>,
