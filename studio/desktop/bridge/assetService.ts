@@ -33,9 +33,7 @@ export interface CloudDownloadRequest {
   baseName: string;
   ext?: string;
   requestId?: string;
-  /**
-   * The asset's key in the cloud storage. It stays the same when `path` changes, so an earlier download is found by it.
-   */
+  /** The asset's key in the cloud storage. It stays the same when `path` changes, so earlier downloads are found. */
   ossKey?: string;
   /** The download waits while the same window has this many running. */
   atOnce?: number;

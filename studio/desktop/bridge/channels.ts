@@ -60,10 +60,7 @@ const project = {
     'project:write-binary-file',
     type<(absPath: string, base64Content: string, within?: string, madeFrom?: string | null) => void>,
   ),
-  /**
-   * For texts that the author hasn't typed. Answers false, and writes nothing, when the file no longer holds
-   * `madeFrom`.
-   */
+  /** For texts that the author hasn't typed. Writes nothing and answers false if the file differs from `madeFrom`. */
   writeTextIfUnchanged: call(
     'project:write-text-if-unchanged',
     type<(absPath: string, content: string, madeFrom: string | null, within?: string) => boolean>,
@@ -124,10 +121,7 @@ const project = {
     'project:recover-snapshot',
     type<(projectRoot: string) => R.OpenedSnapshot & { projectRoot: string }>,
   ),
-  /**
-   * Identifies the changes that others have made to the open story's files: each new change gives another text. Null
-   * for none.
-   */
+  /** Identifies the changes that others have made to the open story's files: another text after each. Null for none. */
   markOutsideChanges: call('project:mark-outside-changes', type<(projectRoot: string) => string | null>),
   /** Stores the open work's story files among the user's settings, for when its own folder can't be written. */
   keepUnwritten: call(
@@ -144,9 +138,7 @@ const project = {
 
   // Flush before close
   onFlushBeforeClose: event('project:flush-before-close', type<{ id: number; timeoutMs: number }>),
-  /**
-   * "saving", sent repeatedly, keeps the window open during a long save. "stays" means that the author keeps it open.
-   */
+  /** "saving", sent repeatedly, keeps the window open during a long save; "stays" keeps it open for good. */
   ackFlushBeforeClose: post('project:flush-ack', type<(id: number, ok?: boolean | 'saving' | 'stays') => void>, [
     'id',
     'ok',

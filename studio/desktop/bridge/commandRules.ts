@@ -114,7 +114,7 @@ function assertHarmlessGit(args: string[]): void {
     throw notAllowed('禁止 git 删除分支或 --hard');
   }
   if (namesCommits && has(/^(?:-\w*[fMC]|--forc)/)) throw notAllowed('禁止 git 覆盖已有的分支或标签');
-  // The hooks of a template would run when the author commits.
+  // Git would copy the template's hooks, which run when the author commits.
   if (subcommand === 'init' && has(/^--t/)) throw notAllowed('禁止 git init 使用 --template');
   if (has(/^--output(?:=|$)/)) throw notAllowed('禁止 git 用 --output 覆盖文件');
   // With "--submodule=diff" git also runs in the repositories inside this one, whose settings nobody may have checked.
@@ -130,9 +130,7 @@ export function gitOptions(args: string[]): string[] {
   return args.slice(0, end);
 }
 
-/**
- * The words up to the subcommand. One after an option may also be that option's value, so the next word is added too.
- */
+/** The words up to the subcommand. One after an option may also be the option's value, so the next one is added too. */
 function leadingWords(args: string[]): string[] {
   const words: string[] = [];
   let mayBeValue = false;

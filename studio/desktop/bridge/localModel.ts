@@ -1,4 +1,4 @@
-/** What pages and the main process say to each other about the author's own model endpoint. */
+/** Records about the author's own model endpoint, for pages and the main process. */
 
 export interface LocalLlmPublicConfig {
   source: 'cloud' | 'local';

@@ -4,9 +4,7 @@ export const MCP_SERVER_NAME = 'vantoro-studio';
 /** The entry of a client's configuration that holds the author's key. */
 export const CONNECTOR_KEY_VARIABLE = 'VANTORO_CONNECTOR_KEY';
 
-/**
- * After this time an unanswered question counts as refused. The bridge waits 60 seconds, so the client still learns it.
- */
+/** An unanswered question counts as refused after this time. The bridge waits 60 s, so the client still learns it. */
 export const AUTHOR_ANSWER_MS = 45_000;
 
 /** Tells a model which tool to call next, and which after that. */

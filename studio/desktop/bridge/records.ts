@@ -90,7 +90,7 @@ export interface KeptFile {
   isDeleted?: boolean;
 }
 
-/** The story of a bundle from elsewhere. */
+/** The story that was read from a bundle. */
 export interface BundleStory {
   /** The story files by their paths. */
   texts: Record<string, string>;
@@ -135,9 +135,7 @@ export interface RecycleBinChange {
   removedId?: string;
 }
 
-/**
- * How long a page shows that its edits couldn't be saved. Closing the window again within this time closes it unsaved.
- */
+/** How long a page warns that its edits are unsaved. Closing the window again within this time closes it unsaved. */
 export const DISCARD_OFFER_MS = 30_000;
 
 // ---- Media and builds
@@ -291,7 +289,7 @@ export interface Bounds {
   height: number;
 }
 
-/** The surface's place on its page, with the fields that the surface adds itself. */
+/** Where a surface (stage, preview or simulator) is on its page, and what else it reports about itself. */
 export interface SurfaceInspection extends Fields {
   pixelRatio: number;
   bounds: Bounds;
@@ -370,7 +368,7 @@ export interface DesktopToken extends HeldToken {
   isAdmin?: boolean;
 }
 
-/** What ended a session that the author hasn't ended: a sign-in on another device, or its age. */
+/** Why a session has ended without a sign-out: another device has signed in, or the session was too old. */
 export type SessionEnd = 'replaced' | 'expired';
 
 export type WechatAnswer = { code: string; state: string } | null;
@@ -455,14 +453,11 @@ export interface McpConfigResult {
   filePath: string;
   files: string[];
   error?: string;
-  /** Names the files that could not be written, when another could. */
+  /** Names the files that couldn't be written, if at least one could. */
   warning?: string;
 }
 
-/**
- * The open work as an outside client last saw it. The client stores this record, since it may run longer than the
- * studio.
- */
+/** The open work as an outside client last saw it. The client stores this, since it may outlive the studio. */
 export interface KnownWork {
   projectRoot: string | null;
   title: string | null;

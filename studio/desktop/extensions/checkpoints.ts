@@ -135,9 +135,8 @@ async function clearWay(projectRoot: string, paths: string[]): Promise<void> {
 }
 
 /**
- * Finds the folders that the author has renamed since the checkpoint, by their extensions' ids, and gives the
- * checkpoint's tree with the new names. A new name that is in `folders` itself isn't followed: then both folders are
- * restored.
+ * Gives the checkpoint's tree with the names that its folders have now. A folder that the author has renamed is found
+ * by its extension's id. If `folders` lists the new name too, both folders are restored under their own names.
  */
 async function underPresentNames(projectRoot: string, commit: string, folders: string[], git: Git) {
   const present = (await readdir(join(projectRoot, TRACKED)).catch(nullWhenMissing)) ?? [];
@@ -198,14 +197,10 @@ function gitFor(projectRoot: string): Git | null {
   };
 }
 
-/**
- * Removes all but the history from the repository, which may come from a stranger. Answers true if there was no
- * history.
- */
+/** Removes all but the history from the repository, which may be a stranger's. True if there was no history. */
 async function prepareRepository(projectRoot: string, git: Git): Promise<boolean> {
   const gitDir = gitDirOf(projectRoot);
-  // A repository behind a link is treated as missing. A read error is thrown instead, so that it never costs the
-  // history.
+  // A repository with a link in it is treated as missing. On a read error this throws, so that the history is kept.
   const found = await ownFolder(projectRoot, REPOSITORY)
     .then((folder) => readdir(folder))
     .catch((error: unknown) => (errorCode(error) ? nullWhenAbsent(error) : null));

@@ -42,9 +42,7 @@ const discard = (folder: string) =>
 export class ExtensionStore {
   readonly root: string;
   readonly #stateFile: string;
-  /**
-   * Queues all changes of the folders and the state file, so no leftover that is cleared belongs to a running install.
-   */
+  /** Queues all changes of the folders and the state file, so leftovers never belong to an install that is running. */
   readonly #inTurn = createQueue();
 
   constructor(userDataFolder: string) {
@@ -163,9 +161,7 @@ export class ExtensionStore {
     return writeFileAtomicStrict(this.#stateFile, JSON.stringify(Object.fromEntries(states), null, 2));
   }
 
-  /**
-   * Changes the state of one extension. `change` gets the number of entries so far, which is the `order` of a new one.
-   */
+  /** Changes an extension's state. `change` gets the number of entries so far, which is the `order` of a new one. */
   async #writeState(id: string, change: (count: number) => Partial<State>): Promise<State> {
     const states = await this.#readStates();
     const state = { enabled: true, order: states.size, ...states.get(id), ...change(states.size) };
