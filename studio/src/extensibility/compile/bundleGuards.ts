@@ -1,6 +1,6 @@
-// Extensions share the player's own copy of Vue. A second one inside an extension would not see the first one's state.
+// Checks compiled extensions. They share the player's copy of Vue: one of their own would not see the player's state.
 
-/** Texts that only a copy of the runtime contains. */
+/** Texts that appear in a bundle only when it contains a copy of Vue. */
 const PLAYER_FRAMEWORK_BUNDLE_MARKERS = [
   '__v_isVNode',
   'createRenderer(',
@@ -8,10 +8,10 @@ const PLAYER_FRAMEWORK_BUNDLE_MARKERS = [
   '@vue/runtime-dom',
 ] as const;
 
-/** Modules of the framework among those that went into a bundle. */
+/** Matches the paths of Vue's own modules. */
 export const PLAYER_FRAMEWORK_INPUT_RE = /(?:^|\/)node_modules\/(?:@vue\/|vue(?:\/|$))/;
 
-/** Longer code is worth a warning, in characters. */
+/** Code with more characters than this gets a warning. */
 const SIZE_GUARD_CHARS = 500 * 1024;
 
 export function assertNoFrameworkCopy({ text, inputs }: { text: string; inputs: readonly string[] }): void {

@@ -1,4 +1,4 @@
-/** The bundler runs as WebAssembly and never sees a disk: an extension's folder reaches it through a reader. */
+/** Runs the bundler. It is WebAssembly without access to the disk, so it gets an extension's files through a reader. */
 import { build, type BuildFailure, type BuildOptions, initialize, type Loader, type Message } from 'esbuild-wasm';
 import { errorText } from '#studio/platform/errorText.ts';
 
@@ -10,19 +10,19 @@ export interface Module {
   loader: Loader;
 }
 
-/** The modules of one build. What these throw fails the build with that message. */
+/** Finds and loads the modules of one build. An error thrown here fails the build with its message. */
 export interface ModuleSource {
   /** The plugin's name, and the namespace of its modules. */
   name: string;
   namespace: string;
-  /** The path of the module that an import means, or null to leave it to whoever runs the code. The entry has no importer. */
+  /** Gives an imported module's path, or null to leave the import in the code. The entry has no importer. */
   resolve: (specifier: string, importer: string | undefined) => string | null | Promise<string | null>;
   load: (path: string) => Module | Promise<Module>;
 }
 
 let startUp: Promise<void> | undefined;
 
-/** Once for each page, on first use; a failed start stays failed. Under Node the bundler starts by itself. */
+/** Starts the bundler once per page; a failed start isn't tried again. Under Node the bundler starts by itself. */
 function ensureExtensionCompilerInitialized(): Promise<void> {
   if (typeof document === 'undefined') return Promise.resolve();
   startUp ??= import('esbuild-wasm/esbuild.wasm?url').then(({ default: address }) =>
@@ -31,7 +31,7 @@ function ensureExtensionCompilerInitialized(): Promise<void> {
   return startUp;
 }
 
-/** Marks the failure of a module's own compiler, whose message names the place already. */
+/** Marks errors thrown by `load`, whose messages already name the file and line. */
 const IS_LOCATED = 'located';
 
 /** Joins an entry and all that it imports into one text. `inputs` are the paths of the modules that went in. */
@@ -81,14 +81,14 @@ export async function bundle(
 function describe({ text, location, detail }: Message, plainPath: (path: string) => string): string {
   if (!location || detail === IS_LOCATED) return text;
   const file = plainPath(location.file);
-  // The bundler counts the lines of a component's compiled code, which the author never sees.
+  // No line for a component: it would be a line of the compiled code, which the author never sees.
   return file.endsWith('.vue') ? `${text}（${file}）` : `${text}（${file} 第 ${location.line} 行）`;
 }
 
-/** How the project's folder and the store of installed extensions refuse to read a folder, or below a file. */
+/** Matches the errors for a path that is a folder or leads through a file, of projects and of installed extensions. */
 const NO_FILE_RE = /\bE(?:ISDIR|NOTDIR)\b|扩展源码只允许普通文件/;
 
-/** Reads each path once. A folder counts as no file, for an import may name the folder before its index file is tried. */
+/** Caches a reader's texts. For a folder it gives null, so that the bundler goes on to try its index file. */
 export function readingOnce(read: SourceReader): SourceReader {
   const texts = new Map<string, Promise<string | null>>();
   const readFile = (path: string) =>
@@ -102,7 +102,7 @@ export function readingOnce(read: SourceReader): SourceReader {
   };
 }
 
-/** The first file that there is among a path with each of the suffixes. */
+/** Tries the path with each suffix in turn, and gives the first file that exists. */
 export async function findModule(
   path: string,
   candidates: readonly string[],

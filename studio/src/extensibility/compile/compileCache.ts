@@ -1,4 +1,4 @@
-/** Compiled extensions that the browser keeps, so that an unchanged one isn't compiled at each opening of its work. */
+/** Caches compiled extensions in the browser, so that opening a work doesn't compile unchanged ones again. */
 import { jsonDigest } from '#studio/state/files/assetFiles.ts';
 import type { SourceReader } from './bundler.ts';
 
@@ -6,12 +6,12 @@ const STORE = 'compiled-extensions';
 const MOST_KEPT = 100;
 
 interface Kept<Result> {
-  /** All that the compile has read, or looked for in vain. */
+  /** The files that the compile has read or found missing. The result is valid while none of them changes. */
   inputs: [path: string, digest: string][];
   result: Result;
 }
 
-/** `identity` names the compiler, what it is to compile, and how. Without the browser's store each call compiles. */
+/** Gives the cached result or compiles. `identity` stands for the compiler, the extension and the options. */
 export async function compileUnlessKept<Result>(
   identity: readonly unknown[],
   read: SourceReader,
@@ -29,12 +29,12 @@ export async function compileUnlessKept<Result>(
     inputs.set(path, await jsonDigest(text));
     return text;
   });
-  // On a full disk the next opening compiles again.
+  // If this fails, as on a full disk, the next opening compiles again.
   await keep(store, address, { inputs: [...inputs], result }).catch(() => undefined);
   return result;
 }
 
-/** Nothing when an input is different now. Fails on a damaged entry, which the next compile replaces. */
+/** Gives the cached entry unless an input has changed. Throws on a damaged one, which the compile replaces. */
 async function findKept<Result>(store: Cache, address: string, read: SourceReader): Promise<Kept<Result> | undefined> {
   const kept = (await (await store.match(address))?.json()) as Kept<Result> | undefined;
   const isSame = async ([path, digest]: Kept<Result>['inputs'][number]) =>

@@ -1,4 +1,4 @@
-/** Turns a single-file component into a plain module and a style text that reaches no element but the component's own. */
+/** Compiles a single-file component into a module, and into styles that apply to its own elements only. */
 import {
   compileScript,
   compileStyle,
@@ -12,7 +12,7 @@ import {
 import { errorText } from '#studio/platform/errorText.ts';
 import { scopeId } from './modulePaths.ts';
 
-/** The address of a file of the extension that is in the work's pool. */
+/** Gives the address that one of the extension's files has in the work's asset pool. */
 type AssetUrlResolver = (url: string) => string | undefined;
 
 type CompilerError = string | { message: string; loc?: { start?: { line: number } } };
@@ -25,7 +25,7 @@ export function compileRuntimeSfc(
   identity: string,
   { resolveAssetUrl }: { resolveAssetUrl: AssetUrlResolver },
 ): { code: string; css: string; warnings: string[] } {
-  // In a page the parser would keep every version that was ever saved.
+  // Else the parser's cache would grow with every version that is saved.
   if (parseCache.size > MAX_PARSED_FILES) parseCache.clear();
   const { descriptor, errors } = parse(source, { filename, sourceMap: false });
   assertNoErrors(filename, errors);
@@ -42,7 +42,7 @@ export function compileRuntimeSfc(
   };
 }
 
-/** `firstLine` is where the text that the compiler was given begins in the file. */
+/** Throws the errors as one. `firstLine` is the line of the file at which the compiled block begins. */
 function assertNoErrors(filename: string, errors: readonly CompilerError[], firstLine = 1): void {
   if (errors.length === 0) return;
   const texts = errors.map((error) => {
@@ -64,7 +64,7 @@ function findRefusal({ customBlocks, script, scriptSetup, template, styles }: SF
   return undefined;
 }
 
-/** The parser answers the same text with the same descriptor, and every save compiles all components twice. */
+/** A cache, since every save compiles all components twice. The parser gives the same descriptor for the same text. */
 const compiledCode = new WeakMap<SFCDescriptor, { id: string; code: string }>();
 
 function compileCode(descriptor: SFCDescriptor, id: string): string {
@@ -87,7 +87,7 @@ function compileScripts(descriptor: SFCDescriptor, id: string) {
     return compileScript(descriptor, { id, genDefaultAs: '__component', sourceMap: false });
   } catch (error) {
     const message = errorText(error);
-    // The lines after the first quote the author's source, which may hold any word.
+    // Only the first line is tested: the others quote the author's source, which may contain any word.
     if (!/No fs option|resolve.*type|Failed to resolve import|无法解析/i.test(message.split('\n')[0]!)) throw error;
     const example = "defineProps({ sdk: { type: Object as PropType<RuntimeVueViewProps['sdk']>, required: true } })";
     const advice = `请用运行时写法声明 props，例如 ${example}，不要用 defineProps<导入的类型>()`;
@@ -97,7 +97,7 @@ function compileScripts(descriptor: SFCDescriptor, id: string) {
   }
 }
 
-/** The attributes of each element that name a file. */
+/** By element, the attributes that contain a file's address. */
 const ASSET_ATTRIBUTES: Record<string, string[]> = {
   img: ['src'],
   video: ['src', 'poster'],
@@ -120,10 +120,10 @@ function compileRender(descriptor: SFCDescriptor, id: string, script: ReturnType
     compilerOptions: {
       bindingMetadata: script?.bindings,
       expressionPlugins: script?.lang === 'ts' ? ['typescript'] : [],
-      // A comment beside the root element would make it one of two roots.
+      // A comment beside the root element would count as a second root.
       comments: false,
       sourceMap: false,
-      // Hoisting evaluates expressions that look constant, here in the studio's page: those of a received work too.
+      // Hoisting would run constant-looking expressions in the studio's page, even those of a stranger's work.
       hoistStatic: false,
       nodeTransforms: [transformFileNames],
     },
@@ -134,12 +134,12 @@ function compileRender(descriptor: SFCDescriptor, id: string, script: ReturnType
 
 type NodeTransform = NonNullable<NonNullable<SFCTemplateCompileOptions['compilerOptions']>['nodeTransforms']>[number];
 
-/** The compiler keeps the options of its last run. A function made in there would keep the work that the run was for. */
+/** At module level: the compiler keeps the options of its last run, and all that a closure in them refers to. */
 const transformFileNames: NodeTransform = (node, { root }) => {
   if (node === root) makeFileNamesRelative(root.children);
 };
 
-/** The compiler imports only what begins with a dot; to an author "a.png" is the file beside the component too. */
+/** Puts "./" before plain file names: the compiler imports only names with a dot, but authors write "a.png" too. */
 function makeFileNamesRelative(nodes: NonNullable<SFCTemplateBlock['ast']>['children']): void {
   const relative = (url: string) => url.replace(/^(?![.~@#]|\/\/|[a-z][\w+.-]*:|$)/i, './');
   for (const node of nodes) {

@@ -5,7 +5,7 @@ export function sortedEntries<Value>(record: Readonly<Record<string, Value>>): [
   return Object.entries(record).toSorted(([a], [b]) => (a < b ? -1 : 1));
 }
 
-/** Tells whether an extension would be compiled with the same packages again. */
+/** A hash of the packages that an extension is compiled with. It changes when one of them gets another version. */
 export function dependencyLockHash(
   declared: Readonly<Record<string, string>>,
   versions: Readonly<Record<string, string | undefined>>,

@@ -16,7 +16,7 @@ function normalizeRelativePath(path: string): string {
     if (part !== '..') kept.push(part);
     else if (kept.pop() === undefined) throw new Error(`不能用 "../" 引用扩展目录之外的文件："${path}"`);
   }
-  // On Windows a backslash would climb as well.
+  // This also refuses backslashes, which could lead out of the folder on Windows.
   return normalizeRuntimePath(kept.join('/'));
 }
 
@@ -43,7 +43,7 @@ function virtualExtensionFsPlugin(read: SourceReader): ModuleSource {
   };
 }
 
-/** Markup becomes calls of `h` and `Fragment`, which the extension takes from the page's globals. */
+/** Bundles the entry and its imports. JSX becomes calls of `h` and `Fragment`, two globals of the page. */
 export async function bundleExtensionEntry(entryFileName: string, read: SourceReader): Promise<string> {
   const modules = virtualExtensionFsPlugin(readingOnce(read));
   const { text } = await bundle(entryFileName, modules, { format: 'esm', jsxFactory: 'h', jsxFragment: 'Fragment' });

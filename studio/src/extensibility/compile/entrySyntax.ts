@@ -1,4 +1,4 @@
-// The studio learns what a runtime extension declares from the syntax of its entry: it never runs that code.
+// Parses the entry of a runtime extension. The studio reads its declarations from the syntax, and never runs the code.
 import { babelParse } from '@vue/compiler-sfc';
 
 export const parseEntry = (source: string, options: { tokens?: boolean; errorRecovery?: boolean } = {}) =>

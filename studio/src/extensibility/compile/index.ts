@@ -1,4 +1,4 @@
-// The compilers of extensions. They bring the bundler and the component compiler with them: load this on first use.
+// The compilers of extensions. They contain the bundler and Vue's compiler, which are large: import this on first use.
 export * from './editorBundle.ts';
 export * from './release.ts';
 export * from './runtimeBundle.ts';

@@ -1,4 +1,4 @@
-/** The packages that lie in an extension's own folder. Nothing is ever fetched from a registry. */
+/** Finds imported packages in the extension's own folder. Nothing is ever downloaded from a registry. */
 import { normalizeRuntimePath } from '#studio/state/files/runtimeManifest.ts';
 import { findModule, type SourceReader } from './bundler.ts';
 import { dependencyLockHash, sortedEntries } from './dependencyLock.ts';
@@ -6,7 +6,7 @@ import { packageNameOf, SUFFIXES } from './modulePaths.ts';
 
 const PACKAGE_ROOTS = ['node_modules', 'vendor'];
 
-/** Addresses, absolute paths and names like "node:fs". */
+/** Matches imports that can't be packages: addresses, absolute paths and names like "node:fs". */
 const NO_PACKAGE_RE = /^\/|[\\:?#]/;
 
 export function resolveRuntimeDependencies({

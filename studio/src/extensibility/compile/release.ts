@@ -1,4 +1,4 @@
-/** The runtime extensions of a work as an export ships them: minified, and without their sources. */
+/** Prepares a work's runtime extensions for an export: minified, and without their sources. */
 import {
   findAssetInAnyTree,
   isPlainObject,
@@ -41,7 +41,7 @@ function manifestAssets({ source }: PloqRuntimeExtension): Record<string, string
     const assets: unknown = JSON.parse(sourceText(source.files, 'manifest.json') ?? '{}').runtime?.assets;
     return isPlainObject(assets) ? (assets as Record<string, string>) : {};
   } catch {
-    // The compile reports what is wrong with the manifest.
+    // Ignored here, since the compile reports an invalid manifest.
     return {};
   }
 }
@@ -55,7 +55,7 @@ async function releaseRuntimeExtension(
   const read = async (path: string) => sourceText(files, path);
   const { code, css } = await compileRuntimeExtension(entry, read, {
     profile: 'release',
-    // An installed extension's packages lie in its record.
+    // The packages of an installed extension are stored in its record, not in the project.
     dependencyReader: async (path) => (await dependencyReader?.(record, path)) ?? read(path),
   });
   const { source } = withoutSources(record);

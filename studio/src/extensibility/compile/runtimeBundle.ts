@@ -1,6 +1,6 @@
 /**
- * Compiles a runtime extension into the artifact that a work stores and players run. The same sources always give the same
- * artifact: the save compiles again to see that they haven't changed meanwhile.
+ * Compiles a runtime extension into the artifact that a work stores and players run. The same sources must always give
+ * the same artifact, since the save compiles them again to check that they haven't changed.
  */
 import { GAME_ASSET_PREFIX } from '#schema';
 import { isProjectAssetFile } from '#studio/state/files/assetFiles.ts';
@@ -27,7 +27,7 @@ export interface RuntimeArtifact extends StaticSchemas {
   dependencyLock: string;
 }
 
-/** In a built studio the address of this file changes with its content, and with that of all it imports. */
+/** Stands for the compiler's version in the cache: a built file's address changes with its content and its imports. */
 const COMPILER = import.meta.env.PROD ? import.meta.url : undefined;
 
 export async function compileRuntimeExtension(
@@ -71,7 +71,7 @@ async function compile(entry: string, profile: CompileProfile, read: SourceReade
   };
 }
 
-/** The modules of one compile, and what they yield beside their code. */
+/** Finds and loads the modules of one compile, and collects their styles and warnings. */
 class ExtensionModules implements ModuleSource {
   readonly name = 'runtime-extension';
   readonly namespace = 'ext';
@@ -155,6 +155,6 @@ function asFunctionBody(output: string, isRelease: boolean): string {
     'throw new Error("Runtime entry must default-export a RuntimeVueExtension");',
     'return __extension;',
   ];
-  // The body has a scope of its own, or a name of the author's such as `Vue` would hide the one that the player provides.
+  // The code gets a scope of its own. Else a variable that the author calls `Vue` would hide the player's.
   return `${opening.join(' ')} (() => { ${body}\n})();\n${closing.join('\n')}${mapTail}`;
 }

@@ -16,7 +16,7 @@ export interface StaticSchemas {
   viewResultVariables?: ViewResultVariables;
 }
 
-/** As the message for a declaration of another form spells them. */
+/** The types that the error message asks for when a declaration has another form. */
 const TYPE_NAMES = {
   configSchema: 'ConfigSchema',
   viewConfigSchemas: 'Record<string, ConfigSchema>',
@@ -41,7 +41,7 @@ export function extractStaticSchemas(source: string): StaticSchemas {
   };
 }
 
-/** The reader's messages speak of settings. */
+/** Rewords errors in result variables, since the reader's messages name `configSchema`. */
 function asResultVariables<Value>(read: () => Value): Value {
   try {
     return read();
@@ -53,7 +53,7 @@ function asResultVariables<Value>(read: () => Value): Value {
   }
 }
 
-/** Where the value of `export const name` begins. Any other use of the name would declare nothing, unnoticed. */
+/** Gives the position of the value in `export const name = …`. Other uses of the name are refused as errors. */
 function findInitializer({ program, tokens }: ParsedEntry, name: Name): number | undefined {
   const declarator = program.body
     .flatMap((statement) => (statement.type === 'ExportNamedDeclaration' && statement.declaration) || [])

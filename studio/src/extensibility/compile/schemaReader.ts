@@ -1,8 +1,8 @@
-// The literals of an extension's settings, which are read from its source without running it.
+// Reads the literals that declare an extension's settings from its source text, without running it.
 
 interface Cursor {
   text: string;
-  /** Of the next character. */
+  /** The position of the next character. */
   index: number;
 }
 
@@ -29,7 +29,7 @@ export function readNumber(cursor: Cursor): number {
   if (found === undefined) {
     throw schemaError(`configSchema 数字字面量不合法：${cursor.text.slice(cursor.index, cursor.index + 12)}`);
   }
-  // A hexadecimal number with a sign isn't one for the language itself.
+  // `Number` accepts no sign before a hexadecimal number.
   return found.startsWith('-') ? -Number(found.slice(1)) : Number(found);
 }
 
@@ -69,7 +69,7 @@ function parseObject(cursor: Cursor, level: number): Record<string, unknown> {
   return Object.fromEntries(members);
 }
 
-/** From the opening bracket at the cursor to behind the closing one. */
+/** Reads a list from the opening bracket at the cursor to the closing one, and moves the cursor past it. */
 function parseList<Item>(cursor: Cursor, closing: '}' | ']', readItem: () => Item): Item[] {
   const items: Item[] = [];
   cursor.index++;
@@ -107,7 +107,7 @@ function readQuoted(cursor: Cursor): string {
   });
 }
 
-/** Up to the closing quote, an interpolation or the end. */
+/** Matches a template string up to its closing quote, an interpolation or the end of the text. */
 const TEMPLATE_RE = /`(?:[^`\\$]|\\.|\$(?!\{))*/sy;
 
 function readTemplate(cursor: Cursor): string {

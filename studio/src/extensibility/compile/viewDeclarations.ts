@@ -9,10 +9,10 @@ type Node =
   | Extract<Member, { type: 'ObjectProperty' }>['value']
   | Extract<Statement, { type: 'ExportDefaultDeclaration' }>['declaration'];
 
-/** `label` names the field in a refusal. */
+/** Reads one field. `label` names it in error messages. */
 type FieldReader = (node: Node, label: string) => unknown;
 
-/** The values are as the author wrote them: the record's schema judges the rest. */
+/** Reads the views that the entry declares. The schema of the work's record checks the rest. */
 export function readRuntimeArtifactViews(source: string, extensionId: string): PloqExtensionView[] {
   const exported = findDefaultExport(parseEntry(source).program.body);
   if (!exported) throw new Error('运行入口缺少 default-export RuntimeVueExtension 声明');
@@ -40,7 +40,7 @@ function findDefaultExport(statements: readonly Statement[]): Node | undefined {
   return exported?.type === 'Identifier' ? constants.get(exported.name) : exported;
 }
 
-/** Looks through type assertions; parentheses leave no node. */
+/** Removes type assertions around an expression. Parentheses have no node in the syntax tree. */
 const unwrap = (node: Node): Node =>
   node.type === 'TSAsExpression' || node.type === 'TSSatisfiesExpression' ? unwrap(node.expression) : node;
 
@@ -63,7 +63,7 @@ function properties(node: Node | null): Map<string, Node> {
   );
 }
 
-/** Those of the fields that the object has, in the order of the readers. */
+/** Reads the fields that the object has, in the order of `readers`. */
 function readFields(node: Node | null, label: string, readers: Record<string, FieldReader>): Record<string, unknown> {
   const members = properties(node);
   return Object.fromEntries(

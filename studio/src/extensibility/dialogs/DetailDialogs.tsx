@@ -1,4 +1,4 @@
-/** One extension with its README: an installed, built-in or offered one, or one that is written in the open project. */
+/** Dialogs that show an extension and its README, whether it is installed, offered or under development. */
 import { FolderOpen, Package, RefreshCw } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
@@ -24,7 +24,7 @@ export interface ExtensionDetailDialogProps extends DetailProps {
   isBuiltin?: boolean;
   /** Offered in the marketplace, not installed. */
   previewOnly?: boolean;
-  /** In the open work alone. */
+  /** Not installed: only the open work contains it. */
   isCarried?: boolean;
 }
 
@@ -166,7 +166,7 @@ function ReloadButton({ reload }: { reload: () => Promise<void> }) {
 interface ActionButtonProps {
   icon: ReactNode;
   label: string;
-  /** With it, the button waits for its action. */
+  /** When given, the button shows this text and is disabled while the action runs. */
   busyLabel?: string;
   run: () => Promise<void>;
 }

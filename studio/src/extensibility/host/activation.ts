@@ -1,4 +1,4 @@
-/** Runs editor extensions. The activations of one follow each other, and only the latest request has any effect. */
+/** Runs editor extensions. Activations of one extension run in turn, and only the latest takes effect. */
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { createQueues } from '#studio/platform/queue.ts';
@@ -11,10 +11,10 @@ const PATIENCE_SECONDS = 5;
 
 const inExtensionOrder = createQueues();
 const activationGenerationByExtension = new Map<string, number>();
-/** Code of an earlier activation may still be running; only this host registers anything. */
+/** The host object of each extension's latest activation. Those of earlier ones can't register anything. */
 const runningHostByExtension = new Map<string, object>();
 
-/** The test holds until the extension is next activated or deactivated. */
+/** Gives a test that is true until the extension is activated or deactivated again. */
 export function whileUntouched(id: string): () => boolean {
   const generation = activationGenerationByExtension.get(id);
   return () => activationGenerationByExtension.get(id) === generation;
@@ -33,7 +33,7 @@ async function loadExtensionModule(sourceText: string): Promise<{ activate?: unk
   }
 }
 
-/** Never rejects: a failure goes to the extension's status and to the console. */
+/** Activates an extension. It never rejects: a failure goes to the extension's status and to the log. */
 export function activateExtension(id: string, sourceText: string): Promise<void> {
   nextGeneration(id);
   const isCurrent = whileUntouched(id);
@@ -44,8 +44,7 @@ export function activateExtension(id: string, sourceText: string): Promise<void>
   const run = async (host: object) => {
     const { activate } = await loadExtensionModule(sourceText);
     if (!isCurrent()) return;
-    // The old entries go right before `activate` adds the new ones. So an open panel is replaced in place and stays
-    // open.
+    // The old entries are removed right before `activate` adds the new ones, so an open panel stays open.
     unregisterAllFor(id);
     runningHostByExtension.set(id, host);
     if (typeof activate !== 'function')
@@ -92,7 +91,7 @@ export function reloadExtension(id: string, sourceText: string): Promise<void> {
   return activateExtension(id, sourceText);
 }
 
-/** An activation under way stops at its next step. */
+/** Switches an extension off. An activation that is still running stops at its next step. */
 export function deactivateExtension(id: string): void {
   nextGeneration(id);
   runningHostByExtension.delete(id);

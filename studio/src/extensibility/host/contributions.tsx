@@ -1,6 +1,6 @@
 /**
- * The workbench draws labels, icons and status-bar items as part of its own frame. Those of an extension are wrapped as they
- * are registered: a fault in one would else take the workbench down, at every start.
+ * Wraps the labels, icons and views that an extension registers. The workbench draws them in its own frame, so an error
+ * in one would otherwise crash the whole workbench, at every start.
  */
 import { type ComponentType, isValidElement, type ReactNode } from 'react';
 import { isPlainObject } from '#schema';
@@ -68,7 +68,7 @@ export function adoptPanel(panel: PanelDescriptor): PanelDescriptor {
   return { ...withSafeLooks(panel), render: panel.side === 'right' ? PanelWithWork : LeftPanel };
 }
 
-/** Above the workbench, whose toolbars have levels of their own. */
+/** Draws an extension's dialog above the workbench, whose toolbars have a z-index of their own. */
 export function adoptDialog({ id, component }: DialogDescriptor): DialogDescriptor {
   const Dialog = component as ComponentType<object>;
   const DialogOnTop = (props: object) => {

@@ -1,14 +1,14 @@
 /**
- * An endless loop in an editor extension stops the whole page, and with it whatever could end the loop. So a note lies in the
- * browser's storage while the extension starts. One that an earlier page has left behind keeps the extension off until the
- * author's next click on it.
+ * Keeps extensions off that have frozen the studio. An endless loop in an editor extension stops the whole page, so a
+ * note is in the browser's storage while an extension starts. A note that an earlier page has left there means that the
+ * extension hung, and it stays off until the author reloads it.
  */
 import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 
-/** Stands in place of an error while the extension stays off. */
+/** Shown as the extension's error while it stays off. */
 export const HAS_HUNG = '上次启动它时，Studio 停止了响应或中途退出，所以它没有再运行';
 
-/** What `activate` has registered is drawn after it, and may hang too. */
+/** How long the note stays after `activate`: the registered views are drawn then, and may hang too. */
 const FIRST_DRAWING_MS = 1000;
 
 const keyOf = (id: string) => `halvenor:ext_starting:${id}`;
@@ -34,5 +34,5 @@ export async function whileNoted(id: string, start: () => Promise<void>): Promis
   }
 }
 
-// A page that can still say goodbye does not hang.
+// A page that hangs never gets this event, so here the notes can go.
 globalThis.addEventListener?.('pagehide', () => [...startsUnderWay.keys()].forEach(forgetHang));

@@ -1,4 +1,4 @@
-/** What the code of an editor extension is given: its host object, and three globals of the page. */
+/** Builds the API of editor extensions: the host object that `activate` gets, and three globals of the page. */
 import * as React from 'react';
 import { ICON_NAMES, IconFont } from '#studio/components/icons/IconFont.tsx';
 import {
@@ -13,7 +13,7 @@ import { patchExtensionState, readExtensionState } from '#studio/registries/sign
 import { wrapRegistryForExtension as own } from '../registries/ownership.ts';
 import { adoptDialog, adoptMenuItem, adoptNodeComponent, adoptPanel, adoptStatusBarItem } from './contributions.tsx';
 
-/** What extensions get from the floors above this one. */
+/** Parts of the API that come from higher floors, which this file can't import. */
 export interface UpperParts {
   /** The registry of tool operations. */
   api?: unknown;
@@ -23,7 +23,7 @@ export interface UpperParts {
 
 let loadUpperParts = async (): Promise<UpperParts> => ({});
 
-/** Takes the function that loads these parts when an extension first runs: most authors have none. */
+/** Sets the function that loads these parts. It is called when an extension runs, since most authors have none. */
 export function provideUpperParts(load: () => Promise<UpperParts>): void {
   loadUpperParts = load;
 }

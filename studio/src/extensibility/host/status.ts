@@ -1,10 +1,10 @@
-/** What the studio knows of each extension's last activation, and by which name its log calls it. */
+/** Keeps the errors of each extension's last activation, and the names that the log uses for extensions. */
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { errorText, failureMessage } from '#studio/platform/errorText.ts';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
 
-/** Stands in place of an error while the sources wait for the author's yes. An older version may be running. */
+/** Shown as the extension's error while its sources wait for the author's yes. An older version may be running. */
 export const AWAITING_YES = '源码被 AI 助手或外部工具改过，等你确认后才会运行';
 
 const names = new Map<string, string>();
@@ -34,7 +34,7 @@ export function setExtensionActivationOk(id: string): void {
 
 const compiling = createSignalStore<readonly string[]>([]);
 
-/** A first compile may take a while, in which nothing else tells that the extension is on its way into the work. */
+/** Whether the extension is being compiled. A first compile may take a while without any other sign. */
 export const useIsExtensionCompiling = (id: string): boolean => useSignalStore(compiling).includes(id);
 
 export async function whileCompiling(id: string, compile: () => Promise<void>): Promise<void> {

@@ -1,4 +1,4 @@
-/** The first files of an extension. They bring the starters' texts with them: load this on first use. */
+/** Creates the first files of an extension. This file contains the texts of all templates: import it on first use. */
 import { translate } from '#studio/i18n/language.tsx';
 import { EXTENSION_ID_RE, type ExtensionManifest, MANIFEST_FILE, README_FILE } from '#studio/platform/desktopBridge.ts';
 import { DEV_EXTENSION_TEMPLATES, type DevExtensionTemplate } from '../starters/catalogue.ts';
@@ -19,13 +19,13 @@ export function getDevExtensionTemplate(templateId: string): DevExtensionTemplat
   );
 }
 
-/** By file name. */
+/** The type declarations for the author's code editor, by file name. */
 export const sdkTypingsFor = (isRuntime: boolean): Record<string, string> => ({
   [EXTENSION_SDK_TYPINGS_FILENAME]: EXTENSION_SDK_TYPINGS_DTS,
   ...(isRuntime && { [RUNTIME_SDK_TYPINGS_FILENAME]: RUNTIME_SDK_TYPINGS_DTS }),
 });
 
-/** In the order of writing. The manifest is last: with it the folder counts as an extension, and is compiled. */
+/** The files in the order of writing. The manifest is last: as soon as it exists, the folder is compiled. */
 export const firstFilesOf = (template: DevExtensionTemplate, manifest: ExtensionManifest, readme: string) =>
   Object.entries({
     ...template.buildFiles(manifest),

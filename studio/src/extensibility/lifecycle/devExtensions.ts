@@ -11,7 +11,7 @@ import { hasDevExtensionConsent } from '../workspace/consent.ts';
 import { extensionsDevRoot, readDevExtensionsState } from '../workspace/devState.ts';
 import { getRuntimeExtensionWorkspaceContext } from '../workspace/registry.ts';
 
-/** As its author wrote it: only the id is sure, and the texts that the studio shows are texts. */
+/** A manifest as its author wrote it. Only the id is certain; the other named texts may be missing. */
 export type DevExtensionManifest = Pick<ExtensionManifest, 'id'> & Partial<ExtensionManifest>;
 
 export interface DevExtension {
@@ -20,20 +20,20 @@ export interface DevExtension {
 }
 
 export interface DevExtensionItem extends DevExtension {
-  /** Whether it runs; a runtime extension, whether the open work plays it. */
+  /** Whether the editor extension runs, or whether the open work plays the runtime extension. */
   enabled: boolean;
   /** Whether it is loaded with the project, and again after each change of its files. */
   isFollowed: boolean;
   order: number;
 }
 
-/** Null for what is no JSON object. */
+/** Parses a manifest. Null when it isn't a JSON object. */
 export function parseManifestObject(text: string | null): Record<string, unknown> | null {
   const parsed = parseJson(text);
   return isPlainObject(parsed) ? parsed : null;
 }
 
-/** Changes what the studio keeps in the manifest of a runtime extension, and nothing that its author may be writing meanwhile. */
+/** Changes fields in a manifest's runtime section, and nothing else: its author may be editing the file. */
 export const patchRuntimeManifest = (fs: StudioFsBridge, path: string, fields: object): Promise<string | null> =>
   changeText(fs, path, (latest) => {
     const manifest = parseManifestObject(latest);
@@ -51,8 +51,8 @@ function parseDevManifest(text: string | null): DevExtensionManifest | null {
 }
 
 /**
- * Whether a runtime extension plays is for the work's record of it to say, since that is saved, undone and sent on with the
- * work. What this machine keeps counts only until there is a record.
+ * The state of a runtime extension. The work's record decides it, since that is saved, undone and passed on with the
+ * work. `flag`, which this machine keeps, counts only until there is a record.
  */
 async function stateInWork(
   projectRoot: string,
@@ -66,13 +66,13 @@ async function stateInWork(
 }
 
 /**
- * The sources of a package that this user hasn't installed lie in the project, where they can be changed. Until that happens the
- * work keeps the package's own code, which a newer one may replace where it is installed.
+ * Whether the folder is an unchanged copy of a package that came with the work and isn't installed here. Such a copy
+ * isn't compiled: the work keeps the package's code, so that a newer package can still replace it.
  */
 const isReceivedCopy = async (projectRoot: string, folderPath: string, record: PloqRuntimeExtension) =>
   record.source.channel === 'installed' && (await hasSourcesOf(projectRoot, folderPath, record));
 
-/** Whether the folder still has what the work's record was compiled from. */
+/** Whether the folder still has the sources from which the work's record was compiled. */
 export async function hasSourcesOf(projectRoot: string, folderPath: string, { source }: PloqRuntimeExtension) {
   for (const [path, { encoding, content }] of Object.entries(source.files)) {
     // Nobody edits packages, and there may be thousands of files.
@@ -83,7 +83,7 @@ export async function hasSourcesOf(projectRoot: string, folderPath: string, { so
   return true;
 }
 
-/** A folder whose manifest can't be read is no extension; `onUnreadable` hears of it. */
+/** Lists the project's extensions. A folder with an invalid manifest is left out, and `onUnreadable` gets its path. */
 export async function listDevExtensions(
   projectRoot: string,
   onUnreadable?: (manifestPath: string) => void,
@@ -115,7 +115,7 @@ export async function listDevExtensions(
   return items.toSorted((a, b) => a.order - b.order);
 }
 
-/** Refuses an id that another folder has: neither of the two could be compiled. */
+/** Creates an extension from a template. Refuses an id that is taken, since neither folder could be compiled. */
 export async function createDevExtension(
   projectRoot: string,
   folderSlug: string,

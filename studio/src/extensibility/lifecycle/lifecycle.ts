@@ -1,4 +1,4 @@
-/** Which extensions are activated when: the installed ones, and those that are written inside the open project. */
+/** Starts, reloads and stops extensions: the installed ones, and those that are written inside the open project. */
 import { notify } from '#studio/components/notice.tsx';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import { translate } from '#studio/i18n/language.tsx';
@@ -28,14 +28,14 @@ import { getRuntimeExtensionWorkspaceContext } from '../workspace/registry.ts';
 import { type DevExtension, hasSourcesOf, listDevExtensions } from './devExtensions.ts';
 import { loadRuntimeDev, loadRuntimeInstalled } from './runtimeExtensions.ts';
 
-/** False once the window has moved on to another work. */
+/** Answers false once the window shows another work. */
 type StillCurrent = () => boolean;
 type Run = typeof activateExtension;
 type Compilers = typeof compilerModule;
 
 const INSTALLED = 'installed';
 
-/** Of a runtime extension, `enabled` tells whether the open work plays the installed version: installing is not using. */
+/** Lists the installed extensions. A runtime extension is `enabled` if the open work plays its installed version. */
 export async function listInstalledExtensions(): Promise<InstalledExtension[]> {
   const items = (await globalThis.vantoroDesktop?.extensions.list()) ?? [];
   const records = getRuntimeExtensionWorkspaceContext()?.getSnapshot().runtimeExtensions ?? [];
@@ -54,7 +54,7 @@ async function runEditorExtension(id: string, bundle: (compilers: Compilers) => 
   if (isWanted()) await run(id, sourceText);
 }
 
-/** For a reload that somebody waits for: it rejects whatever step failed, also the extension's own `activate`. */
+/** Runs a reload that the author waits for. It rejects if any step fails, including the extension's own `activate`. */
 async function reportingFailure(id: string, reload: () => Promise<void>): Promise<void> {
   forgetHang(id);
   await reload().catch((error: unknown) => setExtensionActivationError(id, error));
@@ -88,7 +88,7 @@ export async function activateInstalledExtensions(only?: readonly string[]): Pro
   }
 }
 
-/** Catches up with what another window has installed, switched or removed. One that runs in its development version stays. */
+/** Applies what another window has installed, switched or removed. Extensions that run from a project's folder stay. */
 export async function followInstalledExtensions(): Promise<void> {
   const wanted = (await listInstalledExtensions()).flatMap(({ manifest, enabled }) => (enabled ? manifest.id : []));
   const isDeveloped = (id: string) => [...knownDevExtensionIdsByProject.values()].some((ids) => ids.has(id));
@@ -102,8 +102,8 @@ export async function followInstalledExtensions(): Promise<void> {
 }
 
 /**
- * The work must go on playing what the rows name: a package's newer version, and the sources in a folder, which may have changed
- * while it was off. One that has failed waits for its next change.
+ * Compiles extensions again that the open work plays in an outdated version: a newer package is installed, or the
+ * folder's sources have changed while it was off. After a failure an extension waits for its next change.
  */
 export async function followPlayedVersions(): Promise<void> {
   const context = getRuntimeExtensionWorkspaceContext();
@@ -123,7 +123,7 @@ export async function followPlayedVersions(): Promise<void> {
   }
 }
 
-/** Compiles those that the open work plays, since they may be newer now. */
+/** Compiles the installed extensions that the open work plays, since newer versions may be installed by now. */
 export async function activateProjectInstalledRuntimeExtensions(isCurrent: StillCurrent = () => true): Promise<void> {
   const context = getRuntimeExtensionWorkspaceContext();
   if (!context?.projectRoot) return;
@@ -135,7 +135,7 @@ export async function activateProjectInstalledRuntimeExtensions(isCurrent: Still
     if (!isCurrent()) return;
     if (!enabled || !hasRuntimeManifest(manifest) || !isMounted(manifest.id)) continue;
     rememberExtensionName(manifest.id, manifest.name);
-    // One that is uninstalled during its compile has not failed.
+    // An extension that is uninstalled during its compile hasn't failed.
     const isWanted = whileUntouched(manifest.id);
     await loadRuntimeInstalled(manifest, context).catch((error: unknown) => {
       if (isCurrent() && isWanted()) setExtensionActivationError(manifest.id, error);
@@ -148,7 +148,7 @@ export const reloadInstalledExtension = (id: string): Promise<void> =>
     const manifest = (await listInstalledExtensions()).find((item) => item.manifest.id === id)?.manifest;
     rememberExtensionName(id, manifest?.name);
     if (manifest && hasRuntimeManifest(manifest)) {
-      // After a compile of its folder that has begun: of two versions the one that was asked for last stays in the work.
+      // Waits for a compile of its folder that has begun, so that the version asked for last stays in the work.
       const projectRoot = getRuntimeExtensionWorkspaceContext()?.projectRoot ?? '';
       await inCompileOrder(projectRoot, () => loadRuntimeInstalled(manifest));
     } else await runInstalledEditorExtension(id, manifest?.main ?? 'index.js', reloadExtension);
@@ -172,7 +172,7 @@ async function loadDevExtension(projectRoot: string, item: DevExtension, run: Ru
   return runEditorExtension(item.manifest.id, (compilers) => compilers.bundleDevExtension(item), run);
 }
 
-/** Tells it once, however many files a tool goes on to write. */
+/** Notes why an extension wasn't run. The log gets it only once, however many files a tool goes on to write. */
 function tellNotRun(id: string, reason: string): void {
   if (getExtensionActivationError(id) === reason) return;
   setExtensionActivationError(id, reason);
@@ -201,7 +201,7 @@ export const reloadDevExtension = (item: DevExtension): Promise<void> =>
     await loadInTurn(projectRoot, item, reloadExtension, inCompileOrderForAuthor);
   });
 
-/** A package that was installed to try it has the id of its extension under development: the one that is still on takes over. */
+/** Stops an extension. If a package and a project's folder share its id, the one that is still on runs instead. */
 export async function stopExtension(id: string): Promise<void> {
   deactivateExtension(id);
   const projectRoot = getRuntimeExtensionWorkspaceContext()?.projectRoot;
@@ -246,11 +246,11 @@ function loadEnabledDevExtensions(projectRoot: string, run: Run, isCurrent: Stil
   return inCompileOrder(projectRoot, async () => {
     const items = await listDevExtensions(projectRoot, tellUnreadable);
     if (!isCurrent()) return;
-    // An editor extension that is off now has lost its yes, as with a new name of its folder.
+    // Editor extensions that are off now are stopped. A renamed folder, for example, has lost the author's yes.
     const staying = items.filter((item) => item.isFollowed || hasRuntimeManifest(item.manifest));
     const gone = reconcileVanishedDevExtensions(projectRoot, new Set(staying.map(({ manifest }) => manifest.id)));
     gone.forEach((id) => tellIfPlayed(id, items));
-    // Those that are installed too run in that version from now on.
+    // If a package with the same id is installed, it runs instead from now on.
     await activateInstalledExtensions(gone);
     for (const item of items) {
       if (!isCurrent()) return;
@@ -275,9 +275,9 @@ function loadEnabledDevExtensions(projectRoot: string, run: Run, isCurrent: Stil
   });
 }
 
-/** Ends those that have run from here and are not among the current ones. Answers their ids. */
+/** Stops the extensions that this project has started and that aren't in `currentIds`. Answers their ids. */
 function reconcileVanishedDevExtensions(projectRoot: string, currentIds: ReadonlySet<string>): string[] {
-  // Only those that have run from here: a folder that is off may bear the id of an installed extension.
+  // No others: a folder that is off may have the same id as an installed extension, which must go on running.
   const known = knownDevExtensionIdsByProject.get(projectRoot) ?? new Set();
   const vanished = [...known].filter((id) => !currentIds.has(id));
   for (const id of vanished) {
@@ -288,8 +288,8 @@ function reconcileVanishedDevExtensions(projectRoot: string, currentIds: Readonl
 }
 
 /**
- * Deleting a runtime extension's folder takes nothing out of the work, which brings the folder back at its next opening. One that
- * has got another id is still there.
+ * Tells the author that a deleted folder will come back: the work still contains the runtime extension, and restores
+ * the folder when it is opened. Says nothing when the folder is still there and only its extension has another id.
  */
 function tellIfPlayed(id: string, items: readonly DevExtension[]): void {
   const records = getRuntimeExtensionWorkspaceContext()?.getSnapshot().runtimeExtensions ?? [];
@@ -307,7 +307,7 @@ function tellIfPlayed(id: string, items: readonly DevExtension[]): void {
   );
 }
 
-/** Deactivates a project's extensions at once, before those of the next work are activated. Gives their ids. */
+/** Stops all extensions of a project at once, before those of the next work are started. Answers their ids. */
 export function retireDevExtensions(projectRoot: string): string[] {
   const ids = reconcileVanishedDevExtensions(projectRoot, new Set());
   forgetProjectDevExtensions(projectRoot);

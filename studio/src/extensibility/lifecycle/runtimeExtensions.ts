@@ -1,4 +1,4 @@
-/** A runtime extension never runs in the studio's page: activating it is compiling it, and saving the result in the open work. */
+/** Activates runtime extensions. They never run in the studio's page, but are compiled and saved into the open work. */
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { getExtensionsBridge, getProjectBridge, MANIFEST_FILE } from '#studio/platform/desktopBridge.ts';
@@ -26,7 +26,7 @@ export async function loadRuntimeDev({ folderPath, manifest }: DevExtension): Pr
   const { projectRoot } = context;
   const read: SourceReader = (path) => getProjectBridge().readTextFileIfExists(`${folderPath}/${path}`, projectRoot);
   await whileCompiling(manifest.id, () => activateRuntimeManifest(manifest, read, 'dev', context));
-  // From now on the work decides: once an undo has taken the extension out, no reload brings it back.
+  // From now on the work's record decides. So a reload doesn't bring the extension back after an undo has removed it.
   await setDevExtensionEnabled(projectRoot, manifest.id, false);
 }
 
@@ -69,16 +69,16 @@ async function activateRuntimeManifest(
     );
     throw error;
   }
-  // It may have been an editor extension until now.
+  // Until now the folder may have had an editor extension, which would go on running.
   deactivateExtension(written.id);
 }
 
-/** Takes the folder's media into the pool. Writing the manifest sets off the next reload, which then finds nothing to write. */
+/** Adds the folder's media to the work's pool. Writing the manifest causes one more reload, which changes nothing. */
 async function syncDevRuntimeAssets(
   context: StudioExecutionContext,
   manifest: RuntimeManifest,
 ): Promise<RuntimeManifest> {
-  // The save refuses a folder that is missing or has a twin, and says why.
+  // A missing or duplicate folder is ignored here, since the save refuses it and says why.
   const directory = await findDevExtensionDirectory(context, manifest.id).catch(() => null);
   const path = `${directory}/${MANIFEST_FILE}`;
   const onDisk = directory && parseManifestObject(await context.fs.readTextFileIfExists(path));

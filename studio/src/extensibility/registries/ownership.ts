@@ -1,4 +1,4 @@
-/** Which entries of the workbench's registries an editor extension has made, so that they can go together. */
+/** Records what an editor extension has added to the workbench's registries, so that all of it can be removed. */
 
 interface WorkbenchRegistry {
   register(entry: { id: string }): void;
@@ -40,8 +40,8 @@ export function unregisterAllFor(extensionId: string): void {
 }
 
 /**
- * The registry as one extension sees it: registering again replaces its own entries, and never those of others. Once it has
- * been switched off or replaced, what its timers and promises still ask changes nothing.
+ * Wraps a registry for one extension. Registering an id again replaces the extension's own entry, but never another's.
+ * Once the extension was switched off or reloaded, calls from its old timers and promises are ignored.
  */
 export function wrapRegistryForExtension<Kind extends WorkbenchRegistry>(
   registry: Kind,
@@ -67,7 +67,7 @@ export function wrapRegistryForExtension<Kind extends WorkbenchRegistry>(
     get(target, name) {
       if (name === 'register' || name === 'unregister') return tracking[name];
       const member: unknown = Reflect.get(target, name);
-      // Private fields answer to the registry itself only.
+      // Bound to the registry, since a method can't reach private fields through the proxy.
       return typeof member === 'function' ? member.bind(target) : member;
     },
   });

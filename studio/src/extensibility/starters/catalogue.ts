@@ -1,4 +1,4 @@
-/** What a new extension starts from. The files lie in `studio/starters`, where they are type-checked like an author's. */
+/** The templates for new extensions. Their files are in `studio/starters`, where they are type-checked. */
 import type { PloqExtensionCapability } from '#schema';
 import { inAuthorsLanguage } from './english.ts';
 
@@ -24,9 +24,9 @@ export interface DevExtensionTemplate {
   id: DevExtensionTemplateId;
   labelFallback: string;
   descriptionFallback: string;
-  /** For the manifest; absent on those that extend the editor. */
+  /** The runtime section of the manifest; absent for editor extensions. */
   runtime?: { entry: string; capabilities: PloqExtensionCapability[] };
-  /** Path in the extension's folder to text, in the order of writing. */
+  /** Gives the files' texts by their paths in the extension's folder, in the order of writing. */
   buildFiles: (params: DevExtensionTemplateParams) => Record<string, string>;
 }
 

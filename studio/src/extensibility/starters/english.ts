@@ -1,6 +1,6 @@
 import { currentLang } from '#studio/i18n/language.tsx';
 
-/** The Chinese comments and texts of a new extension's files. Its English goes into code, so it has no straight quotation marks. */
+/** English for the Chinese texts in a new extension's files. Straight quotation marks would break their code. */
 const ENGLISH: Readonly<Record<string, string>> = {
   // README
   '这是一个运行扩展模板示例。': 'A sample of an extension that runs in the player.',
@@ -216,10 +216,10 @@ const ENGLISH: Readonly<Record<string, string>> = {
   '顶栏控制器按钮，点击打开本扩展的商店弹窗。': 'A button at the top that opens this extension’s shop.',
 };
 
-/** Longer texts hold shorter ones. */
+/** Longer texts come first, since they may contain shorter ones. */
 const TEXTS = Object.keys(ENGLISH).toSorted((a, b) => b.length - a.length);
 
-/** A file of a new extension, whose name has yet to be filled in. */
+/** Translates a file of a new extension. Call it first, or the names that the author has chosen are translated too. */
 export const inAuthorsLanguage = (source: string): string => (currentLang() === 'en' ? toEnglish(source) : source);
 
 export const toEnglish = (source: string): string =>

@@ -1,13 +1,14 @@
 /**
- * Decides whether the code of an extension that is written inside a project may run. The main process keeps what the author
- * has agreed to outside the project, whose folder travels, and has it on the disk before the code is written or run.
+ * Decides whether the code of an extension that is written inside a project may run. The main process keeps the answers
+ * of the author outside the project's folder, and has each on the disk before the code is written or run.
  *
- * An editor extension runs with all of the studio's rights, and a work from somebody else may bring one. It stays off
- * until this user has said yes. That yes holds for one folder: not for another that claims the same id, nor for one that
- * comes to lie at the same path later.
+ * Source written by          | Runtime extension (in the player) | Editor extension (has all the studio's rights)
+ * the author, or a stranger  | runs at once                      | runs after a yes to its folder
+ * a tool, for an agent       | runs after a yes to this version  | runs after a yes to its folder and this version
  *
- * What a tool writes, for the assistant or an outside client, waits for the author's next yes, in a runtime extension
- * too. What the author writes by hand runs at once, also while a tool works elsewhere.
+ * Queues, the outermost first. A task must never wait for a queue further out, or neither would end: `reverts` (agent),
+ * `inCompileOrder` of a project, that of 'installed', `inExtensionOrder`. Also inside a compile: `inWriteOrder`, which
+ * file drafts take too, and the queue of `player-extensibility/saving/sink.ts`, then those of the story's save.
  */
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
@@ -24,7 +25,7 @@ type Agreements = Record<string, string>;
 
 const PREFIX = 'halvenor:ext_dev_';
 
-/** Older studios kept them in the page's storage. */
+/** All stored answers. Older studios kept them in the page's storage. */
 const readAgreements = async (): Promise<Agreements> => ({
   ...Object.fromEntries(Object.entries(localStorage).filter(([key]) => key.startsWith(PREFIX))),
   ...(await globalThis.vantoroDesktop?.project.readAgreements()),
@@ -33,7 +34,7 @@ const readAgreements = async (): Promise<Agreements> => ({
 const keepAgreement = async (key: string, text: string): Promise<void> =>
   globalThis.vantoroDesktop?.project.keepAgreement(key, text);
 
-/** A click on the extension, or a compile that the author has confirmed. */
+/** Stores the author's yes: a click on the extension, its creation, or a compile that the author has confirmed. */
 export async function grantDevExtensionConsent(
   projectRoot: string,
   folderPath: string,
@@ -41,7 +42,7 @@ export async function grantDevExtensionConsent(
 ): Promise<void> {
   await agreeToSources(projectRoot, folderPath);
   await setDevExtensionEnabled(projectRoot, manifest.id, true);
-  // A yes to a runtime extension, which only the player runs, is none to editor code that takes its place.
+  // A yes to a runtime extension doesn't count for editor code that may later be in the same folder.
   if (hasRuntimeManifest(manifest)) return;
   const folder = await globalThis.vantoroDesktop?.project.readDirTreeIfExists(folderPath);
   await keepAgreement(keyOf(folderPath, manifest.id), yesTo(folder));
@@ -51,6 +52,7 @@ export async function grantDevExtensionConsent(
 
 const keyOf = (folderPath: string, id: string) => `${PREFIX}consent:${JSON.stringify([withSlashes(folderPath), id])}`;
 
+/** Contains the folder's time of creation, so another folder that is at the same path later needs a yes of its own. */
 const yesTo = (folder: TreeNode | null | undefined) => `yes:${(folder?.isDir && folder.createdMs) || 0}`;
 
 export const hasDevExtensionConsent = async (folder: TreeNode, id: string): Promise<boolean> =>
@@ -67,21 +69,20 @@ const MAX_VERSIONS = 200;
 interface SourceTrust {
   /** Versions of sources that may run, the newest first. A revert may bring back any of them. */
   agreed: string[];
-  /** The versions that tools have left, by folder name. */
+  /** Versions written by tools that wait for a yes, by folder name. */
   waiting: Record<string, string>;
-  /** Set while a tool writes. At the start of a page it means that the last one ended in the middle. */
+  /** Set while a tool writes. If it is set when a compile begins, the studio ended in the middle of such a write. */
   isChanging?: boolean;
 }
 
 /**
- * One queue for each project. Compiles that overlap could end in the wrong order and leave the older code running, and
- * one that overlaps with a tool's write could run what nobody has agreed to.
+ * A project's compiles and tool writes take turns. Else older code could stay running, or code without a yes could run.
  */
 export const inCompileOrder = createQueues();
 
 const SILENT_WAIT_MS = 1500;
 
-/** The same for what the author has clicked, who learns why nothing happens: a tool's command may take minutes. */
+/** The same for a click of the author, who is told when it has to wait: a tool's command may take minutes. */
 export function inCompileOrderForAuthor<Result>(projectRoot: string, run: () => Promise<Result>): Promise<Result> {
   const text = '扩展文件正被 AI 助手、外部工具或另一次编译使用，等它完成后就会继续';
   const tell = () =>
@@ -111,15 +112,15 @@ const readVersions = async (projectRoot: string): Promise<Record<string, string>
   (await globalThis.vantoroDesktop?.project.readSourceVersions(projectRoot)) ?? {};
 
 /**
- * The versions that wait in any project. A folder is known by them too, after it or its project was renamed, copied or opened
- * by another path.
+ * The waiting versions of all projects. By them a folder's sources are still held back after the folder or its project
+ * was renamed, copied or opened by another path.
  */
 const waitingVersions = (agreements: Agreements): string[] =>
   Object.entries(agreements).flatMap(([key, text]) =>
     key.startsWith(TRUST_PREFIX) ? Object.values((JSON.parse(text) as SourceTrust).waiting) : [],
   );
 
-/** Most authors let no tool write extensions, and are spared the reading. */
+/** Whether any version waits. Most authors let no tool write extensions, so their sources needn't be read. */
 const isAnythingHeld = (agreements: Agreements, projectRoot: string) =>
   trustIn(agreements, projectRoot).isChanging || waitingVersions(agreements).length > 0;
 
@@ -128,12 +129,12 @@ function mayRun(agreements: Agreements, projectRoot: string, name: string, versi
   return agreed.includes(version) || !(Object.hasOwn(waiting, name) || waitingVersions(agreements).includes(version));
 }
 
-/** Writes of tools and by hand are told apart by what the folders hold before and after. */
+/** Writes by tools and by hand take turns, so that the versions before and after a write show who has changed them. */
 const inWriteOrder = createQueues();
 
 /**
- * Runs whatever a tool writes into the sources, and a revert, which may bring back what a tool has written. `onWritten` gets
- * the names of the folders that are different afterwards.
+ * Runs a tool's write into the sources, or a revert. A version that results from it and wasn't allowed before waits for
+ * the author's yes. `onWritten` gets the names of the changed folders.
  */
 export const whileToolWrites = <Result>(
   projectRoot: string,
@@ -142,9 +143,7 @@ export const whileToolWrites = <Result>(
 ): Promise<Result> =>
   inCompileOrder(projectRoot, () => inWriteOrder(projectRoot, () => holdChanges(projectRoot, write, onWritten)));
 
-/**
- * The same for a command of a tool. That may take minutes, so it doesn't keep the author from writing: he has said yes to it.
- */
+/** The same for a tool's command. It may take minutes, so it doesn't keep the author from saving files meanwhile. */
 export const whileToolRuns = <Result>(projectRoot: string, run: () => Promise<Result>): Promise<Result> =>
   inCompileOrder(projectRoot, () => holdChanges(projectRoot, run));
 
@@ -178,6 +177,7 @@ followHandWrites((projectRoot, path, write) => {
     await write();
     const { [name]: after = '' } = await readVersions(projectRoot);
     const { agreed, ...trust } = await readTrust(projectRoot);
+    // What the author types while a tool's command runs needs no yes.
     if (agreed.includes(before)) await keepTrust(projectRoot, { ...trust, agreed: [after, ...agreed] });
   });
 });
@@ -190,7 +190,7 @@ async function settle(projectRoot: string): Promise<Record<string, string>> {
   return versions;
 }
 
-/** Whether a tool has written the sources since the author's last yes. To be asked in compile order. */
+/** Whether the folder has a tool's version that waits for the author's yes. Only call it inside `inCompileOrder`. */
 export async function awaitsYes(projectRoot: string, folderPath: string): Promise<boolean> {
   if ((await readTrust(projectRoot)).isChanging) await settle(projectRoot);
   const agreements = await readAgreements();
@@ -199,7 +199,7 @@ export async function awaitsYes(projectRoot: string, folderPath: string): Promis
   return !mayRun(agreements, projectRoot, name, (await readVersions(projectRoot))[name] ?? '');
 }
 
-/** Agrees to what lies in the folder now. What a tool writes after that waits again. */
+/** Allows the sources that are in the folder now. Later versions written by a tool wait again. */
 export async function agreeToSources(projectRoot: string, folderPath: string): Promise<void> {
   if (!isAnythingHeld(await readAgreements(), projectRoot)) return;
   const name = folderName(folderPath);

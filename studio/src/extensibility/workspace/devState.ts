@@ -6,7 +6,7 @@ export const EXTENSIONS_DEV_DIR = 'extensions-dev';
 
 export const extensionsDevRoot = (projectRoot: string): string => `${projectRoot}/${EXTENSIONS_DEV_DIR}`;
 
-/** Of an extension that the author creates. */
+/** The id of an extension that the author creates in this folder. */
 export const devExtensionId = (folderSlug: string): string => `ext.dev.${folderSlug}`;
 
 export interface DevExtensionsState {
@@ -21,7 +21,7 @@ export async function readDevExtensionsState(projectRoot: string): Promise<DevEx
   return isPlainObject(localState?.devExtensions) ? localState.devExtensions : {};
 }
 
-/** Each write replaces the whole record, so it waits for the one before. */
+/** Writes take turns, since each replaces the whole record. */
 const inProjectOrder = createQueues();
 
 function writeDevExtensionsState(projectRoot: string, patchOf: (state: DevExtensionsState) => DevExtensionsState) {
@@ -40,7 +40,7 @@ export async function setDevExtensionEnabled(projectRoot: string, id: string, is
 export const setDevExtensionOrder = (projectRoot: string, id: string, place: number): Promise<void> =>
   writeDevExtensionsState(projectRoot, ({ order }) => ({ order: { ...order, [id]: place } }));
 
-/** The ids that the last listing of each project found: one that is missing from the next has lost its folder. */
+/** The ids of the extensions that each project has started. One that is missing in a later listing is stopped. */
 export const knownDevExtensionIdsByProject = new Map<string, Set<string>>();
 
 export function forgetProjectDevExtensions(projectRoot: string): void {
@@ -54,7 +54,7 @@ export async function packageDevExtension(projectRoot: string, folderPath: strin
   return await bridge.packageDevExtension(folderPath, `${projectRoot}/build/extensions`);
 }
 
-/** What log lines call an extension, whatever its manifest holds. */
+/** The extension's name for log lines, which also works with a broken manifest. */
 export function runtimeExtensionLabel(manifest: unknown): string {
   const { name, id } = isPlainObject(manifest) ? manifest : {};
   const trimmed = (text: unknown) => (typeof text === 'string' ? text.trim() : '');

@@ -1,4 +1,4 @@
-/** How code that runs outside the views reaches the open work, and saves a compiled runtime extension into it. */
+/** Lets code outside the views reach the open work, and save compiled runtime extensions into it. */
 import type { PloqRuntimeExtension } from '#schema';
 import type { RuntimeManifest } from '#studio/state/files/runtimeManifest.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
@@ -13,7 +13,7 @@ export interface RuntimeArtifactRequest {
   manifest: RuntimeManifest;
   artifact: RuntimeArtifact;
   source: PloqRuntimeExtension['source']['channel'];
-  /** Absent, the workspace's. */
+  /** The work to save into; when absent, the one that is open. */
   context?: StudioExecutionContext;
   profile?: CompileProfile;
 }
@@ -25,7 +25,7 @@ export interface RuntimeArtifactReceipt {
 
 export type RuntimeArtifactSink = (request: RuntimeArtifactRequest) => Promise<RuntimeArtifactReceipt>;
 
-/** Gives nothing while no work is open. */
+/** Gives undefined while no work is open. */
 export type WorkspaceProvider = () => StudioExecutionContext | undefined;
 
 /** Holds one registration at a time. Releasing one that was replaced changes nothing. */
@@ -51,7 +51,7 @@ export const registerRuntimeArtifactSink = sink.register;
 
 const isRuntimeExtensionWorkspaceRegistered = (): boolean => workspace.get() !== undefined;
 
-/** Bound to the work that is open now: ask again for each operation. */
+/** The context of the work that is open now. Get it anew for each operation, since the author may open another work. */
 export const getRuntimeExtensionWorkspaceContext: WorkspaceProvider = () => workspace.get()?.();
 
 export async function waitForRuntimeExtensionWorkspaceContext(
@@ -65,7 +65,7 @@ export async function waitForRuntimeExtensionWorkspaceContext(
   }
 }
 
-/** Saves a compiled extension into the work. The compile has failed when this does. */
+/** Saves a compiled extension into the work. When this throws, the whole compile counts as failed. */
 export async function persistRuntimeArtifact(request: RuntimeArtifactRequest): Promise<RuntimeArtifactReceipt> {
   const save = sink.get();
   if (!save) {
