@@ -15,7 +15,7 @@ import { VoiceTrial, type VoiceTrialStep } from './VoiceTrial.tsx';
 export interface IntentTestBenchProps {
   options: StandardPloqOption[];
   hints: OptionIntents;
-  /** The interaction's strictness. */
+  /** How strictly the interaction judges answers. */
   leadMargin: number;
   fallbackOptionId?: string | undefined;
   prompt?: string;

@@ -22,14 +22,14 @@ interface IntentTestBenchVerdictProps {
   remote: RemoteIntentResult | null;
 }
 
-/** Says which branch an answer takes, and how the others fared. */
+/** Shows which branch an answer takes, and the scores of all branches. */
 export function IntentTestBenchVerdict({ verdict, local, remote }: IntentTestBenchVerdictProps) {
   const { t } = useLanguage();
   const { kind, title, optionText, reason, percent } = verdict;
   const tone = TONES[kind] ?? 'miss';
   const Icon = ICONS[tone];
   const rows = verdictRows(verdict, local, remote);
-  // The bench is often the last thing in view, and its answer below that.
+  // Scrolls to the result, which often appears below the visible part of the panel.
   const card = useRef<HTMLDivElement>(null);
   useEffect(() => {
     card.current?.scrollIntoView({ block: 'nearest' });

@@ -10,7 +10,7 @@ import { uploadAudioBlobToOss } from './audioUpload.ts';
 import type { IntentTestBenchProps } from './IntentTestBench.tsx';
 import { matchVoiceIntentRemotely, type RemoteVoiceIntentResult } from './remoteMatching.ts';
 
-/** How far a spoken trial has come. */
+/** The state of a spoken trial. */
 export interface VoiceTrialStep {
   error?: string;
   isMatching?: boolean;
@@ -22,12 +22,12 @@ interface VoiceTrialProps extends IntentTestBenchProps {
   onStep: (step: VoiceTrialStep) => void;
 }
 
-/** A shorter recording holds no word. */
+/** A smaller recording can't contain a word. */
 const MIN_BYTES = 500;
 
 const STATUSES = { timeout: 'timeout', credits: 'credits_exceeded' } as const;
 
-/** The button that is held while speaking. It alone is drawn again with every change of the voice's level. */
+/** The button that is held while speaking. Changes of the voice's level redraw this component only. */
 export function VoiceTrial(props: VoiceTrialProps) {
   const { t } = useLanguage();
   const { isMatching, onStep } = props;

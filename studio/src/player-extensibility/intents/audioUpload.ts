@@ -14,7 +14,7 @@ interface UploadTicket {
 
 const failed = (error: string): AudioUploadResult => ({ success: false, error });
 
-/** Puts a recording where the backend can fetch it. Every failure is a result. */
+/** Uploads a recording to a place from which the backend can load it. Failures are returned, not thrown. */
 export async function uploadAudioBlobToOss(recording: Blob | null | undefined): Promise<AudioUploadResult> {
   if (!recording?.size) return failed('音频数据为空');
   const mimeType = recording.type || 'audio/webm';

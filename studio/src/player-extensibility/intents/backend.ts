@@ -11,7 +11,7 @@ interface IntentCall {
   /** The last part of the path. */
   name: string;
   body: Record<string, unknown>;
-  /** What the backend's codes mean, beside a lack of credits. */
+  /** The meaning of the backend's error codes, apart from the one for missing credits. */
   failures: Readonly<Record<string, IntentFailure>>;
   headers?: Record<string, string>;
   signal?: AbortSignal;
@@ -24,7 +24,7 @@ interface Envelope {
   data?: Record<string, unknown>;
 }
 
-/** Asks the backend's language models about what players say. Every failure is an answer. */
+/** Asks the backend's language models about players' answers. Failures are returned, not thrown. */
 export async function askIntentBackend({ name, body, failures, headers, signal }: IntentCall): Promise<IntentAnswer> {
   let response: Response;
   try {

@@ -14,13 +14,13 @@ export interface ExpansionResult {
   /** New example sentences by option id; none after a failure. */
   expansions: Record<string, string[]>;
   failure?: IntentFailure;
-  /** The backend's own words. */
+  /** The backend's error message. */
   message?: string;
 }
 
 const FAILURES = { EXPAND_TIMEOUT: 'timeout', EXPAND_EMPTY: 'empty' } as const;
 
-/** Has the backend write more example sentences in the style of the author's own. Every failure is a result. */
+/** Has the backend write more example sentences in the style of the author's. Failures are returned, not thrown. */
 export async function expandUtterances(request: ExpansionRequest): Promise<ExpansionResult> {
   const { options, hints, prompt = '', perOption = 20, signal } = request;
   const body = {
@@ -33,7 +33,7 @@ export async function expandUtterances(request: ExpansionRequest): Promise<Expan
   return { expansions: (answer.data.expansions ?? {}) as Record<string, string[]> };
 }
 
-/** Adds new example sentences to the author's, without those that say the same. */
+/** Adds new example sentences to the author's, and leaves out duplicates. */
 export function mergeExpansions(
   current: Readonly<OptionIntents>,
   expansions: Readonly<Record<string, readonly string[]>>,

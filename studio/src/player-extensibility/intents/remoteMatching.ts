@@ -7,11 +7,11 @@ interface RemoteMatchInput extends IntentSituation {
 }
 
 export interface RemoteIntentResult {
-  /** One of the candidates, or null. */
+  /** The id of the chosen candidate; null when none fits. */
   optionId: string | null;
   confidence: number;
   failure?: IntentFailure;
-  /** The backend's own words about a failure. */
+  /** The backend's error message. */
   message?: string;
   modelKey?: string;
   reason?: string;
@@ -44,7 +44,7 @@ function authorHeader(): Record<string, string> | undefined {
   return userId ? { 'X-Author-User-Id': userId } : undefined;
 }
 
-/** Asks a language model which option a sentence means. Every failure is a result. */
+/** Asks a language model which option a sentence means. Failures are returned, not thrown. */
 export async function matchIntentRemotely({
   input,
   signal,
@@ -61,7 +61,7 @@ export async function matchIntentRemotely({
   return readVerdict(answer.data, situation.candidates);
 }
 
-/** The same for a recording that lies where the backend can fetch it. */
+/** The same for a recording, which must have been uploaded before. */
 export async function matchVoiceIntentRemotely({
   audioUrl,
   format,

@@ -19,7 +19,7 @@ export type VerdictKind =
   | 'remote-none'
   | 'remote-fail';
 
-/** How an answer would be taken in the game, in the author's words. */
+/** Describes for the author how the game would judge an answer. */
 export interface IntentVerdict {
   kind: VerdictKind;
   title: string;
@@ -50,7 +50,7 @@ export interface VerdictInput {
   isRemoteRunning: boolean;
 }
 
-/** Null before the first trial. */
+/** Combines the results of the local rules and of the model into one verdict. Null before the first trial. */
 export function resolveVerdict(input: VerdictInput): IntentVerdict | null {
   const { mode, options, leadMargin, local, remote, isRemoteRunning } = input;
   if (!local && !remote && !isRemoteRunning) return null;
@@ -170,7 +170,7 @@ function judgeRemote(remote: RemoteIntentResult, threshold: number, model: strin
   };
 }
 
-/** Works that ask no model judge a typed answer by the rules alone. Null where that changes nothing. */
+/** What happens to a typed answer in works without a model, which use the local rules alone. Null if it's the same. */
 export function outcomeWithoutModel(
   { kind }: IntentVerdict,
   options: readonly IntentCandidate[],
@@ -192,7 +192,7 @@ export function outcomeWithoutModel(
       );
 }
 
-/** What a branch scored, as its row shows it. */
+/** One row of the result, with the score of one branch. */
 export interface VerdictRow {
   optionId: string;
   optionText: string;

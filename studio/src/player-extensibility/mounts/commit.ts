@@ -1,4 +1,4 @@
-/** The one way in which changed bindings enter the work. */
+/** Stores changed bindings in the work, after checking them. */
 import { materializeOfficialCatalogDefaults, officialViewResultVariables } from '#core';
 import {
   healControlLayout,
@@ -37,7 +37,7 @@ export function mountingMeta(extensionId: string): CommitMeta {
 /** The work has the change; whether a running player has it too isn't known. */
 export const COMMITTED = { success: true, persistence: 'snapshot-commit', runtimeState: 'unknown' } as const;
 
-/** Replaces all bindings of an extension, unless that breaks something. */
+/** Replaces all bindings of an extension. Throws when the new ones cause an error that wasn't there before. */
 export function commit(
   context: EditContext,
   extensionId: string,
@@ -75,7 +75,7 @@ export function storeOfficialRecord(draft: PloqSnapshot, extensionId: string, re
   draft.officialExtensions = index === -1 ? [...records, ...kept] : records.toSpliced(index, 1, ...kept);
 }
 
-/** Brings in step what depends on the mounts: the rows of buttons and overlays, and the variables of interactions. */
+/** Updates what depends on the mounts: the rows of buttons and overlays, and the variables of interactions. */
 export function followMounts(draft: PloqSnapshot): void {
   const { controlLayout, healed } = healControlLayout(draft.main, draft.runtimeExtensions);
   if (healed) draft.main.controlLayout = controlLayout;

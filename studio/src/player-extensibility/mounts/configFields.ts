@@ -1,6 +1,6 @@
 /**
- * The settings that a view asks for, as its forms show them. Manifests are read that no check has seen yet: what can't be
- * used is left out, the rest is kept.
+ * Reads the settings that a view declares, for the forms that show them. The manifest may be unchecked, so unusable
+ * parts are left out and the rest is kept.
  */
 import { z } from 'zod';
 import { CONFIG_TABLE_COLUMN_TYPES, type ConfigField } from '#schema';
@@ -14,7 +14,7 @@ const number = lenient(z.number());
 const flag = lenient(z.boolean());
 const map = z.record(z.string(), z.unknown());
 
-/** A list of what can be read of it. */
+/** A list without the entries that don't fit the schema. */
 const usable = <Schema extends z.ZodType>(item: Schema) =>
   z.array(z.unknown()).transform((entries) =>
     entries.flatMap((entry): z.output<Schema>[] => {

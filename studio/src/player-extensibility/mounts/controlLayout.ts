@@ -18,8 +18,8 @@ function changeLayout(
 }
 
 /**
- * Puts a button where another stands, or last when the row doesn't hold that one. Places are not counted, since the row also
- * holds buttons that no list shows.
+ * Moves a button to the place of `besideId`, or to the end when the row doesn't contain that one. An index would be
+ * wrong, since the row also contains buttons that no list shows.
  */
 export function moveControlItem(id: string, besideId: string, context: EditContext, t: TranslateFn): void {
   const description = t('inspector.extView.hud_order_commit', '调整控制器按钮顺序');
@@ -35,7 +35,10 @@ export function setHudStyle(patch: Partial<ControlLayout['hudStyle']>, context: 
   changeLayout(context, meta, ({ hudStyle }) => ({ hudStyle: HudStyleSchema.parse({ ...hudStyle, ...patch }) }));
 }
 
-/** Mounts the view if it isn't yet. Without a choice the player's own dialog is back, and the view stays mounted. */
+/**
+ * Sets what the player's Escape key opens, and mounts that view if needed. Without a choice the player's own dialog is
+ * back, and the view stays mounted.
+ */
 export function setEscapeDialog(choice: PloqEscapeDialogRef | undefined, context: EditContext): void {
   const meta = { description: choice ? '设置 Esc 弹窗' : '还原默认 Esc 弹窗', operationId: 'runtime:escape-dialog' };
   inOneEdit(context, meta, (edit) => {

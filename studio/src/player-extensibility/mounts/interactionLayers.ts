@@ -1,4 +1,4 @@
-/** The game layers of an interaction: views of extensions that stand over its picture and answer for the player's buttons. */
+/** Lists the game layers of an interaction: extension views that cover its picture and replace its choices. */
 import { getOfficialExtension } from '#core';
 import { type ConfigSchema, type PloqExtensionBinding, type PloqSnapshot, runtimeExtensionDisplayName } from '#schema';
 import { resolveBindingView } from './nodeMounts.ts';
@@ -14,13 +14,13 @@ export interface InteractionLayer {
   status: 'mounted' | 'unmounted' | 'conflict';
   config: PloqExtensionBinding['config'];
   help?: string;
-  /** Its settings; absent when there are none. */
+  /** The declared settings; absent when there are none. */
   schema?: ConfigSchema;
 }
 
 type LayerOfBinding = Omit<InteractionLayer, 'extensionId' | 'bindingId' | 'status' | 'config'>;
 
-/** Official ones first. Of several bindings of a view the first counts. */
+/** Lists a node's layers, official ones first. If a view has several bindings there, the first one counts. */
 export function listInteractionLayers(snapshot: PloqSnapshot | undefined, nodeId: string): InteractionLayer[] {
   if (!snapshot) return [];
   const claims = findSlotOccupiers(snapshot, 'interaction', nodeId);

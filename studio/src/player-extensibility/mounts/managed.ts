@@ -1,6 +1,6 @@
 /**
- * One view on the extensions whose code the work carries and on those that the player brings along, and the rules that their
- * bindings keep.
+ * Treats ordinary extensions, whose code is in the work, and official ones, which are part of the player, in the same
+ * way. Checks the bindings of both.
  */
 import { getOfficialExtension, type OfficialExtensionDefinition } from '#core';
 import {
@@ -21,7 +21,7 @@ export type ManagedExtension =
   | { kind: 'ordinary'; extension: PloqRuntimeExtension; definition: PloqRuntimeExtension }
   | { kind: 'official'; extension: PloqOfficialExtension; definition: OfficialExtensionDefinition };
 
-/** An official extension needs no record in the work to be there. */
+/** Finds an extension by id. An official one is found even when the work has no record of it. */
 export function findManaged(
   { runtimeExtensions, officialExtensions }: PloqSnapshot,
   extensionId: string,
@@ -49,11 +49,11 @@ export interface ExtensionWarning {
   message: string;
   extensionId: string;
   bindingId?: string;
-  /** Whose mount is in the way. */
+  /** The extension whose mount is in the way. */
   relatedExtensionId?: string;
 }
 
-/** All that is wrong with the mounts of a work. Of two that claim one place, it is the `changed` extension's that is in the wrong. */
+/** Lists all errors in a work's mounts. If two claim one place, the `changed` extension's mount gets the warning. */
 export function inspectManaged(snapshot: PloqSnapshot, changed?: string): ExtensionWarning[] {
   const warnings: ExtensionWarning[] = [];
   const holders = new Map<string, { extensionId: string; bindingId: string }>();
@@ -111,8 +111,8 @@ export function inspectManaged(snapshot: PloqSnapshot, changed?: string): Extens
 }
 
 /**
- * Refuses a change of an extension's mounts for what it breaks. What was wrong before must not stand in the way: a node may
- * have been deleted with a view on it.
+ * Throws when a change of an extension's mounts causes new errors. Older ones must not block it: for example, a node
+ * may have been deleted while a view was mounted on it.
  */
 export function validateChange(
   snapshot: PloqSnapshot,
@@ -134,7 +134,7 @@ export function validateChange(
   if (blocking) throw new StudioApiError(blocking.code, blocking.message, { warnings });
 }
 
-/** Views may be set up before they have a node, but not switched on. */
+/** Checks a binding's node. An interaction view may be set up without a node, but not switched on. */
 export function assertBindingTarget(
   { slot }: PloqExtensionView,
   { nodeId, enabled }: PloqExtensionBinding,
@@ -151,10 +151,10 @@ export function assertBindingTarget(
   throw new StudioApiError('RUNTIME_INTERACTION_NOT_FOUND', message);
 }
 
-/** The look of a button, which the studio itself edits. */
+/** Settings of a button that the studio itself edits, so extensions don't declare them. */
 const RESERVED_HUD_KEYS: readonly string[] = ['style'];
 
-/** Leaves out the settings that the view doesn't know, and refuses new values that it can't take. */
+/** Removes settings that the view doesn't declare, and throws on new values that don't fit their declaration. */
 export function sanitizeBindingConfig(
   snapshot: PloqSnapshot,
   managed: ManagedExtension,
@@ -174,7 +174,7 @@ export function sanitizeBindingConfig(
   const choices = configOptionChoices(normalizedInteractionNode(snapshot, nodeId));
   try {
     validateRuntimeConfig(schema, Object.fromEntries(kept.filter((entry) => isNew(entry) && !isReserved(entry[0]))), {
-      // Rows are put right one by one after a branch is gone.
+      // Stored values stay allowed: after a branch was deleted, the author corrects the rows one by one.
       optionChoices: choices.length > 0 ? [...choices, ...storedCells(stored)] : [],
     });
   } catch (error) {

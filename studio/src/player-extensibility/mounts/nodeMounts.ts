@@ -1,4 +1,4 @@
-/** Where the views of a work's extensions are mounted. */
+/** Finds where the views of a work's extensions are mounted. */
 import { getOfficialExtension, isArtifactViewActive } from '#core';
 import {
   normalizeInteractionExits,
@@ -57,7 +57,7 @@ export function listSlotMounts(snapshot: Work, slot: PloqExtensionSlot): Extensi
     .map((mount) => ({ ...mount, scope: mount.binding.nodeId ? 'node' : 'global' }));
 }
 
-/** How many mounts of enabled extensions each story node carries, also those that are switched off for the moment. */
+/** Counts the mounts of enabled extensions on each story node, including mounts that are switched off. */
 export function buildNodeExtensionMountCounts(snapshot: Work): Map<string, number> {
   const counts = new Map<string, number>();
   for (const { enabled, bindings } of snapshot?.runtimeExtensions ?? []) {
@@ -94,7 +94,7 @@ export function findInteractionNode(snapshot: Work, nodeId: string | undefined):
   return chapter?.interactions.find(isWanted);
 }
 
-/** The node with exits, also where an older studio stored options. */
+/** Finds a node. Options that an older studio has stored are converted to exits. */
 export function normalizedInteractionNode(
   snapshot: Work,
   nodeId: string | undefined,

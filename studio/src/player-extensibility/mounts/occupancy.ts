@@ -1,4 +1,4 @@
-/** Which extension occupies each slot that takes one view at a time. */
+/** Finds which extension occupies a slot that takes only one view at a time. */
 import { getOfficialExtension } from '#core';
 import type {
   PloqExtensionBinding,
@@ -22,7 +22,7 @@ interface Mounting {
   bindings: readonly PloqExtensionBinding[];
 }
 
-/** The view that an official binding stands for in a slot. */
+/** Finds the view that an official binding puts into a slot. Without a `viewId` it is the first one there. */
 export function resolveOfficialView<View extends PloqExtensionView>(
   { views }: { views: readonly View[] },
   binding: PloqExtensionBinding,
@@ -32,7 +32,7 @@ export function resolveOfficialView<View extends PloqExtensionView>(
   return view?.slot === slot ? view : undefined;
 }
 
-/** The mounts that a new one would replace. A view that still waits for its node is in nobody's way. */
+/** Finds the mounts that a new one would replace. A view that isn't on a node yet is not among them. */
 export function findSlotOccupiers(
   snapshot: PloqSnapshot,
   slot: PloqExtensionSlot,
@@ -63,7 +63,7 @@ export function findSlotOccupiers(
   ];
 }
 
-/** Claim key to the mount that holds it, among the runtime extensions but one. */
+/** The mount that occupies each claim key. The excluded extension's own mounts don't count. */
 export function activeSlotOwners(
   { runtimeExtensions = [] }: PloqSnapshot,
   excludeExtensionId: string,
@@ -76,7 +76,7 @@ export function activeSlotOwners(
   return owners;
 }
 
-/** What the enabled bindings of an extension hold while it is on. */
+/** Lists the claim keys that an extension's enabled bindings occupy while it is switched on. */
 export function listClaims({ id, bindings, views }: PloqRuntimeExtension): [key: string, claimant: SlotReference][] {
   return bindings.flatMap(({ id: bindingId, viewId, nodeId, enabled }) =>
     views.flatMap((view): [string, SlotReference][] => {

@@ -1,4 +1,4 @@
-/** What official extensions call themselves and their settings, in the studio's language. Their catalogue is Chinese. */
+/** Translates the names and settings of official extensions, since their catalogue is Chinese. */
 import type { OfficialExtensionDefinition } from '#core';
 import type { ConfigField, ConfigSchema } from '#schema';
 import type { TranslateFn } from '#studio/i18n/language.tsx';

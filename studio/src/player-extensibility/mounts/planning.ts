@@ -1,4 +1,4 @@
-/** What a mount will look like before it is stored. */
+/** Plans a mount before it is stored: which binding it uses, and with which settings. */
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import type { PloqExtensionBinding, PloqExtensionSlot, PloqExtensionView, PloqRuntimeExtension } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
@@ -11,9 +11,9 @@ export interface MountTarget {
   view: Pick<PloqExtensionView, 'id' | 'slot'>;
   /** Empty for views that aren't mounted on an interaction. */
   nodeId: string;
-  /** Absent, a binding that is taken over keeps its own. */
+  /** The new settings. When absent, a reused binding keeps its own. */
   config?: Record<string, unknown>;
-  /** The binding to take over. */
+  /** The binding to reuse. */
   bindingId?: string;
 }
 
@@ -29,7 +29,7 @@ export function isViewTargetBound(
   );
 }
 
-/** The views that may take the place of the binding's own, itself among them. */
+/** The views to which a binding can be switched: all of the same slot, including its present one. */
 export function switchableViewsForBinding(
   extension: Pick<PloqRuntimeExtension, 'views'>,
   binding: PloqExtensionBinding,
@@ -43,7 +43,7 @@ export function createMountTarget(
   view: MountTarget['view'],
   nodeId: string,
 ): MountTarget {
-  // The author may have set up a binding already that now finds its place.
+  // The author may have set up a binding before choosing the node. It keeps its settings.
   const isSetUp = view.slot === 'interaction' && findReusableBinding(extension, { view, nodeId });
   return { view, nodeId, ...(!isSetUp && { config: viewConfigFor(extension, view.id) }) };
 }
@@ -69,7 +69,7 @@ function nextInspectorBindingId(usedIds: readonly string[], viewId: string): str
 
 export interface MountPlan {
   binding: PloqExtensionBinding;
-  /** The stored binding that it takes the place of. */
+  /** The stored binding that `binding` replaces. */
   claim?: PloqExtensionBinding;
 }
 
@@ -110,7 +110,7 @@ export function planExtensionViewMount(
   return { binding, claim };
 }
 
-/** The list with one item a step further up or down. */
+/** Moves an item one step up or down in the list. */
 export function planControlItemSwap(hudItems: readonly string[], movingId: string, direction: 'up' | 'down'): string[] {
   const index = hudItems.indexOf(movingId);
   return planControlItemMove(hudItems, movingId, direction === 'up' ? index - 1 : index + 1);

@@ -1,4 +1,4 @@
-/** Every change of where a work's extensions are mounted, and how they are set up there. */
+/** The operations that change where a work's extensions are mounted, and with which settings. */
 import { defaultOfficialBindingsFor } from '#core';
 import {
   extControlItemId,
@@ -48,7 +48,7 @@ export function setEnabled(extensionId: string, enabled: boolean, bindingId: str
   });
 }
 
-/** A new binding is always switched on. */
+/** Adds a binding, or replaces the one with the same id. A new binding is always switched on. */
 export function upsertBinding(extensionId: string, wanted: PloqExtensionBinding, context: EditContext) {
   const result = commit(context, extensionId, (managed, draft) => {
     assertBindingTarget(findBindingView(managed, wanted), wanted, interactionNodeIds(draft));
@@ -60,7 +60,7 @@ export function upsertBinding(extensionId: string, wanted: PloqExtensionBinding,
   return { ...result, warnings: [] };
 }
 
-/** Settings that the view no longer knows also leave what new mounts start with. */
+/** Removes settings that the view no longer declares, also from those with which new mounts start. */
 function sanitize(draft: PloqSnapshot, managed: ManagedExtension, wanted: PloqExtensionBinding): PloqExtensionBinding {
   const { binding, undeclared } = sanitizeBindingConfig(draft, managed, wanted);
   const template = managed.kind === 'ordinary' && managed.extension.viewConfigs[binding.viewId ?? ''];
@@ -68,7 +68,7 @@ function sanitize(draft: PloqSnapshot, managed: ManagedExtension, wanted: PloqEx
   return binding;
 }
 
-/** From the settings that are stored by now to the new ones. */
+/** Makes the new settings from the latest stored ones. */
 export type ConfigChange = (config: PloqExtensionBinding['config']) => PloqExtensionBinding['config'];
 
 export function updateBindingConfig(
@@ -97,7 +97,7 @@ export function updateBindingConfig(
 const withoutAbsent = (config: PloqExtensionBinding['config']) =>
   Object.fromEntries(Object.entries(config).filter(([, value]) => value !== undefined));
 
-/** What new mounts of an ordinary extension's view start with. */
+/** Changes the settings with which new mounts of a view start. Only for ordinary extensions. */
 export function setViewConfig(extensionId: string, viewId: string, change: ConfigChange, context: EditContext) {
   const operationId = `runtime:${extensionId}:view:${viewId}`;
   const { success, persistence } = commit(
@@ -117,7 +117,7 @@ export function setViewConfig(extensionId: string, viewId: string, change: Confi
   return { success, extensionId, viewId, persistence, warnings: [] };
 }
 
-/** Views that exist once in a work follow their view's settings; those on interactions keep their own. */
+/** Stores a view's settings. Mounts take them over, except those on interactions, which keep their own. */
 function storeViewConfig(
   extension: PloqRuntimeExtension,
   view: PloqExtensionView,
@@ -132,7 +132,7 @@ function storeViewConfig(
   );
 }
 
-/** Changes the binding that stands for a view of an official extension in the whole work. */
+/** Changes an official view's binding for the whole work, as opposed to its bindings on nodes. */
 function changeOfficialView(
   extensionId: string,
   viewId: string,
@@ -150,7 +150,7 @@ function changeOfficialView(
       const { extension, definition } = managed;
       const view = definition.views.find(({ id }) => id === viewId);
       if (!view) throw new StudioApiError('RUNTIME_VIEW_NOT_FOUND', `viewId 不属于官方扩展：${viewId}`);
-      // A record that is made for settings alone switches nothing on.
+      // A new record that only stores settings must not switch the extension on.
       if (!draft.officialExtensions?.includes(extension)) extension.enabled = definition.defaultEnabled;
       const bindings = extension.bindings.length > 0 ? extension.bindings : defaultOfficialBindingsFor(definition);
       const stored = findViewBinding(bindings, viewId);
@@ -194,7 +194,7 @@ export function setOfficialViewEnabled(extensionId: string, viewId: string, enab
   );
 }
 
-/** For an interaction view this is what new mounts start with. */
+/** Changes the settings of an official view. New mounts of an interaction view start with them. */
 export function setOfficialViewConfig(extensionId: string, viewId: string, change: ConfigChange, context: EditContext) {
   changeOfficialView(
     extensionId,

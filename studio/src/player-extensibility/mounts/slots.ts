@@ -39,7 +39,7 @@ export function isReplaceableSlot(slot: string): boolean {
   return slot !== 'hudItem' && slot !== 'overlay';
 }
 
-/** What only one mount of the work can hold at a time; overlays hold nothing. */
+/** Names the place that a mount occupies, which only one can have. Overlays occupy none, so all are shown. */
 export function slotClaimKey(
   { id, slot, surface = id, interactionId = '' }: View & Pick<PloqExtensionView, 'surface' | 'interactionId'>,
   nodeId?: string,

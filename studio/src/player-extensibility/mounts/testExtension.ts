@@ -1,6 +1,6 @@
 import { type PloqRuntimeExtension, PloqRuntimeExtensionSchema } from '#schema';
 
-/** A compiled extension for tests; the digests are anybody's. */
+/** A compiled extension for tests, with made-up digests. */
 export function createTestExtension(
   id: string,
   viewIds: readonly string[],

@@ -24,7 +24,7 @@ const nameOf = (managed: ManagedExtension, t: TranslateFn) =>
 
 export type ExtensionViewMounts = ReturnType<typeof useExtensionViewMounts>;
 
-/** What screens do with the mounts of the open work. Each operation is one edit; what is refused is thrown. */
+/** The operations on the open work's mounts, for components. Each is one edit, and throws when it is refused. */
 export function useExtensionViewMounts() {
   const context = useUiExecutionContext();
   const { t } = useLanguage();

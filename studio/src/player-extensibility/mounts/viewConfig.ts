@@ -1,4 +1,4 @@
-/** Where a runtime extension says how its views are set up, and how they are. */
+/** Reads the settings that a runtime extension declares for its views, and their stored values. */
 import { z } from 'zod';
 import { type PloqRuntimeExtension, readExtensionManifest } from '#schema';
 import { defaultConfigFromSchema, type ExtensionConfigField, normalizeConfigFields } from './configFields.ts';
@@ -21,7 +21,7 @@ function resolveExtensionConfigSchema(extension: Declarations): unknown {
   return readManifestRuntime(extension)?.configSchema ?? readExtensionManifest(extension)?.configSchema;
 }
 
-/** A schema of the whole extension is that of its only view; with several, nobody could tell whose fields they are. */
+/** Reads a view's schema. One for the whole extension counts only if the extension has a single view. */
 function readRawConfigSchema(extension: Declarations, viewId: string): unknown {
   const ofViews = resolveViewConfigSchemas(extension);
   if (ofViews === undefined) return extension.views.length > 1 ? undefined : resolveExtensionConfigSchema(extension);
@@ -33,7 +33,7 @@ export function readExtensionConfigSchema(extension: Declarations, viewId: strin
   return normalizeConfigFields(readRawConfigSchema(extension, viewId));
 }
 
-/** What a new mount of the view starts with. */
+/** The settings with which a new mount of the view starts. */
 export function viewConfigFor(
   extension: Declarations & Pick<PloqRuntimeExtension, 'viewConfigs'>,
   viewId: string,

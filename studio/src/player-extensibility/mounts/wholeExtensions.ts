@@ -1,4 +1,4 @@
-/** Takes a whole extension out of play, brings it back, or removes it from the work. */
+/** Switches a whole extension on or off, or removes it from the work. */
 import { materializeOfficialCatalogDefaults } from '#core';
 import type { PloqRuntimeExtension, PloqSnapshot } from '#schema';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
@@ -6,7 +6,7 @@ import { COMMITTED, type EditContext, followMounts, inOneEdit, storeOfficialReco
 import { findManaged } from './managed.ts';
 import { activeSlotOwners, listClaims, type SlotReference } from './occupancy.ts';
 
-/** Code, bindings and settings stay either way. */
+/** Switches an extension on or off. Its code, bindings and settings stay in the work. */
 export function setArtifactEnabled(extensionId: string, enabled: boolean, context: EditContext) {
   const description = `${enabled ? '启用' : '停用'}运行扩展 ${extensionId}`;
   return inOneEdit(context, { description, operationId: `runtime:${extensionId}:artifact` }, (edit) => {
@@ -23,7 +23,7 @@ export function setArtifactEnabled(extensionId: string, enabled: boolean, contex
   });
 }
 
-/** Switches off the mounts that others made in its places meanwhile. */
+/** Switches off other extensions' mounts that have occupied this extension's places while it was off. Answers them. */
 function takeSlotsBack(draft: PloqSnapshot, extension: PloqRuntimeExtension): (SlotReference & { slot: string })[] {
   const owners = activeSlotOwners(draft, extension.id);
   return listClaims(extension).flatMap(([slot]) => {
@@ -44,7 +44,7 @@ export function remove(extensionId: string, context: EditContext) {
     if (kind === 'ordinary') {
       draft.runtimeExtensions = draft.runtimeExtensions?.filter((other) => other !== extension);
     } else {
-      // Without a record the catalog's default would bring it back.
+      // A record that is off stays, since without one the catalogue's default could switch the extension on again.
       storeOfficialRecord(draft, extensionId, { ...extension, version: definition.version, enabled: false });
       draft.officialExtensions = materializeOfficialCatalogDefaults(draft.officialExtensions ?? []);
     }

@@ -1,4 +1,4 @@
-/** What the author has set up for an extension outlasts each new compile of it. */
+/** Carries an extension's bindings and settings over to its newly compiled record, so that no compile loses them. */
 import {
   isPlainObject,
   type PloqExtensionBinding,
@@ -19,12 +19,12 @@ interface BindingDiagnostic {
 
 export interface CarriedOver {
   record: PloqRuntimeExtension;
-  /** Old path of a file of the extension to its new one. */
+  /** The new paths of renamed files, by their old ones. */
   renames: Map<string, string>;
   diagnostics: BindingDiagnostic[];
 }
 
-/** A binding, and why it can't be on. */
+/** A binding, and the reason why it can't be switched on, if there is one. */
 type Verdict = [binding: PloqExtensionBinding, obstacle: string | undefined];
 
 export const firstBindingId = (extensionId: string): string => `runtime:${extensionId}`;
@@ -36,7 +36,7 @@ export function carryOver(
 ): CarriedOver {
   const { bindings, viewConfigs, diagnostics } = reconcileBindings(earlier, compiled, snapshot);
   const renames = detectAssetRenames(earlier?.assets ?? {}, compiled.assets);
-  // The folder's watcher compiles once more what the agent has just saved.
+  // After the agent's save the folder's watcher compiles the same sources again. They remain the agent's.
   const isEcho =
     compiled.source.channel === 'dev' &&
     earlier?.source.channel === 'agent' &&
@@ -61,7 +61,7 @@ function reconcileBindings(
   const keep = (before: PloqRuntimeExtension) =>
     before.bindings.flatMap((binding): Verdict[] => {
       const views = viewsOf(binding, compiled.views);
-      // Older compiles kept the settings of an unmounted interaction view in a binding of its own.
+      // Older studios stored an unmounted interaction view's settings as a binding. They move to `viewConfigs`.
       const standsFor = binding.enabled || binding.nodeId ? [] : views.filter(isInteraction);
       if (standsFor.length === 0) return [[binding, findObstacle(binding, before.views, views, nodeIds)]];
       if (Object.keys(binding.config).length > 0) for (const { id } of standsFor) viewConfigs[id] ??= binding.config;
@@ -71,7 +71,7 @@ function reconcileBindings(
   return {
     viewConfigs,
     bindings: verdicts.map(([binding, obstacle]) => (obstacle ? { ...binding, enabled: false } : binding)),
-    // One that is off already was told of before, and each compile would tell it again.
+    // A binding that was off before isn't reported again, or every compile would repeat the message.
     diagnostics: verdicts.flatMap(([{ id: bindingId, enabled }, message]): BindingDiagnostic[] =>
       message && enabled ? [{ code: 'RUNTIME_BINDING_DISABLED', bindingId, message }] : [],
     ),
@@ -83,7 +83,7 @@ const isInteraction = ({ slot }: PloqExtensionView) => slot === 'interaction';
 const viewsOf = ({ viewId }: PloqExtensionBinding, views: readonly PloqExtensionView[]) =>
   views.filter(({ id }) => !viewId || id === viewId);
 
-/** A new extension is mounted wherever no node has to be chosen, but displaces nobody. */
+/** The first bindings of a new extension: all views that need no node. They are off where a place is taken. */
 function firstBindings({ id: extensionId, views }: PloqRuntimeExtension, snapshot: PloqSnapshot): Verdict[] {
   const owners = activeSlotOwners(snapshot, extensionId);
   return views
@@ -122,7 +122,7 @@ function findObstacle(
 
 type AssetMap = PloqRuntimeExtension['assets'];
 
-/** A file that is gone was renamed when exactly one new file has its content. */
+/** Finds renamed files. A missing file counts as renamed when exactly one new file has its content. */
 function detectAssetRenames(oldAssets: AssetMap, newAssets: AssetMap): Map<string, string> {
   const only = (assets: AssetMap, others: AssetMap) =>
     Object.entries(assets)
@@ -137,7 +137,7 @@ function detectAssetRenames(oldAssets: AssetMap, newAssets: AssetMap): Map<strin
   );
 }
 
-/** Whole values are replaced, at any depth; keys stay. */
+/** Replaces old file paths in settings, at any depth. A path within a longer text is left alone, and so are keys. */
 function migrateAssetRefs<Value>(value: Value, renames: ReadonlyMap<string, string>): Value {
   const migrate = (member: unknown): unknown => {
     if (typeof member === 'string') return renames.get(member) ?? member;

@@ -1,4 +1,4 @@
-/** The whole folder of an installed extension, so that the work can be taken up where it isn't installed. */
+/** Collects the whole folder of an installed extension, so that the work can be edited where it isn't installed. */
 import { EXTENSIONS_DEV_DIR } from '#studio/extensibility/workspace/devState.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { decodeBase64ToBytes } from '#studio/platform/base64.ts';
@@ -15,7 +15,7 @@ const MAX_TOTAL_BYTES = 32 * 1024 * 1024;
 
 type SourceBridge = Pick<VantoroDesktop['extensions'], 'readDir' | 'readBinaryFile'>;
 
-/** Keeps a byte order mark, and fails on what is no UTF-8. */
+/** Keeps a byte order mark, and throws on text that isn't UTF-8. */
 const decoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
 
 export async function collectInstalledRuntimeArtifactSources(

@@ -1,10 +1,10 @@
-/** Who publishes an extension under a name of their own gives it another id. It stays the one that the work has set up. */
+/** Keeps an extension's mounts and settings when its id changes, as after publishing it under another name. */
 import type { PloqRuntimeExtension, PloqSnapshot } from '#schema';
 import { mapMembers } from '#studio/state/export/assetReferences.ts';
 import { listDirectoriesOf, settingsFolderOf } from '#studio/state/files/extensionSources.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 
-/** Takes the record of a folder over to the id that its manifest has now, unless a copy of the folder has kept the old one. */
+/** Gives a folder's record the id that the manifest has now, unless a copy of the folder still has the old one. */
 export async function followNewId(
   { id, source: { directory } }: PloqRuntimeExtension,
   context: StudioExecutionContext,
@@ -13,7 +13,7 @@ export async function followNewId(
   const former = records.find((record) => directory !== undefined && settingsFolderOf(record) === directory)?.id;
   if (former === undefined || records.some((record) => record.id === id)) return;
   if ((await listDirectoriesOf(context, former)).length > 0) return;
-  // Undo doesn't reach the manifest either.
+  // Lasting, since an undo doesn't change the manifest back.
   const meta = { description: `保存运行扩展 ${id}`, isLasting: true, isAsked: false };
   context.edit((state) => withExtensionId(state, former, id), meta);
 }
@@ -23,7 +23,7 @@ function withExtensionId(state: PloqSnapshot, from: string, to: string): PloqSna
   const follow = (value: unknown, name: string): unknown => {
     if (typeof value !== 'string') return mapMembers(value, follow);
     if (name === 'extensionId') return value === from ? to : value;
-    // Views in the player's controls, and mounts.
+    // "ext:" begins the ids of views in the player's controls, "runtime:" those of mounts.
     const kind = ['ext:', 'runtime:'].find((each) => `${value}:`.startsWith(`${each}${from}:`));
     return kind ? kind + to + value.slice(kind.length + from.length) : value;
   };

@@ -1,4 +1,4 @@
-/** The record of a compiled extension, before it meets the work. */
+/** Builds the record of a compiled extension, without the mounts and settings that the work has for it. */
 import { formatSchemaIssues, inChinese, type PloqRuntimeExtension, PloqRuntimeExtensionSchema } from '#schema';
 import { readRuntimeArtifactViews } from '#studio/extensibility/compile/viewDeclarations.ts';
 import type { RuntimeArtifactRequest } from '#studio/extensibility/workspace/registry.ts';
@@ -6,7 +6,7 @@ import { jsonDigest } from '#studio/state/files/assetFiles.ts';
 import { type SourceArchive, sourceText } from '#studio/state/files/extensionSources.ts';
 import { readRuntimeManifest, type RuntimeManifest } from '#studio/state/files/runtimeManifest.ts';
 
-/** Refuses one that is not the manifest of the compile. */
+/** Reads the manifest from the collected sources. Throws when it has changed since the compile. */
 export function readArchivedManifest({ files }: SourceArchive, request: RuntimeArtifactRequest): RuntimeManifest {
   const text = sourceText(files, 'manifest.json');
   if (text === null) throw new Error('运行扩展完整源码缺少 manifest.json');
@@ -47,6 +47,6 @@ export async function buildRecord(
   const { data, error } = PloqRuntimeExtensionSchema.safeParse(written, inChinese);
   if (!data) throw new Error(formatSchemaIssues(error));
   const { source, ...record } = data;
-  // As it comes back from the disk, without absent members, so that the two compare equal.
+  // Undefined members are removed, as in a record that was read from the disk. Else the two would never compare equal.
   return { ...(JSON.parse(JSON.stringify(record)) as typeof record), source };
 }

@@ -1,4 +1,4 @@
-/** The one way in which a compiled runtime extension enters the work: with its sources, its mounts kept, and on the disk at once. */
+/** Saves a compiled runtime extension and its sources into the work, keeps its mounts, and writes it to the disk. */
 import {
   createEmptyPloqResources,
   findAssetInAnyTree,
@@ -81,13 +81,13 @@ function normalizeProjectRoot(root: string): string {
 
 const isSameRoot = (a: string, b: string) => normalizeProjectRoot(a) === normalizeProjectRoot(b);
 
-/** The sources that are stored must be those of the code, though the author may have saved a file during the compile. */
+/** Throws if the collected sources give another result: the author may have saved a file during the compile. */
 async function assertArtifactMatches(
   { manifest, artifact, profile, source }: RuntimeArtifactRequest,
   { directory, files }: SourceArchive,
   { fs }: StudioExecutionContext,
 ): Promise<void> {
-  // Only an installed extension's packages are archived.
+  // The archive contains packages only for an installed extension. Else they are read from the project.
   const isInProject = (path: string) => source !== 'installed' && isDependencyPath(path);
   const read = async (path: string) =>
     isInProject(path) ? fs.readTextFileIfExists(`${directory}/${path}`) : sourceText(files, path);
@@ -97,7 +97,7 @@ async function assertArtifactMatches(
   }
 }
 
-/** Assets are named after their content, so they get the ids that the manifest knows from its author's work. */
+/** Adds an extension's media to the work's pool. Their ids are made from their content, as in the manifest. */
 async function registerArchivedMedia({ assets, source }: PloqRuntimeExtension, context: StudioExecutionContext) {
   for (const [path, assetId] of Object.entries(assets)) {
     const file = source.files[path];
@@ -113,7 +113,7 @@ function commitRecord(compiled: PloqRuntimeExtension, context: StudioExecutionCo
   const work = context.getSnapshot();
   const earlier = findRecord(work, id);
   const carried = carryOver(compiled, earlier, work);
-  // Every opening compiles again, which must not change the work.
+  // Every opening of the work compiles again, and an equal result must not change the work.
   if (shareUnchanged(earlier, carried.record) === earlier) return carried;
 
   const media = findMedia(compiled, work);
@@ -123,7 +123,7 @@ function commitRecord(compiled: PloqRuntimeExtension, context: StudioExecutionCo
   const isNewerVersionOf = (record: PloqRuntimeExtension | undefined) =>
     record !== undefined && isPackage(record) === isPackage(compiled);
   if (source.channel !== 'agent' && isNewerVersionOf(earlier)) {
-    // Undo doesn't reach the files that it was compiled from, so the work must not go back to older code.
+    // Undo doesn't change the source files back, so it must not bring back the older code either.
     const follow = (state: PloqSnapshot) =>
       isNewerVersionOf(findRecord(state, id)) ? withRecord(state, compiled, media) : null;
     context.edit(follow, { ...meta, isLasting: true, coalesceKey: operationId });
@@ -131,7 +131,7 @@ function commitRecord(compiled: PloqRuntimeExtension, context: StudioExecutionCo
   return carried;
 }
 
-/** Apart from `follow`, which lasts as long as the work and would else keep the whole story as it was. */
+/** Finds the extension's media in the pool. Not done in `follow`, which would keep the whole old work in memory. */
 const findMedia = ({ assets }: PloqRuntimeExtension, { resources }: PloqSnapshot) =>
   Object.values(assets).flatMap((assetId) => findAssetInAnyTree(resources, assetId) ?? []);
 
@@ -143,7 +143,7 @@ function withRecord(state: PloqSnapshot, compiled: PloqRuntimeExtension, media: 
   const index = records.findIndex(({ id }) => id === compiled.id);
   const earlier = records[index];
   const record = shareUnchanged(earlier, carryOver(compiled, earlier, state).record);
-  // The order of the records decides between their views.
+  // The record keeps its place: of two extensions that claim the same node, the first gets it.
   const runtimeExtensions = index === -1 ? [...records, record] : records.with(index, record);
   const missing = media.filter(({ id }) => !findAssetInAnyTree(state.resources, id));
   const standsAsBefore =

@@ -1,4 +1,4 @@
-/** Opens the window's work to the compilers of runtime extensions. What is heavy loads when the first one is saved or exported. */
+/** Gives the compilers of runtime extensions access to the open work. Heavy parts load on first use. */
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import {
   registerRuntimeArtifactSink,
@@ -12,7 +12,7 @@ import { registerExtensionRelease } from '#studio/state/export/extensionRelease.
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
 
-/** Lasts while works open and close. Answers how to end it. */
+/** Starts this access once for all works that are opened in the window. Answers a function that ends it. */
 export function startRuntimeArtifactWorkspace(): () => void {
   let isActive = true;
   const getContext: WorkspaceProvider = () => {
@@ -29,7 +29,7 @@ export function startRuntimeArtifactWorkspace(): () => void {
 
   let sink: Promise<RuntimeArtifactSink> | undefined;
   const releaseSink = registerRuntimeArtifactSink(async (request) => {
-    // Taken now: while the sink loads, another work may open.
+    // Determined before the sink loads, since another work may be opened meanwhile.
     const context = request.context ?? getContext();
     sink ??= import('./sink.ts').then(({ createRuntimeArtifactSink }) => createRuntimeArtifactSink({ getContext }));
     return (await sink)({ ...request, context });
@@ -52,7 +52,8 @@ function refusingAfterSwitch(work: OpenWork, isActive: () => boolean): OpenWork 
   const bundleId = work.current?.main.meta.bundleId;
   return {
     projectRoot: work.projectRoot,
-    // It follows files, which a pull brings as well: then no save may take the place of the story that came along.
+    // These edits follow changed source files. A git pull may have changed them and the story together, so the save of
+    // such an edit must not replace the story on the disk.
     edit: (change, meta) => work.edit(change, { ...meta, isAsked: false }),
     upToDate: work.upToDate,
     get current() {

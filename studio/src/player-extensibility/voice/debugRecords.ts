@@ -1,4 +1,4 @@
-// Every spoken answer that a model judged is kept in the project, with what the model was asked and what it said.
+// Stores each spoken answer that a model has judged in the project, with the model's request and answer.
 import type { IntentCandidate, OptionIntentHints } from '#core';
 import type { PloqSnapshot } from '#schema';
 import { blobToBase64 } from '#studio/platform/base64.ts';
@@ -59,7 +59,7 @@ export interface VoiceDebugRecord {
   aiResult?: VoiceRecordResult;
 }
 
-/** A part of a file name; may be empty. */
+/** Turns a text into a part of a file name, which may be empty. */
 export function sanitizeFileNameText(text: string, maxLen = 16): string {
   const safe = text
     .trim()
@@ -67,7 +67,7 @@ export function sanitizeFileNameText(text: string, maxLen = 16): string {
     .replace(/\s+/g, '_')
     .replace(/^_+|_+$/g, '')
     .slice(0, maxLen);
-  // Half a character at the cut would make a name that no system takes.
+  // The cut may leave half a surrogate pair, which makes a file name invalid.
   return safe.replace(/[\uD800-\uDBFF]$/, '');
 }
 
@@ -78,7 +78,7 @@ function timeStamp(now: Date): string {
   return `${day}_${[now.getHours(), now.getMinutes(), now.getSeconds()].map(twoDigits).join('')}`;
 }
 
-/** A signed address is a key to the recording. */
+/** Removes an address's signature, with which anybody could load the recording. */
 const withoutSignature = (url: string | undefined) => url?.replace(/[?#].*$/, '');
 
 const matchedTextOf = ({ aiContext, aiResult }: VoiceDebugRecord) =>
@@ -173,7 +173,7 @@ export function isVoiceDebugAsset(relativePath: string): boolean {
   return path.includes(`/${AUDIO_FOLDER}/`) || path.endsWith(ANALYSIS_ENDING);
 }
 
-/** Finds what belongs to a recording, or reads the analysis itself. */
+/** Reads the analysis of a recording. `relativePath` may also name the analysis file itself. */
 export async function readVoiceAnalysis(
   projectRoot: string | null,
   relativePath: string,
@@ -199,7 +199,7 @@ export async function readVoiceAnalysis(
 
 const parse = (text: string | null) => (parseJson(text) ?? null) as VoiceAnalysisRecord | null;
 
-/** Authors know their variables and props by their shown names, players' records hold their ids. */
+/** Replaces the ids of variables and props in a player's record by the names that the author knows. */
 export function resolveHumanReadableVariables(
   variables: Readonly<Record<string, unknown>> | null | undefined,
   snapshot: PloqSnapshot | null | undefined,

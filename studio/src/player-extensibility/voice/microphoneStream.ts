@@ -2,7 +2,7 @@
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { getStoredMicrophoneId } from './microphones.ts';
 
-/** Null also for the system's default microphone. */
+/** Null stands for the system's default microphone. */
 type DeviceId = string | null;
 
 interface OpenMicrophone {
@@ -10,7 +10,7 @@ interface OpenMicrophone {
   deviceId: DeviceId;
 }
 
-/** Tells of every change, but not of tracks that somebody stops: look whether the stream is live. */
+/** The open microphone. When code stops its tracks this isn't updated, so check the stream with `isStreamLive`. */
 export const openMicrophone = createSignalStore<OpenMicrophone | null>(null);
 
 let opening: { stream: Promise<MediaStream | null>; isWanted: boolean } | null = null;
@@ -20,7 +20,7 @@ export const isStreamLive = (stream: MediaStream | null | undefined): stream is 
 
 const stop = (stream: MediaStream) => stream.getTracks().forEach((track) => track.stop());
 
-/** These names may stand for another device tomorrow. */
+/** Ids that mean whichever device the system has chosen, so they can't be required exactly. */
 const SYSTEM_CHOICES = ['default', 'communications'];
 
 function capture(deviceId: DeviceId, isRequired: boolean): Promise<MediaStream> {
@@ -60,7 +60,7 @@ export async function prewarmMicrophone(preferredDeviceId?: string): Promise<Med
   request.stream = request.stream.then((stream) => {
     opening = null;
     if (!stream) return null;
-    // It was released while the system was still asking.
+    // The microphone was released while the system was still asking for permission.
     if (!request.isWanted) {
       stop(stream);
       return null;

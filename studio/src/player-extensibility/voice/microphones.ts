@@ -35,10 +35,10 @@ const MICROPHONE_WORDS = ['麦克风', 'mic', '话筒', '耳机', 'headset'];
 const hasWord = ({ label }: { label: string }, words: readonly string[]) =>
   words.some((word) => label.toLowerCase().includes(word));
 
-/** It records what the computer plays, not what the author says. */
+/** Whether a device records what the computer plays instead of what the author says. */
 export const isAudioLoopbackDevice = (device: { label: string }): boolean => hasWord(device, LOOPBACK_WORDS);
 
-/** Microphones first. Before the page may record, the system keeps their names to itself. */
+/** Lists the recording devices, microphones first. Until the page may record, the browser doesn't give their names. */
 export async function enumerateAudioInputDevices(): Promise<AudioInputDevice[]> {
   try {
     const devices = await navigator.mediaDevices.enumerateDevices();
@@ -59,7 +59,7 @@ export async function enumerateAudioInputDevices(): Promise<AudioInputDevice[]> 
   }
 }
 
-/** Empty text without any device. */
+/** Gives the id of the likeliest microphone, or an empty text when there is no device. */
 export function pickBestDefaultMicrophone(devices: readonly AudioInputDevice[]): string {
   const physical = devices.filter((device) => !isAudioLoopbackDevice(device));
   const best = physical.find((device) => hasWord(device, MICROPHONE_WORDS)) ?? physical[0] ?? devices[0];

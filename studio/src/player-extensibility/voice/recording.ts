@@ -10,7 +10,7 @@ export const SILENT_LEVELS: readonly number[] = [0, 0, 0, 0, 0];
 const CHUNK_MS = 100;
 const FORMATS = ['audio/webm;codecs=opus', 'audio/webm', 'audio/mp4'];
 
-/** Records until it is finished. `onLevels` hears five bars with every frame. */
+/** Records until `finish` is called. With every frame `onLevels` gets the heights of five level bars. */
 export function recordVoice(stream: MediaStream, onLevels: (levels: readonly number[]) => void): VoiceRecording {
   const chunks: Blob[] = [];
   const recorder = new MediaRecorder(stream, {

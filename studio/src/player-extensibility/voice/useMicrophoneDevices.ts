@@ -10,7 +10,7 @@ import {
 } from './microphones.ts';
 import { isStreamLive, openMicrophone, prewarmMicrophone } from './microphoneStream.ts';
 
-/** The microphones to choose from, and the chosen one, which stays open while its owner expects speech. */
+/** The microphones to choose from, and the chosen one. With `shouldPrewarm` that one is opened ahead of time. */
 export function useMicrophoneDevices(shouldPrewarm = false) {
   const [devices, setDevices] = useState<AudioInputDevice[]>([]);
   const [selectedDeviceId, setSelected] = useState(() => getStoredMicrophoneId() ?? '');
@@ -36,7 +36,7 @@ export function useMicrophoneDevices(shouldPrewarm = false) {
 
   useEffect(() => {
     if (selectedDeviceId) setStoredMicrophoneId(selectedDeviceId);
-    // The names of the devices are known once the page may record.
+    // Listed again, since the devices' names are known only once the page may record.
     if (shouldPrewarm) void prewarmMicrophone(selectedDeviceId).then((stream) => stream && refreshDevices());
   }, [shouldPrewarm, selectedDeviceId, refreshDevices]);
 

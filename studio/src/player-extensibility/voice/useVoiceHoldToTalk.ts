@@ -8,15 +8,15 @@ import { recordVoice, SILENT_LEVELS, type VoiceRecording } from './recording.ts'
 import { errorText } from '#studio/platform/errorText.ts';
 
 export interface VoiceHoldToTalkOptions {
-  /** A shorter press was no answer. */
+  /** A shorter press is refused. */
   minDurationMs?: number;
   onRecordEnd?: (recording: Blob) => void;
-  /** Told why a press gave no recording, unless the author cancelled it. */
+  /** Gets the reason why a press gave no recording, unless the author has cancelled it. */
   onRefused?: (reason: string) => void;
   deviceId?: string;
 }
 
-/** One press of the button, with its own recording: a microphone that opens late never joins the next press. */
+/** One press of the button, with its own recording, so a microphone that opens too late can't join the next press. */
 interface Press {
   startedAt: number;
   isOutside: boolean;
@@ -78,7 +78,7 @@ export function useVoiceHoldToTalk({ minDurationMs = 300, deviceId, ...listeners
     held.current = press;
     setState('recording');
 
-    // Wherever the pointer goes, and in whichever window the button stands.
+    // Listens on the button's own window, which may be a pop-out, so that the release is noticed anywhere in it.
     const view = button.ownerDocument.defaultView ?? window;
     const options = { capture: true, signal: press.listening.signal };
     const follow = ({ clientX, clientY }: MouseEvent) => {
