@@ -12,11 +12,11 @@ interface BannerProps {
   retryLabel?: string;
   onClose?: () => void;
   closeLabel?: string;
-  /** Another way on. */
+  /** Further buttons after the text. */
   children?: ReactNode;
 }
 
-/** What came of the last thing tried in a form or a list; it stays until the next. */
+/** Shows the result of the last action in a form or a list. It stays until the next action. */
 export function Banner({ tone, icon, text, onRetry, retryLabel, onClose, closeLabel, children }: BannerProps) {
   const { t } = useLanguage();
   const isOk = tone === 'ok';

@@ -1,7 +1,7 @@
 import { FolderOpen, LoaderCircle, TriangleAlert } from 'lucide-react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 
-/** Stands in the canvas while there is no chapter to draw. */
+/** Shown in place of the canvas while there is no chapter to draw. */
 export function CanvasEmptyState({
   loading,
   loadError,
@@ -9,7 +9,7 @@ export function CanvasEmptyState({
 }: {
   loading: boolean;
   loadError?: string | null;
-  /** How a work is opened, where there is no start page. */
+  /** Says how to open a work, for the plain browser, which has no start page. */
   hint?: string;
 }) {
   const { t } = useLanguage();

@@ -3,10 +3,10 @@ import clsx from 'clsx';
 const TONES = { busy: 'bg-accent', ok: 'bg-ok', err: 'bg-err' };
 
 export interface ProgressBarProps {
-  /** Undefined while it isn't known how much there is to do. */
+  /** Undefined while the total is unknown. */
   percent: number | undefined;
   tone?: keyof typeof TONES;
-  /** These two are for screen readers. */
+  /** Read out by screen readers, and so is `valueText`. */
   label?: string;
   valueText?: string;
 }

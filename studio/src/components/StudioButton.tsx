@@ -7,7 +7,7 @@ export type ButtonSize = 'default' | 'compact';
 export interface StudioButtonProps extends ComponentProps<'button'> {
   variant?: ButtonVariant;
   size?: ButtonSize;
-  /** Shows that the work goes on, and takes no further clicks. */
+  /** Shows a spinner and takes no clicks while the button's action runs. */
   loading?: boolean;
 }
 
@@ -47,11 +47,11 @@ export function StudioButton({
 }
 
 export interface IconButtonProps extends Omit<StudioButtonProps, 'title' | 'aria-label'> {
-  /** Its name, which shows while the pointer rests on it. */
+  /** The button's name: its tooltip, and the text for screen readers. */
   label: string;
 }
 
-/** An icon alone, quiet until the pointer is on it. */
+/** A button that shows only an icon. */
 export function IconButton({ label, className, ...rest }: IconButtonProps) {
   return (
     <StudioButton

@@ -7,11 +7,11 @@ import { StudioButton } from './StudioButton.tsx';
 
 interface ViewBoundaryProps {
   children: ReactNode;
-  /** Takes the place of the message that stands where the view would be. */
+  /** Called in place of showing an error message where the view would be. */
   onFailure?: (error: Error) => void;
 }
 
-/** Keeps a view that can't be drawn from taking the rest of the page with it. */
+/** Catches the errors of a view, so that the rest of the page keeps working. */
 export class ViewBoundary extends Component<ViewBoundaryProps, { error: Error | null }> {
   override state = { error: null };
 

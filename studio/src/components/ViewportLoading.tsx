@@ -8,7 +8,7 @@ const LABELS = {
   'media-edit': ['viewport.loading.media_edit', '正在加载素材编辑…'],
 } as const;
 
-/** Stands in a tab while the code of its view is loaded. */
+/** Shown in a tab while the code of its view is loaded. */
 export function ViewportLoading({ target }: { target: keyof typeof LABELS }) {
   const { t } = useLanguage();
   const [key, label] = LABELS[target];

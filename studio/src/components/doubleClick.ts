@@ -1,7 +1,10 @@
 import { useEffect } from 'react';
 import { useWindowDocument } from './windowDocument.ts';
 
-/** For a click that brings something else under the pointer, such as the next row: it isn't what a second click is meant for. */
+/**
+ * Ignores the second click of a double click. For buttons that bring something else under the pointer, as deleting a
+ * row does.
+ */
 export const onFirstClick =
   (act: () => unknown) =>
   ({ detail }: { detail: number }): void => {
@@ -10,15 +13,17 @@ export const onFirstClick =
 
 const CLICK_EVENTS = ['mousedown', 'mouseup', 'click', 'dblclick'] as const;
 
-/** Keeps the second click of a double click, of which the first has closed a dialog or menu, from what lay behind it. */
+/**
+ * Swallows the second click of a double click if the first has closed a dialog or menu: it would hit what lay behind.
+ */
 export function useOwnDoubleClicks(isOpen: boolean): void {
   const { window: view } = useWindowDocument();
   useEffect(() => (isOpen ? () => swallowDoubleClick(view) : undefined), [isOpen, view]);
 }
 
 /**
- * Called with the first click on `element`. That may bring something else under the pointer, as by opening a panel that pushes the
- * element aside; the second one is about the element all the same.
+ * Call this on the first click on `element`. It notices the double click even if the first click moves the element
+ * away, as by opening a panel beside it.
  */
 export function awaitDoubleClick(element: Element, onDoubleClick: () => void): void {
   const view = element.ownerDocument.defaultView;
@@ -29,7 +34,7 @@ function swallowDoubleClick(view: Window, awaited?: { element: Element; onDouble
   const watching = new AbortController();
   let press: MouseEvent | undefined;
   const follow = (event: MouseEvent) => {
-    // The browser counts the clicks at one place. With the next first one, the author means what is there now.
+    // `detail` counts the clicks at one place. A new first click is meant for what is there now, so the watch ends.
     if (event.type === 'mousedown' && event.detail <= 1) return watching.abort();
     if (event.detail <= 1) return;
     if (!awaited?.element.contains(event.target as Node)) {
@@ -37,7 +42,7 @@ function swallowDoubleClick(view: Window, awaited?: { element: Element; onDouble
       event.stopImmediatePropagation();
     }
     if (event.type === 'mousedown') press = event;
-    // A press that has dragged the element away ends in a "dblclick" too.
+    // Dragging the element away with the second press ends in a "dblclick" too.
     if (event.type === 'dblclick' && press && isAtOnePlace(press, event)) awaited?.onDoubleClick();
   };
   for (const type of CLICK_EVENTS) view.addEventListener(type, follow, { capture: true, signal: watching.signal });

@@ -5,10 +5,10 @@ export function isComposing(event: { keyCode: number; isComposing?: boolean; nat
   return event.keyCode === 229 || Boolean((event.nativeEvent ?? event).isComposing);
 }
 
-/** Digits and points as they are meant, for input methods also type them wide: "２。５". */
+/** Converts full-width digits and points, as Chinese input methods type them, to normal ones: "２。５" to "2.5". */
 export const toHalfWidth = (text: string): string => text.normalize('NFKC').replaceAll('。', '.');
 
-/** Hears every key that is pressed in the window; with `isFirst` before the focused control does. */
+/** Calls `hear` for every key pressed in the window; with `isFirst` before the focused control gets the key. */
 export function useWindowKeys(hear: (event: KeyboardEvent) => void, view: Window = window, isFirst = false): void {
   const latest = useEffectEvent(hear);
   useEffect(() => {

@@ -12,11 +12,14 @@ export interface NoticeOptions {
   /** A second, quieter line: the reason, or what to do about it. */
   description?: string;
   action?: { label: string; run: () => void };
-  /** Given for a notice that takes longer to read, which can then be closed: in milliseconds, Infinity until it is dismissed. */
+  /**
+   * How long the notice stays, in milliseconds; Infinity until it is dismissed. If given, the notice has a close
+   * button.
+   */
   duration?: number;
 }
 
-/** Tells the author something in passing. A failure is given as it was caught. */
+/** Shows the author a short notice. Pass a caught error itself, not its text. */
 export function notify(kind: NoticeKind, message: ReactNode | Error, { action, ...options }: NoticeOptions = {}) {
   return toast[kind](message instanceof Error ? errorText(message) : message, {
     ...options,
@@ -38,10 +41,10 @@ const ICONS = {
   close: <X />,
 };
 
-/** Below the tabs and the tools of the one that is shown: what the author clicks next must stay in reach. */
+/** Notices appear below the tabs and toolbars, so that they don't cover the buttons there. */
 const TOP = 136;
 
-/** Where the notices show; each window has one. */
+/** The place where a window shows its notices. Each window needs one. */
 export function Notices() {
   const { t } = useLanguage();
   return (

@@ -6,7 +6,7 @@ export const STUDIO_TOKEN = {
   accent: '#f2f2f7',
   /** Interaction nodes and group names. */
   accent2: '#e5e5ea',
-  /** The start of a story, and drops that are welcome. */
+  /** The start of a story, and drops that are accepted. */
   ok: '#30d158',
   /** Endings and time limits. */
   warn: '#ffd60a',

@@ -1,7 +1,10 @@
 import { useEffect, useState } from 'react';
 import { errorText } from '#studio/platform/errorText.ts';
 
-/** What the main process or the backend says to a question; neither value nor error until then. `ask` must keep its identity. */
+/**
+ * Sends a request and returns its value or error; neither while it runs. Memoize `ask`, since a new function asks
+ * again.
+ */
 export function useAnswer<T>(ask: () => Promise<T>): { value?: T; error?: string; askAgain: () => void } {
   const [round, setRound] = useState(0);
   const [answer, setAnswer] = useState<{ ask: unknown; round: number; value?: T; error?: string }>();

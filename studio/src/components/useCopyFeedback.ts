@@ -2,9 +2,9 @@ import { useEffect, useState } from 'react';
 import { notify } from './notice.tsx';
 import { useWindowDocument } from './windowDocument.ts';
 
-/** Copies texts, and for a moment names the button whose text the clipboard has taken. */
+/** Copies texts. For a moment `copiedKey` names the button whose text was copied. */
 export function useCopyFeedback(durationMs = 2000) {
-  // Only the window that has the focus may write to the clipboard, and a panel may stand in one of its own.
+  // Only the window with the focus may write to the clipboard, and the panel may be in a pop-out window.
   const { window: view } = useWindowDocument();
   const [copied, setCopied] = useState<{ key: string } | null>(null);
   useEffect(() => {

@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useRef } from 'react';
 
-/** The value that a component was given last, for edits and calls that end long after they began. */
+/** A reference to the value of the latest render, for edits and calls that end long after they began. */
 export function useLatest<Value>(value: Value): Readonly<RefObject<Value>> {
   const latest = useRef(value);
   useEffect(() => {

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 
-/** Where the page also draws the title bar, the system's window buttons lie over it. */
+/** The browser's interface for windows in which the page draws the title bar, below the system's window buttons. */
 interface WindowControlsOverlay extends EventTarget {
   getTitlebarAreaRect: () => DOMRect;
 }

@@ -5,7 +5,7 @@ export interface WindowDocument {
   document: Document;
 }
 
-/** The window in which a component stands: the main one, unless a panel was moved into a window of its own. */
+/** The window that shows a component: the main one, or the pop-out window of its panel. */
 export const WindowDocumentContext = createContext<WindowDocument>({
   get window() {
     return window;
@@ -17,6 +17,6 @@ export const WindowDocumentContext = createContext<WindowDocument>({
 
 export const useWindowDocument = (): WindowDocument => useContext(WindowDocumentContext);
 
-/** Where menus and dialogs are drawn: nothing outside the element that fills the screen can be seen. */
+/** The element in which menus and dialogs are drawn. In full screen, only the full-screen element can be seen. */
 export const popupHost = ({ fullscreenElement, body }: Document): HTMLElement =>
   (fullscreenElement as HTMLElement | null) ?? body;

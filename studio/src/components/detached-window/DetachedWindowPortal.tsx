@@ -14,16 +14,16 @@ export interface DetachedWindowPortalProps {
   /** The title of the pop-out window. */
   title: string;
   detached: boolean;
-  /** The pop-out window has gone, or could not be opened. */
+  /** Called when the pop-out window was closed or could not be opened. */
   onRequestClose: () => void;
   defaultWidth?: number;
   defaultHeight?: number;
-  /** Where the panel stands in the main window. */
+  /** The element that holds the panel in the main window. */
   inlineSlot?: Element | null;
   children: ReactNode;
 }
 
-/** A panel that moves between the main window and one of its own, with everything in it as it was. */
+/** Shows a panel in the main window or in a pop-out window. When it moves, it keeps its state and scroll positions. */
 export function DetachedWindowPortal({
   windowId,
   title,

@@ -1,7 +1,9 @@
 const SOURCES = 'style, link[rel="stylesheet"]';
 const ROOT_ATTRIBUTES = ['class', 'style', 'lang', 'dir'];
 
-/** Keeps a pop-out window looking like the main one. Gives a function that stops it. */
+/**
+ * Copies the main window's styles to a pop-out window and keeps them up to date. Returns a function that stops that.
+ */
 export function mirrorDocument(source: Document, target: Document, win: Window): () => void {
   const copies = new Map<Element, Element>();
 
@@ -39,7 +41,7 @@ export function mirrorDocument(source: Document, target: Document, win: Window):
     copyAttributes();
   };
   copyAll();
-  // The browser may load the empty document once more after it was opened.
+  // The browser may load the empty document again after opening it, which drops the copies.
   win.addEventListener('DOMContentLoaded', copyAll);
 
   const styles = new MutationObserver(copyStyles);

@@ -1,7 +1,9 @@
 /** Elements lose their scroll positions when they move between documents; these functions carry them along. */
 const BOTTOM_TOLERANCE_PX = 60;
 const MEDIA_SETTLE_MS = 1200;
-/** More than the gaps between messages and paragraphs. */
+/**
+ * How far below the upper edge the first text in view may begin. More than the gaps between messages and paragraphs.
+ */
 const NEXT_PASSAGE_PX = 32;
 
 export interface ScrollMark {
@@ -12,12 +14,15 @@ export interface ScrollMark {
   passage: Passage | null;
 }
 
-/** Where the reader is. In a window of another width, the same offset in pixels would be another place in the text. */
+/**
+ * The text at the upper edge of the view. In a window of another width, the same scroll offset would show another
+ * place.
+ */
 interface Passage {
   element: Element;
-  /** How far it begins below the upper edge of the view, in pixels. */
+  /** How far the element begins below the upper edge of the view, in pixels. */
   below: number;
-  /** How much of it has been scrolled past, from 0 to 1. */
+  /** How much of the element has been scrolled past, from 0 to 1. */
   read: number;
 }
 
@@ -31,7 +36,7 @@ export const markScroll = (el: Element): ScrollMark => ({
   passage: findPassage(el, el.getBoundingClientRect().top),
 });
 
-/** The innermost element at the upper edge of the view. */
+/** Finds the innermost element at the upper edge of the view. */
 function findPassage(parent: Element, edge: number): Passage | null {
   const element = [...parent.children].find((child) => child.getBoundingClientRect().bottom > edge);
   if (!element) return null;
@@ -52,7 +57,7 @@ const snapshotScroll = (container: Element): ScrollMark[] =>
     .filter((el) => el.scrollTop !== 0 || el.scrollLeft !== 0)
     .map(markScroll);
 
-/** Moves the live elements; nothing is built anew. */
+/** Moves a panel's elements into another window without rebuilding them, and restores their scroll positions. */
 export function moveContainerPreservingScroll(container: Element, host: Element, memory: ScrollMemory): void {
   if (container.parentNode === host) return;
   const current = snapshotScroll(container);
@@ -66,20 +71,23 @@ export function moveContainerPreservingScroll(container: Element, host: Element,
   }
   const atBottom = marks.filter((mark) => mark.atBottom);
   if (atBottom.length === 0) return;
-  // Images and fonts that arrive late make the content longer.
+  // Images and fonts that load late make the content longer, so the views at the bottom are scrolled down again.
   void settleMedia(host.ownerDocument.documentElement, host.ownerDocument).then(() => {
     for (const { el } of atBottom) if (el.isConnected) el.scrollTop = el.scrollHeight;
   });
 }
 
-/** Ends once the images and fonts are there, or have failed, or when the time is up. */
+/** Waits until the images and fonts have loaded or failed, but not longer than `timeoutMs`. */
 export async function settleMedia(scope: Element, document: Document, timeoutMs = MEDIA_SETTLE_MS): Promise<void> {
   const images = [...scope.querySelectorAll('img')].filter(({ complete }) => !complete);
   const timeUp = new Promise((resolve) => void setTimeout(resolve, timeoutMs));
   await Promise.race([Promise.all([...images.map(settled), document.fonts.ready]), timeUp]);
 }
 
-/** Null when the document has its styles: before, a panel would flash and could not scroll. */
+/**
+ * Waits for the document's style sheets, since without them a panel would flash and couldn't scroll. Null if all are
+ * there.
+ */
 export function settleStyles(document: Document): Promise<unknown> | null {
   const links = [...document.head.querySelectorAll<HTMLLinkElement>('link[rel="stylesheet"]')];
   const pending = links.filter(({ sheet }) => !sheet);

@@ -12,7 +12,7 @@ interface Entry {
   refCount: number;
   closeTimer?: ReturnType<typeof setTimeout>;
   closeListeners: Set<() => void>;
-  /** Tells everybody, once, that the user closed the window. */
+  /** Tells the listeners, once, that the user closed the window. */
   noticeClose: () => void;
   cleanup: () => void;
 }
@@ -20,7 +20,7 @@ interface Entry {
 export interface DetachedWindowHandle {
   window: Window;
   document: Document;
-  /** Gives a function that stops listening. */
+  /** Returns a function that removes the listener. */
   onUserClose: (listener: () => void) => () => void;
 }
 
@@ -60,13 +60,15 @@ export function acquireDetachedWindow(
   return handleFor(entry);
 }
 
-/** Gives up one hold. With `win` given, a hold on a window that is gone leaves its successor alone. */
+/**
+ * Releases one hold on a window; the last release closes it. Pass `win`, so that a late release spares a newer window.
+ */
 export function releaseDetachedWindow(windowId: string, win?: Window): void {
   const entry = entries.get(windowId);
   if (!entry || (win && win !== entry.win)) return;
   entry.refCount -= 1;
   if (entry.refCount > 0) return;
-  // On the next turn, as a panel may let go and take hold again.
+  // Closed in the next task, since a panel may release the window and acquire it again at once.
   entry.closeTimer = setTimeout(() => {
     if (entries.get(windowId) !== entry || entry.refCount > 0) return;
     entries.delete(windowId);
@@ -75,7 +77,7 @@ export function releaseDetachedWindow(windowId: string, win?: Window): void {
   });
 }
 
-/** The page goes away. */
+/** Closes all pop-out windows, for when the page is left. */
 export function closeAllDetachedWindows(): void {
   const open = [...entries.values()];
   entries.clear();
@@ -86,7 +88,7 @@ export function closeAllDetachedWindows(): void {
 export const getDetachedWindows = (): Window[] =>
   [...entries.values()].map(({ win }) => win).filter(({ closed }) => !closed);
 
-/** Raises the main window over its pop-outs, if the author is in one of them. The studio never covers another program. */
+/** Brings the main window to the front if the author is in a pop-out window. It never covers another program. */
 export function raiseOverDetachedWindows(): void {
   if (getDetachedWindows().some(({ document }) => document.hasFocus())) void globalThis.vantoroDesktop?.raiseWindow();
 }
@@ -138,7 +140,9 @@ function watch(windowId: string, win: Window): Entry {
   return { win, refCount: 1, closeListeners, noticeClose, cleanup };
 }
 
-/** Without a place of its own a window opens inside the main one, at its upper right. */
+/**
+ * Builds the features for `window.open`. Without a stored position the window opens at the upper right of the main one.
+ */
 function featuresFor({ width, height, x, y }: Geometry): string {
   const left = x ?? window.screenX + window.outerWidth - Math.round(width) - 48;
   const top = y ?? window.screenY + 72;
@@ -155,7 +159,7 @@ function readGeometry(windowId: string): Geometry | null {
 
 function writeGeometry(windowId: string, win: Window): void {
   const geometry: Geometry = { width: win.outerWidth, height: win.outerHeight, x: win.screenX, y: win.screenY };
-  // A window that has gone already measures nothing.
+  // A window that is already closed reports a size of 0.
   if (!geometry.width || !geometry.height) return;
   storeText(GEOMETRY_KEY_PREFIX + windowId, JSON.stringify(geometry));
 }

@@ -11,9 +11,12 @@ export interface ConfirmDialogProps {
   confirmLabel?: string;
   cancelLabel?: string;
   alwaysAllowLabel?: string;
-  /** What is confirmed destroys something: the focus starts on the way out. */
+  /** Set for actions that destroy something. The cancel button then gets the focus. */
   danger?: boolean;
-  /** The question comes by itself: a key meant for something else must not answer it. */
+  /**
+   * Set when the question comes by itself. No button gets the focus then, so a key meant for something else can't
+   * answer.
+   */
   isUnasked?: boolean;
   note?: ReactNode;
   onConfirm: () => void;

@@ -71,26 +71,27 @@ export function DialogWindow({
   const keepsFocus = modal || trapFocus;
   useOwnDoubleClicks(true);
 
-  // Asked for in a pop-out window, a dialog of the main one would open behind it.
+  // If the author is in a pop-out window, a dialog of the main window would open behind it.
   useEffect(() => {
     if (view === window) raiseOverDetachedWindows();
   }, [view]);
 
   useCloseOnEscape(zIndex, onClose, escClosable);
 
-  // A press in a dialog that this one has opened bubbles up to here too, and must not bring this one over it.
+  // React also passes on presses in a dialog that this one has opened. These must not raise this one above it.
   const raiseWhenPressed = ({ currentTarget, target }: MouseEvent) => {
     if (currentTarget.contains(target as Node)) raise();
   };
 
-  // The focus goes back only if it would be lost, never out of another dialog.
+  // Gives the focus back to the opener, but only if it would be lost otherwise: another dialog may have it.
   const returnFocus = () => {
     const focused = document.activeElement;
     const isLost = !focused || focused === document.body || windowRef.current?.contains(focused);
     return isLost && keepsFocus && openerPath.length > 0 && (focusableNear(openerPath) ?? true);
   };
 
-  // Where Enter in a field closes the dialog, its key press would go on to the opener, which has the focus again, and reopen it.
+  // When Enter in a field closes the dialog, the opener gets the focus. The same key press would then reopen the
+  // dialog.
   const endEnter = (event: ReactKeyboardEvent) => {
     const field = (event.target as Element).closest('input');
     if (event.key === 'Enter' && field && !field.form) event.preventDefault();
@@ -102,7 +103,7 @@ export function DialogWindow({
       modal={keepsFocus && isTop ? 'trap-focus' : false}
       disablePointerDismissal
       onOpenChange={(_, change) => {
-        // Escape is ours: it has to respect the stack of dialogs, which may not be nested in each other.
+        // The library doesn't close the dialog. `useCloseOnEscape` does, since it knows which dialog is on top.
         change.cancel();
         change.allowPropagation();
       }}
@@ -115,7 +116,7 @@ export function DialogWindow({
               data-dialog-mask
               role="presentation"
               onMouseDown={(event) => event.preventDefault()}
-              // A double click on what opens the dialog isn't one beside it.
+              // The second click of a double click on the opener lands on this mask, and must not close the dialog.
               onClick={maskClosable ? onFirstClick(onClose) : undefined}
             />
           )}
@@ -155,12 +156,14 @@ export function DialogWindow({
   );
 }
 
-/** Empty when nothing had the focus, or nothing had it before the menu from which the dialog was opened. */
+/**
+ * Lists the focused element and its ancestors. Empty if nothing had the focus, or nothing had it when the menu opened.
+ */
 function pathToOpener(focused: Element | null): HTMLElement[] {
   return focused?.closest('[data-gives-focus-back="false"]') ? [] : withAncestors(focused);
 }
 
-/** From the element to the body, which is left out. */
+/** The element and its ancestors up to the body, which is left out. */
 function withAncestors(element: Element | null): HTMLElement[] {
   if (!element || element === element.ownerDocument.body) return [];
   return [element as HTMLElement, ...withAncestors(element.parentElement)];
@@ -169,8 +172,8 @@ function withAncestors(element: Element | null): HTMLElement[] {
 const FOCUSABLE = 'button:enabled:not([tabindex="-1"]), [tabindex="0"]';
 
 /**
- * What opened the dialog, or what is closest to it when it has been deleted. None when it has gone with its menu: then the
- * focus belongs to what had it before that.
+ * Finds the element that gets the focus back: the opener, or a control near it if the opener was deleted. Undefined if
+ * the whole menu of the opener is gone; the focus then goes to what had it before the menu.
  */
 function focusableNear([opener, ...ancestors]: readonly HTMLElement[]): HTMLElement | undefined {
   if (!opener || opener.isConnected) return opener;

@@ -3,15 +3,18 @@ import { notify } from '../notice.tsx';
 import { ViewBoundary } from '../ViewBoundary.tsx';
 import { AskedAgain, useDialogLayer } from './layers.ts';
 
-/** Any dialog view, whatever its own properties; the dialog stack adds `open` and the closing handlers. */
+/** A dialog's component, with any properties. The dialog stack adds `open` and the closing handlers. */
 export type DialogComponent = ComponentType<never>;
 export type DialogProps = Readonly<Record<string, unknown>>;
 
 export interface DialogOptions {
-  /** Names the instance: while it is open, asking for another under the same name only brings it to the front. */
+  /**
+   * Names the dialog. If a dialog of this name is open, no second one opens, and the window of the first comes to the
+   * front.
+   */
   id?: string;
   zIndex?: number;
-  /** Closes it unanswered: its opener no longer waits. */
+  /** Aborting it closes the dialog without an answer. */
   signal?: AbortSignal;
 }
 
@@ -25,11 +28,11 @@ interface DialogInstance {
 }
 
 interface DialogActions {
-  /** Opens a dialog on top and gives its id. One that is open under the given id stays the only one. */
+  /** Opens a dialog on top and returns its id. If a dialog with this id is already open, no second one opens. */
   push: DialogPush;
-  /** Closes the newest. */
+  /** Closes the newest dialog. */
   pop: () => void;
-  /** Closes the oldest. */
+  /** Closes the oldest dialog. */
   shift: () => void;
   close: (id: string) => void;
   clear: () => void;
@@ -81,7 +84,7 @@ export function DialogHost() {
   return dialogs.map((instance) => <DialogLayer key={instance.id} instance={instance} />);
 }
 
-/** While a dialog is fetched, the page behind it gets no keys either. */
+/** Takes a place in the dialog stack while the dialog's code loads, so that the page behind gets no keys. */
 function KeysOnHold() {
   useDialogLayer();
   return null;
@@ -89,7 +92,7 @@ function KeysOnHold() {
 
 type Handler = (...args: unknown[]) => void;
 
-/** Closes a dialog once its opener's handler has run; a handler that throws leaves it open. */
+/** Shows one dialog, and closes it once the opener's handler has run. If the handler throws, the dialog stays open. */
 function DialogLayer({ instance }: { instance: DialogInstance }) {
   const { close } = useDialog();
   const { id, props } = instance;

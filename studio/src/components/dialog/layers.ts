@@ -28,7 +28,7 @@ interface DialogLayer {
 /** The dialogs now shown, the latest raised last. */
 const openLayers = createSignalStore<readonly DialogLayer[]>([]);
 
-/** A level above every dialog so far, for overlays that stay out of the stack. */
+/** Returns a level above every dialog so far. */
 function nextDialogZIndex(): number {
   handedOut += 1;
   return DIALOG_LAYER_BASE + LAYER_STEP * handedOut;
@@ -39,14 +39,14 @@ export function topDialogZIndex(): number {
   return Math.max(0, ...openLayers.get().map(({ level }) => level));
 }
 
-/** A dialog of the main window speaks for the whole studio. One in a pop-out window has nothing to do with the others. */
+/** The dialogs that block a window: its own, and those of the main window, which block the pop-out windows too. */
 const layersOver = (view: Window): DialogLayer[] =>
   openLayers.get().filter((layer) => layer.view === window || layer.view === view);
 
-/** Whether a dialog has the keys that are pressed in that window. */
+/** Whether an open dialog takes the keys that are pressed in a window. */
 export const isUnderDialog = (view: Window | null): boolean => layersOver(view ?? window).length > 0;
 
-/** Whether a dialog is the one raised last over its window, which alone takes Escape and keeps the focus. */
+/** Whether a dialog is on top in its window. Only this one closes on Escape and keeps the focus. */
 export function isTopDialogLayer(level: number): boolean {
   const layer = openLayers.get().find((open) => open.level === level);
   return !layer || layersOver(layer.view).at(-1) === layer;
@@ -69,7 +69,7 @@ export function useDialogLayer(): { zIndex: number; raise: () => void } {
     return () => openLayers.set((layers) => layers.filter((open) => open !== layer));
   }, [zIndex, view]);
   const askedAgain = useContext(AskedAgain);
-  // Whoever asks for a dialog that is open doesn't see it: its window lies behind another.
+  // A dialog that is asked for again must be hidden behind another window, so its own window is brought to the front.
   useEffect(() => {
     if (askedAgain === 0) return;
     if (view === window) raiseOverDetachedWindows();
@@ -81,7 +81,7 @@ export function useDialogLayer(): { zIndex: number; raise: () => void } {
   return { zIndex, raise };
 }
 
-/** A menu or a field over the dialog takes the key first. */
+/** Closes the dialog on Escape if it is on top, unless a menu or field in it has already used the key. */
 export function useCloseOnEscape(level: number, onClose: () => void, isClosable = true): void {
   const { window: view } = useWindowDocument();
   useWindowKeys((event) => {

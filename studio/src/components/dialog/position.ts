@@ -29,7 +29,7 @@ export function clampPos(x: number, y: number, width: number, view: Window): Pos
   };
 }
 
-/** Follows the pointer over the whole window until its button is released; gives what ends that early. */
+/** Follows the pointer over the whole window until its button is released. Returns a function that ends this early. */
 function followPointer(view: Window, onMove: (event: PointerEvent) => void, onDrop: () => void): () => void {
   const listening = new AbortController();
   const { signal } = listening;
@@ -46,7 +46,7 @@ function followPointer(view: Window, onMove: (event: PointerEvent) => void, onDr
   return () => listening.abort();
 }
 
-/** Where a dialog stands, nothing for centred, and the drag by its title bar. */
+/** Holds the position of a dialog, undefined while it is centred, and lets the author drag it by its title bar. */
 export function useDialogPosition(dialogRef: RefObject<HTMLElement | null>, width: number, storageKey?: string) {
   const { window: view } = useWindowDocument();
   const [position, setPosition] = useState(() => {

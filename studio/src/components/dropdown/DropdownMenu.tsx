@@ -10,7 +10,7 @@ import { resolvePopupZIndex, useOpenPopupFlag } from './popupLayer.ts';
 export interface DropdownMenuProps {
   /** The button that opens the menu. */
   trigger?: ReactElement<{ id?: string; disabled?: boolean }>;
-  /** When given, the owner decides and hears of every change that is asked for. */
+  /** If given, the owner controls whether the menu is open, and `onOpenChange` tells it what the author wants. */
   open?: boolean;
   onOpenChange?: (open: boolean) => void;
   items?: readonly DropdownMenuItem[];
@@ -104,8 +104,8 @@ export function DropdownMenu({
 }
 
 /**
- * Whether anything had the focus when the menu opened. When nothing had, nothing gets it afterwards either: the library would
- * choose the button that was used last, and the arrows meant for the canvas would open its menu.
+ * Whether something had the focus when the menu opened. If not, nothing may get it when the menu closes: the library
+ * would focus the last used button, and arrow keys meant for the canvas would open that button's menu.
  */
 function useHadFocus(open: boolean): boolean {
   const { document } = useWindowDocument();
@@ -120,7 +120,7 @@ function pointAnchor(point: { x: number; y: number } | undefined) {
   return point && { getBoundingClientRect: () => new DOMRect(point.x, point.y, 0, 0) };
 }
 
-/** Arrows and letters typed into a field of the menu are the field's, not a way to move among the items. */
+/** Keeps arrows and letters that are typed into a field of the menu from moving among the items. */
 function keepTyping(event: KeyboardEvent): void {
   const isField = (event.target as Element).matches('input, textarea, select, [contenteditable]');
   if (isField && event.key !== 'Escape' && event.key !== 'Tab') event.stopPropagation();

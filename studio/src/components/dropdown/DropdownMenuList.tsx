@@ -27,7 +27,7 @@ interface PickProps {
   closeOnPick?: boolean;
 }
 
-/** The items of a menu or submenu; stands inside one. */
+/** The items of a menu or submenu. Use it only inside one. */
 export function DropdownMenuList({ items, ...pick }: { items: readonly DropdownMenuItem[] } & PickProps) {
   const hasIcons = items.some((item) => Boolean(item.icon) || item.checked !== undefined);
   return items.map((item) => {
@@ -46,7 +46,7 @@ export function DropdownMenuList({ items, ...pick }: { items: readonly DropdownM
 
 interface RowProps {
   item: DropdownMenuItem;
-  /** Labels line up: where one row has an icon, the others keep its room. */
+  /** Whether any row has an icon. The other rows then leave room for one, so that all labels line up. */
   hasIcons: boolean;
 }
 
@@ -62,7 +62,7 @@ function DropdownItem({ item, hasIcons, onPick, closeOnPick = true }: RowProps &
       <ItemContent item={item} keepsIconRoom={hasIcons && !isChoice} hint={item.hint} />
     </>
   );
-  // Outside the menu's own items, so that the arrow keys pass it by.
+  // Not a `Menu.Item`, so that the arrow keys skip it.
   if (item.disabled) {
     return (
       <div {...role} aria-disabled className={itemClass(item)} title={item.title}>

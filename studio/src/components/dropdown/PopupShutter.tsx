@@ -1,12 +1,12 @@
 import type { PointerEvent } from 'react';
 
-/** A press on the shutter is its own business, also where others watch for presses outside a menu. */
+/** Whether an event hit the shutter, which closes the menu itself. The library must not count it as a press outside. */
 export const isShutter = (target: EventTarget | null): boolean =>
   Boolean((target as Partial<Element> | null)?.classList?.contains('popup-shutter'));
 
 /**
- * Lies between an open menu and the page, so that a press anywhere closes the menu, also over frames and over regions
- * that drag the window. A press on the trigger of another menu opens that one.
+ * An invisible layer between an open menu and the page, so that a press anywhere closes the menu, also over frames and
+ * over regions that drag the window. A press on the trigger of another menu opens that menu.
  */
 export function PopupShutter({ zIndex, onDismiss }: { zIndex: number; onDismiss: () => void }) {
   const press = (event: PointerEvent<HTMLDivElement>) => {
@@ -20,7 +20,7 @@ export function PopupShutter({ zIndex, onDismiss }: { zIndex: number; onDismiss:
 
     const trigger = below?.closest('[data-dropdown-trigger]');
     if (!trigger || trigger.querySelector('[data-popup-open]')) return;
-    // Menus open on the press, so the press is what has to be passed on, once this menu has gone.
+    // Menus open on `mousedown`, so this event is repeated on the trigger once the open menu has gone.
     requestAnimationFrame(() =>
       below?.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, cancelable: true, clientX, clientY })),
     );

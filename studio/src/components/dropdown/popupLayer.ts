@@ -7,12 +7,12 @@ const POPUP_BASE_Z_INDEX = 1200;
 /** While the body has this class, title bars don't drag the window: a press on them closes the menu. */
 export const OPEN_CLASS = 'has-open-dropdown';
 
-/** Above the dialog from which a popup opens, below the next one. */
+/** The level of a new menu: above the dialog that opens it, below the next dialog. */
 export function resolvePopupZIndex(): number {
   return Math.max(POPUP_BASE_Z_INDEX, topDialogZIndex() + 2);
 }
 
-/** Each window has menus of its own. */
+/** How many menus are open in each window. */
 const openLayerCounts = new WeakMap<Document, number>();
 
 export function useOpenPopupFlag(open: boolean): void {

@@ -24,14 +24,14 @@ export interface ColorPickerInputProps {
   value: string;
   onChange: (color: string) => void;
   disabled?: boolean;
-  /** Gives only "#rrggbb", or with 'or-none' also the empty text. */
+  /** Allows only opaque colours, written as "#rrggbb". With 'or-none' also the empty text. */
   opaque?: boolean | 'or-none';
   debounceMs?: number;
   className?: string;
   style?: CSSProperties;
 }
 
-/** What the picker shows. The colour is kept beside its text, which forgets the hue of black and of transparent. */
+/** The colour that the picker shows. It is kept beside its text, since "transparent" tells no red, green and blue. */
 interface LocalColor {
   text: string;
   rgba: RgbaColor;
@@ -39,7 +39,7 @@ interface LocalColor {
 
 const localColor = (text: string): LocalColor => ({ text, rgba: parseToRgba(text.trim()) });
 
-/** Undefined for a text that is no colour, such as a half-typed one. */
+/** Writes a colour as "#rrggbb". Undefined for a text that is no colour, such as a half-typed one. */
 function toOpaque(text: string, mayBeNone: boolean): string | undefined {
   if (text === '') return mayBeNone ? text : undefined;
   const rgba = parseToRgba(text.trim());
@@ -62,7 +62,7 @@ export const ColorPickerInput = memo(function ColorPickerInput({
   const [local, setLocal] = useState(() => localColor(value));
   const trailing = useTrailingCommit(debounceMs);
 
-  // The picker's own commits come back as the value: they must not disturb a drag that has gone on since.
+  // The picker's own commits come back as `value`. They are ignored, since the author may have dragged on.
   const [seen, setSeen] = useState(value);
   const [sent, setSent] = useState<string>();
   if (value !== seen) {

@@ -123,7 +123,7 @@ interface NumberFieldProps extends FieldProps {
   onClick?: MouseEventHandler;
 }
 
-/** A field that may be emptied commits null for that. */
+/** With `allowEmpty`, an emptied field commits null. */
 export type DebouncedNumberFieldProps = NumberFieldProps &
   (
     | { allowEmpty: true; onCommit: (value: number | null) => void }

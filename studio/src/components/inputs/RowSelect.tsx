@@ -26,7 +26,7 @@ export interface RowSelectProps<Value> {
   menuMinWidth?: number;
 }
 
-/** The one choice among several values. */
+/** A button with a menu, from which the author chooses one of several values. */
 export function RowSelect<Value>({
   value,
   options,
@@ -63,7 +63,7 @@ export function RowSelect<Value>({
           ? [{ id: `group-${index}`, label: option.group, header: true }]
           : []),
         {
-          // Values may repeat, and may be anything: the position tells which option was picked.
+          // Values may repeat and have any type, so the index in the id tells which option was picked.
           id: `${String(option.value)}::${index}`,
           label: option.label,
           disabled: option.disabled,

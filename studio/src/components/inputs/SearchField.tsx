@@ -13,7 +13,7 @@ export interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'ref' | 
   onChange: (value: string) => void;
 }
 
-/** Escape empties it first. Only the next one closes what the field is in. */
+/** A search field. Escape first empties it, and only a second Escape closes the dialog or menu around it. */
 export function SearchField({ value, clearLabel, onChange, onKeyDown, className, ...input }: SearchFieldProps) {
   const { t } = useLanguage();
   const field = useRef<HTMLInputElement>(null);

@@ -10,12 +10,12 @@ export interface UnityDurationInputProps {
   max?: number;
   step?: number;
   unit?: string;
-  /** Decimals. */
+  /** The number of decimal places. */
   precision?: number;
   title?: string;
 }
 
-/** A number with steps to either side. What is typed counts when the field is left. */
+/** A number field between a minus and a plus button. A typed number is committed when the field is left. */
 export function UnityDurationInput({
   value,
   onChange,
@@ -41,7 +41,7 @@ export function UnityDurationInput({
       return Number.isFinite(min) ? min : undefined;
     },
   });
-  /** Steps from the number on show, since the owner may pass the last step's value late. */
+  /** Starts from the shown number, since the owner may pass the value of the last step late. */
   const move = (distance: number) => field.set(show(limit(Number(field.draft) + distance)));
   return (
     <div className="unity-stepper">

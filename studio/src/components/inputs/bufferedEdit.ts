@@ -6,8 +6,8 @@ export const DEFAULT_DEBOUNCE_MS = 300;
 const TYPE_GUARD_MS = 1000;
 
 /**
- * Commits one value after a pause, or when the edit ends. With an endless pause only the end commits. A field that goes
- * away first still commits.
+ * Commits the latest value after a pause or when the edit ends. With a pause of Infinity only the end commits. A field
+ * that is removed commits first.
  */
 export function useTrailingCommit(pauseMs: number) {
   const waiting = useRef<{ timer: number; run: () => void }>(null);
@@ -23,7 +23,7 @@ export function useTrailingCommit(pauseMs: number) {
     };
     const schedule = (run: () => void, isComposing = false) => {
       clear();
-      // An endless timer would ring at once.
+      // `setTimeout` with Infinity would fire at once.
       const hasEnd = pauseMs !== Infinity && !isComposing;
       waiting.current = { run, timer: hasEnd ? window.setTimeout(flush, pauseMs) : 0 };
     };
@@ -35,7 +35,10 @@ export function useTrailingCommit(pauseMs: number) {
 
 interface BufferedEdit<Value, Draft> {
   value: Value;
-  /** Called once for each new value, with the owner that the field had when it was typed. */
+  /**
+   * Called once for each new value. A late commit uses the callback from the time of typing, so it reaches the edited
+   * record.
+   */
   onCommit: (value: Value) => void;
   pauseMs: number;
   toDraft: (value: Value) => Draft;
@@ -44,8 +47,8 @@ interface BufferedEdit<Value, Draft> {
 }
 
 /**
- * What a field shows while it is edited. The owner hears of a change after a pause or when the edit ends, so that it
- * keeps one step of undo for each change and not for each key.
+ * Holds what a field shows while it is edited. The owner gets a change only after a pause or when the edit ends, so
+ * that undo has one step for each change and not for each key.
  */
 export function useBufferedEdit<Value, Draft>({
   value,
@@ -68,7 +71,8 @@ export function useBufferedEdit<Value, Draft>({
     setDraft(toDraft(value));
   });
   useEffect(() => {
-    // What the owner has made of the last commit, such as 356 of -4, waits until the field is left: the author may type on.
+    // The owner may have corrected the committed value, such as -4 to 356. The author may still be typing, so the
+    // correction shows only when the field is left.
     if (isEditing.current && performance.now() - committedAt.current < TYPE_GUARD_MS) return undefined;
     let timer: number | undefined;
     const follow = () => {
@@ -79,7 +83,8 @@ export function useBufferedEdit<Value, Draft>({
     follow();
     return () => window.clearTimeout(timer);
   }, [value, trailing]);
-  // An owner that refuses or limits what was typed may pass the same value as before, which changes no prop.
+  // An owner that refuses or limits a typed value may pass the same value as before. That changes no prop, so
+  // the effect above doesn't run.
   useEffect(() => {
     if (finishedEdits === 0) return undefined;
     const timer = window.setTimeout(() => takeOver(), committedAt.current + TYPE_GUARD_MS - performance.now());
@@ -96,20 +101,20 @@ export function useBufferedEdit<Value, Draft>({
 
   return {
     draft,
-    /** No pause commits the letters from which an input method is still composing a word. */
+    /** Takes typed text. While an input method is composing a word, a pause doesn't commit it. */
     edit: (next: Draft, isComposing = false) => {
       editedAt.current = performance.now();
       isEditing.current = true;
       setDraft(next);
       trailing.schedule(() => commit(next), isComposing);
     },
-    /** Takes a value that was chosen, not typed. */
+    /** Takes a value that was chosen and not typed, and commits it at once. */
     set: (next: Draft) => {
       trailing.clear();
       setDraft(next);
       commit(next);
     },
-    /** The edit has ended: commits it at once and shows the value that holds. */
+    /** Ends the edit: commits it at once and shows the committed value. */
     finish: () => {
       trailing.flush();
       isEditing.current = false;

@@ -17,7 +17,7 @@ export interface NumericPresetInputProps {
   style?: CSSProperties;
 }
 
-/** The usual numbers as buttons, any other in a field beside them. */
+/** Buttons for the usual numbers, and a field for any other. */
 export function NumericPresetInput({
   presets,
   value,

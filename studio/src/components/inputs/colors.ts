@@ -8,13 +8,13 @@ export interface RgbaColor {
 const NO_COLOR: RgbaColor = { r: 0, g: 0, b: 0, a: 0 };
 const BLACK: RgbaColor = { r: 0, g: 0, b: 0, a: 1 };
 
-/** Inspectors show many colours and ask for them at every render. */
+/** Caches parsed colours, since inspectors show many and parse them at every render. */
 const COLOR_CACHE = new Map<string, RgbaColor>();
 const COLOR_CACHE_LIMIT = 500;
 
 const clampAlpha = (alpha: number): number => Math.min(1, Math.max(0, alpha));
 
-/** Reads any CSS colour; what is none counts as black. */
+/** Reads any CSS colour. A text that is no colour counts as black. */
 export function parseToRgba(text: string | null | undefined): RgbaColor {
   if (!text || text === 'transparent' || text === 'none') return NO_COLOR;
   const known = COLOR_CACHE.get(text);
@@ -51,7 +51,7 @@ function parseFunction(text: string): RgbaColor | undefined {
   return { r: Math.round(r), g: Math.round(g), b: Math.round(b), a: clampAlpha(a) };
 }
 
-/** The browser knows every name and notation, and gives them back in the two that are read here. */
+/** Has the browser convert any CSS colour to "#rrggbb" or "rgba(...)", the two notations that are read here. */
 function normalise(text: string): string {
   const context = document.createElement('canvas').getContext('2d');
   if (!context) return '';

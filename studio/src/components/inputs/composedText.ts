@@ -2,14 +2,17 @@ import { type ChangeEvent, type CompositionEvent, useState } from 'react';
 
 type TextElement = HTMLInputElement | HTMLTextAreaElement;
 
-/** Tells a field's text at each input, and whether an input method is still composing it. */
+/** Handlers that pass on a field's text at each input, and whether an input method is still composing it. */
 export const textInput = (onText: (text: string, isComposing: boolean) => void) => ({
   onChange: ({ target, nativeEvent }: ChangeEvent<TextElement>) =>
     onText(target.value, (nativeEvent as InputEvent).isComposing),
   onCompositionEnd: ({ currentTarget }: CompositionEvent<TextElement>) => onText(currentTarget.value, false),
 });
 
-/** For an owner that follows each key: the letters of a word that is still being composed stay in the field. */
+/**
+ * For a field whose owner reacts to each key. A word that an input method is composing is passed on only when it is
+ * done.
+ */
 export function useComposedText(value: string, onChange: (text: string) => void) {
   const [composed, setComposed] = useState<string | null>(null);
   return {

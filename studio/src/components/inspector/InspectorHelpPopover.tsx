@@ -7,7 +7,7 @@ import { useWindowDocument } from '../windowDocument.ts';
 /** Long enough to move the pointer from the button into the bubble. */
 const CLOSE_DELAY_MS = 150;
 
-/** A question mark that explains what it stands beside: while the pointer is on it, or until the next click. */
+/** A question mark that shows a help text while the pointer is on it, or after a click until the next one. */
 export function InspectorHelpPopover({ text, label }: { text: string; label: string }) {
   const { document } = useWindowDocument();
   const [shown, setShown] = useState<'no' | 'hovered' | 'pinned'>('no');

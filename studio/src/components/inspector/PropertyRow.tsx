@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 
 export interface PropertyRowProps {
   label?: string;
-  /** Hover title of the label, which else is the label itself: it may be cut short. */
+  /** The label's hover title. By default the label itself, which may be cut off. */
   tooltip?: string;
   help?: string;
   /** Why the last value was refused. */
@@ -10,7 +10,7 @@ export interface PropertyRowProps {
   children?: ReactNode;
 }
 
-/** One row of a panel: what it is called, and what edits it. All rows share one line between the two. */
+/** One row of a panel: a label and its control. The controls of all rows line up. */
 export function PropertyRow({ label, tooltip, help, error, children }: PropertyRowProps) {
   return (
     <div className="prop-row" role="group" aria-label={label}>

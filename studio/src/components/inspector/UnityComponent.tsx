@@ -11,17 +11,17 @@ export interface UnityComponentProps {
   help?: string;
   headerActions?: ReactNode;
   children?: ReactNode;
-  /** Stands in for the content while that is hidden. */
+  /** Shown in place of the content while the card is collapsed. */
   summary?: ReactNode;
   onRemove?: () => void;
   removeTitle?: string;
   defaultCollapsed?: boolean;
   /** Shows the chevron on an open card too. A folded card always has it. */
   showChevron?: boolean;
-  /** When given, the owner keeps the state and hears of every toggle. */
+  /** If given, the owner keeps the state, and `onToggleCollapsed` tells it of every toggle. */
   collapsed?: boolean;
   onToggleCollapsed?: (collapsed: boolean) => void;
-  /** The header can be dragged, for owners that let cards change places. */
+  /** Makes the header draggable, for owners that let the author reorder cards. */
   draggable?: boolean;
   onDragStart?: DragEventHandler;
   onDragOver?: DragEventHandler;
@@ -62,7 +62,7 @@ export function UnityComponent({
     <section className={clsx('unity-component', appearance === 'card' && 'is-card', collapsed && 'is-collapsed')}>
       <div className="uc-header" onClick={toggle} {...header}>
         {(appearance === 'card' || showChevron || collapsed) && <ChevronDown className="uc-chevron" />}
-        {/* A click reaches the header, which toggles. */}
+        {/* A click bubbles up to the header, which toggles the card. */}
         <button type="button" className="uc-title" aria-expanded={!collapsed}>
           {title}
         </button>

@@ -9,11 +9,13 @@ export interface InspectorContextInput extends Omit<
   nodeId?: string;
   /** Called with the whole record in which one value is changed, or with some of its fields. The owner merges them. */
   onUpdateNode: (fields: Record<string, unknown>) => void;
-  /** Writes that have not come back yet. Callers that create a context on each render supply a record that outlives it. */
+  /**
+   * Writes that `data` doesn't show yet. Callers that create a context on each render pass an object that outlives it.
+   */
   recentWrites?: RecentWrites;
 }
 
-/** A scene's length is stored under two names, which always agree. */
+/** Pairs of fields that always have the same value: a scene's length is stored under two names. */
 const MIRRORS: Readonly<Record<string, string>> = { totalDuration: 'duration', duration: 'totalDuration' };
 const mirrorOf = (path: string) => (Object.hasOwn(MIRRORS, path) ? MIRRORS[path] : undefined);
 

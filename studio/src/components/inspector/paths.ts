@@ -4,13 +4,16 @@ type InspectorRecord = Record<string, unknown>;
 
 const isObject = (value: unknown): value is InspectorRecord => typeof value === 'object' && value !== null;
 
-/** Reads a dotted path; nothing when the way there ends early. */
+/** Reads the value at a dotted path. Undefined if a part of the path is missing. */
 export function getValueByPath(record: unknown, path: string): unknown {
   if (!path) return undefined;
   return path.split('.').reduce((value, segment) => (isObject(value) ? value[segment] : undefined), record);
 }
 
-/** The record with one value changed. Objects on the way are copied or made; lists are values and never entered. */
+/**
+ * Copies the record with the value at a dotted path changed. Missing objects on the path are made; lists aren't
+ * entered.
+ */
 export function setValueByPath(record: InspectorRecord | undefined, path: string, value: unknown): InspectorRecord {
   if (!path) return record ?? {};
   const [segment = '', ...rest] = path.split('.');
@@ -21,16 +24,16 @@ export function setValueByPath(record: InspectorRecord | undefined, path: string
 }
 
 /**
- * What an edit changed of the record that its panel was given. The panel's record also holds what its owner added for
- * display, and others may have edited the work since: owners store these fields and leave the rest alone.
+ * Returns the fields that an edit has changed. Owners store only these: the panel's record also holds fields that were
+ * added for display, and the other fields may have been edited elsewhere since.
  */
 export function changedFields(given: InspectorRecord, edited: InspectorRecord): InspectorRecord {
   return Object.fromEntries(Object.entries(edited).filter(([key, value]) => !Object.is(value, given[key])));
 }
 
 /**
- * The same changes as they are to be stored: joined with what the latest record holds beside them. Controls hand back whole
- * records as they were drawn, and others may have edited their other fields since. Lists are values and never joined.
+ * Returns the changed fields, merged with the latest record. Controls hand back whole objects as they were drawn, so
+ * the fields in them that the author didn't change have to come from the latest record. Lists are replaced whole.
  */
 export function changesFor(latest: InspectorRecord, given: InspectorRecord, edited: InspectorRecord): InspectorRecord {
   const changes = Object.entries(changedFields(given, edited));
@@ -47,7 +50,7 @@ export function deepClone<Value>(value: Value): Value {
   try {
     return structuredClone(value);
   } catch {
-    // Functions and screen elements can't be cloned, only left out.
+    // Functions and DOM elements can't be cloned. JSON leaves them out.
   }
   try {
     return JSON.parse(JSON.stringify(value)) as Value;

@@ -1,17 +1,20 @@
 /**
- * A record comes back a moment after it was written. Until then, further values inside the same field join the last ones:
- * leaving a text by a click on a switch writes twice at once.
+ * Remembers writes until the changed record is drawn, so that a second write to the same field starts from the first.
+ * Clicking a switch while a text is edited writes both at once.
  */
 export class RecentWrites {
   readonly #writes = new Map<string, { nodeId: string; given: unknown; written: unknown }>();
 
-  /** Forgets what has come back, and the records that are no longer shown: an undo may bring their old values again. */
+  /**
+   * Forgets writes that the record shows by now, and those to other records. An undo may bring back the old value, and
+   * the write would then seem to be still on its way.
+   */
   settle(nodeId: string, data: Record<string, unknown>): void {
     for (const [field, write] of this.#writes)
       if (write.nodeId !== nodeId || !Object.is(write.given, data[field])) this.#writes.delete(field);
   }
 
-  /** What the field holds by now, if its owner still gives the value from before the write. */
+  /** The last written value of a field, as long as the record still has the value from before the write. */
   latest(nodeId: string, field: string, given: unknown): unknown {
     const write = this.#writes.get(field);
     return write?.nodeId === nodeId && Object.is(write.given, given) ? write.written : given;

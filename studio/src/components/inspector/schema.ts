@@ -1,4 +1,4 @@
-// How inspector panels are described: cards of properties over one plain record. Extensions write these records too.
+// The schema of inspector panels: cards with controls for the fields of one record. Extensions write such schemas too.
 import type { ComponentType, ReactNode } from 'react';
 import type { PloqResources, PloqSnapshot } from '#schema';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
@@ -74,7 +74,7 @@ export interface PropertyControlSchema {
   showInput?: boolean;
   options?: SelectOptionItem[] | ((context: InspectorContext) => SelectOptionItem[]);
   assetType?: 'video' | 'audio' | 'image';
-  /** Stands in an asset field while nothing is linked; `placeholder` is that of its search box. */
+  /** Text of an asset field without an asset. `placeholder` is the hint in its search box. */
   emptyLabel?: string;
   /** Offers the files of one folder of the project, by their paths inside it. */
   assetScope?: { dir?: string | undefined; knownRefs?: readonly string[] } | undefined;
@@ -124,9 +124,9 @@ export interface HostReference {
   props?: InspectorRecord;
 }
 
-/** How a section follows its parent until the author takes a copy of its own. */
+/** How a section inherits its parent's values until the author overrides them. */
 export interface PropertyInheritanceConfig {
-  /** The record's field that says whether it follows. Only exactly false ends that. */
+  /** The field that says whether the section inherits. Only exactly false means no. */
   inheritKey: string;
   sourceLabel: string | ((context: InspectorContext) => string);
   getParentValue: (context: InspectorContext) => InspectorRecord | undefined;

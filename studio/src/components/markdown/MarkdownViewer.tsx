@@ -4,7 +4,7 @@ import { renderDocument, renderMarkdownInnerHtml } from './markdown.ts';
 
 export interface MarkdownViewerProps {
   content: string;
-  /** For texts that link to each other: the caller follows the links between them. */
+  /** Set for documents that link to each other. The caller then handles clicks on these links. */
   isDocument?: boolean;
   /** Where a document's pictures and films are loaded from. */
   mediaUrl?: (address: string) => string;
@@ -35,7 +35,10 @@ export const MarkdownViewer = memo(function MarkdownViewer({
   );
 });
 
-/** The browser would look for the place in the whole page, and note it in the page's own address. */
+/**
+ * Scrolls to the heading that a link names. The browser would search the whole page for it, and change the page's
+ * address.
+ */
 function followInnerLink(event: MouseEvent<HTMLElement>): void {
   const link = (event.target as Element).closest('a');
   if (!link?.getAttribute('href')?.startsWith('#')) return;

@@ -1,7 +1,7 @@
 const KEYWORDS =
   'abstract|as|async|await|bool|boolean|break|case|catch|class|const|continue|default|def|delete|do|elif|else|enum|export|extends|false|False|finally|fn|for|from|func|function|if|implements|import|in|instanceof|interface|let|new|nil|None|null|of|package|private|protected|public|return|self|static|struct|super|switch|this|throw|true|True|try|type|typeof|undefined|var|void|while|with|yield';
 
-/** Reads what most languages have in common; in this order, so that a word within a text or a comment is none. */
+/** Tokens that most languages share. Comments and strings come first, so that words in them don't count as keywords. */
 const TOKENS = [
   ['comment', String.raw`/\*[^]*?\*/|//.*|<!--[^]*?-->|(?<=^|\s)#(?!\{).*`],
   ['text', String.raw`"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'|` + '`(?:\\\\.|[^`\\\\])*`'],
@@ -9,7 +9,7 @@ const TOKENS = [
   ['keyword', String.raw`\b(?:${KEYWORDS})\b`],
   ['name', String.raw`\b[\w$]+(?=\()`],
 ] as const;
-/** Matches the classes of tokens. */
+/** Matches the class names that mark tokens. */
 export const HIGHLIGHTED = new RegExp(`^code-(?:${TOKENS.map(([kind]) => kind).join('|')})$`);
 const TOKEN = new RegExp(TOKENS.map(([kind, pattern]) => `(?<${kind}>${pattern})`).join('|'), 'gm');
 

@@ -8,8 +8,9 @@ const code: RendererObject['code'] = ({ text, lang }) =>
 const BOLD = /^\*\*(?![\s*])[^*\n]*[^\s*]\*\*(?!\*)/;
 
 /**
- * Markdown's own rule asks for a blank behind "**船长：**", which Chinese doesn't have: the stars would be shown, and the rest of
- * the paragraph searched anew for each of them. In the masked text, no star belongs to code or a link.
+ * Reads bold text also without a space after it, as in Chinese: "**船长：**". Markdown's own rule would show
+ * the stars, and search the rest of the paragraph again for each of them. In `masked`, the stars of code
+ * and links are blanked out.
  */
 const emStrong: TokenizerObject['emStrong'] = function (source, masked) {
   const length = BOLD.exec(masked.slice(-source.length))?.[0].length;
@@ -41,7 +42,10 @@ const chatMarked = new Marked({
 
 const escapeText = (text: string) => text.replace(/&/g, '&amp;').replace(/</g, '&lt;');
 
-/** A text nested too deeply to be read, as when a model has written "- - - …" without end, is shown as it stands. */
+/**
+ * Converts markdown to HTML. A text that is nested too deeply, as when a model has written "- - - …" without
+ * end, is shown as plain text.
+ */
 function toHtml(reader: Marked, markdown: string): string {
   try {
     return reader.parse(markdown, { async: false });
@@ -51,7 +55,10 @@ function toHtml(reader: Marked, markdown: string): string {
   }
 }
 
-/** Takes out whatever could run, cover the rest of the page or change how the page looks. */
+/**
+ * Converts markdown to elements, without anything that could run, cover the rest of the page or change how the page
+ * looks.
+ */
 function renderText(markdown: string): Element {
   const text = DOMPurify.sanitize(toHtml(marked, markdown), {
     FORBID_TAGS: ['style', 'form', 'button', 'dialog'],
@@ -65,7 +72,10 @@ function renderText(markdown: string): Element {
   return text;
 }
 
-/** For texts of others. Links to headings work; relative links are taken out, since they would name pages of the studio. */
+/**
+ * Renders a single text. Links to headings work; relative links are removed, since they would lead to pages of the
+ * studio.
+ */
 export function renderMarkdownInnerHtml(markdown: string): string {
   const text = renderText(markdown);
   for (const link of text.querySelectorAll('[href]')) {
@@ -75,11 +85,11 @@ export function renderMarkdownInnerHtml(markdown: string): string {
   return text.innerHTML;
 }
 
-/** A model's answer, which must not fetch anything: markup is shown as text, pictures as links. */
+/** Renders a model's answer, which must not fetch anything: HTML is shown as text, and pictures as links. */
 export const renderChatMarkdown = (markdown: string): string =>
   DOMPurify.sanitize(toHtml(chatMarked, markdown), { ADD_ATTR: ['target'] });
 
-/** For documents that link to each other. Their pictures are loaded from where `mediaUrl` says. */
+/** Renders a document that links to others. `mediaUrl` gives the addresses of its pictures and films. */
 export function renderDocument(markdown: string, mediaUrl?: (address: string) => string): string {
   const text = renderText(markdown);
   for (const medium of mediaUrl ? text.querySelectorAll('[src]') : []) {
@@ -88,7 +98,9 @@ export function renderDocument(markdown: string, mediaUrl?: (address: string) =>
   return text.innerHTML;
 }
 
-/** "Getting started!" becomes "getting-started", and a heading that comes again is numbered. */
+/**
+ * Gives each heading an id for links: "Getting started!" gets "getting-started". A repeated heading gets a number too.
+ */
 function nameHeadings(text: Element): void {
   const uses = new Map<string, number>();
   for (const heading of text.querySelectorAll('h1, h2, h3, h4, h5, h6')) {

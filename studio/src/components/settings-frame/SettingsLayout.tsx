@@ -16,11 +16,11 @@ export interface SettingsSection {
 
 export interface SettingsLayoutProps {
   sections: readonly SettingsSection[];
-  /** The current one's id. */
+  /** The id of the current section. */
   section: string;
   onSectionChange: (id: string) => void;
   searchable?: boolean;
-  /** When given, the owner keeps the query. */
+  /** If given, the owner keeps the query. */
   query?: string;
   onQueryChange?: (query: string) => void;
   children: ReactNode;
@@ -81,7 +81,7 @@ export function SettingsLayout({
   );
 }
 
-/** A heading stands wherever the group changes. */
+/** Adds a heading wherever the group changes. */
 function SettingsNavGroup({ group, previous, children }: { group?: string; previous?: string; children: ReactNode }) {
   const { t } = useLanguage();
   return (

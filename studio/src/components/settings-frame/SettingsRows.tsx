@@ -14,7 +14,7 @@ export interface SettingsRowProps {
   title?: ReactNode;
   desc?: ReactNode;
   control?: ReactNode;
-  /** Stands below, over the whole width. */
+  /** Content below the title, over the whole width. */
   children?: ReactNode;
 }
 
@@ -23,7 +23,7 @@ export function SettingsRow({ title, desc, control, children }: SettingsRowProps
     <div className="flex flex-col gap-3 px-4 py-3">
       {(title || desc || control) && (
         <div className="flex min-h-control flex-wrap items-center gap-x-6 gap-y-2">
-          {/* In a narrow window a wide control goes below, rather than leave a word to each line. */}
+          {/* In a narrow window a wide control wraps below the text, which would otherwise get one word per line. */}
           <div className="min-w-0 flex-1 basis-40">
             {title && <div className="text-base">{title}</div>}
             {desc && <div className="text-muted">{desc}</div>}
