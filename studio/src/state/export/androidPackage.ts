@@ -1,4 +1,4 @@
-/** Packages the work as an Android app, which the backend registers first. */
+/** Registers the work with the backend and packages it as an Android app. */
 import { inspectBillingKeyNeed } from '#core';
 import type { PloqSnapshot } from '#schema';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
@@ -39,7 +39,7 @@ export const usesPickedKeystore = ({ mode, keystorePath }: AndroidSigning): bool
 
 const info = (text: string): PackagingLogLine => ({ kind: 'info', text });
 
-/** Answers the package's path. */
+/** Returns the path of the finished package. */
 export function runAndroidPackagingPipeline(options: AndroidPackagingOptions): Promise<string> {
   const { projectRoot, config, baseVariant, onProgress, signal } = options;
   return withPackagingJob('android', signal, async (jobId) => {
@@ -88,7 +88,9 @@ export function runAndroidPackagingPipeline(options: AndroidPackagingOptions): P
   });
 }
 
-/** Answers the key by which the app's voice is billed, when the author has chosen to pay for it. */
+/**
+ * Registers the app with the backend. Returns the key that pays for its voice service, if the author has chosen one.
+ */
 async function register({ config, onProgress, signal }: AndroidPackagingOptions): Promise<string | undefined> {
   const { appName, packageName, versionCode, versionName } = config.android;
   onProgress({
@@ -110,7 +112,7 @@ async function register({ config, onProgress, signal }: AndroidPackagingOptions)
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify({ appName, packageName, versionCode, versionName, platform: 'android', billingKeyId }),
   });
-  // The main process goes on with a call that it has begun; the author need not wait for it.
+  // The request itself can't be aborted, so cancelling only ends the wait for its answer.
   const cancelled = new Promise<never>((_, reject) => signal?.addEventListener('abort', () => reject(new Error())));
   const response = await Promise.race([asked, cancelled]).finally(() => checkAndroidPackageCancellation(signal));
   const answer = (await response.json().catch(() => ({}))) as {
@@ -228,7 +230,7 @@ function appConfigOf({ snapshot, config, authorUserId }: AndroidPackagingOptions
   };
 }
 
-/** The question for the author when a work uses the voice service and no billing key is chosen. */
+/** Returns the question to ask when a work uses the voice service and no billing key is chosen. */
 export function billingKeyWarning(snapshot: PloqSnapshot, billingKeyId: string | undefined): string | undefined {
   const need = billingKeyId ? undefined : inspectBillingKeyNeed(snapshot);
   if (!need?.used) return undefined;

@@ -1,6 +1,7 @@
 /**
- * Where a work refers to media: in fields named for it anywhere in the story, and in the variables from which stages take
- * their pictures and clips. What a rewrite leaves alone stays the same object.
+ * Visits and replaces a work's references to media. They are in fields with a reference's name (`ASSET_REFERENCE`) and
+ * in the variables that give stages their pictures and clips. Records without a replaced reference stay the same
+ * objects.
  */
 import {
   ASSET_REFERENCE,
@@ -19,7 +20,7 @@ import { mapChanged, withFields } from '../edits/records.ts';
 import { visitExtensionSettingAssets } from './extensionSettings.ts';
 import { isFullAddress, stageMediaBindings } from './mediaBindings.ts';
 
-/** Answers with what is to stand there instead, or nothing. */
+/** Returns the reference to put in its place, or nothing to keep it. */
 export type ReferenceVisitor = (reference: string, field?: string) => string | null | undefined | void;
 
 /** Visits the asset fields of a record and of everything in it. */
@@ -30,7 +31,7 @@ export function walkAssetIdFields<T>(value: T, visit: ReferenceVisitor): T {
   });
 }
 
-/** Members that stay, and records in which all do, are the same objects. */
+/** Replaces members of a record or list. If none changes, the same object is returned. */
 export function mapMembers<T>(value: T, change: (member: unknown, name: string) => unknown): T {
   if (typeof value !== 'object' || value === null) return value;
   let copy: Record<string, unknown> | undefined;
@@ -43,12 +44,18 @@ export function mapMembers<T>(value: T, change: (member: unknown, name: string) 
   return (copy as T | undefined) ?? value;
 }
 
-/** For what is kept apart from the work, such as copied nodes and presets: its fields, and the variables of its stages. */
+/**
+ * Replaces references in records outside the work, such as copied nodes and presets: in their fields and in the
+ * variables of their stages.
+ */
 export function remapDetachedReferences<T>(value: T, map: ReferenceVisitor): T {
   return mapStages(walkAssetIdFields(value, map), (stage) => visitOwnMediaVariables(stage, map));
 }
 
-/** Visits the values of media variables that name a file, also those that the story gives them: each stage's own first. */
+/**
+ * Visits the files that media variables name: first each stage's own variables, then those of the story. Values that
+ * effects set and conditions compare are included.
+ */
 export function visitStageMediaVariableAssets(snapshot: PloqSnapshot, visit: ReferenceVisitor): PloqSnapshot {
   const storyNames = new Set<string>();
   const visited = mapStages(snapshot, (stage) => {
@@ -76,7 +83,10 @@ function visitOwnMediaVariables(stage: UniversalStageData, visit: ReferenceVisit
   return visitGivenValues(withFields(stage, { localVariables }), names, visit);
 }
 
-/** Effects and conditions may hold any text for a variable; only one that ends like a file is taken for a reference. */
+/**
+ * Visits the values that effects and conditions hold for these variables. They can be any text, so only a value with a
+ * file extension counts as a reference.
+ */
 function visitGivenValues<T>(value: T, variableNames: ReadonlySet<string>, visit: ReferenceVisitor): T {
   if (variableNames.size === 0) return value;
   const { variableName } = (value ?? {}) as { variableName?: unknown };
@@ -98,7 +108,7 @@ function visitMediaValue(value: VariableValue, visit: ReferenceVisitor): Variabl
   return isReference ? (visit(value.trim()) ?? value) : value;
 }
 
-/** All stages that lie anywhere in the value. */
+/** Replaces every stage found anywhere in the value. */
 function mapStages<T>(value: T, change: (stage: UniversalStageData) => UniversalStageData): T {
   return isStage(value)
     ? (change(value) as T & UniversalStageData)
@@ -110,7 +120,10 @@ function isStage(value: unknown): value is UniversalStageData {
   return Array.isArray(entities) && Array.isArray(localVariables);
 }
 
-/** Media variables may need another answer than fields: players take them for addresses. */
+/**
+ * Replaces all references of a work. Media variables can have a map of their own, since players use their values
+ * directly as addresses.
+ */
 export function remapAssetReferences(
   snapshot: PloqSnapshot,
   map: ReferenceVisitor,
@@ -122,7 +135,7 @@ export function remapAssetReferences(
   );
 }
 
-/** Both maps are by path in the project. */
+/** Both maps have the path in the project as key. */
 export function remapAssetReferencesToResourceIds(
   snapshot: PloqSnapshot,
   resourceIds: ReadonlyMap<string, string>,
@@ -132,7 +145,9 @@ export function remapAssetReferencesToResourceIds(
   return remapAssetReferences(snapshot, idOf, (reference) => urls?.get(logicalAssetPath(reference)) ?? idOf(reference));
 }
 
-/** The project's files that the work shows or plays. Assets of the pool count when they too lie in the project. */
+/**
+ * Lists the project's files that the work uses. An asset of the pool counts only if its address is in the project too.
+ */
 export function collectLocalAssetReferences(snapshot: PloqSnapshot): string[] {
   const { resources, runtimeExtensions = [] } = snapshot;
   const trees = resources ? [resources.images, resources.videos, resources.audios] : [];
@@ -155,7 +170,7 @@ export function collectLocalAssetReferences(snapshot: PloqSnapshot): string[] {
   return [...new Set(paths.values())].filter((path) => path !== null);
 }
 
-// What could not be exported
+// Failed exports
 
 const work = (t: TranslateFn) => t('export_log.project', '工程');
 

@@ -36,18 +36,18 @@ import { collectVideoTailPads } from './videoTailPads.ts';
 export interface BuildDistOptions {
   target?: BuildTarget | undefined;
   runtimeExtensionRiskAcknowledgement?: RuntimeExtensionRiskAcknowledgement | undefined;
-  /** Leaves the player out, for packages that bring one of their own. */
+  /** Leaves the player out, for packages that add one themselves. */
   skipWebPackaging?: boolean | undefined;
   /** Leaves out launchers and archive, for packages that serve the player themselves. */
   playerOnly?: boolean | undefined;
-  /** Whether the packager adds an "app-config.json", which the player otherwise doesn't ask for. */
+  /** Whether the packager will add an "app-config.json". If not, the player doesn't request this file. */
   hasAppConfig?: boolean | undefined;
   splash?: BootSplash | undefined;
-  /** Where the web archive goes instead of the project's "build" folder. */
+  /** The folder for the web archive, if it isn't the project's "build" folder. */
   outputDirectory?: string | undefined;
-  /** The packaging job whose end also ends the media export. */
+  /** The packaging job. Cancelling it also cancels the conversion of media. */
   cancellationId?: string | undefined;
-  /** How media are converted. */
+  /** All other options set how media are converted. */
   [setting: string]: unknown;
 }
 
@@ -64,7 +64,7 @@ export interface BuildDistResult {
   webPlayerInstalled: boolean;
 }
 
-/** Names the files of the work that the author has to mend. */
+/** Its message names the files that the author has to fix. */
 export class BuildAssetsError extends Error {}
 
 const CANCELLED = 'ANDROID_PACKAGE_CANCELLED';
@@ -109,7 +109,7 @@ export async function exportBuildDistToFolder(
   const webPlayerInstalled = !skipWebPackaging;
   if (webPlayerInstalled) await build.installPlayer(title, work, options);
   const archive = skipWebPackaging || playerOnly ? undefined : await build.packArchive(title, options);
-  // Whoever cancels when the website is in its place already has exported it.
+  // The archive is the last step: once it is there, cancelling comes too late.
   if (!archive) assertGoingOn(signal);
   const archiveNote = archive
     ? translate('export_log.all_one_file', '，总包已生成: {fileName}', { fileName: archive.fileName })
@@ -124,7 +124,7 @@ export async function exportBuildDistToFolder(
     }),
   });
   return {
-    // The build's own folder also holds the media of earlier exports, which should not go online.
+    // "build/dist" also holds the media of earlier exports, which should not go online.
     targetDir: archive?.folder ? normalizeNativePath(archive.folder) : build.folder,
     ...(archive && {
       zipPath: archive.zipPath,
@@ -256,10 +256,13 @@ class BuildFolder {
     });
   }
 
-  /** Comes before the films are converted, since the author's own picture may be gone. */
+  /**
+   * Writes the splash screen. This comes before the conversion of media, so that a missing picture is reported at once.
+   */
   async writeSplash(splash: BootSplash): Promise<void> {
     const source = splash.mode === 'custom' && splash.customAssetId ? logicalAssetPath(splash.customAssetId) : '';
-    // The settings may come with a project from elsewhere, and name its keys or a file outside it.
+    // Settings from elsewhere could name the project's signing keys or a file outside the project, which must not be
+    // published.
     const picture = source && !isProtectedPath(source) ? await this.#readSplash(source) : null;
     if (source && picture === null) {
       throw new BuildAssetsError(
@@ -277,7 +280,10 @@ class BuildFolder {
     );
   }
 
-  /** Photos tell where they were taken. A scaled copy doesn't. */
+  /**
+   * Reads the splash picture. A photo is replaced by a scaled copy, since the original may contain the place where it
+   * was taken.
+   */
   async #readSplash(source: string): Promise<string | null> {
     const at = (path: string) => normalizeNativePath(`${this.projectRoot}/${path}`);
     if (!/\.jpe?g$/i.test(source)) return this.bridge.readBinaryFileIfExists(at(source), this.projectRoot);
@@ -319,7 +325,7 @@ class BuildFolder {
     return this.#runStep(translate('export_log.single_file_couldnt', '生成 Web 作品总包失败，导出未完成。'), pack);
   }
 
-  /** A step that fails because the author has cancelled counts as cancelled. */
+  /** Runs a step. If it fails after the author has cancelled, it counts as cancelled. */
   async #runStep<T extends { success: boolean }>(failure: string, run: () => Promise<T>): Promise<T> {
     assertGoingOn(this.signal);
     try {

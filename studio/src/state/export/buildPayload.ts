@@ -1,4 +1,4 @@
-/** The work as a build carries it, and the records that stand beside it. */
+/** Prepares the work for a build, and the records that are written beside it. */
 import { buildExtensionPlan, resolveHostProfile } from '#core';
 import { type PloqSnapshot, stripEditorOnlyFields, stripStageEditorBackups } from '#schema';
 import type { BuildAssetsResult } from '#studio/platform/desktopBridge.ts';
@@ -25,15 +25,15 @@ export interface BuildExportOptions {
 }
 
 export interface BuildWork {
-  /** What players can meet of the work, still with the project's own paths. */
+  /** The part of the work that viewers can reach. References are still paths in the project. */
   snapshot: PloqSnapshot;
   exportOptions: BuildExportOptions;
-  /** Folders in the player of the official extensions that it needs, and of those with an entry view. */
+  /** The player's folders of the official extensions that the work needs. `entryDirs` are those with an entry view. */
   keepDirs: string[];
   entryDirs: string[];
 }
 
-/** Extensions that draw the whole story keep what viewers never come to. */
+/** Removes scenes that viewers can't reach, unless an extension may jump to any scene. */
 export const withoutUnreachable = (work: PloqSnapshot): PloqSnapshot =>
   runtimeExtensionsNeedFullStoryGraph(work) ? work : retainReachableGraph(work);
 
@@ -78,7 +78,7 @@ function excludedExtensions({ runtimeExtensions = [] }: PloqSnapshot): ExcludedE
     });
 }
 
-/** With the exported files in place of the project's, and without what only the editor reads. */
+/** Replaces the project's files with the exported ones, and removes what only the editor reads. */
 export function toBuildPayload(snapshot: PloqSnapshot, assets: readonly BuildAsset[]): PloqSnapshot {
   const resourceIds = new Map(assets.map(({ relativePath, resourceId }) => [relativePath, resourceId]));
   const urls = new Map(assets.map(({ relativePath, fileName }) => [relativePath, `assets/${fileName}`]));
@@ -86,7 +86,7 @@ export function toBuildPayload(snapshot: PloqSnapshot, assets: readonly BuildAss
   return stripEditorOnlyFields(stripStageEditorBackups(remapped));
 }
 
-/** Finds an exported file by its id and by its path in the project, with and without "assets/". */
+/** Lists each exported file by its id and by its path in the project, with and without "assets/". */
 export function buildResourceIndex(
   assets: readonly BuildAsset[],
 ): Record<string, Pick<BuildAsset, 'relativePath' | 'fileName' | 'size'>> {
@@ -115,7 +115,7 @@ export function bootSplashRecord({ mode, durationSeconds }: BootSplash, customIm
   };
 }
 
-/** The splash is part of the player's page, which is the same for every work. */
+/** Hides the splash in the player's page. The page is the same for every work, so it always contains the splash. */
 export function hideBootSplash(html: string): string {
   return html.replace(/<div\b[^>]*\sid=(["'])vantoro-boot-splash\1[^>]*>/i, (tag) =>
     tag.replace(/\sstyle=(["']).*?\1/i, '').replace(/^<div/i, '$& style="display:none"'),

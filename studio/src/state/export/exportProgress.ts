@@ -13,7 +13,7 @@ export interface ExportProgressEvent {
 
 export type ReportProgress = (event: ExportProgressEvent) => void;
 
-/** The overall percent while one step, which takes the given span of it, is that far. */
+/** Converts the progress of one step (0 to 1) to the overall percent. The step covers the span from `from` to `to`. */
 export function percentWithin([from, to]: readonly [number, number], fraction: number): number {
   return Math.min(to, Math.max(from, from + Math.round((to - from) * fraction)));
 }

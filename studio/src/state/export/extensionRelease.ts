@@ -9,12 +9,12 @@ export interface RuntimeExtensionRiskAcknowledgement {
   signature: string;
 }
 
-/** A file beside the extension's sources, such as a package that it uses. */
+/** Reads a file beside the extension's sources, such as a package that it uses. */
 export type DependencyReader = (extension: PloqRuntimeExtension, path: string) => Promise<string | null>;
 
-/** What becomes of the extensions whose code a work carries before the work leaves the studio. */
+/** Prepares the extension code in a work for an export. */
 export interface ExtensionRelease {
-  /** Keeps the enabled ones, compiled anew for players. */
+  /** Compiles the enabled extensions again for players, and removes the others. */
   prepareStandaloneRuntimeExtensions(
     snapshot: PloqSnapshot,
     options: { dependencyReader: DependencyReader },
@@ -23,12 +23,12 @@ export interface ExtensionRelease {
 
 let release: ExtensionRelease | undefined;
 
-/** The compiler is large, so it announces itself instead of being loaded with every export. */
+/** Registers the compiler. It belongs to a higher floor, so exports can't import it. */
 export function registerExtensionRelease(next: ExtensionRelease | undefined): void {
   release = next;
 }
 
-/** Nothing for a work that carries no such code. */
+/** Returns undefined if the work has no enabled extension code. */
 export function extensionReleaseFor({ runtimeExtensions = [] }: PloqSnapshot): ExtensionRelease | undefined {
   if (runtimeExtensions.every(({ enabled }) => enabled === false)) return undefined;
   if (!release) throw new Error(translate('packaging.no_compiler', '扩展编译器尚未就绪，无法导出含运行扩展的作品'));

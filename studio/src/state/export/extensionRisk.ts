@@ -1,4 +1,7 @@
-/** The code of ordinary extensions runs in the player without a sandbox: where a work uses it, and the author's consent to ship it. */
+/**
+ * Finds where a work uses the code of ordinary extensions, and checks that the author agrees to ship it. This code runs
+ * in the player without a sandbox.
+ */
 import type { PloqRuntimeExtension, PloqSnapshot } from '#schema';
 import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import type { BuildTarget, RuntimeExtensionRiskAcknowledgement } from './extensionRelease.ts';
@@ -70,7 +73,7 @@ export function assertRuntimeExtensionExportRisk(
     throw new Error('RUNTIME_EXTENSION_EXPORT_TARGET_INVALID');
   }
   const usages = inspectRuntimeExtensionTarget(snapshot, target);
-  // A build for the platform leaves the code out.
+  // Builds for the platform don't include the code, so they need no consent.
   if (target === 'platform-web' || usages.length === 0) return;
   const { signature } = acknowledgeRuntimeExtensionRisk(snapshot, target);
   if (consent?.target === target && consent.signature === signature) return;
@@ -81,6 +84,6 @@ export function assertRuntimeExtensionExportRisk(
   throw new Error(`RUNTIME_EXTENSION_RISK_CONFIRMATION_REQUIRED: ${question}`);
 }
 
-/** Whether an extension may jump to any scene, so that even scenes without a connection to them must be exported. */
+/** Whether an extension may jump to any scene. If so, scenes without a connection must be exported too. */
 export const runtimeExtensionsNeedFullStoryGraph = ({ runtimeExtensions = [] }: PloqSnapshot): boolean =>
   runtimeExtensions.some((extension) => isUsed(extension) && extension.capabilities.includes('story.jump'));

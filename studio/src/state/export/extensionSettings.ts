@@ -1,4 +1,4 @@
-/** The media that the settings of extension views name: "asset" fields, and the picture of a button. */
+/** Visits the media that the settings of extension views name: "asset" fields, and the picture of a button. */
 import { getOfficialExtension } from '#core';
 import {
   ASSET_REFERENCE,
@@ -14,7 +14,7 @@ import type { ReferenceVisitor } from './assetReferences.ts';
 type Config = PloqExtensionBinding['config'];
 type Extension = PloqRuntimeExtension | PloqOfficialExtension;
 
-/** The settings of one view. With `isInUse`, what another setting overrides is left out. */
+/** Visits the settings of one view. With `isInUse`, a button's picture is skipped if the button doesn't show it. */
 export function visitSettingAssets(
   extension: Extension,
   { config, viewId = '' }: Pick<PloqExtensionBinding, 'config' | 'viewId'>,
@@ -25,14 +25,14 @@ export function visitSettingAssets(
     typeof value === 'string' && value.trim() ? (visit(value.trim()) ?? value) : value;
   const definition = 'source' in extension ? extension : getOfficialExtension(extension.id);
   const schema = definition?.viewConfigSchemas?.[viewId] ?? definition?.configSchema ?? {};
-  // Its own files travel with its declared assets and its code. Any other one is the work's.
+  // The extension's own files are exported with its declared assets and its code. Any other file belongs to the work.
   const isOwnFile = (value: string) =>
     'source' in extension && (Object.hasOwn(extension.assets, value) || Object.hasOwn(extension.source.files, value));
   const fields = Object.entries(config).map(([key, value]) => {
     if (key === 'style' && isPlainObject(value) && (!isInUse || value.mode === 'texture')) {
       return [key, withFields(value, { texture: visitValue(value.texture) })];
     }
-    // Fields that are named for assets are visited with the rest of the work.
+    // Fields with a reference's name are visited by `walkAssetIdFields`.
     const field = schema[key];
     const isChosen = field?.type === 'asset' && value !== field.default && !isOwnFile(String(value));
     return [key, isChosen && !ASSET_REFERENCE.test(key) ? visitValue(value) : value];
@@ -40,7 +40,10 @@ export function visitSettingAssets(
   return withFields(config, Object.fromEntries(fields));
 }
 
-/** With `isInUse`, what is switched off or only a template is left out. */
+/**
+ * Visits the settings of all extension views. With `isInUse`, disabled extensions and views that aren't mounted are
+ * skipped.
+ */
 export function visitExtensionSettingAssets(
   snapshot: PloqSnapshot,
   visit: ReferenceVisitor,

@@ -16,7 +16,7 @@ type BuildAsset = BuildAssetsResult['entries'][number];
 
 const SHIPPED_KINDS = ['images', 'videos', 'audios', 'lottie', 'pag', 'animation'] as const;
 
-/** What the player needs to show the loading screen of a build while the work itself still loads. */
+/** Builds the data with which the player shows the loading screen while the work itself is still loading. */
 export function buildLoadingBootstrap(payload: PloqSnapshot, assets: readonly BuildAsset[]): LoadingScreenBootstrap {
   const resources = withBuildAssets(payload.resources, assets);
   const bootstrap = createLoadingScreenBootstrap({ main: payload.main, resources });
@@ -27,7 +27,7 @@ export function buildLoadingBootstrap(payload: PloqSnapshot, assets: readonly Bu
   const globalMedia = new Map<string, string>();
   for (const binding of stage.entities.flatMap(stageMediaBindings)) {
     const { name, scope } = stageVariableScope(binding.variableName);
-    // The player fills these itself.
+    // The player sets these variables itself.
     if (name.startsWith('__boot_')) continue;
     const value: VariableValue | undefined =
       scope === 'local'
@@ -57,6 +57,6 @@ function withBuildAssets(resources: PloqResources | undefined, assets: readonly 
   return { ...resources, ...Object.fromEntries(folders) } as PloqResources;
 }
 
-/** Image entities show animations too. */
+/** Whether a file is of this kind. Animations count as images too, since image stickers can show them. */
 const matchesKind = (fileName: string, kind: string): boolean =>
   matchesKindExtension(fileName, kind) || (kind === 'images' && matchesKindExtension(fileName, 'animation'));

@@ -1,4 +1,4 @@
-/** The loading screen while it is edited: its preview in every state of the boot, and whether players can get past it. */
+/** Previews the loading screen in every state of the boot, and checks that players can get past it. */
 import { judgeNamedConditions, resolveStageEntityMedia, StageRuntimeEngine } from '#core';
 import {
   BOOT_ACTIONS,
@@ -25,7 +25,7 @@ import { mediaUrl, stageMediaBindings } from './mediaBindings.ts';
 
 type Variables = Readonly<Record<string, VariableValue>>;
 
-// Media that variables bring
+// Media from variables
 
 export function resolveStudioStageEntityMedia(
   entity: StageEntity,
@@ -39,7 +39,7 @@ export function resolveStudioStageEntityMedia(
   return { ...media, source: mediaUrl(resources, isVideo ? 'videos' : 'images', media.source) };
 }
 
-/** The stage and the story's variables with addresses in place of the assets that media variables name. */
+/** Replaces the assets that media variables name with addresses, in the stage and in the story's variables. */
 export function compileStageMediaPreview(
   stage: UniversalStageData,
   globalVariables: Variables,
@@ -78,7 +78,7 @@ export const loadingPreviewStates = (t: TranslateFn) =>
   ] as const;
 export type LoadingPreviewState = ReturnType<typeof loadingPreviewStates>[number]['id'];
 
-/** The variables that the player gives the loading screen in this state. */
+/** Returns the variables that the player gives the loading screen in this state. */
 export function loadingPreviewVariables(
   state: LoadingPreviewState,
   progress: number,
@@ -100,7 +100,10 @@ export function loadingPreviewVariables(
   });
 }
 
-/** The host's variables for the preview of any stage; only the loading screen knows those of the boot. */
+/**
+ * Returns the variables that the player itself sets, for the preview of a stage. Only the loading screen gets those of
+ * the boot.
+ */
 export function previewHostVariables(
   isLoadingScreen: boolean,
   state: LoadingPreviewState,
@@ -132,7 +135,7 @@ export function resolveLoadingScreenCoverUrl({ main, resources, variables }: Plo
   return resolveStudioStageEntityMedia(cover, resources, new Map(values)).source || workCover;
 }
 
-/** The state after an action of the screen. Restarting and finishing are left to the caller. */
+/** Returns the state after an action of the screen. The caller handles restarting and finishing. */
 export function advanceLoadingPreview(
   state: LoadingPreviewState,
   pluginId: string,
@@ -145,11 +148,11 @@ export function advanceLoadingPreview(
   return state === 'authorizing' ? 'ready' : state;
 }
 
-// Health
+// Checks
 
 export interface LoadingScreenIssue {
   severity: 'error' | 'warn';
-  /** The entity at fault; absent when one is missing. */
+  /** The faulty entity; absent if the fault is that an entity is missing. */
   nodeId?: string;
   message: string;
 }
@@ -171,8 +174,8 @@ const PROGRESS_PROBES: readonly [LoadingPreviewState, number][] = [
 ];
 
 /**
- * Knows what holds in one state of the boot. It has no entities of its own and is never started, so nothing runs; the
- * story's variables are missing, as they are before the story begins.
+ * Creates an engine that evaluates conditions in one state of the boot. It has no entities and is never started, so
+ * nothing runs. The story's variables are missing, as they are before the story begins.
  */
 function createEvaluator(
   { main }: Pick<PloqSnapshot, 'main'>,
@@ -196,7 +199,10 @@ function receiverEnabled(
   return judgeNamedConditions(variableConditions, judge) ?? evaluator.evaluateCondition(variableCondition);
 }
 
-/** The boot actions that one click reaches at once, in order; none when its signals run in a circle. */
+/**
+ * Lists the boot actions that a click triggers without delay, in their order. The list is empty if signals trigger each
+ * other in a cycle.
+ */
 function clickActions(entity: StageEntity, entities: readonly StageEntity[], evaluator: StageRuntimeEngine): string[] {
   const reached: string[] = [];
   const sending = new Set<string>();
@@ -235,7 +241,7 @@ function clickActions(entity: StageEntity, entities: readonly StageEntity[], eva
   return isCircular ? [] : reached;
 }
 
-/** Why players may be unable to click an entity at some moment. */
+/** Lists the reasons why players may be unable to click an entity at some moment. */
 function unusableReasons({ ignoreEvents, defaultVisibility, transform, visual, timeWindow }: StageEntity): string[] {
   const isTemporary = timeWindow !== undefined && (timeWindow.from > 0 || timeWindow.to !== -1);
   const reasons: [boolean, string][] = [
@@ -256,7 +262,7 @@ export function validateLoadingScreenHealth(snapshot: Pick<PloqSnapshot, 'main'>
   return [...checkControls(snapshot, entities), ...checkProgressBars(snapshot, entities)];
 }
 
-/** Without a way on in each of these states players are stuck. */
+/** Checks that each required state has a control that leads on. Without one, players are stuck. */
 function checkControls(snapshot: Pick<PloqSnapshot, 'main'>, entities: readonly StageEntity[]): LoadingScreenIssue[] {
   const issues: LoadingScreenIssue[] = [];
   const warned = new Set<string>();

@@ -9,7 +9,7 @@ export interface StageMediaBinding {
   kind: StageMediaKind;
 }
 
-/** Entities of a stored stage may lack members. */
+/** Lists an entity's media variables. Entities of a stored stage may lack members. */
 export function stageMediaBindings({ video, visual }: Partial<StageEntity>): StageMediaBinding[] {
   const bindings: StageMediaBinding[] = [];
   if (video?.sourceType === 'variable') bindings.push({ variableName: video.variableName, kind: 'videos' });
@@ -19,10 +19,10 @@ export function stageMediaBindings({ video, visual }: Partial<StageEntity>): Sta
   return bindings.filter(({ variableName }) => variableName !== '');
 }
 
-/** Whether a value leads somewhere by itself, rather than naming an asset of the work. */
+/** Whether a value is a full address, and not the name of an asset of the work. */
 export const isFullAddress = (value: string): boolean => /^(?:[a-z][a-z\d+.-]*:|\/\/)/i.test(value);
 
-/** The address under which the studio can show what a media variable holds. */
+/** Returns the address at which the studio can load the value of a media variable. */
 export function mediaUrl(resources: PloqResources | undefined, kind: StageMediaKind, value: string): string {
   return isFullAddress(value) ? value : resolveAssetUrl(resources, kind, value) || value;
 }

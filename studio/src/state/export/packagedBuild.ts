@@ -1,4 +1,4 @@
-/** The first half of every export: the work's build, with the author's settings, under the job. */
+/** Builds the work under a packaging job. Web, Android and desktop exports share this step. */
 import type { PloqSnapshot } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { type BuildDistOptions, type BuildDistResult, exportBuildDistToFolder } from './buildDist.ts';
@@ -12,7 +12,7 @@ export interface ExportRequest {
   signal?: AbortSignal | undefined;
 }
 
-/** Starting an export counts as consent to its extensions: the dialogs list them beside the button. */
+/** Starting an export counts as consent to its extensions, since the dialogs list them beside the button. */
 export function buildUnderJob(
   { projectRoot, snapshot, signal }: ExportRequest,
   jobId: string,

@@ -1,4 +1,7 @@
-/** What the author has set for packaging, in the project's ".HV/packaging.json". Whatever the file holds, a whole record is read. */
+/**
+ * Reads and writes the author's packaging settings, in the project's ".HV/packaging.json". Missing and invalid values
+ * are replaced by defaults.
+ */
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { changeText } from '../files/changeText.ts';
@@ -50,7 +53,7 @@ export interface AndroidSection extends AppSection {
 
 export interface DesktopSection extends AppSection {
   bundleId: string;
-  /** The password lives only as long as the dialog. */
+  /** The password is kept only while the dialog is open, and never stored. */
   signing: { certificatePath: string; password: string };
   makeInstaller: boolean;
 }
@@ -102,7 +105,7 @@ function normalizeSplash({ mode, customAssetId, durationSeconds }: Stored): Pack
   };
 }
 
-/** Field by field, so that nothing else gets in or out: no password either. */
+/** Completes stored settings. Each field is copied by name, so that no unknown field and no password gets in. */
 export function mergeWithDefault(stored: unknown, title?: string, bundleId?: string): PackagingConfig {
   const loaded = record(stored);
   const [android, desktop] = [record(loaded.android), record(loaded.desktop)];
@@ -152,7 +155,7 @@ export function mergeWithDefault(stored: unknown, title?: string, bundleId?: str
 }
 
 const PLACE = '.HV/packaging.json';
-/** By project: a dialog that opens reads what the one before it has written. */
+/** One queue per project, so that a dialog reads the file only after the previous dialog has written it. */
 const inOrder = createQueues();
 
 export async function loadPackagingConfig(projectRoot: string, title?: string, bundleId?: string, read = readSettings) {
@@ -161,7 +164,7 @@ export async function loadPackagingConfig(projectRoot: string, title?: string, b
 
 export type PackagingEdit = (config: PackagingConfig) => Partial<PackagingConfig>;
 
-/** Of the file as it is now only what the edit changes becomes another. */
+/** Applies an edit to the latest settings in the file. Everything that the edit doesn't change is kept. */
 export async function changePackagingConfig(
   projectRoot: string,
   edit: PackagingEdit,
@@ -171,12 +174,12 @@ export async function changePackagingConfig(
   await inOrder(projectRoot, () =>
     changeText(getProjectBridge(), `${projectRoot}/${PLACE}`, (latest) => {
       const stored = mergeWithDefault(parseSettings(latest, PLACE), title, bundleId);
-      // Merged once more, for no password may reach the file.
+      // Merging again removes a password that the edit may contain.
       return JSON.stringify(mergeWithDefault({ ...stored, ...edit(stored) }, title, bundleId), null, 2);
     }),
   );
 }
 
-/** For the app's icon and the splash picture. */
+/** Updates the paths of the app's icon and the splash picture after files were moved. */
 export const followMovedFiles = (projectRoot: string, changes: readonly PathChange[]): Promise<void> =>
   inOrder(projectRoot, () => followInFile(`${projectRoot}/${PLACE}`, changes));

@@ -1,4 +1,4 @@
-/** Every export writes "build/dist", so each runs under the window's one packaging job from its first step to its last. */
+/** Runs exports as packaging jobs. A window runs only one at a time, since every export writes "build/dist". */
 import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge, type PackagingProgressEvent } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -7,12 +7,12 @@ export type ReportPackaging = (event: PackagingProgressEvent) => void;
 
 export interface PackagingStep {
   key: string;
-  /** Of the dictionaries. */
+  /** The key of the label in the dictionaries. */
   labelKey: string;
 }
 
 const ANDROID_PACKAGE_CANCELLED = 'ANDROID_PACKAGE_CANCELLED';
-/** The media engine and the build have words of their own for the same thing. */
+/** The media engine and the build report a cancellation with error codes of their own. */
 const CANCELLATIONS = [ANDROID_PACKAGE_CANCELLED, 'BUILD_EXPORT_CANCELLED', 'TRANSCODE_CANCELLED'];
 
 export const isAndroidPackageCancelled = (error: unknown): boolean => CANCELLATIONS.includes(errorText(error));
@@ -53,7 +53,10 @@ export async function withPackagingJob<T>(
   }
 }
 
-/** Has the packager get ready before anything is converted. Its own stages are still to come, so only its words are shown. */
+/**
+ * Lets the packager check its inputs before media are converted. Its reports name later stages, so only their texts are
+ * shown.
+ */
 export async function prepareUnderJob(
   { report, signal }: { report: ReportPackaging; signal: AbortSignal | undefined },
   subscribe: (listener: ReportPackaging) => () => void,
@@ -68,7 +71,7 @@ export async function prepareUnderJob(
   }
 }
 
-/** Passes the main process's reports of this job on while the call lasts. */
+/** Passes on the main process's reports about this job until the call has ended. */
 export async function withJobProgress<T>(
   subscribe: (listener: ReportPackaging) => () => void,
   jobId: string,

@@ -1,4 +1,4 @@
-/** Cuts a work down to what players can meet, for a build. */
+/** Removes what viewers can't reach from a work, for a build. */
 import {
   logicalAssetPath,
   pickEntryScene,
@@ -9,7 +9,10 @@ import {
 } from '#schema';
 import { filterChanged } from '../edits/records.ts';
 
-/** Every chapter stays, if need be an empty one: players count them. */
+/**
+ * Removes scenes and interactions that viewers can't reach. Chapters stay even if they become empty, since the player
+ * finds them by their index.
+ */
 export function retainReachableGraph(snapshot: PloqSnapshot): PloqSnapshot {
   const { main, chapters } = snapshot;
   if (chapters.length === 0) return retainReferencedResources(snapshot);
@@ -33,7 +36,7 @@ function reachableNodes({ main, chapters }: PloqSnapshot): ReadonlySet<string> {
     else targets.set(source, [target]);
   }
   const reached = new Set(chapters.flatMap((chapter) => pickEntryScene(chapter)?.id ?? []));
-  // The set grows while it is walked.
+  // The loop also visits nodes that are added to the set while it runs.
   for (const id of reached) {
     for (const target of targets.get(id) ?? []) if (nodes.has(target)) reached.add(target);
   }
@@ -52,7 +55,10 @@ function trimChapter(chapter: PloqChapter, reached: ReadonlySet<string>): PloqCh
   return { ...chapter, scenes, interactions, connections, ...(isEmpty && { coverImageAssetId: '' }) };
 }
 
-/** An asset stays in the pool when its id stands anywhere in the work: extensions keep ids in fields of their own. */
+/**
+ * Removes unused assets from the pool. An id anywhere in the work counts as a use, since extensions store ids in fields
+ * of their own.
+ */
 function retainReferencedResources(snapshot: PloqSnapshot): PloqSnapshot {
   const { resources, ...story } = snapshot;
   if (!resources) return snapshot;

@@ -1,22 +1,22 @@
-/** The author's one choice of how films are compressed, which all exports and the batch conversion share. */
+/** The author's choice of how videos are compressed, which all exports and the batch conversion share. */
 import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { openSettings } from '../files/settingsFile.ts';
 
 export interface CustomRecipe {
   resolution: string;
-  /** As typed. Empty where quality comes first. */
+  /** As typed by the author. Empty to encode by quality instead of bitrate. */
   bitrate: string;
-  /** Lower is sharper. */
+  /** A lower value gives a better picture. */
   cq: number;
-  /** 0 keeps the film's own rate. */
+  /** 0 keeps the video's own frame rate. */
   maxFps: number;
   level: string;
 }
 
-/** What a build hands to the media engine. Its cache is keyed by these fields in this order. */
+/** The video settings that a build passes to the main process. */
 export interface BuildTranscodeOptions {
-  /** The engine's preset, which sets key frames and the highest rate. */
+  /** The media engine's preset, which sets the key frame interval and the highest bitrate. */
   preset: string;
   videoResolution: string;
   videoBitrate?: string | undefined;
@@ -80,7 +80,7 @@ export function recipeOfPreset(preset: BuildPresetId): CustomRecipe {
 
 export const DEFAULT_CUSTOM_RECIPE = recipeOfPreset('custom');
 
-/** The custom values stay while a preset is chosen, so that going back brings them back. */
+/** The custom values are kept while a preset is chosen, so the author finds them again later. */
 export interface BuildTranscodeSelection {
   preset: BuildPresetId;
   custom: CustomRecipe;
@@ -91,10 +91,13 @@ export const DEFAULT_TRANSCODE_SELECTION: BuildTranscodeSelection = {
   custom: DEFAULT_CUSTOM_RECIPE,
 };
 
-/** In kbit/s. Beyond them it is a slip, such as "4" for 4 Mbps. */
+/** In kbit/s. A value outside this range is a typing error, such as "4" for 4 Mbps. */
 const [MIN_BITRATE, MAX_BITRATE] = [100, 200_000];
 
-/** What the engine takes for "4 Mbps", "4m" or "4000"; null for what is no bitrate. */
+/**
+ * Converts a typed bitrate, such as "4 Mbps", "4m" or "4000", to the engine's form "4000k". Returns null if the text
+ * isn't a bitrate.
+ */
 export function readBitrate(typed: string): string | null {
   const text = typed.normalize('NFKC').trim();
   const [, amount, unit = 'k'] = /^(\d+(?:\.\d+)?) *(?:([km])(?:bps|b\/s|bit\/s)?)?$/i.exec(text) ?? [];
@@ -103,7 +106,7 @@ export function readBitrate(typed: string): string | null {
   return rate >= MIN_BITRATE && rate <= MAX_BITRATE ? `${rate}k` : null;
 }
 
-/** Why the recipe can't be used. */
+/** Explains why the recipe can't be used; undefined if it can. */
 export function recipeProblem({ preset, custom: { bitrate } }: BuildTranscodeSelection): string | undefined {
   if (preset !== 'custom' || !bitrate.trim() || readBitrate(bitrate)) return undefined;
   return translate('packaging.transcode.unknown_bitrate', '目标码率「{bitrate}」无效，请输入如 3500k 或 4 Mbps', {
@@ -127,7 +130,7 @@ export function resolveBuildTranscodeOptions(selection: BuildTranscodeSelection)
   };
 }
 
-// As files hold it
+// Stored form
 
 export type CustomRecipeFields = ReturnType<typeof customRecipeToFields>;
 
@@ -155,13 +158,13 @@ export function customRecipeFromFields(fields: Partial<Record<keyof CustomRecipe
 
 const PLACE = '.HV/media-recipe.json';
 
-/** The project's shared recipe; null when there is no usable one. */
+/** Loads the project's shared recipe; null if there is no usable one. */
 export async function loadSharedTranscodeRecipe(projectRoot: string): Promise<BuildTranscodeSelection | null> {
   const stored = Object(await openSettings(projectRoot, PLACE)) as Partial<CustomRecipeFields> & { preset?: unknown };
   return isBuildPreset(stored.preset) ? { preset: stored.preset, custom: customRecipeFromFields(stored) } : null;
 }
 
-/** Answers whether it was written: a recipe that can't be used isn't. */
+/** Saves the project's shared recipe unless it is invalid. Returns whether it was written. */
 export async function saveSharedTranscodeRecipe(projectRoot: string, { preset, custom }: BuildTranscodeSelection) {
   try {
     resolveBuildTranscodeOptions({ preset, custom });

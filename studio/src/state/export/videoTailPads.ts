@@ -8,13 +8,13 @@ import {
   type PloqSnapshot,
 } from '#schema';
 
-/** An exit this close to the end of its scene counts as lying there. */
+/** An exit this close to the end of its scene counts as an exit at the end. */
 const VIDEO_TAIL_PAD_TRIGGER_TOLERANCE_SEC = 0.35;
 const VIDEO_TAIL_PAD_SEC = 0.4;
 
 /**
- * Seconds by which scene videos are drawn out in a build, by video. Where an interaction without a video of its own waits
- * over a scene's last frame, the player needs that frame a little longer than the clip lasts.
+ * Returns by how many seconds each scene video is extended in a build. If an interaction without a video waits over a
+ * scene's last frame, the player needs this frame a little longer than the clip lasts.
  */
 export function collectVideoTailPads({ chapters }: Pick<PloqSnapshot, 'chapters'>): Record<string, number> {
   const scenes = chapters.flatMap((chapter) => chapter.scenes.map((scene) => ({ scene, chapter })));
