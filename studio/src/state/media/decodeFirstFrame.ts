@@ -1,4 +1,4 @@
-/** Stills of videos, decoded in the page a few at a time. */
+/** Decodes stills of videos in the page, a few at a time. */
 
 export const decoding = {
   /** The width of the largest still, in pixels. */
@@ -7,7 +7,7 @@ export const decoding = {
 };
 
 interface StillFormat {
-  /** A smaller film is not enlarged. */
+  /** A smaller video is not enlarged. */
   width: number;
   type: string;
   quality: number;
@@ -15,11 +15,11 @@ interface StillFormat {
 }
 
 const THUMBNAIL = { type: 'image/jpeg', quality: 0.7, timeoutMs: 2500 };
-/** Some videos have nothing to show at 0. */
+/** Some videos have no frame at time 0. */
 const FIRST_FRAME_AT = 0.001;
 const SEEK_TOLERANCE = 0.01;
 
-/** The page can't play the video at all: it is gone, broken or of an unknown kind. */
+/** The page can't play the video at all: it is missing, broken or of an unknown format. */
 export class UnplayableVideoError extends Error {}
 
 export const abortError = (): DOMException => new DOMException('Thumbnail task cancelled', 'AbortError');
@@ -31,7 +31,9 @@ function startWaiting(): void {
   while (activeCount < decoding.concurrency && waiting.length > 0) waiting.shift()!();
 }
 
-/** A JPEG as a data address. Nothing is decoded once the signal has been given. */
+/**
+ * Decodes a video's first frame to a JPEG data URL, when its turn has come. The signal cancels it, also while it waits.
+ */
 export function decodeFirstFrame(src: string, signal: AbortSignal): Promise<string> {
   return new Promise((resolve, reject) => {
     if (signal.aborted) return reject(abortError());
@@ -55,10 +57,10 @@ export function decodeFirstFrame(src: string, signal: AbortSignal): Promise<stri
   });
 }
 
-/** A data address; takes no turn in the queue. */
+/** Decodes the first frame to a data URL at once, without waiting for a turn. */
 export async function readFirstFrame(src: string, signal: AbortSignal, format: StillFormat): Promise<string> {
   const video = document.createElement('video');
-  // Stills of videos from elsewhere can be read only with their owner's leave.
+  // The page can read the pixels of a video from another host only if that host allows it (CORS).
   video.crossOrigin = 'anonymous';
   video.muted = true;
   video.preload = 'metadata';
@@ -111,7 +113,7 @@ function drawStill(video: HTMLVideoElement, { width, type, quality }: StillForma
   return still;
 }
 
-/** Decoders are few, and an element that nobody sees any more may keep its own for long. */
+/** Releases the video's decoder. There are few decoders, and a removed element could keep its own for a long time. */
 export function releaseVideo(video: HTMLVideoElement): void {
   video.pause();
   video.removeAttribute('src');

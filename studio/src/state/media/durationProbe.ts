@@ -14,7 +14,7 @@ interface VideoProbe {
   hasPicture: boolean;
 }
 
-/** Null when the video doesn't answer. */
+/** Loads a video's metadata; null if the video doesn't load in time. */
 export function probeVideo(address: string): Promise<VideoProbe | null> {
   return new Promise((resolve) => {
     const video = document.createElement('video');
@@ -23,7 +23,7 @@ export function probeVideo(address: string): Promise<VideoProbe | null> {
       if (finished.signal.aborted) return;
       finished.abort();
       clearTimeout(timer);
-      // Lets go of the media.
+      // Stops loading and releases the decoder.
       video.removeAttribute('src');
       video.load();
       resolve(probe);
@@ -32,7 +32,7 @@ export function probeVideo(address: string): Promise<VideoProbe | null> {
     const giveUp = async () => {
       if (!isAskingForHosts()) return settle(null);
       await webHostsAnswered();
-      // Only now the video begins to load.
+      // Loading begins only after the author has allowed the host, so the time limit starts again.
       timer = setTimeout(() => settle(null), isAskingForHosts() ? 0 : PROBE_TIMEOUT_MS);
     };
     const on = (event: string, listener: () => void) =>

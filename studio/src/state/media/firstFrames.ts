@@ -1,6 +1,6 @@
 /**
- * The first frame of each video on the canvas. Those of project files are made in the main process and kept on disk; the page
- * decodes the others itself. Cards that show the same video share one still.
+ * Gives the first frame of each video on the canvas. The main process makes those of project files and keeps them on
+ * disk; the page decodes all others. Cards that show the same video share one still.
  */
 import { useEffect, useEffectEvent, useState } from 'react';
 import { abortError, decodeFirstFrame, decoding, UnplayableVideoError } from './decodeFirstFrame.ts';
@@ -19,7 +19,7 @@ interface Task {
   promise: Promise<string>;
 }
 
-/** Finished stills, and below them the running tasks, by the video's address. */
+/** Finished stills and running tasks, both by the video's address. */
 const stills = new Map<string, string>();
 const pendingTasks = new Map<string, Task>();
 
@@ -43,7 +43,7 @@ export function clearNodeVideoThumbnailCache(): void {
 }
 registerThumbnailClearHandler(clearNodeVideoThumbnailCache);
 
-/** The path of a project's file, by its address. */
+/** Returns the path in the project for a file's address; undefined if the file is outside the project. */
 export function projectRelativePath(src: string, root: string): string | undefined {
   const folder = `${root.replaceAll('\\', '/').replace(/\/+$/, '')}/`;
   const path = localPathOf(src);
@@ -56,7 +56,7 @@ async function generateThumbnail(src: string, root: string | null, signal: Abort
   if (path && globalThis.vantoroDesktop) {
     const still = await getProjectStill(root, path, decoding.width);
     if (signal.aborted) throw abortError();
-    // The file itself is the answer when no thumbnail could be made.
+    // If no thumbnail could be made, the answer is the video's own address. Then the page decodes the frame.
     if (still && still !== src) return still;
   }
   return decodeFirstFrame(src, signal);
@@ -64,7 +64,7 @@ async function generateThumbnail(src: string, root: string | null, signal: Abort
 
 export interface ThumbnailRequest {
   promise: Promise<string>;
-  /** Withdraws this request only. Work stops with the last one. */
+  /** Withdraws this request. The work stops when no other request for the video is left. */
   cancel: () => void;
 }
 
@@ -101,7 +101,7 @@ function startTask(src: string, root: string | null): Task {
   return task;
 }
 
-/** The still of a node's video; undefined until there is one. */
+/** Returns the still of a node's video; undefined until it is ready. */
 export function useNodeVideoThumbnail(
   src: string,
   root: string | null,
@@ -109,7 +109,7 @@ export function useNodeVideoThumbnail(
   onUnplayable?: () => void,
 ): string | undefined {
   const [found, setFound] = useState({ src: '', still: '' });
-  // Otherwise a card without a still shows a calm ground instead.
+  // Other failures, such as a timeout, are not reported: the card just stays without a still.
   const onFailure = useEffectEvent((error: unknown) => {
     if (error instanceof UnplayableVideoError) onUnplayable?.();
   });

@@ -1,4 +1,4 @@
-/** Media facts in a few characters. What is unknown is the empty text. */
+/** Formats durations and file sizes for display. */
 
 const isKnown = (value: number): boolean => typeof value === 'number' && value > 0;
 export const twoDigits = (value: number): string => String(Math.floor(value)).padStart(2, '0');
@@ -18,7 +18,7 @@ export function formatFileSize(bytes: number): string {
   return `${(bytes / 1024 ** power).toFixed(1)} ${['KB', 'MB', 'GB'][power - 1]}`;
 }
 
-/** Where a video is: 0:05, 1:15, 62:05. */
+/** A position in a video: 0:05, 1:15, 62:05. */
 export function formatClock(seconds: number): string {
   const total = Number.isFinite(seconds) && seconds > 0 ? Math.floor(seconds) : 0;
   return `${Math.floor(total / 60)}:${twoDigits(total % 60)}`;

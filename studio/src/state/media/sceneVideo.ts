@@ -2,7 +2,10 @@ import { type PloqResources, resolveAssetUrl } from '#schema';
 import { detectVideoDuration } from './durationProbe.ts';
 import { getMediaFacts } from './thumbnails.ts';
 
-/** Seconds, or 0 when the video can't be read. A scene that is given no length would cut its video short. */
+/**
+ * Measures a scene's video in seconds; 0 if it can't be read. A scene needs this length, since a shorter scene cuts its
+ * video short.
+ */
 export async function measureSceneVideo(
   resources: PloqResources | undefined,
   projectRoot: string | null | undefined,

@@ -1,6 +1,6 @@
 /**
- * Small stills of media, for cards and lists. Those of project files come from the main process, which also learns how long and
- * how large they are; those in object storage are scaled where they lie.
+ * Thumbnails of media, for cards and lists. The main process makes those of project files, and reports the file's
+ * duration and size with them. Pictures in object storage are scaled by the storage.
  */
 import { useEffect, useState } from 'react';
 import { resolveProjectAsset } from '../files/assetResolvers.ts';
@@ -14,7 +14,7 @@ import { useSignalStore } from '#studio/platform/signalStore.ts';
 
 const settings = {
   enabled: true,
-  /** The width in pixels, which is also the most that a view can ask for. */
+  /** The width in pixels. Views can't get larger thumbnails. */
   width: 360,
   quality: 80,
   /** Entries in each of the two caches. */
@@ -33,7 +33,7 @@ export interface MediaThumbnailDetails extends MediaFacts {
   loading: boolean;
 }
 
-/** All keys begin with the project's folder and a colon. */
+/** All keys begin with the project's folder and a colon, so that `forget` finds a project's entries. */
 const thumbnailMemoryCache = new Map<string, string>();
 const mediaMetaMemoryCache = new Map<string, MediaFacts>();
 const inFlightThumbnailPromises = new Map<string, Promise<string>>();
@@ -52,7 +52,7 @@ const SIGNED = /Signature=|x-oss-signature=/;
 const OBJECT_STORAGE = /aliyuncs\.com|oss-/;
 const THUMBNAIL_FOLDER = '.HV/cache/thumbnails/';
 
-/** The empty text when there is nothing to show. */
+/** Returns a thumbnail's address, or an empty text if there is nothing to show. */
 export async function getThumbnailUrl(
   projectRoot: string | null | undefined,
   relativePathOrUrl: string,
@@ -66,7 +66,7 @@ export async function getThumbnailUrl(
   return projectRoot ? getProjectStill(projectRoot, asset, width) : asset;
 }
 
-/** Made in the main process also where lists are spared thumbnails. */
+/** Has the main process make a still. This also works while thumbnails in lists are switched off. */
 export function getProjectStill(projectRoot: string, asset: string, width: number): Promise<string> | string {
   if (asset.startsWith(THUMBNAIL_FOLDER)) return toProjectFileUrl(projectRoot, asset);
   const key = `${projectRoot}:${asset}:${width}`;
@@ -79,7 +79,10 @@ export function getProjectStill(projectRoot: string, asset: string, width: numbe
   return request;
 }
 
-/** Another query would break a signature. */
+/**
+ * Adds the storage's parameters for a smaller picture. Signed addresses stay as they are, since a changed query would
+ * make the signature invalid.
+ */
 function scaleOnline(url: string, width: number): string {
   if (!OBJECT_STORAGE.test(url) || SIGNED.test(url)) return url;
   const process = `x-oss-process=image/resize,w_${width},limit_0/format,webp/quality,q_80`;
@@ -106,31 +109,38 @@ async function requestThumbnail(projectRoot: string, asset: string, width: numbe
   return toProjectFileUrl(projectRoot, made.thumbnailRelativePath);
 }
 
-// With the facts
+// Duration and size
 
 const NOTHING: MediaThumbnailDetails = { url: '', loading: false };
 
-/** Duration and size of a file. They are learnt by making a thumbnail, even where lists show none. */
+/**
+ * Returns a file's duration and size. The main process reports them with a thumbnail, so one is made even if lists show
+ * none.
+ */
 export async function getMediaFacts(projectRoot: string, asset: string): Promise<MediaFacts> {
   const key = `${projectRoot}:${asset}`;
   if (!mediaMetaMemoryCache.has(key)) await getProjectStill(projectRoot, asset, settings.width);
   return mediaMetaMemoryCache.get(key) ?? {};
 }
 
-/** Shows the file itself until its thumbnail is there, and nothing at all where the machine is spared thumbnails. */
+/**
+ * Returns a file's thumbnail, and the fallback address until the thumbnail is ready. Empty while thumbnails are
+ * switched off.
+ */
 export function useMediaThumbnailDetails(
   projectRoot: string | null | undefined,
   assetPathOrUrl: string | null | undefined,
   fallbackRawUrl = '',
   width = settings.width,
   enabled = true,
-  /** Differs when another file has taken the place at this path. */
+  /** Changes when another file has replaced the one at this path. */
   version = 0,
 ): MediaThumbnailDetails {
   const asset = assetPathOrUrl ?? '';
   const isActive = usePerfState().knobs.thumbnails !== 'off' && enabled && asset !== '';
   const targetWidth = Math.min(width, settings.width);
-  // The thumbnail of a film that was away is the film itself.
+  // While a file is missing, its own address is cached instead of a thumbnail. `returns` changes when files are back,
+  // so that their thumbnails are requested again.
   const returns = useSignalStore(fileReturns);
   const factsKey = `${projectRoot ?? ''}:${asset}`;
   const key = `${factsKey}:${targetWidth}:${version}:${returns}:${fallbackKey(fallbackRawUrl)}`;
@@ -156,14 +166,17 @@ export function useMediaThumbnailDetails(
   return { ...mediaMetaMemoryCache.get(factsKey), url, loading: false };
 }
 
-/** Signed addresses of one file differ in their queries. */
+/**
+ * Returns the part of the fallback address that belongs in the cache key. Queries are left out, since signed addresses
+ * of the same file differ in them.
+ */
 function fallbackKey(url: string): string {
   return url.startsWith('http') ? url.slice(0, url.indexOf('/', 8) + 1) : url.slice(0, 64);
 }
 
 // Leaving a project
 
-/** Cancels a project's thumbnails. Later requests start afresh. */
+/** Cancels a project's running thumbnail requests. Later requests start again. */
 export function cancelProjectThumbnails(projectRoot?: string | null): void {
   forget(inFlightThumbnailPromises, projectRoot);
   void globalThis.vantoroDesktop?.project.cancelThumbnails(projectRoot ?? undefined).catch(() => undefined);
@@ -190,8 +203,8 @@ export function registerThumbnailClearHandler(handler: () => void): () => void {
 }
 
 /**
- * For a file in whose place another one lies now. Answers what was known of the former one. A request goes on: while a film is
- * written, they would pile up.
+ * Removes the cached thumbnail of a file that was replaced, and returns the previous file's duration and size. A
+ * running request continues: while a video is being written, new requests would pile up.
  */
 export function forgetThumbnail(projectRoot: string, asset: string): MediaFacts {
   const key = `${projectRoot}:${asset}`;
