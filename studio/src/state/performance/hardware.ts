@@ -1,4 +1,4 @@
-/** What the studio runs on, sorted into classes. */
+/** Detects the computer's hardware and sorts it into classes. */
 import type { HardwareProfile } from '#studio/platform/desktopBridge.ts';
 import type { HardwareDimensions } from './knobs.ts';
 
@@ -55,7 +55,7 @@ export function probeBrowserGpu(): BrowserGpu {
 
 const browserCores = (): number => globalThis.navigator?.hardwareConcurrency || 4;
 
-/** Browsers tell at most 8 GB, and some nothing. */
+/** Browsers report at most 8 GB, and some report nothing. */
 function browserRamGb(): number {
   const { deviceMemory = 0 } = (globalThis.navigator ?? {}) as { deviceMemory?: number };
   return deviceMemory > 0 ? deviceMemory : 8;

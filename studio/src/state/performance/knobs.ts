@@ -86,11 +86,11 @@ export interface HardwareDimensions {
 }
 
 export interface PerfState {
-  /** Null until the machine has been looked at. */
+  /** Null until the hardware is detected. */
   dims: HardwareDimensions | null;
   mode: PerfMode;
   knobs: PerfKnobs;
-  /** The author has set knobs by hand, in force or not. */
+  /** Whether the author has set values by hand, even if another mode is active. */
   hasCustomKnobs: boolean;
 }
 

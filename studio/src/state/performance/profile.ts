@@ -1,6 +1,6 @@
 /**
- * Adapts the studio's background work to the machine. The graphics processor decides how much is decoded, the processor how
- * often is saved and converted, the memory how much is kept. Saving itself goes on at every level.
+ * Adapts the studio's background work to the hardware. The GPU class sets how much is decoded. The CPU class sets how
+ * often the work is saved and how many threads convert media. The memory class sets how large caches are.
  */
 import { isPlainObject } from '#schema';
 import { parseJson } from '#studio/platform/parseJson.ts';
@@ -27,7 +27,7 @@ import {
 const PERF_MODES: readonly PerfMode[] = ['auto', 'quality', 'balanced', 'eco', 'custom'];
 const STORAGE_KEY = 'vantoro.perf-profile.v1';
 
-// From the machine to the knobs
+// From hardware to knobs
 
 function pick<K extends keyof PerfKnobs>(knobs: PerfKnobs, ...names: K[]): Pick<PerfKnobs, K> {
   return Object.fromEntries(names.map((name) => [name, knobs[name]])) as Pick<PerfKnobs, K>;
@@ -44,7 +44,8 @@ const DECODING: Record<HardwareDimensions['gpuClass'], Partial<PerfKnobs>> = {
     'hoverPreview',
     'flowGlowPreview',
   ),
-  // First frames and thumbnails stay: the main process makes them, and without them the author sees only black cards.
+  // First frames and thumbnails stay on: the main process makes them, and without them the author sees only black
+  // cards.
   software: {
     ...pick(
       ECO_KNOBS,
@@ -78,7 +79,7 @@ export function deriveKnobs({ gpuClass, cpuClass, ramClass }: HardwareClasses): 
   return { ...QUALITY_KNOBS, ...DECODING[gpuClass], ...PACE[cpuClass], ...CACHES[ramClass] };
 }
 
-/** A weak processor keeps its pace whatever the author prefers. */
+/** Applies a preset, but keeps the values for this CPU class: a preset must not overload a weak processor. */
 export function applyPresetWithCpuGuard(preset: PerfKnobs, dims: HardwareClasses | null): PerfKnobs {
   return { ...preset, ...(dims && PACE[dims.cpuClass]) };
 }
@@ -104,7 +105,7 @@ function sanitizeKnobs(knobs: PerfKnobs): PerfKnobs {
   return sane;
 }
 
-/** The values that the author has set by hand. They are kept while a preset is in force. */
+/** The values that the author has set by hand. They are kept while a preset is active. */
 let customKnobs: Partial<PerfKnobs> | null = null;
 
 function resolveKnobs(mode: PerfMode, dims: HardwareClasses | null): PerfKnobs {
@@ -113,7 +114,7 @@ function resolveKnobs(mode: PerfMode, dims: HardwareClasses | null): PerfKnobs {
   return mode === 'auto' || !dims ? derived : applyPresetWithCpuGuard(PRESET_KNOBS[mode satisfies PerfPreset], dims);
 }
 
-/** Passes the knobs to modules that work apart from any view. Views read them from the state. */
+/** Passes the knobs to modules that work without a view. Views read the knobs from the state. */
 export function pushToConsumers(knobs: PerfKnobs): void {
   setThumbnailPerfConfig({
     enabled: knobs.thumbnails !== 'off',
@@ -165,7 +166,7 @@ export function setPerfMode(mode: PerfMode): void {
   storeChoice(mode);
 }
 
-/** All other knobs stay as they are in force. */
+/** Changes one knob and switches to the custom mode. The other knobs keep their current values. */
 export function setPerfKnob<K extends keyof PerfKnobs>(name: K, value: PerfKnobs[K]): void {
   customKnobs = sanitizeKnobs({ ...getPerfState().knobs, [name]: value });
   setPerfMode('custom');
