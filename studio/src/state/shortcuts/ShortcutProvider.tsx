@@ -10,7 +10,7 @@ import { ShortcutLayers } from './layers.ts';
 
 export interface ShortcutContextValue {
   bindings: ShortcutBindings;
-  /** True once the chords of a signed-in user have been asked for, with or without success. */
+  /** True once the chords of a signed-in user were requested, with or without success. */
   loaded: boolean;
   syncError: string | null;
   syncEnabled: boolean;
@@ -26,7 +26,10 @@ export interface ShortcutContextValue {
   siteOverrides: ShortcutOverrides;
   rebindSite: (actionId: string, chords: readonly string[]) => void;
   resetSiteAction: (actionId: string) => void;
-  /** Registers an action's handler and gives the function that removes it. Of several for one action the last counts. */
+  /**
+   * Registers an action's handler and returns the function that removes it. If an action has several handlers, the last
+   * one counts.
+   */
   registerHandler: (actionId: string, entry: ShortcutHandlerEntry) => () => void;
 }
 
@@ -75,7 +78,7 @@ export function ShortcutProvider({ children }: { children: ReactNode }) {
   useEffect(() => {
     const listener = (event: KeyboardEvent) => onKeyDown(event);
     let listening: Window[] = [];
-    // The same listener is attached to a window only once.
+    // Windows that are still open keep their listener: adding the same listener again has no effect.
     const listenTo = (windows: Window[]) => {
       for (const view of listening) if (!windows.includes(view)) view.removeEventListener('keydown', listener);
       for (const view of windows) view.addEventListener('keydown', listener);
@@ -120,7 +123,7 @@ function createHandlers() {
   return { entries, register };
 }
 
-/** Serves an action while the calling view is shown. */
+/** Handles an action while the calling view is mounted. */
 export function useShortcut(actionId: string, handler: () => void, { enabled = true } = {}): void {
   const { registerHandler } = useShortcutContext();
   const latest = useEffectEvent(handler);
@@ -136,7 +139,7 @@ export function useShortcutReadOnly(isReadOnly: boolean): void {
   useEffect(() => setReadOnly(isReadOnly), [setReadOnly, isReadOnly]);
 }
 
-/** The action's first chord as the platform writes it; empty without one. */
+/** Returns the action's first chord as the platform's menus write it; empty if the action has none. */
 export function useShortcutLabel(actionId: string): string {
   const chords = useShortcutContext().bindings[actionId] ?? DEFINITION_BY_ID.get(actionId)?.defaultChords;
   return formatChord(chords?.[0] ?? '');

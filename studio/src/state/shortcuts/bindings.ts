@@ -1,13 +1,13 @@
 import { normalizeChord } from './chords.ts';
 import { DEFINITION_BY_ID, SCOPE_PRIORITY, SHORTCUT_DEFINITIONS, type ShortcutDefinition } from './definitions.ts';
 
-/** The chords of changed actions alone; an empty list leaves an action without keys. Unknown ids are carried along. */
+/** Only the chords of changed actions. An empty list leaves an action without keys. Unknown ids are kept. */
 export type ShortcutOverrides = Readonly<Record<string, readonly string[]>>;
 
-/** The chords of every action as they hold now. */
+/** The current chords of every action. */
 export type ShortcutBindings = Readonly<Record<string, readonly string[]>>;
 
-/** The user's own chords, else those of the site, else the built-in ones. */
+/** Uses the user's own chords, else those of the site, else the built-in ones. */
 export function resolveBindings(overrides: ShortcutOverrides, siteOverrides: ShortcutOverrides = {}): ShortcutBindings {
   return Object.fromEntries(
     SHORTCUT_DEFINITIONS.map(({ id, defaultChords }) => {
@@ -17,7 +17,7 @@ export function resolveBindings(overrides: ShortcutOverrides, siteOverrides: Sho
   );
 }
 
-/** Gives an action its chords and takes them from the others of its scope. */
+/** Gives an action new chords, and removes these chords from the other actions of its scope. */
 export function applyRebind(
   overrides: ShortcutOverrides,
   currentBindings: ShortcutBindings,
@@ -39,7 +39,7 @@ export function applyRebind(
 
 export type ChordIndex = ReadonlyMap<string, readonly ShortcutDefinition[]>;
 
-/** The shortcuts bound to each chord, highest priority first. */
+/** Lists the shortcuts of each chord, highest priority first. */
 export function buildChordIndex(bindings: ShortcutBindings): ChordIndex {
   const index = new Map<string, ShortcutDefinition[]>();
   for (const scope of SCOPE_PRIORITY) {
@@ -53,7 +53,7 @@ export function buildChordIndex(bindings: ShortcutBindings): ChordIndex {
   return index;
 }
 
-/** The other actions of the same scope that use the chord. */
+/** Finds the other actions of the same scope that use the chord. */
 export function findConflicts(index: ChordIndex, chord: string, actionId: string): ShortcutDefinition[] {
   const scope = DEFINITION_BY_ID.get(actionId)?.scope;
   const users = index.get(normalizeChord(chord) ?? '') ?? [];

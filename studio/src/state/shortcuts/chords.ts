@@ -1,6 +1,6 @@
 /**
  * A chord is one text such as "Primary+Shift+Z", the same on every platform: "Primary" is the Command key on macOS and
- * the Control key elsewhere. Keys are named by their place on the keyboard, whatever the layout makes of them.
+ * the Control key elsewhere. Keys are named by their position on the keyboard, so the keyboard layout doesn't matter.
  */
 const platform = globalThis.navigator?.platform || globalThis.navigator?.userAgent || '';
 export const IS_MAC = /Mac|iPhone|iPad/i.test(platform);
@@ -38,7 +38,7 @@ const KEY_BY_CODE = new Map([
   ['NumpadAdd', '='],
   ['NumpadSubtract', '-'],
 ]);
-/** Keys whose code is their name. */
+/** Keys whose code is also their name. */
 const NAMED_KEY =
   /^(?:F(?:[1-9]|1\d|2[0-4])|Space|Enter|Escape|Backspace|Delete|Tab|Home|End|Page(?:Up|Down)|Arrow(?:Up|Down|Left|Right))$/;
 
@@ -51,7 +51,7 @@ function codeToKeyName(code: string): string | undefined {
 
 const isModifierOnlyEvent = ({ key }: Pick<KeyboardEvent, 'key'>): boolean => MODIFIER_KEYS.has(key);
 
-/** Null while only modifiers are held. */
+/** Returns the chord of a key press; null while only modifiers are held. */
 export function chordFromEvent(event: KeyPress, isMac = IS_MAC): string | null {
   if (isModifierOnlyEvent(event)) return null;
   const key = codeToKeyName(event.code) ?? upperCaseLetter(event.key);
@@ -65,7 +65,7 @@ export function chordFromEvent(event: KeyPress, isMac = IS_MAC): string | null {
   return [...modifiers.filter(Boolean), key].join('+');
 }
 
-/** The one way to write a chord, or null when the text isn't one. */
+/** Brings a chord's text into its standard form. Returns null if the text isn't a chord. */
 export function normalizeChord(text: string): string | null {
   const modifiers = new Set<string>();
   const keys: string[] = [];
@@ -78,7 +78,7 @@ export function normalizeChord(text: string): string | null {
   return [...MODIFIER_ORDER.filter((name) => modifiers.has(name)), ...keys].join('+');
 }
 
-/** As the platform's menus write it: "⇧⌘Z" or "Ctrl + Shift + Z". */
+/** Writes a chord as the platform's menus do: "⇧⌘Z" or "Ctrl + Shift + Z". */
 export function formatChord(chord: string, isMac = IS_MAC): string {
   const modifiers = chord.split('+').filter(Boolean);
   const key = modifiers.pop() ?? '';

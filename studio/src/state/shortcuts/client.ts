@@ -1,4 +1,6 @@
-/** Where chords are kept: the user's own on this device and with the account, the site's on the backend alone. */
+/**
+ * Loads and saves chords. The user's own are kept on this device and in the account, the site's only on the backend.
+ */
 import { isPlainObject } from '#schema';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
 import { throwOnOutage } from '#studio/auth/outage.ts';

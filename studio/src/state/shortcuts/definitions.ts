@@ -1,4 +1,4 @@
-/** Every action that has keys. The order is that of the settings, and decides between actions of one scope. */
+/** All keyboard actions, in the order of the settings. If actions of one scope share a chord, the first one wins. */
 export type ShortcutScope = 'global' | 'agent' | 'canvas';
 
 /** The order of precedence when several scopes bind the same chord. */
@@ -16,7 +16,7 @@ export interface ShortcutDefinition {
   configurable: boolean;
   /** The action changes the work, and does nothing while none is open. */
   writesProject: boolean;
-  /** Works while a text field has the focus, too. */
+  /** The action also works while a text field has the focus. */
   allowInInput?: boolean;
   /** Removes or duplicates what is selected. */
   changesSelected?: boolean;
@@ -125,7 +125,7 @@ export const SHORTCUT_DEFINITIONS: readonly ShortcutDefinition[] = [
   ]),
 ];
 
-/** Whether an action is for the nodes on the canvas. The canvas's other keys only move its view. */
+/** Whether an action works on the nodes of the canvas. The other canvas actions only move the view. */
 export const actsOnNodes = ({ groupKey }: ShortcutDefinition): boolean => groupKey === 'shortcuts.group.canvas_edit';
 
 export const DEFINITION_BY_ID: ReadonlyMap<string, ShortcutDefinition> = new Map(
@@ -139,7 +139,7 @@ export interface MouseBindingRow {
   gestureDefault: string;
 }
 
-/** What the mouse does on the canvas, which is fixed: the settings list it beside the keys. */
+/** The mouse gestures of the canvas. They can't be changed; the settings list them beside the keys. */
 export const MOUSE_BINDINGS: readonly MouseBindingRow[] = [
   ['box_select', '框选节点', '左键拖动空白处'],
   ['append_select', '追加 / 切换选中', 'Shift / Cmd / Ctrl + 点击或框选'],

@@ -15,7 +15,7 @@ export interface DispatchState {
   readOnly: boolean;
 }
 
-/** Gives the key to the first action in turn that can use it; without one the key goes on untouched. */
+/** Runs the first action bound to the key that is possible now. If there is none, the browser handles the key. */
 export function dispatchShortcut(
   event: KeyboardEvent,
   { index, readOnly }: DispatchState,
@@ -36,31 +36,38 @@ export function dispatchShortcut(
     entry.handler();
     return;
   }
-  // Left to the browser, it would select the texts of the whole interface.
+  // The browser would select the text of the whole interface.
   if (chord === 'Primary+A' && !isEditing && event.view === window) event.preventDefault();
 }
 
-/** The key belongs to a dialog, a menu or the input method. */
+/** Whether the key belongs to a dialog, a menu or the input method. */
 const isKeyOfOverlay = (event: KeyboardEvent): boolean =>
   isUnderDialog(event.view) || isComposing(event) || isMenuOpen(event);
 
 /** The windows in which Escape stops a running task. */
 const stoppableIn = new Set<Window>();
 
-/** Has every view of that window leave Escape to the caller, wherever the author has clicked. Gives the function that ends it. */
+/**
+ * Reserves Escape in a window for the caller: all views there ignore the key, wherever the focus is. Returns the
+ * function that releases it.
+ */
 export function reserveEscape(view: Window): () => void {
   stoppableIn.add(view);
   return () => void stoppableIn.delete(view);
 }
 
-/** What each view asks before it takes a key that was pressed anywhere in the window. */
+/**
+ * Whether a key isn't meant for views: it belongs to a dialog, a menu or the input method, or stops a running task.
+ * Every view that listens to the whole window checks this first.
+ */
 export const isKeyOfOthers = (event: KeyboardEvent): boolean =>
   isKeyOfOverlay(event) || (event.key === 'Escape' && stoppableIn.has(event.view ?? window));
 
 /**
- * Keys belong to the view that has the focus: a panel beside the canvas, or another window, doesn't mean the selected nodes or
- * sticker. The places that show what is selected, such as the row of a sticker, bear a mark and leave them the keys. A key that
- * removes or duplicates counts only there, or while nothing has the focus: after a click on a setting it would mean that.
+ * Whether a key press doesn't mean the selected nodes or sticker, since another view or window has the focus. Views
+ * with `data-own-keys` use keys themselves; views with `data-shows-selected`, such as the row of a sticker, leave them
+ * to the selection. A key that removes or duplicates (`changesSelected`) counts only in the latter, or while nothing
+ * has the focus. Otherwise Delete after a click on a setting would remove the node.
  */
 export function isAwayFromSelected({ target }: KeyboardEvent, changesSelected = false): boolean {
   const { ownerDocument = document, closest } = target as Partial<Element>;
@@ -70,7 +77,10 @@ export function isAwayFromSelected({ target }: KeyboardEvent, changesSelected = 
   return Boolean(isWithin('[data-own-keys], [data-shows-selected]')?.hasAttribute('data-own-keys'));
 }
 
-/** What these take of the keys. They hold no text and have no undo of their own, so the others stay shortcuts. */
+/**
+ * The keys that these controls use themselves. All other keys stay shortcuts, since the controls hold no text and have
+ * no undo.
+ */
 const KEYS_OF_CONTROLS: Readonly<Record<string, RegExp>> = {
   range: /^(?:Arrow|Page|Home|End)/,
   checkbox: /^ $/,
@@ -90,8 +100,8 @@ function isField(target: EventTarget | null): boolean {
   );
 }
 
-/** A menu is used with arrows and letters that would also move or delete nodes. */
+/** Whether a menu is open. Its arrow and letter keys must not move or delete nodes too. */
 const isMenuOpen = ({ view }: KeyboardEvent): boolean => Boolean(view?.document.body.classList.contains(OPEN_CLASS));
 
-/** In the chat, the console or a pop-out window: the author means that text, not the nodes. */
+/** Whether text is selected, such as in the chat or the console. Copying then means this text, not the nodes. */
 const hasSelectedText = ({ view }: KeyboardEvent): boolean => Boolean(view?.getSelection()?.toString());

@@ -25,7 +25,9 @@ interface LayersState {
   syncEnabled: boolean;
 }
 
-/** The user's chords over those of the site, in step with this device's storage and the account. */
+/**
+ * Combines the user's chords with those of the site, and keeps them in sync with this device's storage and the account.
+ */
 export class ShortcutLayers {
   readonly state = createSignalStore<LayersState>({
     overrides: {},
@@ -38,10 +40,12 @@ export class ShortcutLayers {
   #userId: string | null = null;
   #loads = 0;
   #edits = 0;
-  /** Each save sends a whole layer: they must arrive in their order. */
+  /** Each save sends all chords of a layer, so saves must arrive in order. */
   readonly #inOrder = createQueues();
 
-  /** A start without an account brings this device's own chords; signing out keeps those that hold. */
+  /**
+   * Loads a user's chords. Without an account, those of this device are loaded. Signing out keeps the current chords.
+   */
   async loadFor(userId: string | null): Promise<void> {
     const load = ++this.#loads;
     const isSignOut = !userId && this.#userId !== null;
@@ -66,7 +70,10 @@ export class ShortcutLayers {
     writeCachedOverrides(userId, this.state.get().overrides);
   }
 
-  /** Takes over what another window has changed: each change stores all chords. */
+  /**
+   * Takes over changes from other windows. Without them, this window's next change would undo them, since it stores all
+   * chords.
+   */
   followOtherWindows(userId: string | null): () => void {
     return followCachedOverrides(userId, () => {
       this.#edits++;
@@ -115,7 +122,7 @@ export class ShortcutLayers {
     const { overrides } = this.state.get();
     if (userId) writeUnsent(userId, true);
     this.#report('user', async () => {
-      // Another user has signed in meanwhile: these changes wait until their owner is back.
+      // Another user has signed in since. The changes are sent when their owner signs in again.
       if (this.#userId !== userId) return;
       await saveOverrides(overrides);
       if (userId && overrides === this.state.get().overrides) writeUnsent(userId, false);
@@ -144,7 +151,7 @@ export class ShortcutLayers {
   }
 }
 
-/** The account's record wins, except over changes that could not be sent to it. */
+/** Loads the account's chords. Changes on this device that weren't sent yet win, and are sent instead. */
 async function syncWithAccount(userId: string, cached: ShortcutOverrides): Promise<ShortcutOverrides> {
   if (!hasUnsentOverrides(userId)) return fetchOverrides();
   await saveOverrides(cached);
