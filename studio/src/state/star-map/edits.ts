@@ -1,4 +1,7 @@
-/** Edits of the star map's look and of its hand-made layout. Each gives the work's variables, the same when nothing changes. */
+/**
+ * Edits of the star map's look and of its hand-made layout. Each edit returns the work's variables, or the same object
+ * if nothing changes.
+ */
 import { createStarChartOrientationTransform, type StarChartPosition, type StarChartRect } from '#core';
 import type {
   PloqButtonConfig,
@@ -15,7 +18,7 @@ type Work = Pick<PloqSnapshot, 'variables'>;
 
 const GRID = 20;
 
-/** Older works keep the direction outside the presentation. */
+/** Older works store the direction outside the presentation. */
 export function getStarChartOrientation(starMap?: Partial<PloqButtonConfig> | null): StarChartOrientation {
   return starMap?.presentation?.orientation ?? starMap?.orientation ?? 'horizontal';
 }
@@ -34,7 +37,7 @@ function mapValues<Value>(map: Record<string, Value>, change: (value: Value) => 
   return Object.fromEntries(Object.entries(map).map(([id, value]) => [id, change(value)]));
 }
 
-/** Everything that was placed by hand turns with the chart. */
+/** Changes the chart's direction. Everything that was placed by hand is turned with it. */
 export function changeStarChartOrientation(work: Work, orientation: StarChartOrientation): PloqVariablesFile {
   const from = getStarChartOrientation(work.variables.starMap);
   if (from === orientation) return work.variables;
@@ -59,7 +62,7 @@ export function toggleStarChartEdgeLabels(work: Work): PloqVariablesFile {
   return patchStarChartPresentation(work, { showEdgeLabels: !presentationOf(work).showEdgeLabels });
 }
 
-/** What is not a number would be saved as null, and spoil the whole record when the work is read again. */
+/** JSON stores NaN and Infinity as null, which would make the whole record invalid when the work is read again. */
 const areFinite = (...values: number[]): boolean => values.every(Number.isFinite);
 
 export function moveStarChartNode(work: Work, nodeId: string, { x, y, pinned }: StarChartPosition): PloqVariablesFile {
@@ -67,13 +70,13 @@ export function moveStarChartNode(work: Work, nodeId: string, { x, y, pinned }: 
   return placeStarChartNodes(work, { [nodeId]: { x, y, pinned } });
 }
 
-/** Other nodes, those of other chapters too, stay where they were put. */
+/** Sets the positions of some nodes. All other nodes keep theirs. */
 export function placeStarChartNodes(work: Work, positions: StarChartPresentation['nodePositions']): PloqVariablesFile {
   const nodePositions = { ...presentationOf(work).nodePositions, ...positions };
   return patchStarChartPresentation(work, { customLayoutEnabled: true, nodePositions });
 }
 
-/** What the author has placed in the chart of one chapter. Nodes of other chapters aren't in sight there. */
+/** Returns the positions that the author has set in one chapter's chart. Nodes of other chapters are left out. */
 export function placedNodes(work: PloqSnapshot, chapterIndex: number): StarChartPresentation['nodePositions'] {
   const nodes = work.chapters.toSpliced(chapterIndex, 1).flatMap((other) => [...other.scenes, ...other.interactions]);
   const unseen = new Set(nodes.map(({ id }) => id));

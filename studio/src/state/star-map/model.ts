@@ -1,7 +1,7 @@
-/** The star map's look as its pane edits it, and the presets that set much of it at once. */
+/** The star map's look as its pane edits it, and presets for the look. */
 import { type PloqButtonConfig, PloqButtonConfigSchema } from '#schema';
 
-/** The size of the star map's button and the older place of the flow direction are not edited with the look. */
+/** Without the size of the star map's button and the older field of the flow direction, which the pane doesn't edit. */
 export type StarMapConfigModel = Omit<PloqButtonConfig, 'width' | 'height' | 'orientation'>;
 
 export interface StarMapPreset {
@@ -137,7 +137,7 @@ export const STARMAP_PRESETS: readonly StarMapPreset[] = [
   },
 ];
 
-/** What the stored record lacks is filled in with the classic look, which is not the file format's default. */
+/** Completes the stored look. Missing fields get the classic look, which differs from the file format's defaults. */
 export function buildStarMapConfigModel(stored?: Partial<PloqButtonConfig> | null): StarMapConfigModel {
   const { width: _width, height: _height, orientation: _orientation, ...format } = PloqButtonConfigSchema.parse({});
   const defaults = { ...format, ...CLASSIC, name: '探索进度', bgVideoVolume: 50 };
@@ -146,7 +146,7 @@ export function buildStarMapConfigModel(stored?: Partial<PloqButtonConfig> | nul
   return { ...model, visible: true, presentation: { ...format.presentation, ...stored?.presentation } };
 }
 
-/** Colours are compared letter for letter. */
+/** Finds the preset that the look equals. Colours are compared as text, so another spelling doesn't match. */
 export function matchPreset(model: StarMapConfigModel): StarMapPreset['id'] | undefined {
   const names = Object.keys(CLASSIC) as (keyof typeof CLASSIC)[];
   return STARMAP_PRESETS.find(({ patch }) => names.every((name) => model[name] === patch[name]))?.id;
