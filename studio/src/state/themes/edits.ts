@@ -10,7 +10,7 @@ import { mapChanged, withFields } from '../edits/records.ts';
 
 const basicInteractionTheme = (): PloqTheme => createDefaultThemes()[0]!;
 
-/** The basic one stands in while the work has none. */
+/** Returns the active interaction theme, or the basic one if the work has none. */
 export function activeInteractionTheme(themes: readonly PloqTheme[] | undefined): PloqTheme {
   return resolveActiveTheme(themes) ?? basicInteractionTheme();
 }
@@ -23,7 +23,7 @@ export function withThemeBgm(snapshot: PloqSnapshot, themeId: string, patch: Par
   return withTheme(snapshot, themeId, (theme) => withFields(theme, { bgm: withFields(theme.bgm, patch) }));
 }
 
-/** An unknown id means the first interaction theme; a work without one gets it with this change. */
+/** Changes a theme. An unknown id means the first interaction theme, which is added if the work has none. */
 function withTheme(snapshot: PloqSnapshot, themeId: string, change: (theme: PloqTheme) => PloqTheme): PloqSnapshot {
   const { main } = snapshot;
   const list = main.themes.length > 0 ? main.themes : createDefaultThemes();

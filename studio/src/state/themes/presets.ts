@@ -1,4 +1,4 @@
-/** One-click looks for the option menu. A preset is not stored: its fields join the theme's layout. */
+/** One-click looks for the option menu. A preset isn't stored itself: its fields are merged into the theme's layout. */
 import type { InteractionLayout } from '#schema';
 
 export interface ThemePreset {
@@ -19,7 +19,7 @@ interface Look {
   countdown: string;
 }
 
-/** All presets set the same fields, so that none leaves a trace under the next. */
+/** All presets set the same fields, so a new preset replaces the previous one completely. */
 function preset(id: string, name: string, desc: string, look: Look): ThemePreset {
   return {
     id,
