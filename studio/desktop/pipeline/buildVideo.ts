@@ -66,17 +66,12 @@ export async function transcodeBuildVideo(
     ...words`-c:a libopus -b:a ${options.audioBitrate} -ac 2 -f webm ${outputPath}`,
   ];
   onProgress?.({ percent: 0, stage: 'transcoding' });
-  const cutOff = describeCutOff(await runBuildFfmpeg(args, cancelToken), options.tailPadSec);
+  const { status, log } = await runFfmpeg(args, cancelToken);
+  if (cancelToken?.isCancelled) throw new Error(TRANSCODE_CANCELLED);
+  if (status !== 0) throw new Error(formatFfmpegError('视频转码', status, log));
+  const cutOff = describeCutOff(log, options.tailPadSec);
   if (cutOff) throw new Error(cutOff);
   const { size } = await stat(outputPath);
   if (size === 0) throw new Error(`透明视频转码产物为空: ${inputPath}`);
   return { success: true, usedEncoder: 'libvpx-vp9 (alpha, CPU)', outputSize: size, durationMs: Date.now() - begin };
-}
-
-async function runBuildFfmpeg(args: string[], cancelToken?: BuildCancelToken): Promise<string> {
-  if (cancelToken?.isCancelled) throw new Error(TRANSCODE_CANCELLED);
-  const { status, log } = await runFfmpeg(args, cancelToken);
-  if (cancelToken?.isCancelled) throw new Error(TRANSCODE_CANCELLED);
-  if (status === 0) return log;
-  throw new Error(formatFfmpegError('视频转码', status, log));
 }

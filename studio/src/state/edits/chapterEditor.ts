@@ -115,7 +115,7 @@ export class ChapterEditor {
     // The length joins the undo step in which the video was chosen, however long the measuring took.
     const meta = { coalesceWindowMs: Infinity };
     this.updateNodeData(sceneId, { duration, totalDuration: duration, ...handles }, meta);
-    const losses = describeLostTimes(before, findScene(this.#work!, sceneId)!);
+    const losses = describeLostTimes(before, findScene(this.#work!, sceneId)?.handles);
     if (losses) notify('warning', newLengthText([before], duration), { description: losses, duration: 20_000 });
   }
 

@@ -80,19 +80,15 @@ export function withoutLoop(
   return { ...exit, timestamp: isLoopToEnd ? duration : exit.timestamp, loopDuration: 0 };
 }
 
-/** Says which exits come earlier now that the scene lasts as long as another video, and which loops are shorter or gone. */
-export function describeLostTimes(before: PloqScene, after: PloqScene): string {
-  const endExit = findEndExit(before.id, before.handles, before.totalDuration);
-  const losses = before.handles.flatMap((exit) => {
-    const { timestamp: to, loopDuration: loop } = after.handles.find(({ id }) => id === exit.id) ?? exit;
-    const { label, timestamp: from, loopDuration } = exit;
-    const isEarlier = exit !== endExit && to < from;
-    return [
-      ...(isEarlier ? [translate('canvas.exit_moved', '「{label}」{from}s → {to}s', { label, from, to })] : []),
-      ...(loop < loopDuration
-        ? [translate('canvas.loop_cut', '「{label}」的循环 {from}s → {to}s', { label, from: loopDuration, to: loop })]
-        : []),
-    ];
+/** Says which of a scene's exits come earlier, or loop for less, with these new ones. Empty when all is kept. */
+export function describeLostTimes(scene: PloqScene, handles: readonly PloqHandle[] = scene.handles): string {
+  const endExit = findEndExit(scene.id, scene.handles, scene.totalDuration);
+  const losses = scene.handles.flatMap((exit) => {
+    const { timestamp: to, loopDuration: rest } = handles.find(({ id }) => id === exit.id) ?? exit;
+    const { label, timestamp: from, loopDuration: loop } = exit;
+    if (rest >= loop && (exit === endExit || to >= from)) return [];
+    const text = '「{label}」{from}s → {to}s，循环 {loop}s → {rest}s';
+    return translate('canvas.exit_moved', text, { label, from, to, loop, rest });
   });
   return joined(losses, '；');
 }

@@ -19,7 +19,7 @@ test('scenes follow a new cut by themselves, unless an exit would be lost or the
     scene('other', [9], { totalDuration: 9 }),
   ];
   const resources = createEmptyPloqResources();
-  resources.videos.assets.push({ id: 'cut.webm', name: 'cut', ossKey: '', url: TEST_VIDEO, createdAt: 0 });
+  resources.videos.assets.push({ id: 'cut.webm', name: 'cut', ossKey: '', url: 'data:,', createdAt: 0 });
   opened.open({ ...story({ scenes }), resources }, null);
   const times = () =>
     opened.current!.chapters[0]!.scenes.map(({ totalDuration, handles }) => [
@@ -29,10 +29,12 @@ test('scenes follow a new cut by themselves, unless an exit would be lost or the
   await render(<Notices />);
   const [event, other] = times().slice(1);
 
-  await followNewCut(opened.work, 'cut.webm', 6);
-  expect(times()[0]).toEqual([1, 1]);
-  opened.work.edit((work) => ({ ...work, markdown: 'typed' }));
   await followNewCut(opened.work, 'cut.webm', 1);
+  const rendered = structuredClone(resources);
+  rendered.videos.assets[0]!.url = TEST_VIDEO;
+  opened.work.edit((work) => ({ ...work, resources: rendered }));
+  opened.work.edit((work) => ({ ...work, markdown: 'typed' }));
+  await followNewCut(opened.work, 'cut.webm');
   history.undo();
   expect([opened.current!.markdown, times()]).toEqual(['', [[2, 2], event, other]]);
 

@@ -184,7 +184,7 @@ export function clearNodePositionsInSnapshot(snapshot: PloqSnapshot, chapterInde
   );
 }
 
-function updateNodes(
+export function updateNodes(
   snapshot: PloqSnapshot,
   change: <T extends StoryNode>(node: T, chapter: PloqChapter) => T,
 ): PloqSnapshot | null {
