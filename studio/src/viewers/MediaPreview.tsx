@@ -19,12 +19,12 @@ const FAILURES = {
   audio: ['viewport.preview.audio_load_error', '音频文件已被移动、删除或无法播放'],
 } as const;
 
-/** A picture, a film or a sound, with the controls of the web view. Made anew for each address. */
+/** Shows a picture, film or sound with the browser's own controls. Callers use the address as `key`. */
 export function MediaPreview({ kind, ...medium }: MediumProps & { kind: MediaKind }) {
   const { t } = useLanguage();
   const { url, relativePath, onError } = medium;
-  // The address is set here and not as a prop: React misses an error that comes before the element is shown, as when
-  // the tab first loads.
+  // The address is set here and not as a prop: React misses an `error` event from before the element is mounted, as
+  // when the tab first loads.
   const load = useCallback((element: HTMLElement | null) => element?.setAttribute('src', url), [url]);
   if (kind === 'webm') return <WebmMediaPreview {...medium} />;
   const [key, failure] = FAILURES[kind];
@@ -44,7 +44,7 @@ export function MediaPreview({ kind, ...medium }: MediumProps & { kind: MediaKin
   );
 }
 
-/** Asks the address itself, each time: a name says nothing of another work's file, nor of a remote one. */
+/** A WebM file may hold a film or only a sound. Its name doesn't say which, so the file itself is probed first. */
 function WebmMediaPreview({ url, relativePath, onError }: MediumProps) {
   const { t } = useLanguage();
   const [streams, setStreams] = useState<WebmKind | null>(null);

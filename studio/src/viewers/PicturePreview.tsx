@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { ViewerLoading } from './viewerParts.tsx';
 
-/** A larger picture stalls the window while it is painted; a drawing has no pixels to decode. */
+/** Painting a larger picture would stall the window, so a small copy is shown. SVG files are always shown directly. */
 const MOST_PIXELS = 8192 * 8192;
 const SHRUNK_SIDE = 2560;
 
@@ -17,7 +17,7 @@ interface PicturePreviewProps {
   onError: () => void;
 }
 
-/** A picture is measured before it is painted: a huge one shows as a small copy. */
+/** Shows a picture. It is measured before it is painted, so that a huge one can be replaced by a small copy. */
 export function PicturePreview({ url, name, onError }: PicturePreviewProps) {
   const [size, setSize] = useState<Size>();
   const fail = useEffectEvent(onError);

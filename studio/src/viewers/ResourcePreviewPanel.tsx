@@ -78,7 +78,7 @@ function Viewer({ kind, remoteUrl, ...file }: ProjectFileProps & { kind: ViewerK
   );
 }
 
-/** Files of a cloud draft may not have arrived yet. */
+/** Closes the preview of a missing file. Files of a cloud draft may not be downloaded yet, so they aren't checked. */
 function useExistenceCheck(projectRoot: string | null, relativePath: string | null): void {
   useEffect(() => {
     if (!projectRoot || !relativePath) return undefined;
@@ -87,7 +87,7 @@ function useExistenceCheck(projectRoot: string | null, relativePath: string | nu
     let isShown = true;
     void globalThis.vantoroDesktop?.project
       .pathExists(`${projectRoot}/${path}`)
-      // The viewer tells of its own failure.
+      // If the check itself fails, the viewer opens the file and reports its own error.
       .catch(() => true)
       .then((exists) => isShown && !exists && givePreviewUp(missingFileText()));
     return () => {

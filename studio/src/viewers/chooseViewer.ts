@@ -13,7 +13,7 @@ import {
 export type MediaKind = 'image' | 'webm' | 'video' | 'audio';
 export type ViewerKind = MediaKind | 'voice' | 'animation' | 'docx' | 'pdf' | 'code' | 'unsupported';
 
-/** Chooses the viewer. A remote item's path is only a name, so viewers that read files of the project are not for it. */
+/** Chooses the viewer for a file. A remote file never gets a viewer that reads files of the project. */
 export function chooseViewer(path: string, isRemote: boolean): ViewerKind {
   const name = fileNameOf(path);
   if (!isRemote && isVoiceDebugAsset(path)) return 'voice';

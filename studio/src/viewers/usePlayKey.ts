@@ -2,7 +2,10 @@ import { isUnderDialog } from '#studio/components/dialog/layers.ts';
 import { useWindowKeys } from '#studio/components/keyboard.ts';
 import { isKeyOfField } from '#studio/state/shortcuts/dispatch.ts';
 
-/** Space plays and pauses while the calling view is shown, also after a click on one of its buttons. Elsewhere they keep the key. */
+/**
+ * Makes Space play and pause while the calling view is shown, also after a click on one of its buttons. A focused
+ * button, link or menu outside of the viewer keeps the key.
+ */
 export function usePlayKey(togglePlay: () => void): void {
   useWindowKeys((event) => {
     const { code, repeat, target, view } = event;

@@ -1,4 +1,4 @@
-/** What the viewers of files have in common. */
+/** Parts that the file viewers share. */
 import { CircleAlert, FolderOpen, LoaderCircle, RefreshCw } from 'lucide-react';
 import type { CSSProperties, ReactNode } from 'react';
 import { StudioButton, type StudioButtonProps } from '#studio/components/StudioButton.tsx';
@@ -14,7 +14,7 @@ export interface ProjectFileProps {
 interface ViewerBarProps {
   icon: ReactNode;
   relativePath: string;
-  /** The name to show, where it isn't the file's own. */
+  /** A name to show in place of the file's own. */
   name?: string;
   badge?: string;
   /** Shown after the badge. */
@@ -90,7 +90,7 @@ export function ViewerFailure({ title, detail, onRetry }: { title: string; detai
   );
 }
 
-/** Instead of a file that is too large for the page. */
+/** Shown in place of a file that is too large for the page. */
 export function TooLarge({ message, ...file }: ProjectFileProps & { message: string }) {
   return (
     <div className="viewport-placeholder">

@@ -50,7 +50,7 @@ const viewsFromCode = (t: TranslateFn) => [
   },
 ];
 
-/** Plays a Lottie or PAG file; the JSON of one in the project can be edited too. Made anew for each file. */
+/** Plays a Lottie or PAG file. Lottie JSON in the project can also be edited. Callers use the address as `key`. */
 export function AnimationPreview({ url, isRemote, ...file }: ProjectFileProps & { url: string; isRemote: boolean }) {
   const { t } = useLanguage();
   const { relativePath } = file;

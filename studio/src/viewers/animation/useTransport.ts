@@ -12,7 +12,7 @@ export interface PlaySettings {
 
 export type Transport = ReturnType<typeof useTransport>;
 
-/** Plays an animation in the holder. Looping and speed change without loading it again. */
+/** Plays an animation in the holder. Changes of looping and speed don't load it again. */
 export function useTransport(
   url: string,
   isPag: boolean,
@@ -22,7 +22,7 @@ export function useTransport(
   const player = useRef<DotLottiePlayerAdapter | PagPlayerAdapter>(null);
   const [loaded, setLoaded] = useState({ isLoading: true, loadError: '', duration: 0, totalFrames: 0 });
   const [isPlaying, setIsPlaying] = useState(true);
-  /** The current frame. It changes all the time, so it is a store to which only the read-outs listen. */
+  /** The current frame. It changes all the time, so it is a store, and only the time display renders again. */
   const [frame] = useState(() => createSignalStore(0));
   const isScrubbing = useRef(false);
   const latest = useLatest(settings);
@@ -64,7 +64,7 @@ export function useTransport(
   useEffect(() => player.current!.setLoop(settings.isLoop), [settings.isLoop]);
   useEffect(() => player.current!.setSpeed(settings.speed), [settings.speed]);
 
-  /** A playback that has ended starts again. */
+  /** Plays on, or from the start if the animation has ended. */
   const play = () => {
     player.current!.play();
     setIsPlaying(true);
@@ -82,7 +82,7 @@ export function useTransport(
       player.current!.setProgress(0);
       play();
     },
-    /** The play button keeps its look during the drag. */
+    /** Pauses the animation during the drag. `isPlaying` stays as it was, so `endScrub` knows whether to play on. */
     startScrub: () => {
       isScrubbing.current = true;
       player.current!.pause();

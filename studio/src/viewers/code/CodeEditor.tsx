@@ -10,11 +10,11 @@ import { keepLineEnds } from './lineEnds.ts';
 export interface CursorPosition {
   line: number;
   col: number;
-  /** Characters. */
+  /** The number of selected characters. */
   selected: number;
 }
 
-/** Where the author was in a file when its editor went, as when the file is read again. */
+/** Cursor and scroll position, kept while the editor is removed, as when its file is loaded again. */
 export interface EditorPlace {
   relativePath: string;
   view: Monaco.ICodeEditorViewState | null;
@@ -22,13 +22,13 @@ export interface EditorPlace {
 
 interface CodeEditorProps {
   engine: CodeEngine;
-  /** Taken when the editor is made; after that the editor leads. */
+  /** The initial text. Later values are ignored, since the editor then holds the text itself. */
   text: string;
-  /** The path of the file, by whose ending the language service tells TSX from TypeScript. */
+  /** The file's path. The language service tells TSX from TypeScript by its extension. */
   relativePath: string;
   language: string;
   readOnly: boolean;
-  /** A hidden editor keeps its place and what can be undone. */
+  /** A hidden editor stays mounted, so it keeps its scroll position and undo history. */
   hidden: boolean;
   lastPlace: RefObject<EditorPlace | null>;
   onChange: (text: string) => void;
@@ -53,10 +53,10 @@ const OPTIONS: Monaco.IStandaloneEditorConstructionOptions = {
   quickSuggestions: false,
   suggestOnTriggerCharacters: false,
   glyphMargin: false,
-  // Chinese punctuation is no mistake.
+  // Without this, Chinese punctuation would be marked as confusable characters.
   unicodeHighlight: { ambiguousCharacters: false },
   unusualLineTerminators: 'off',
-  // With a real text area the studio's shortcuts know that the author is typing.
+  // Makes the editor use a real text area, by which the studio's shortcuts see that the author is typing.
   editContext: false,
 };
 
@@ -70,8 +70,8 @@ export function CodeEditor(props: CodeEditorProps) {
     let { text } = latest.current;
     const model = engine.editor.createModel(text, language, engine.Uri.file(relativePath));
     model.updateOptions({ tabSize: 2 });
-    const textWithMark = () => model.getValue(undefined, true);
-    const hasMixedLineEnds = textWithMark() !== text;
+    const textWithBom = () => model.getValue(undefined, true);
+    const hasMixedLineEnds = textWithBom() !== text;
     const editor = engine.editor.create(holder.current!, {
       ...OPTIONS,
       model,
@@ -79,7 +79,7 @@ export function CodeEditor(props: CodeEditorProps) {
       lightbulb: { enabled: engine.editor.ShowLightbulbIconMode.Off },
     });
     editor.onDidChangeModelContent(() => {
-      text = hasMixedLineEnds ? keepLineEnds(text, textWithMark()) : textWithMark();
+      text = hasMixedLineEnds ? keepLineEnds(text, textWithBom()) : textWithBom();
       latest.current.onChange(text);
     });
     editor.onDidChangeCursorSelection(({ selection }) => {
@@ -95,10 +95,11 @@ export function CodeEditor(props: CodeEditorProps) {
     editor.onDidBlurEditorWidget(() => latest.current.onLeave());
     latest.current.onCursor({ line: 1, col: 1, selected: 0 });
     if (lastPlace.current?.relativePath === relativePath) editor.restoreViewState(lastPlace.current.view);
-    // The editor or button that had the keys is gone: without this they would reach the story.
+    // If the focused element was removed, nothing has the focus, and the next keys would edit the story.
     if (document.activeElement === document.body) editor.focus();
 
-    // Beside the text, as after a click on a button of the viewer, undo means the text too and not the story.
+    // With the focus elsewhere in the viewer, as after a click on a button, undo and redo still change the text, not
+    // the story.
     const viewer = holder.current!.closest<HTMLElement>('.viewer')!;
     const stepBesideText = (event: KeyboardEvent) => {
       const chord = chordFromEvent(event);

@@ -46,7 +46,7 @@ export function CodeEditorPanel(file: ProjectFileProps) {
     return <ViewerFailure title={title} detail={loadError} onRetry={draft.reloadFromDisk} />;
   }
   return (
-    // A click anywhere in it gives it the keys.
+    // `tabIndex` gives the viewer the focus after a click anywhere in it, so undo and redo change the text.
     <div className="viewer" tabIndex={-1}>
       <ViewerBar
         icon={<FileCode />}
@@ -78,7 +78,7 @@ export function CodeEditorPanel(file: ProjectFileProps) {
           onChange={draft.setContent}
           onCursor={setCursor}
           onSave={draft.saveNow}
-          // The next click may rename or move the file.
+          // Saves at once, since the next click may rename or move the file.
           onLeave={draft.flush}
         />
         {mode !== 'edit' && <RenderedMarkdown {...file} content={content} />}

@@ -6,10 +6,10 @@ import { missingFileText, previewFile } from '#studio/state/view/preview.ts';
 import type { ProjectFileProps } from '../viewerParts.tsx';
 import { linkedFile } from './linkedFile.ts';
 
-/** A long text takes up to a second to draw, in which no key is heard. */
+/** The text is drawn after this pause in typing. A long one takes up to a second, during which no key is handled. */
 const PAUSE_MS = 300;
 
-/** A Markdown file as its readers see it, with the pictures and links that it names from its folder. It follows when the typing pauses. */
+/** Shows a Markdown file as its readers see it. Links and pictures are resolved from the file's own folder. */
 export function RenderedMarkdown({ content, projectRoot, relativePath }: ProjectFileProps & { content: string }) {
   const [shown, setShown] = useState(content);
   useEffect(() => {
@@ -38,7 +38,7 @@ export function RenderedMarkdown({ content, projectRoot, relativePath }: Project
   );
 }
 
-/** The text stays when its link leads nowhere. */
+/** Previews a linked file. If the file is missing, the Markdown stays open and a notice says so. */
 async function openLinkedFile(projectRoot: string, path: string): Promise<void> {
   const exists = await globalThis.vantoroDesktop?.project.pathExists(`${projectRoot}/${path}`).catch(() => true);
   if (exists === false) notify('error', `${missingFileText()}: ${path}`, { id: 'preview-failed' });

@@ -5,7 +5,7 @@ export type CodeEngine = typeof Monaco;
 
 let engine: Promise<CodeEngine> | undefined;
 
-/** The page's one code editor engine. Its own menus keep the language in which it was first loaded. */
+/** Loads the code editor once for the page. Its menus keep the language of the first call. */
 export function loadCodeEngine(lang: Lang): Promise<CodeEngine> {
   engine ??= (async () => {
     if (lang === 'zh') await import('monaco-editor/nls/lang/zh-cn');

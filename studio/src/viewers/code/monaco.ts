@@ -1,4 +1,4 @@
-/** The editor with its features, grammars and language services. Those complete and format, but never mark errors. */
+/** The code editor with its features, grammars and language services, which complete and format, but mark no errors. */
 import EditorWorker from 'monaco-editor/editor/editor.worker?worker';
 import 'monaco-editor/features/register.all';
 import 'monaco-editor/languages/definitions/cpp/register';
@@ -29,7 +29,7 @@ import { jsonDefaults } from 'monaco-editor/languages/features/json/register';
 import { javascriptDefaults, typescriptDefaults } from 'monaco-editor/languages/features/typescript/register';
 import ScriptWorker from 'monaco-editor/languages/features/typescript/ts.worker?worker';
 
-/** The language services. Each worker starts when a file of its language first asks for something. */
+/** The workers of the language services. Each worker starts when its language service is first used. */
 const WORKERS: Partial<Record<string, new () => Worker>> = {
   json: JsonWorker,
   css: CssWorker,

@@ -6,11 +6,11 @@ import { useSignalStore } from '#studio/platform/signalStore.ts';
 import { TextFileDraft } from '#studio/state/saving/TextFileDraft.ts';
 import type { ProjectFileProps } from '../viewerParts.tsx';
 
-/** A text file for editing. What is pending is written when the view leaves the file, whichever way. */
+/** Opens a text file for editing. Unsaved text is written when the view closes or shows another file. */
 export function useDebouncedFileSave({ projectRoot, relativePath }: ProjectFileProps) {
   const draft = useMemo(() => TextFileDraft.of(projectRoot, relativePath), [projectRoot, relativePath]);
   const flush = useCallback(() => {
-    // The status bar may be gone by the time of a failure.
+    // A notice, since the viewer's status bar may be gone by the time that saving fails.
     const warn = (error: unknown) =>
       notify(
         'error',

@@ -29,7 +29,7 @@ export function DocxPreview(file: ProjectFileProps) {
   );
 }
 
-/** One reading of one file. */
+/** Reads and draws the file once. For another file or a refresh, the `key` changes. */
 function Pages({ onRetry, ...file }: ProjectFileProps & { onRetry: () => void }) {
   const { t } = useLanguage();
   const url = toProjectFileUrl(file.projectRoot, file.relativePath);
@@ -42,7 +42,8 @@ function Pages({ onRetry, ...file }: ProjectFileProps & { onRetry: () => void })
     const show = async () => {
       const pages = await renderDocx(await readBounded(url, reading.signal));
       reading.signal.throwIfAborted();
-      // The document's styles and the studio's keep out of each other. They may restyle their host, but not the area around it.
+      // The shadow root keeps the document's styles and the studio's apart. Only its host can still be restyled
+      // (`:host`), so the host is an element of its own inside the scrolling area.
       const host = document.createElement('div');
       host.attachShadow({ mode: 'open' }).append(pages);
       area.current!.append(host);
@@ -72,7 +73,7 @@ function Pages({ onRetry, ...file }: ProjectFileProps & { onRetry: () => void })
 
 const LEAST_ZOOM = 0.5;
 
-/** Pages wider than the tab are drawn smaller, so that their lines can be read whole. */
+/** Shrinks pages that are wider than the tab, so that whole lines can be read. */
 function fitToWidth(area: Element): void {
   const pages = area.firstElementChild!.shadowRoot!.firstElementChild as HTMLElement;
   pages.style.zoom = '1';

@@ -4,10 +4,13 @@ import { translate } from '#studio/i18n/language.tsx';
 const CLASS_NAME = 'docx-render-doc';
 const OUTSIDE_LINK = /^(?:https?|mailto):/i;
 
-/** A page wider than the tab is scrolled to, not cut off on its left. */
+/** Lets the tab scroll to a page that is wider. The renderer centres it, so its left side would be cut off. */
 const OWN_STYLE = `.${CLASS_NAME}-wrapper { box-sizing: border-box; width: max-content; min-width: 100%; background: none; }`;
 
-/** The pages of a Word file with their styles. The file may come from anybody: nothing in it runs or leads the page away. */
+/**
+ * Renders the pages of a Word file with their styles. The file may come from anybody, so nothing in it runs, and no
+ * link replaces the studio's page.
+ */
 export async function renderDocx(bytes: ArrayBuffer): Promise<HTMLElement> {
   const pages = document.createElement('div');
   await renderAsync(bytes, pages, undefined, {
@@ -15,12 +18,12 @@ export async function renderDocx(bytes: ArrayBuffer): Promise<HTMLElement> {
     inWrapper: true,
     ignoreWidth: false,
     ignoreHeight: false,
-    // Embedded HTML would stand in a frame of the studio's own origin.
+    // Embedded HTML is left out: it would run in a frame with the studio's own origin.
     renderAltChunks: false,
-    // Pictures go with the pages; object addresses would stay for the life of the window.
+    // Pictures become data URLs, which are freed with the pages. Object URLs would stay until the window closes.
     useBase64URL: true,
   }).catch((cause: unknown) => {
-    // The renderer speaks of archives.
+    // The renderer's own message is about ZIP archives.
     throw new Error(translate('viewer.docx_damaged', '文件已损坏，或不是 Word 文档'), { cause });
   });
   for (const link of pages.querySelectorAll('a')) {

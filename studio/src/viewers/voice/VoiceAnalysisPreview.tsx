@@ -11,13 +11,13 @@ import { VoicePlayerCard } from './VoicePlayerCard.tsx';
 
 const COPIED_MS = 1500;
 
-/** A spoken answer with what the model was asked and what it said. Made anew for each file. */
+/** Plays a spoken answer, and shows how the model understood it. Callers use the address as `key`. */
 export function VoiceAnalysisPreview({ projectRoot, relativePath }: ProjectFileProps) {
   const { t } = useLanguage();
   const [read, setRead] = useState<{ record: unknown } | null>(null);
   useEffect(() => {
     void readVoiceAnalysis(projectRoot, relativePath)
-      // The recording plays without its record too.
+      // The recording can be played without its analysis.
       .catch(() => null)
       .then((record) => setRead({ record }));
   }, [projectRoot, relativePath]);

@@ -23,7 +23,7 @@ const listTabs = (t: TranslateFn) => [
   { value: 'raw', label: t('viewer.voice.tab_raw', '原始 JSON'), icon: <FileCode /> },
 ];
 
-/** What the model was asked, and what it made of it. */
+/** Shows what the model was asked and what it answered. */
 export function VoiceAnalysisRightPanel({ facts }: { facts: VoiceFacts }) {
   const { t } = useLanguage();
   const [activeTab, setActiveTab] = useState('verdict');

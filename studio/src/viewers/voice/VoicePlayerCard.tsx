@@ -33,7 +33,7 @@ interface VoicePlayerCardProps {
   onCopyText: (text: string, key: string) => void;
 }
 
-/** The recording itself: where it came from, how it sounds, and what was understood. */
+/** Shows the recording: where in the story it was made, a player with its waveform, its text and its technical data. */
 export function VoicePlayerCard({ audioUrl, facts, loadingMeta, copiedKey, onCopyText }: VoicePlayerCardProps) {
   const { t } = useLanguage();
   const playback = useVoicePlayback(audioUrl, facts.durationMs / 1000);

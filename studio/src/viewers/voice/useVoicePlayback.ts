@@ -7,7 +7,7 @@ const RATES = [0.75, 1, 1.25, 1.5, 2];
 const UNPLAYED = {
   isPlaying: false,
   currentTime: 0,
-  /** The furthest place that was played, which stands for the length when a recording declares none. */
+  /** The length that the recording declares; if it declares none, the furthest position that was played. */
   playedDuration: 0,
   decodedDuration: 0,
   waveBars: null as number[] | null,
@@ -15,7 +15,7 @@ const UNPLAYED = {
 
 export type VoicePlayback = ReturnType<typeof useVoicePlayback>;
 
-/** Plays a recording and decodes its waveform. `recordedDuration` is what its record says, in seconds. */
+/** Plays a recording and decodes its waveform. `recordedDuration` is the length in its analysis, in seconds. */
 export function useVoicePlayback(audioUrl: string, recordedDuration: number) {
   const audio = useRef<HTMLAudioElement>(null);
   const [known, setKnown] = useState({ ...UNPLAYED, audioUrl });
@@ -40,7 +40,7 @@ export function useVoicePlayback(audioUrl: string, recordedDuration: number) {
       element.addEventListener(type, follow, { signal });
     }
     void decodeWaveform(audioUrl, signal)
-      // The stand-in waveform stays.
+      // Then the fallback waveform stays.
       .catch(() => null)
       .then((sound) => {
         if (!sound || signal.aborted) return;
@@ -52,7 +52,7 @@ export function useVoicePlayback(audioUrl: string, recordedDuration: number) {
     };
   }, [audioUrl]);
 
-  // Also for a new element, which would start at normal speed and unmuted.
+  // Applied to each new audio element too, which would start at normal speed and unmuted.
   useEffect(() => void Object.assign(audio.current!, settings), [settings, audioUrl]);
 
   const togglePlay = () => {

@@ -1,4 +1,4 @@
-/** What the viewer shows of a voice record. The file may hold any JSON value: what is of the wrong kind counts as absent. */
+/** Reads the analysis of a voice recording. It may hold any JSON, so values of a wrong type count as missing. */
 import { isPlainObject } from '#schema';
 import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import { fileNameOf } from '#studio/state/files/assetKinds.ts';
@@ -20,7 +20,7 @@ function recordingPathOf(relativePath: string): string {
 
 export type VoiceFacts = ReturnType<typeof readVoiceFacts>;
 
-/** `relativePath` is the previewed file: the record or its recording. */
+/** `relativePath` is the previewed file: the analysis or its recording. */
 export function readVoiceFacts(record: unknown, relativePath: string, t: TranslateFn = translate) {
   const { source, audio, aiContext, aiResult } = fields(record);
   return {
