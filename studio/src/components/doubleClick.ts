@@ -2,8 +2,7 @@ import { useEffect } from 'react';
 import { useWindowDocument } from './windowDocument.ts';
 
 /**
- * Ignores the second click of a double click. For buttons that bring something else under the pointer, as deleting a
- * row does.
+ * Ignores the second click of a double click, for buttons that move something else under the pointer, as a list does.
  */
 export const onFirstClick =
   (act: () => unknown) =>
@@ -14,7 +13,7 @@ export const onFirstClick =
 const CLICK_EVENTS = ['mousedown', 'mouseup', 'click', 'dblclick'] as const;
 
 /**
- * Swallows the second click of a double click if the first has closed a dialog or menu: it would hit what lay behind.
+ * Swallows the second click of a double click if the first has closed a dialog or menu: it would hit what is behind.
  */
 export function useOwnDoubleClicks(isOpen: boolean): void {
   const { window: view } = useWindowDocument();

@@ -12,10 +12,7 @@ export interface NoticeOptions {
   /** A second, quieter line: the reason, or what to do about it. */
   description?: string;
   action?: { label: string; run: () => void };
-  /**
-   * How long the notice stays, in milliseconds; Infinity until it is dismissed. If given, the notice has a close
-   * button.
-   */
+  /** How long the notice stays, in milliseconds; Infinity until it is dismissed. If given, there is a close button. */
   duration?: number;
 }
 

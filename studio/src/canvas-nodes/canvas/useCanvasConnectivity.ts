@@ -11,9 +11,7 @@ export interface CanvasConnectivity {
   connectivityColors: Colors | undefined;
 }
 
-/**
- * Computes the colours of the connections, again for each `assetResolverVersion`: assets may then resolve differently.
- */
+/** Computes the colours of the connections, again for each new `assetResolverVersion`, which may change them. */
 export function useCanvasConnectivity(
   connectivitySnapshot: PloqSnapshot | null,
   assetResolverVersion: number,

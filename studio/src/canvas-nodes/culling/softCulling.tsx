@@ -147,9 +147,7 @@ export function setMountingAhead(isOn: boolean): void {
 
 export const useStartsCulled = (): boolean => useInCanvasScope() && !isMountingAhead;
 
-/**
- * Whether the node is too far from the view to be drawn in full. On the canvas it counts as far until reported near.
- */
+/** Whether the node is too far from the view to be drawn in full. On the canvas it is, until it is reported near. */
 export function useSoftCulling(nodeId: string): boolean {
   const isCullable = useInCanvasScope() && typeof IntersectionObserver !== 'undefined';
   const [isCulled, setIsCulled] = useState(useStartsCulled());

@@ -91,9 +91,7 @@ function SceneCard({ id, data, exits }: SceneNodeProps & { exits: readonly PloqH
 
 type StoryMark = 'start' | 'ending' | 'failure';
 
-/**
- * The mark on a scene's card. Only a scene without outgoing connections can be an ending, and never the first scene.
- */
+/** The mark on a scene's card. Only a scene without outgoing connections can be an ending, and never the first. */
 function storyMark({ isEntry, hasOutgoingConnections, endingType }: SceneNodeData): StoryMark | null {
   if (isEntry) return 'start';
   if (hasOutgoingConnections) return null;

@@ -1,9 +1,7 @@
 const SOURCES = 'style, link[rel="stylesheet"]';
 const ROOT_ATTRIBUTES = ['class', 'style', 'lang', 'dir'];
 
-/**
- * Copies the main window's styles to a pop-out window and keeps them up to date. Returns a function that stops that.
- */
+/** Keeps a pop-out window's styles the same as the main window's. Returns a function that stops that. */
 export function mirrorDocument(source: Document, target: Document, win: Window): () => void {
   const copies = new Map<Element, Element>();
 

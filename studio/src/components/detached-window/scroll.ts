@@ -1,9 +1,7 @@
 /** Elements lose their scroll positions when they move between documents; these functions carry them along. */
 const BOTTOM_TOLERANCE_PX = 60;
 const MEDIA_SETTLE_MS = 1200;
-/**
- * How far below the upper edge the first text in view may begin. More than the gaps between messages and paragraphs.
- */
+/** How far below the upper edge the first text in view may begin: more than the gap between two paragraphs. */
 const NEXT_PASSAGE_PX = 32;
 
 export interface ScrollMark {
@@ -14,10 +12,7 @@ export interface ScrollMark {
   passage: Passage | null;
 }
 
-/**
- * The text at the upper edge of the view. In a window of another width, the same scroll offset would show another
- * place.
- */
+/** The text at the upper edge of the view. In a wider or narrower window, the same scroll offset shows another text. */
 interface Passage {
   element: Element;
   /** How far the element begins below the upper edge of the view, in pixels. */
@@ -85,8 +80,7 @@ export async function settleMedia(scope: Element, document: Document, timeoutMs 
 }
 
 /**
- * Waits for the document's style sheets, since without them a panel would flash and couldn't scroll. Null if all are
- * there.
+ * Waits for a document's style sheets, without which a panel would flash and couldn't scroll. Null if all are there.
  */
 export function settleStyles(document: Document): Promise<unknown> | null {
   const links = [...document.head.querySelectorAll<HTMLLinkElement>('link[rel="stylesheet"]')];

@@ -60,9 +60,7 @@ export function acquireDetachedWindow(
   return handleFor(entry);
 }
 
-/**
- * Releases one hold on a window; the last release closes it. Pass `win`, so that a late release spares a newer window.
- */
+/** Releases one hold on a window; the last release closes it. With `win` given, a newer window of the id is spared. */
 export function releaseDetachedWindow(windowId: string, win?: Window): void {
   const entry = entries.get(windowId);
   if (!entry || (win && win !== entry.win)) return;
@@ -140,9 +138,7 @@ function watch(windowId: string, win: Window): Entry {
   return { win, refCount: 1, closeListeners, noticeClose, cleanup };
 }
 
-/**
- * Builds the features for `window.open`. Without a stored position the window opens at the upper right of the main one.
- */
+/** The features for `window.open`. Without a stored position the window opens at the upper right of the main one. */
 function featuresFor({ width, height, x, y }: Geometry): string {
   const left = x ?? window.screenX + window.outerWidth - Math.round(width) - 48;
   const top = y ?? window.screenY + 72;

@@ -13,10 +13,7 @@ export interface ConfirmDialogProps {
   alwaysAllowLabel?: string;
   /** Set for actions that destroy something. The cancel button then gets the focus. */
   danger?: boolean;
-  /**
-   * Set when the question comes by itself. No button gets the focus then, so a key meant for something else can't
-   * answer.
-   */
+  /** Set when the question comes by itself. No button gets the focus then, so that no stray key press answers. */
   isUnasked?: boolean;
   note?: ReactNode;
   onConfirm: () => void;

@@ -90,8 +90,7 @@ export function DialogWindow({
     return isLost && keepsFocus && openerPath.length > 0 && (focusableNear(openerPath) ?? true);
   };
 
-  // When Enter in a field closes the dialog, the opener gets the focus. The same key press would then reopen the
-  // dialog.
+  // When Enter in a field closes the dialog, the opener gets the focus, and the same key press would reopen the dialog.
   const endEnter = (event: ReactKeyboardEvent) => {
     const field = (event.target as Element).closest('input');
     if (event.key === 'Enter' && field && !field.form) event.preventDefault();
@@ -156,9 +155,7 @@ export function DialogWindow({
   );
 }
 
-/**
- * Lists the focused element and its ancestors. Empty if nothing had the focus, or nothing had it when the menu opened.
- */
+/** The focused element and its ancestors. Empty if nothing had the focus, or nothing had it when the menu opened. */
 function pathToOpener(focused: Element | null): HTMLElement[] {
   return focused?.closest('[data-gives-focus-back="false"]') ? [] : withAncestors(focused);
 }

@@ -8,10 +8,7 @@ export type DialogComponent = ComponentType<never>;
 export type DialogProps = Readonly<Record<string, unknown>>;
 
 export interface DialogOptions {
-  /**
-   * Names the dialog. If a dialog of this name is open, no second one opens, and the window of the first comes to the
-   * front.
-   */
+  /** Names the dialog. If one of this name is open, no second one opens, and its window comes to the front. */
   id?: string;
   zIndex?: number;
   /** Aborting it closes the dialog without an answer. */

@@ -36,8 +36,7 @@ export function useTrailingCommit(pauseMs: number) {
 interface BufferedEdit<Value, Draft> {
   value: Value;
   /**
-   * Called once for each new value. A late commit uses the callback from the time of typing, so it reaches the edited
-   * record.
+   * Called once for each new value, also late: always the callback from the time of typing, for the record edited then.
    */
   onCommit: (value: Value) => void;
   pauseMs: number;

@@ -9,10 +9,7 @@ export const textInput = (onText: (text: string, isComposing: boolean) => void) 
   onCompositionEnd: ({ currentTarget }: CompositionEvent<TextElement>) => onText(currentTarget.value, false),
 });
 
-/**
- * For a field whose owner reacts to each key. A word that an input method is composing is passed on only when it is
- * done.
- */
+/** For a field whose owner reacts to each key. A word composed by an input method is passed on when it is complete. */
 export function useComposedText(value: string, onChange: (text: string) => void) {
   const [composed, setComposed] = useState<string | null>(null);
   return {

@@ -11,8 +11,7 @@ export function getValueByPath(record: unknown, path: string): unknown {
 }
 
 /**
- * Copies the record with the value at a dotted path changed. Missing objects on the path are made; lists aren't
- * entered.
+ * Copies the record with the value at a dotted path changed. Missing objects are added on the way; lists stay whole.
  */
 export function setValueByPath(record: InspectorRecord | undefined, path: string, value: unknown): InspectorRecord {
   if (!path) return record ?? {};

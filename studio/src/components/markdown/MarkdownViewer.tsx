@@ -35,10 +35,7 @@ export const MarkdownViewer = memo(function MarkdownViewer({
   );
 });
 
-/**
- * Scrolls to the heading that a link names. The browser would search the whole page for it, and change the page's
- * address.
- */
+/** Scrolls to the heading that a link names. The browser would search the whole page, and change the page's address. */
 function followInnerLink(event: MouseEvent<HTMLElement>): void {
   const link = (event.target as Element).closest('a');
   if (!link?.getAttribute('href')?.startsWith('#')) return;

@@ -55,10 +55,7 @@ function toHtml(reader: Marked, markdown: string): string {
   }
 }
 
-/**
- * Converts markdown to elements, without anything that could run, cover the rest of the page or change how the page
- * looks.
- */
+/** Converts markdown to elements, but without what could run, cover the rest of the page or change the page's look. */
 function renderText(markdown: string): Element {
   const text = DOMPurify.sanitize(toHtml(marked, markdown), {
     FORBID_TAGS: ['style', 'form', 'button', 'dialog'],
@@ -72,10 +69,7 @@ function renderText(markdown: string): Element {
   return text;
 }
 
-/**
- * Renders a single text. Links to headings work; relative links are removed, since they would lead to pages of the
- * studio.
- */
+/** Renders a single text. Links to headings work; relative links are removed, since they would lead into the studio. */
 export function renderMarkdownInnerHtml(markdown: string): string {
   const text = renderText(markdown);
   for (const link of text.querySelectorAll('[href]')) {
@@ -98,9 +92,7 @@ export function renderDocument(markdown: string, mediaUrl?: (address: string) =>
   return text.innerHTML;
 }
 
-/**
- * Gives each heading an id for links: "Getting started!" gets "getting-started". A repeated heading gets a number too.
- */
+/** Gives each heading an id for links: "getting-started" for "Getting started!". Repeated headings are numbered. */
 function nameHeadings(text: Element): void {
   const uses = new Map<string, number>();
   for (const heading of text.querySelectorAll('h1, h2, h3, h4, h5, h6')) {
