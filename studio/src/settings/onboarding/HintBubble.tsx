@@ -7,7 +7,7 @@ import type { HintDefinition } from './hints/definition.ts';
 import { findAnchor, visibleBox, watchPage } from './page.ts';
 import { placeBubble } from './placement.ts';
 
-/** Over the workbench, under its menus. */
+/** The bubble's z-index: above the workbench, below its menus. */
 const BUBBLE_LEVEL = 900;
 
 interface HintBubbleProps {
@@ -30,7 +30,7 @@ export function HintBubble({ hint, onDismiss, onComplete = () => onDismiss(true)
       className="hint-bubble"
       data-capture-helper="true"
       hidden={useIsDraggingElsewhere(bubble)}
-      // The focus stays where the author works.
+      // Keeps the focus where the author works.
       onMouseDown={(event) => event.preventDefault()}
     >
       <header className="flex items-center gap-1.5">
@@ -54,7 +54,7 @@ export function HintBubble({ hint, onDismiss, onComplete = () => onDismiss(true)
   );
 }
 
-/** Follows the anchor, which also moves without any event: with the canvas, or with a sidebar's width. */
+/** Keeps the bubble beside its anchor. The anchor can also move without an event, as when the canvas is dragged. */
 function usePlaceBesideAnchor(bubble: RefObject<HTMLElement | null>, { anchor, placement }: HintDefinition): void {
   useLayoutEffect(() => {
     const element = bubble.current!;
@@ -69,7 +69,7 @@ function usePlaceBesideAnchor(bubble: RefObject<HTMLElement | null>, { anchor, p
       if (anchor) pointAt(findAnchor(anchor));
       if (element.hidden || (anchor && !target)) return;
       const view = { width: innerWidth, height: innerHeight };
-      // What is said of a card's part must not cover the card.
+      // For an anchor on a card, the bubble is placed beside the whole card, so that it doesn't cover the card.
       const whole = target?.closest('.react-flow__node') ?? target;
       const { left, top } = whole
         ? placeBubble(visibleBox(whole), element.getBoundingClientRect(), view, placement)

@@ -1,6 +1,6 @@
 import type { PloqChapter } from '#schema';
 
-/** How far a chapter has come on a new author's first steps. */
+/** Tells which of a new author's first steps have been done in a chapter. */
 export function readFirstFlow(chapter: PloqChapter | null | undefined) {
   const { scenes = [], interactions = [], connections = [] } = chapter ?? {};
   const ids = new Set(interactions.map(({ id }) => id));

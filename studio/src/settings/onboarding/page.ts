@@ -1,4 +1,4 @@
-/** What the hints learn by looking at the page. */
+/** Looks at the page for the hints: finds their anchors, and notices what the author has been shown. */
 import { useEffect, useState } from 'react';
 
 const LOOK_AFTER_MS = 150;
@@ -8,11 +8,11 @@ const WATCHED: MutationObserverInit = {
   attributeFilter: ['class', 'style', 'hidden', 'aria-hidden', 'data-image-input', 'data-stage-label-selected'],
 };
 
-/** Calls back soon after the page has changed, scrolled or been resized. Gives a function that ends the watch. */
+/** Calls back soon after the page has changed, scrolled or been resized. Returns a function that ends the watch. */
 export function watchPage(look: () => void): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const lookSoon = () => {
-    // Further changes join this look, so a drag or a streaming answer is not recorded meanwhile.
+    // The observer rests until the next look, so that a drag or a streaming answer isn't recorded change by change.
     observer.disconnect();
     timer ??= setTimeout(() => {
       timer = undefined;
@@ -33,13 +33,13 @@ export function watchPage(look: () => void): () => void {
   };
 }
 
-/** Every card of the canvas has the same anchors; a hint means those of the selected one. */
+/** Matches all on unselected cards. Every card has the same anchors, and a hint means those of the selected one. */
 const ON_OTHER_CARD = '.react-flow__node:not(.selected) *';
 
 export const findAnchor = (name: string): Element | undefined =>
   [...document.querySelectorAll(`[data-hint-anchor="${CSS.escape(name)}"]:not(${ON_OTHER_CARD})`)].find(isOnScreen);
 
-/** Not hidden, scrolled away or under a dialog. The bubble itself hides nothing. */
+/** Whether an element can be seen: not hidden, scrolled away or under a dialog. The hint bubble covers nothing. */
 function isOnScreen(element: Element): boolean {
   if (!element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) return false;
   const { left, top, width, height } = visibleBox(element);

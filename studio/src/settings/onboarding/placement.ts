@@ -20,7 +20,7 @@ const SIDES_TO_TRY: Record<HintPlacement, HintPlacement[]> = {
   right: ['right', 'left', 'bottom', 'top'],
 };
 
-/** Beside the anchor and inside the window; on another side where the window's edge would push it over the anchor. */
+/** Places a bubble beside its anchor and inside the window. If it covered the anchor there, another side is tried. */
 export function placeBubble(
   anchor: Place & Size,
   bubble: Size,

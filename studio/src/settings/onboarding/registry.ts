@@ -8,7 +8,7 @@ export class HintRegistry {
     for (const hint of hints) this.register(hint);
   }
 
-  /** A known id is replaced, and keeps its place. */
+  /** A hint with a known id replaces the old one, and keeps its place in the order. */
   register(hint: HintDefinition): void {
     this.#hints.set(hint.id, hint);
   }
@@ -21,7 +21,7 @@ export class HintRegistry {
     return this.#hints.get(id);
   }
 
-  /** The most important first; equal ones in the order of registration. */
+  /** All hints, the most important first. Those of equal priority come in the order of registration. */
   getAll(): HintDefinition[] {
     return [...this.#hints.values()].sort((a, b) => b.priority - a.priority);
   }

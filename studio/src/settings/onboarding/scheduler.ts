@@ -18,11 +18,13 @@ import {
 export interface HintSchedulerOptions {
   userId?: string | undefined;
   disabled?: boolean;
-  /** The pause after the author has closed a bubble. When it is over, the next change of the context shows another. */
+  /** The pause after a bubble was closed. The next change of the page or context after it shows another bubble. */
   cooldownMs?: number;
 }
 
-/** `context` must stay the same object while nothing in it changes. */
+/**
+ * Marks hints as done and chooses the bubble to show. `context` must stay the same object while nothing in it changes.
+ */
 export function useHintScheduler(
   context: HintContext,
   { userId, disabled = false, cooldownMs = 10_000 }: HintSchedulerOptions = {},
@@ -41,7 +43,7 @@ export function useHintScheduler(
       setChosen(offered.find(({ anchor }) => !anchor || findAnchor(anchor)));
     };
     choose();
-    // Views load on first use, so an anchor comes later than the tab or the selection that brings it.
+    // Views load on first use, so an anchor may appear later than the tab or selection it belongs to.
     return offered.length > 0 ? watchPage(choose) : undefined;
   }, [offered, cooldownMs]);
 
@@ -72,7 +74,7 @@ function useOnboardingState(userId: string | undefined): OnboardingState {
   return held.state;
 }
 
-/** Of every kind and audience, shown or not: what the author has found alone needs no hint later. */
+/** Finds the hints whose lesson the author has now done, even those never shown, so that they aren't shown later. */
 export const newlyDoneHints = (state: OnboardingState, context: HintContext): HintDefinition[] =>
   hintRegistry.getAll().filter(({ id, isDone }) => !isHintOver(state, id) && holds(isDone, context));
 
@@ -91,7 +93,7 @@ function isOpenTo(state: OnboardingState, { id, audience, introducedIn, follows,
   return audience === 'firstRun' || compareSemver(introducedIn, state.baselineAppVersion) === 1;
 }
 
-/** A hint that can't read the work must not take the workbench down. */
+/** Runs a hint's test. One that throws counts as false, so that a faulty hint can't break the workbench. */
 function holds(test: HintTest, context: HintContext): boolean {
   try {
     return test(context);

@@ -1,4 +1,4 @@
-/** What became of each onboarding hint, kept for each account in the page's storage. */
+/** Stores which onboarding hints were seen, done or dismissed, for each account, in the page's storage. */
 import { scopedKeyFor } from '#studio/auth/session/userStorage.ts';
 import { parseJson } from '#studio/platform/parseJson.ts';
 import { readStoredText } from '#studio/platform/storedText.ts';
@@ -11,7 +11,7 @@ export const CANVAS_CHECKLIST_HINT_ID = 'canvas.first-flow-checklist';
 
 const UPDATED_EVENT = 'vts:onboarding-updated';
 
-/** The baseline by which every hint for everyone is new. */
+/** The oldest baseline. With it, every hint for "everyone" counts as news. */
 const FIRST_VERSION = '1.0.0';
 
 export interface HintRecord {
@@ -33,17 +33,17 @@ export function createInitialState(currentVersion: string = STUDIO_APP_VERSION):
   return { version: 1, baselineAppVersion: currentVersion, records: {} };
 }
 
-/** Records that a full or blocked storage refused, by storage key. They are kept as long as the page. */
+/** Records that a full or blocked storage refused, by storage key. They last until the page is left. */
 const unstoredRecords = new Map<string, OnboardingState['records']>();
 
-/** Stores nothing: a user's baseline is set by the first hint that is marked. */
+/** Reads the state without storing it. A user's baseline is stored with the first hint that is marked. */
 export function loadOnboardingState(userId?: string, currentVersion?: string): OnboardingState {
   const state = readState(userId, currentVersion);
   const unstored = unstoredRecords.get(scopedKeyFor(userId, ONBOARDING_STORAGE_KEY));
   return { ...state, records: { ...state.records, ...unstored } };
 }
 
-/** Done, or turned off for good. */
+/** Whether a hint is done or turned off for good. */
 export function isHintOver({ records }: OnboardingState, hintId: string): boolean {
   const status = records[hintId]?.status;
   return status === 'done' || status === 'dismissed';
@@ -53,7 +53,7 @@ function readState(userId?: string, currentVersion?: string): OnboardingState {
   const stored = parseState(read(userId, ONBOARDING_STORAGE_KEY));
   if (stored) return stored;
   if (read(userId, LEGACY_CANVAS_DISMISSED_KEY) !== '1') {
-    // Whoever signs in for the first time goes on from what they have learnt while signed out.
+    // At the first sign-in, an account takes over the hints that were seen while signed out.
     return userId ? readState(undefined, currentVersion) : createInitialState(currentVersion);
   }
   const dismissed: HintRecord = { status: 'dismissed', seenCount: 1, lastSeenAt: Date.now() };
@@ -63,7 +63,7 @@ function readState(userId?: string, currentVersion?: string): OnboardingState {
 const isHintRecord = (record: Partial<HintRecord> | null): boolean =>
   typeof record?.status === 'string' && typeof record.seenCount === 'number';
 
-/** A damaged record counts as pending. */
+/** Reads a stored state. Damaged records are left out, so their hints count as pending. */
 function parseState(text: string | null): OnboardingState | null {
   const state = parseJson(text) as OnboardingState | null | undefined;
   if (!state?.records) return null;
@@ -74,7 +74,7 @@ function parseState(text: string | null): OnboardingState | null {
   };
 }
 
-/** The page may have no storage, or a full one: hints then come again at the next start. */
+/** Reads a stored text. If the browser blocks the storage, there is none, and all hints come again at each start. */
 const read = (userId: string | undefined, key: string) => readStoredText(scopedKeyFor(userId, key));
 
 function write(userId: string | undefined, key: string, text: string | null): boolean {
@@ -103,7 +103,7 @@ function saveOnboardingState(state: OnboardingState, userId?: string): void {
 
 type ChangeHint = (hint: HintRecord) => Partial<HintRecord>;
 
-/** Starts from what is stored, so that two windows don't undo each other's marks. */
+/** Changes one hint's record. It starts from the stored state, so that two windows don't undo each other's marks. */
 function markHint(hintId: string, change: ChangeHint, userId?: string, currentVersion?: string): OnboardingState {
   const state = loadOnboardingState(userId, currentVersion);
   const hint = state.records[hintId] ?? { status: 'pending', seenCount: 0 };
@@ -131,7 +131,7 @@ export function markHintDismissed(hintId: string, userId?: string, currentVersio
   return state;
 }
 
-/** All hints come again, also those of features that the user has long known. */
+/** Makes all hints come again, also those of features that the user has long known. */
 export function resetOnboardingState(userId?: string): OnboardingState {
   const state = createInitialState(FIRST_VERSION);
   saveOnboardingState(state, userId);
@@ -140,7 +140,7 @@ export function resetOnboardingState(userId?: string): OnboardingState {
   return state;
 }
 
-/** 1 when the first is the later version, -1 when it is the earlier one. What follows a "-" doesn't count. */
+/** Compares two versions: 1 if the first is later, -1 if it is earlier. A suffix after "-" is ignored. */
 export function compareSemver(a: string, b: string): -1 | 0 | 1 {
   const [left, right] = [a, b].map((version) =>
     version

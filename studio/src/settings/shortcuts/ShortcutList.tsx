@@ -29,7 +29,7 @@ export function ShortcutList() {
         }
       : { rebind: shortcuts.rebind, reset: shortcuts.resetAction, overrides: shortcuts.isCustomized };
 
-  // A recorded chord is taken from the action that had it, which may be far down the list.
+  // A recorded chord is taken from the action that had it, which may be far down the list: the edited row names it.
   const [recorded, setRecorded] = useState<{ actionId: string; chord: string; rival?: ShortcutDefinition }>();
   const [capture, toggleCapture] = useChordCapture(({ actionId, mode }, chord) => {
     setRecorded({ actionId, chord, rival: shortcuts.findConflicts(chord, actionId)[0] });
@@ -43,7 +43,7 @@ export function ShortcutList() {
     if (rival && !holdsRecorded(rival.id)) {
       remarks.push(t('shortcuts.taken_from', '该键位原属「{name}」，已从那里解除。', { name: labelOf(t, rival) }));
     }
-    // An action of another scope may use the same chord. Then the scope that comes first gets the key.
+    // An action of another scope may use the same chord. If both are available, the one that comes first gets the key.
     const holders = buildChordIndex(bindings).get(chord) ?? [];
     const sharer = holders.find((holder) => holder.scope !== scope);
     if (sharer) {

@@ -9,7 +9,7 @@ import { useShortcutContext } from '#studio/state/shortcuts/ShortcutProvider.tsx
 import { labelOf } from './search.ts';
 import type { Capture } from './useChordCapture.ts';
 
-/** The user's own chords, or those of the site. */
+/** The chords that the rows edit: the user's own, or the site's defaults. */
 export interface EditedLayer {
   rebind: (actionId: string, chords: readonly string[]) => void;
   reset: (actionId: string) => void;
@@ -19,10 +19,10 @@ export interface EditedLayer {
 interface ShortcutRowProps {
   action: ShortcutDefinition;
   layer: EditedLayer;
-  /** While this row waits for keys. */
+  /** Set while this row waits for a new chord. */
   capturing: Capture['mode'] | undefined;
   onCapture: (mode: Capture['mode']) => void;
-  /** What the chord that was just recorded means for other actions. */
+  /** Notes on what the newly recorded chord changes for other actions. */
   remarks: string[];
 }
 

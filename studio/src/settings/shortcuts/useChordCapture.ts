@@ -9,7 +9,7 @@ export interface Capture {
   mode: 'append' | 'replace';
 }
 
-/** One row at a time waits for its new keys, in the window that shows it. Asking for the same again ends the wait. */
+/** Records the next chord for one row at a time, in the window that shows it. Asking for the same again cancels. */
 export function useChordCapture(onChord: (capture: Capture, chord: string) => void) {
   const { window: view } = useWindowDocument();
   const [capture, setCapture] = useState<Capture | null>(null);
@@ -18,7 +18,7 @@ export function useChordCapture(onChord: (capture: Capture, chord: string) => vo
     if (!capture || isComposing(event)) return;
     const target = event.target as Partial<Element>;
     if (isKeyOfField(event) || !target.closest?.('[role="dialog"], .shortcut-card')) return setCapture(null);
-    // Escape is taken too, since it would close the window.
+    // Escape is caught too, since it would close the window.
     event.preventDefault();
     event.stopPropagation();
     const chord = chordFromEvent(event);

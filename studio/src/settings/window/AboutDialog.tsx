@@ -35,7 +35,7 @@ export function formatUpdateMessage(status: UpdateStatus | null): string {
     : state;
 }
 
-/** The running version and whether there is a newer one. Embedded it is a card without a frame. */
+/** Shows the running version and whether there is a newer one, in a dialog or embedded in the settings. */
 export function AboutDialog({
   open,
   embedded = false,

@@ -19,9 +19,9 @@ import { onFirstClick } from '#studio/components/doubleClick.ts';
 
 interface RecycleBinProps {
   projectRoot?: string | null;
-  /** Whose deleted nodes are shown. */
+  /** The chapter whose deleted nodes are shown. */
   chapterUnitId?: string | null;
-  /** Answers whether the nodes came back. */
+  /** Returns whether the nodes came back. */
   onRestore: (entry: RecycleBinEntry) => boolean;
 }
 
@@ -29,7 +29,7 @@ export interface RecycleBinDialogProps extends RecycleBinProps {
   chapterLabel?: string | null;
   open?: boolean;
   onCancel?: () => void;
-  /** Part of another window instead of a dialog of its own. */
+  /** Shows a part of another window instead of a dialog. */
   embedded?: boolean;
 }
 

@@ -8,7 +8,7 @@ import { settingsWindowTracker } from '#studio/registries/signals/trackers.ts';
 import { type SettingsHost, SettingsPanel } from './panels.tsx';
 import { listSettingsSections, useSettingsSection } from './sections.ts';
 
-/** The settings, beside the work in which the author goes on: on the desktop in a window of their own. */
+/** The settings, on the desktop in a window of their own, else in a dialog. Neither blocks the work behind. */
 export function SettingsWindow({ onCancel, ...host }: SettingsHost & { onCancel: () => void }) {
   const { t } = useLanguage();
   const [section, setSection] = useSettingsSection();
@@ -60,7 +60,7 @@ export function SettingsWindow({ onCancel, ...host }: SettingsHost & { onCancel:
   );
 }
 
-/** A window of its own keeps its keys and closes like any other dialog. */
+/** Makes the settings' own window behave like a dialog: its keys don't reach the work, and Escape closes it. */
 function KeysOfDialog({ onClose }: { onClose: () => void }) {
   const { zIndex } = useDialogLayer();
   useCloseOnEscape(zIndex, onClose);

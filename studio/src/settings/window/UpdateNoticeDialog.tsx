@@ -5,7 +5,7 @@ import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 
-// Needed at one start in many.
+// Loaded late, since only the first start of a new version needs it.
 const MarkdownViewer = lazy(async () => ({
   default: (await import('#studio/components/markdown/MarkdownViewer.tsx')).MarkdownViewer,
 }));
@@ -51,7 +51,7 @@ export function UpdateNoticeDialog({ open, version, releaseNotes, onCancel }: Up
   );
 }
 
-/** Says once, at the first start of a new version, what has changed. */
+/** Shows the release notes once, at the first start of a new version. */
 export function useUpdateNotice(desktopMode: boolean): void {
   useEffect(() => {
     if (!desktopMode) return undefined;
@@ -62,7 +62,7 @@ export function useUpdateNotice(desktopMode: boolean): void {
       const { version, releaseNotes } = notice;
       dialogRegistry.open('builtin.dialog.updateNotice', { version, releaseNotes, onCancel: () => undefined });
     };
-    // No news is no reason to disturb anybody.
+    // If the notice can't be read, the author need not be told.
     show().catch(() => undefined);
     return () => void (isShown = false);
   }, [desktopMode]);

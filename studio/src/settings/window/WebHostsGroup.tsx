@@ -7,7 +7,7 @@ import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import type { WorkHosts } from '#studio/platform/desktopBridge.ts';
 
-/** The web hosts to which the author has agreed, each to be taken back. */
+/** Lists the web hosts that the author has allowed. Each permission can be withdrawn. */
 export function WebHostsGroup() {
   const { t } = useLanguage();
   const [works, setWorks] = useState<WorkHosts[]>([]);

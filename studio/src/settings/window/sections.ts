@@ -10,7 +10,7 @@ interface SectionDefinition extends Pick<SettingsSection, 'id' | 'icon' | 'keywo
   groupFallback: string;
 }
 
-/** In the order of the navigation. */
+/** All sections, in the order of the navigation. */
 export const SETTINGS_SECTIONS: readonly SectionDefinition[] = [
   {
     id: 'general',
@@ -77,7 +77,9 @@ export const SETTINGS_SECTIONS: readonly SectionDefinition[] = [
   },
 ];
 
-/** Sections are found in either language. */
+/**
+ * The sections in the author's language. They keep their Chinese names as keywords, for the search in either language.
+ */
 export const listSettingsSections = (t: TranslateFn): SettingsSection[] =>
   SETTINGS_SECTIONS.map(({ id, icon, keywords = [], labelKey, labelFallback, groupKey, groupFallback }) => ({
     id,

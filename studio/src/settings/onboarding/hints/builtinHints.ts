@@ -5,7 +5,7 @@ import { stageHints } from './stage.ts';
 import { templateHints } from './templates.ts';
 import { agentHints, canvasHints, generalHints } from './workbench.ts';
 
-/** The order decides between hints of one priority. */
+/** Among hints of equal priority, the earlier one comes first. */
 export const BUILTIN_HINTS: readonly HintDefinition[] = [
   ...canvasHints,
   ...generalHints,

@@ -8,7 +8,7 @@ export interface HintContext {
   selectedNodeType?: string | null;
   /** The panel that the left sidebar shows. */
   activeSidebarTab?: string | null;
-  /** The agent's panel is open. It has the right sidebar, and shows beside any panel of the left one. */
+  /** Whether the agent's panel is open. It is in the right sidebar, beside whatever panel the left one shows. */
   isAgentPanelShown?: boolean;
   viewportTab?: string | null;
   isAgentImageCapabilityNoticeVisible?: boolean;
@@ -30,15 +30,18 @@ export interface HintDefinition {
   introducedIn: string;
   /** Only bubbles are shown by the scheduler; the others belong to their own views. */
   kind: 'bubble' | 'checklist' | 'empty';
-  /** "firstRun" hints are for newcomers. "everyone" hints tell news to those who began with a studio older than the hint. */
+  /**
+   * "firstRun" hints teach the basics and are offered to every user. "everyone" hints are news: they are offered only
+   * to users who began with a studio older than the hint.
+   */
   audience: 'firstRun' | 'everyone';
-  /** The id of a hint whose next step this one is. Whoever has done that one is offered this one, news or not. */
+  /** The id of the hint before this one. Users who have done that hint are offered this one, even if it is no news. */
   follows?: string;
   /** The `data-hint-anchor` of the element that the bubble points at. */
   anchor?: string;
   placement?: HintPlacement;
   priority: number;
-  /** After so many closes by its cross the hint never comes back; 1 when absent. */
+  /** How often the hint can be closed by its cross before it never comes back; 1 when absent. */
   maxShows?: number;
   titleKey: string;
   bodyKey: string;
@@ -49,7 +52,7 @@ export interface HintDefinition {
 
 type Defaulted = 'kind' | 'audience' | 'titleKey' | 'bodyKey';
 
-/** Most hints are bubbles for everyone, with their texts under `onboarding.<texts>`. */
+/** Fills in what most hints have in common: a bubble for everyone, with its texts under `onboarding.<texts>`. */
 export function defineHint({
   texts,
   ...hint

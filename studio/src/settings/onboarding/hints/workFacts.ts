@@ -3,7 +3,9 @@ import { type PloqChapter, type PloqInteraction, type PloqScene, resolveActiveTh
 import { readFirstFlow } from '../firstFlow.ts';
 import type { HintContext, HintTest } from './definition.ts';
 
-/** Hints ask after every edit, which leaves the other chapters as they are. */
+/**
+ * Tests whether any chapter fits. Cached by chapter, since hints ask after every edit and most chapters stay the same.
+ */
 function inAnyChapter(test: (chapter: PloqChapter) => boolean): HintTest {
   const answers = new WeakMap<PloqChapter, boolean>();
   const answer = (chapter: PloqChapter) => {
@@ -23,7 +25,7 @@ export const hasAnyBranch: HintTest = (context) => readFirstFlow(firstChapter(co
 export const isSceneSelected: HintTest = ({ selectedNodeId, selectedNodeType }) =>
   Boolean(selectedNodeId) && selectedNodeType === 'scene';
 
-/** At either end and in whichever chapter: a connection dropped on the canvas selects the node that it makes. */
+/** Whether the selected node has a connection at either end: a connection dropped on the canvas selects its new end. */
 export const selectionIsConnected: HintTest = ({ snapshot, selectedNodeId }) =>
   Boolean(
     selectedNodeId &&
