@@ -1,6 +1,6 @@
 /**
- * Plays a work forward from its first scene, with the story's variables, and tells which connections some player can take.
- * Dead branches, conditions that never hold and choices without a way on show on the canvas.
+ * Finds the connections that a player can take, by playing the work from its first scene with the story's variables.
+ * The canvas marks all others: dead branches, conditions that never hold, and choices without a way on.
  */
 import {
   pickEntryScene,
@@ -20,22 +20,22 @@ import { ChangingVariables, type VariableChanges } from './variableChanges.ts';
 const HANDLE_EDGE_COLOR = STUDIO_TOKEN.muted;
 const OPTION_EDGE_COLOR = STUDIO_TOKEN.accent;
 const TIMEOUT_EDGE_COLOR = STUDIO_TOKEN.warn;
-/** Of connections that no player can take. */
+/** The colour of connections that no player can take. */
 export const CONNECTIVITY_UNREACHABLE_COLOR = STUDIO_TOKEN.err;
 
 const DEFAULT_MAX_STATES = 10_000;
 
 export interface ConnectivityResult {
-  /** By edge id, for every connection of every chapter. */
+  /** Colours by edge id, for every connection of every chapter. */
   edgeColors: Map<string, string>;
   /** Interactions in which a player is stuck. */
   blockedInteractionKeys: string[];
   unreachableNodeKeys: string[];
-  /** The budget ran out, and nothing is said to be unreachable. */
+  /** Whether the search ended early. Then no connection is marked as unreachable, but nodes not yet visited are. */
   incomplete: boolean;
 }
 
-/** A moment of play: a scene, at its start or after the handle at which it was left for an interaction. */
+/** A moment of play: the start of a scene, or the point at which the player comes back to it from an interaction. */
 interface PlayState {
   chapterIndex: number;
   sceneId: string;
@@ -82,7 +82,7 @@ export function* analyzingConnectivity(
     exitableInteractions: new Set(),
   };
   enterChapter(search, 0, new Map());
-  // The list grows while it is read.
+  // `playScene` appends further states to this list while it is read.
   for (const state of search.states) {
     if (search.budget.incomplete || !consumeBudget(search.budget, maxStates)) break;
     playScene(search, state);
@@ -97,7 +97,7 @@ function enterChapter(search: Search, chapterIndex: number, variables: VariableC
 }
 
 function enqueue({ states, maxStates, budget }: Search, state: PlayState): void {
-  // Each state takes at least one unit, so that the budget can't reach any further ones.
+  // Each state uses at least one unit of the budget, so further states would never be played.
   if (states.length < maxStates) states.push(state);
   else budget.incomplete = true;
 }
@@ -120,7 +120,7 @@ function playScene(search: Search, state: PlayState): void {
   search.reachedNodes.add(nodeKey);
 
   const connections = connectionsFrom(graph, sceneId);
-  // How long a video runs may not be known here; then all its handles count as reached.
+  // The length of the video may be unknown here. Then all its handles count as reached.
   const handles = listTimedHandles(scene, sceneLength(scene) ?? Number.MAX_VALUE);
   for (let index = nextHandleIndex; index < handles.length; index++) {
     const { id } = handles[index]!.handle;
@@ -222,7 +222,7 @@ function* summarize(search: Search): Steps<ConnectivityResult> {
     for (const { id, color, connection, targetKey } of edges) {
       const isShown = budget.incomplete || (followed.has(connection) && !deadEnds.has(targetKey));
       if (isShown) edgeColors.set(id, color);
-      // Of two connections between the same ends one may be taken.
+      // Two connections may share an id. If a player can take one of them, its colour stays.
       else if (!edgeColors.has(id)) edgeColors.set(id, CONNECTIVITY_UNREACHABLE_COLOR);
     }
     yield;
@@ -241,7 +241,7 @@ interface ChapterKeys {
   edges: { id: string; color: string; connection: PloqConnection; targetKey: string }[];
 }
 
-/** An edit leaves the other chapters as they are, and naming the connections of a long work takes longest. */
+/** Cached by chapter: building the ids takes longest in a long work, and an edit replaces only its own chapter. */
 const chapterKeys = new WeakMap<PloqChapter, ChapterKeys>();
 
 function getChapterKeys(chapter: PloqChapter, chapterIndex: number): ChapterKeys {
@@ -270,14 +270,14 @@ function createConnectivityNodeKey(chapterIndex: number, nodeId: string): string
   return `${chapterIndex}\0${nodeId}`;
 }
 
-/** A scene without a video shows for its length; one whose video is lost ends the way. */
+/** Whether a scene can be played. It needs no video, but the story stops at a scene whose video is missing. */
 function canPlay(snapshot: PloqSnapshot, { videoAssetId }: PloqScene): boolean {
   return !videoAssetId || resolveSceneVideoUrl(snapshot.resources, videoAssetId).trim() !== '';
 }
 
 const fingerprints = new WeakMap<VariableChanges, string>();
 
-/** Equal for equal variables. */
+/** A text that is equal for equal variables. */
 function fingerprint(variables: VariableChanges): string {
   const known = fingerprints.get(variables);
   if (known !== undefined) return known;

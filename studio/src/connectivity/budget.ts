@@ -1,4 +1,4 @@
-/** Story graphs can hold more paths than can ever be walked; what a budget refuses stays unknown. */
+/** Limits the steps of a search, since a story can have endless paths. What lies beyond the limit stays unknown. */
 export interface Budget {
   used: number;
   /** Set when the budget has refused something. */

@@ -1,4 +1,4 @@
-/** A chapter's nodes and connections at hand, for walks that follow the story as a player would. */
+/** Indexes a chapter's nodes and connections, for searches that follow the story as a player would. */
 import {
   normalizeInteractionExits,
   normalizeInteractionNode,
@@ -14,7 +14,7 @@ import { findOptionConnection, TIMEOUT_HANDLE_ID } from '#core';
 export interface ChapterGraph {
   scenes: ReadonlyMap<string, PloqScene>;
   interactions: ReadonlyMap<string, PloqInteraction>;
-  /** By source, in stored order. */
+  /** Connections by the id of their source, in stored order. */
   connections: ReadonlyMap<string, readonly PloqConnection[]>;
   waysOut: Map<string, WaysOut>;
   leadingBack: Map<string, boolean>;
@@ -29,13 +29,13 @@ export interface WaysOut {
 
 export interface WayByExit {
   exit: UnifiedLogicalExit;
-  /** What the exit asks of the story's variables and does to them. */
+  /** The exit's conditions on the story's variables, and its effects on them. */
   terms: Pick<UnifiedLogicalExit, 'requiredConditions' | 'variableEffects'>;
-  /** Without one the exit leads back into the scene before the interaction. */
+  /** If undefined, the exit leads back into the scene before the interaction. */
   connection: PloqConnection | undefined;
 }
 
-/** An edit makes a new chapter, so that what was worked out for the others stays good. */
+/** Cached by chapter. An edit replaces the chapter that it changes, so the others keep their graphs. */
 const graphs = new WeakMap<PloqChapter, ChapterGraph>();
 
 export function getChapterGraph(chapter: PloqChapter): ChapterGraph {
@@ -58,7 +58,7 @@ export function getChapterGraph(chapter: PloqChapter): ChapterGraph {
   return graph;
 }
 
-/** Of two nodes with one id the first counts. */
+/** Maps nodes by their ids. If two nodes have the same id, the first one counts. */
 function byId<T extends { id: string }>(nodes: readonly T[]): Map<string, T> {
   return new Map(nodes.toReversed().map((node) => [node.id, node]));
 }
@@ -71,7 +71,7 @@ export function getWaysOut(graph: ChapterGraph, interaction: PloqInteraction): W
   const known = graph.waysOut.get(interaction.id);
   if (known) return known;
   const connections = connectionsFrom(graph, interaction.id);
-  // A stage's own variables are results of the moment, which may turn out either way.
+  // Conditions on a stage's own variables are left out: they depend on what the player does there, so they may hold.
   const localNames = new Set(interaction.stage?.localVariables?.map(({ name }) => name));
   const isOfStory = ({ variableName }: { variableName: string }) => {
     const { name, scope } = stageVariableScope(variableName);
@@ -96,10 +96,10 @@ export function getWaysOut(graph: ChapterGraph, interaction: PloqInteraction): W
   return ways;
 }
 
-/** An edit replaces the interaction that it changes, so that all others keep their exits. */
+/** Cached by interaction. An edit replaces the interaction that it changes, so the others keep their exits. */
 const exitLists = new WeakMap<PloqInteraction, UnifiedLogicalExit[]>();
 
-/** Interactions of older works may still keep their exits as options. */
+/** The exits of an interaction. Older works may still store them as options. */
 export function exitsOf(interaction: PloqInteraction): UnifiedLogicalExit[] {
   const known = exitLists.get(interaction);
   if (known) return known;
@@ -109,7 +109,7 @@ export function exitsOf(interaction: PloqInteraction): UnifiedLogicalExit[] {
   return exits;
 }
 
-/** Whether a player may come back to the scene before the interaction, from it or from others that follow at once. */
+/** Whether a player may return from an interaction to the scene before it, directly or through further interactions. */
 export function leadsBack(graph: ChapterGraph, interactionId: string): boolean {
   const known = graph.leadingBack.get(interactionId);
   if (known !== undefined) return known;

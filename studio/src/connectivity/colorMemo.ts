@@ -12,7 +12,9 @@ export function knownColors(snapshot: PloqSnapshot | null, version: number): Col
   return known?.version === version ? known.colors : undefined;
 }
 
-/** Analyses a work after each edit. Where no colour differs it answers the same map as before, so the canvas draws nothing anew. */
+/**
+ * Analyses a work after each edit. If no colour has changed, returns the same map, so that the canvas isn't redrawn.
+ */
 export function createColorMemo() {
   let last: Colors | undefined;
   return function* colorsOf(snapshot: PloqSnapshot | null, version: number): Steps<Colors | undefined> {

@@ -12,11 +12,11 @@ import type { WayByExit } from './chapterGraph.ts';
 /** The variables whose values differ from those at the beginning of the story. */
 export type VariableChanges = ReadonlyMap<string, VariableValue>;
 
-/** The rules of the story's variables for a search, which holds the variables of thousands of moments at once. */
+/** Applies conditions and effects in a search. Only changed values are kept, since it holds thousands of states. */
 export class ChangingVariables {
   readonly #initial: StoryVariables;
   readonly #declared: ReadonlyMap<string, PloqVariable>;
-  /** Variables that begin outside their limits. The next choice clamps them. */
+  /** Variables that start outside their limits. The next choice clamps them. */
   readonly #beyond: readonly string[];
 
   constructor(file: PloqVariablesFile) {
@@ -31,7 +31,7 @@ export class ChangingVariables {
     return isOptionEnabled({ requiredConditions }, this.#valuesOf(names, changes));
   }
 
-  /** The same changes when the exit makes none. */
+  /** The changes after the player has taken an exit. Without effects it is the same object as before. */
   after({ variableEffects }: WayByExit['terms'], changes: VariableChanges): VariableChanges {
     const names = [...variableEffects.map(({ variableName }) => storyVariableKey(variableName)), ...this.#beyond];
     if (names.length === 0) return changes;
