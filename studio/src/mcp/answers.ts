@@ -13,7 +13,7 @@ import { paidFeaturePayload } from '../../desktop/bridge/mcp.ts';
 const contextOf = (work: OpenWork) =>
   createStudioExecutionContext(work, { caller: { source: 'agent', id: 'mcp-external', name: 'MCP Client' } });
 
-/** The protocol's own client hangs up at 10 MiB, and a character may take several bytes. */
+/** The longest answer. The protocol's own client hangs up at 10 MiB, and a character may take several bytes. */
 const MAX_ANSWER_CHARS = 1_000_000;
 
 export async function callApi(work: OpenWork, { apiId, params, knownWork }: McpApiCall): Promise<McpApiAnswer> {
@@ -63,7 +63,10 @@ export function describeProject(work: OpenWork) {
   };
 }
 
-/** The agent is paid for in credits. A connector key signs in the main process alone, which is not enough. */
+/**
+ * Runs a request to the agent if the window is signed in, since the agent costs credits. A connector key isn't enough:
+ * it signs in only the main process.
+ */
 function whenSignedIn(work: () => unknown): unknown {
   if (getCurrentAuthUser()) return work();
   return paidFeaturePayload('agent.chat', 'AI 智能体需要登录 Studio 账号（按积分计费）；本地创作工具不受影响。');

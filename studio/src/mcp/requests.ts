@@ -6,7 +6,7 @@ import { workKeyAt } from '#studio/state/document/openedWorks.ts';
 import { openDocument, useOpenWork, useWork } from '#studio/state/document/openWork.ts';
 import type * as answers from './answers.ts';
 
-/** Replies exactly once, with what the work gives or with its failure. */
+/** Replies exactly once, with the result of `work` or with its error. */
 export async function replyTo(callId: string, work: () => unknown): Promise<void> {
   const mcp = globalThis.vantoroDesktop?.mcp;
   try {
@@ -39,7 +39,7 @@ function setupMcpRendererBridge(): (() => void) | undefined {
       replyTo(request.callId, async () => answer(await import('./answers.ts'), request));
   const listening = [
     mcp.onCallApi((request) => {
-      // Taken before anything is loaded: another work may be open by the time the operations are there.
+      // Read before the operations load, since another work may be open by then.
       const { work } = openDocument;
       return by((from) => from.callApi(work, request))(request);
     }),

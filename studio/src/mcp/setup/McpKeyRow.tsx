@@ -13,7 +13,7 @@ import { CONNECTOR_KEY_VARIABLE } from '../../../desktop/bridge/mcp.ts';
 import { CopyButton } from './CopyButton.tsx';
 import { type ConnectorKey, useConnectorKeys } from './useConnectorKeys.ts';
 
-/** In days; 0 stands for a key without an end. */
+/** In days; 0 stands for a key that never expires. */
 const EXPIRY_OPTIONS = [7, 30, 90, 0];
 
 const HELP = `MCP 密钥等同于该账号在 MCP 中的访问权限。
@@ -23,7 +23,7 @@ const HELP = `MCP 密钥等同于该账号在 MCP 中的访问权限。
 
 export function McpKeyRow() {
   const { user } = useAuth();
-  // Nothing of one account stays on the screen for the next.
+  // The new `key` resets the row for another account, so that this one never sees the keys of the last.
   return <KeysOfAccount key={user?.userId} />;
 }
 
@@ -90,7 +90,7 @@ function KeysOfAccount() {
   );
 }
 
-/** Null when nobody knows how many there are. */
+/** `count` is null if the keys could not be loaded. */
 function KeyTitle({ count }: { count: number | null }) {
   const { t } = useLanguage();
   return (

@@ -1,4 +1,4 @@
-/** What each kind of outside client needs in order to connect. */
+/** The tabs that show how each kind of outside client is connected. */
 import { Briefcase, Info, Puzzle, Zap } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { notify } from '#studio/components/notice.tsx';
@@ -13,7 +13,7 @@ import { buildWorkbuddyBundle, connectorSteps, createMcpConfigJson, qwenWorkStep
 
 export interface McpTabProps {
   info: McpBridgeInfo | null;
-  /** One that the author has just made and still sees. */
+  /** A key that the author has just made and that is still shown. */
   connectorKey?: string;
 }
 

@@ -1,10 +1,10 @@
-/** What the author copies into an outside client. */
+/** The texts that the author copies into an outside client. */
 import type { TranslateFn } from '#studio/i18n/language.tsx';
 import type { McpBridgeInfo } from '#studio/platform/desktopBridge.ts';
 import { CONNECTOR_KEY_VARIABLE, MCP_SERVER_NAME } from '../../../desktop/bridge/mcp.ts';
 import { MCP_SYSTEM_INSTRUCTION } from './instruction.ts';
 
-/** Without the bridge's answer it shows the form, with a path to fill in. */
+/** Writes the configuration for an outside client. Without the bridge's answer it has a sample path to replace. */
 export function createMcpConfigJson(
   info: McpBridgeInfo | null,
   connectorKey?: string,

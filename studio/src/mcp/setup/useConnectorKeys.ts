@@ -26,7 +26,7 @@ async function askBackend<Answer>(path: string, request: RequestInit, failure: s
   return answer;
 }
 
-/** A key that has just been made, while the author can see it: the configuration to be copied has it too. */
+/** A new key, as long as it is shown. The configuration that the author copies contains it too. */
 export const revealedKey = createSignalStore<CreatedKey | null>(null);
 
 export function useConnectorKeys(isSignedIn: boolean) {
@@ -87,7 +87,7 @@ export function useConnectorKeys(isSignedIn: boolean) {
 
   return {
     activeKeys,
-    /** Why there is no list. After a later failure the last list stays on show. */
+    /** Why there is no list. Empty if only a later reload failed, since the last list then stays. */
     loadError: activeKeys ? '' : loadError,
     load: () => void load(),
     revealed,
