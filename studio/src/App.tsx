@@ -29,21 +29,23 @@ import { WelcomeScreen } from './templates/start-page/WelcomeScreen.tsx';
 
 type WorkbenchView = ComponentType<{ assetResolverVersion: number }>;
 
-// Fetched while the author looks at the start page, which shouldn't wait for it.
+// The workbench's code loads while the start page is shown, so that the start page needn't wait for it.
 let fetchedWorkbench: WorkbenchView | undefined;
 const loadWorkbench = async () => ({ default: (fetchedWorkbench = (await import('./Workbench.tsx')).Workbench) });
 const LateWorkbench = lazy(loadWorkbench);
 
-/** React first draws nothing in place of a `lazy` view, even one that is here, and keeps that on the screen for 300 ms. */
+/** Draws the workbench without `lazy` once its code is loaded: React would show an empty page for 300 ms. */
 function Workbench(props: ComponentProps<WorkbenchView>) {
   const [View] = useState<WorkbenchView>(() => fetchedWorkbench ?? LateWorkbench);
   return <View {...props} />;
 }
 
-/** A window that opens a work at once is not idle for a long while. */
+/** After this time extensions load even if the page is busy, as it is for long when the window opens a work at once. */
 const EXTENSIONS_DUE_MS = 300;
 
-/** Behind the start page alone: a work that the window was started with is open by now. */
+/**
+ * Prepares the opening of a work while the start page is shown. Not needed in a window that was started with a work.
+ */
 function prepareOpening(): void {
   if (openDocument.work.projectRoot || !isDesktopRuntime()) return;
   requestIdleCallback(
@@ -82,7 +84,7 @@ export function App() {
   );
 }
 
-/** What a window does whatever it shows. A component of its own, so that what it follows draws nothing else again. */
+/** Runs what every window needs. It is a component of its own, so that changes in it don't render the views again. */
 function WindowDuties({ desktopMode, projectRoot }: { desktopMode: boolean; projectRoot: string | null }) {
   const { push } = useDialog();
   useEffect(() => setDialogPush(push), [push]);

@@ -27,12 +27,12 @@ const OnboardingHost = lazy(async () => ({
   default: (await import('./settings/onboarding/OnboardingHost.tsx')).OnboardingHost,
 }));
 
-// Before any view looks for them.
+// Registered before any view looks for them.
 registerBuiltinHostInspectors();
 registerBuiltinPanels(panelRegistry);
 registerBuiltinAgentPanel(panelRegistry);
 collectPreviewDiagnostics();
-// These can't be registered twice: a change that reaches this file in `npm run dev` loads the page anew.
+// They can't be registered twice, so in `npm run dev` a change that reaches this file reloads the page.
 import.meta.hot?.dispose(() => location.reload());
 
 /** The frame in which authors edit the open work. `assetResolverVersion` changes when its media have other addresses. */
@@ -41,7 +41,7 @@ export function Workbench({ assetResolverVersion }: { assetResolverVersion: numb
   usePaidTaskAutoRecovery(work.projectRoot);
   useInterruptedMoves(work);
   useDiskSpelling(work);
-  // Another work starts with its own panel and tab.
+  // The key of the sidebar and the tabs, so that another work starts with its own panel and tab.
   const bundleId = useWork(({ main }) => main.meta.bundleId);
   const projectKey = work.projectRoot ?? bundleId;
   return (

@@ -26,7 +26,7 @@ import { askAboutWebHosts } from './state/files/webHosts.tsx';
 import { initPerfProfile } from './state/performance/profile.ts';
 import { ShortcutProvider } from './state/shortcuts/ShortcutProvider.tsx';
 
-/** Starts the page. Later steps rely on earlier ones: what is registered is there before any view looks for it. */
+/** Starts the page. The order matters: everything is registered before any view looks for it. */
 export function startStudio(): void {
   registerBuiltinCommands(commandRegistry);
   registerBuiltinMenuCommands(commandRegistry);
@@ -40,7 +40,7 @@ export function startStudio(): void {
   askAboutWebHosts();
   void initPerfProfile();
   installDesktopFetchProxy();
-  // Over the proxy, so that it sees what the backend answers.
+  // Installed after the proxy, so that it sees what the backend answers.
   installSessionReplacedWatcher();
   window.addEventListener('pagehide', closeAllDetachedWindows);
 
@@ -64,7 +64,7 @@ export function startStudio(): void {
   );
 }
 
-/** Each account, and nobody signed in, has a language of its own. */
+/** Keeps the language for each account, and one more for when nobody is signed in. */
 function AccountLanguage({ children }: { children: ReactNode }) {
   return (
     <I18nProvider storageKey={useUserStorage().scopedKey('vts-creator-lang')}>
@@ -74,7 +74,7 @@ function AccountLanguage({ children }: { children: ReactNode }) {
   );
 }
 
-/** The window's title and what the main process itself says, as in the file chooser, are in the author's language too. */
+/** Sets the author's language for the window's title and for the main process's own texts, as in the file chooser. */
 function DesktopLanguage() {
   const { lang, t } = useLanguage();
   const title = t('topbar.window_title', 'Vantoro.AI Studio - 影游创作工具');
