@@ -1,6 +1,6 @@
 /**
- * Answers the window events by which views, tools and the agent ask the workbench to show something, and keeps its parts in
- * step with each other.
+ * Handles the window events by which views, tools and the agent ask the workbench to show something. Also keeps tabs,
+ * panels and selection consistent with each other.
  */
 import { useEffect } from 'react';
 import type { EndingType, PloqChapter, PloqSnapshot } from '#schema';
@@ -53,7 +53,7 @@ export function handleExitStage(tab: ViewportTab = 'blueprint', isRequested = tr
     viewportTab: tab,
     ...(isRequested && { forceViewportTab: tab }),
   });
-  // The chapter may have moved or gone since the stage was opened.
+  // The chapter may have been moved or deleted since the stage was opened, so find it again.
   const chapterIndex = work && stageContext && !stageContext.isForPicture ? findTargetChapter(work, stageContext) : -1;
   if (chapterIndex >= 0) selectChapter(chapterIndex);
 }
@@ -77,7 +77,7 @@ export function handleLeftActiveTabChange(panelId: string | null): void {
   else setView({ forceViewportTab: 'blueprint' });
 }
 
-/** Opens one tab of the panel about the work as a whole. */
+/** Opens a tab of the outline panel, which is about the work as a whole. */
 const showWorkPane = (forcePaneTab: string): void => setView({ forceLeftTab: OUTLINE_PANEL, forcePaneTab });
 
 export function jumpToThemes(nodeType?: string): void {
@@ -87,7 +87,7 @@ export function jumpToThemes(nodeType?: string): void {
 
 let focusRequests = 0;
 
-/** The chapter of the target is selected when the editor is left, not before. */
+/** Opens the stage editor. The target's chapter is selected only when the editor is closed. */
 export function showStage(request: StageEditorRequest): void {
   const target = toStageTarget(request, openDocument.current, getView().selectedChapterIndex);
   const focusRequestId = target.focusOutputId ? ++focusRequests : undefined;
@@ -111,7 +111,7 @@ export function revealLocation(location: StudioLocation): void {
   });
 }
 
-/** Shows the canvas of the selected chapter, not that of the stage that was open. */
+/** Shows the canvas of the selected chapter. Closing the open stage would select its chapter, so drop it first. */
 const TO_CANVAS = { stageContext: null, forceViewportTab: 'blueprint' } as const;
 
 export function showNode({ nodeId, chapterIndex }: { nodeId: string; chapterIndex: number }): void {
@@ -128,7 +128,7 @@ export function showChapter(index: number): void {
   setView(TO_CANVAS);
 }
 
-/** Makes a change that may lie in any chapter, as undo does, and goes to its place: elsewhere it would go unseen. */
+/** Makes a change that may affect any chapter, such as undo, and shows the chapter and node that it changed. */
 export function followChange(change: () => void): void {
   const before = openDocument.current?.chapters ?? [];
   const { selectedChapterIndex, focusNodeSeq } = getView();
@@ -136,7 +136,7 @@ export function followChange(change: () => void): void {
   change();
   const chapters = openDocument.current?.chapters ?? [];
   const changes = chapters.filter((chapter) => !before.includes(chapter));
-  // A chapter that goes or comes back renames the others, which are not what has changed then.
+  // Deleting or restoring a chapter also renumbers the others, so they don't count as changed then.
   const returned = changes.find(({ unitId }) => before.every((chapter) => chapter.unitId !== unitId));
   const staysHere = chapters.length < before.length || changes.some(({ unitId }) => unitId === shown);
   const changed = returned ?? (staysHere ? undefined : changes[0]);
@@ -147,7 +147,7 @@ export function followChange(change: () => void): void {
   setView({ focusNodeId: findChangedNode(earlier, changed) ?? null, focusNodeSeq: focusNodeSeq + 1 });
 }
 
-/** A node that was made or edited, or one that a connection was added to or taken from. */
+/** Finds a node that was added or edited, or one whose connection was added or removed. */
 function findChangedNode(before: PloqChapter | undefined, after: PloqChapter): string | undefined {
   const recordsOf = ({ scenes, interactions, connections }: PloqChapter) => [
     ...scenes,
@@ -160,7 +160,7 @@ function findChangedNode(before: PloqChapter | undefined, after: PloqChapter): s
   return nodeId && findStoryNode(after, nodeId)?.id;
 }
 
-/** Centres a node of the shown chapter, and waits for a node that was just made. */
+/** Centres a node of the shown chapter. If the node was just created, this happens once it is drawn. */
 export function focusChapterNode(nodeId: string): void {
   setView({ ...TO_CANVAS, focusNodeId: nodeId, focusNodeSeq: getView().focusNodeSeq + 1 });
 }

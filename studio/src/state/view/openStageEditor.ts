@@ -7,5 +7,5 @@ export function openStageEditor(request: StageEditorRequest): void {
   globalThis.window?.dispatchEvent(new CustomEvent(OPEN_STAGE_EDITOR_EVENT, { detail: request }));
 }
 
-/** The stage editor leaves its trial mode and shows the whole stage. */
+/** Asks the stage editor to leave its trial mode and show the whole stage, so that a picture of it can be taken. */
 export const STAGE_CAPTURE_PREPARE_EVENT = 'vts:stage-capture-prepare';

@@ -4,7 +4,7 @@ import { isScene, type StoryNode } from '../edits/connections.ts';
 import { findSelectedNode } from './selectedNode.ts';
 import { getView } from './viewState.ts';
 
-/** What the panels of extensions, their labels and their `when` clauses learn of the open work. */
+/** Returns what extension panels, their labels and their `when` clauses can read of the open work. */
 export function workContextOfPanels(
   work: OpenWork = openDocument.work,
   snapshot: PloqSnapshot | null = openDocument.getView().snapshot,
@@ -15,7 +15,7 @@ export function workContextOfPanels(
   return {
     projectRoot: work.projectRoot,
     snapshot,
-    /** Takes the next work, or a function of the latest one. */
+    /** Takes the new work, or a function that changes the latest one. */
     onUpdateSnapshot: (
       next: PloqSnapshot | ((latest: PloqSnapshot) => PloqSnapshot),
       meta?: Parameters<OpenWork['edit']>[1],
@@ -29,7 +29,10 @@ export function workContextOfPanels(
   };
 }
 
-/** Stays the same object while the node does, since panels may use it as a dependency of their effects. */
+/**
+ * Caches the record of each node. It must stay the same object while the node does, since panels may use it as a
+ * dependency of their effects.
+ */
 const records = new WeakMap<StoryNode, ReturnType<typeof toRecord>>();
 
 function recordOf(node: StoryNode) {

@@ -12,7 +12,7 @@ interface PlaceDef extends Omit<StudioLocation, 'id'> {
 const OUTLINE = 'builtin.panel.outline';
 const VARIABLES = 'builtin.panel.variables';
 
-/** Of equally good matches the first place wins. */
+/** If several places match equally well, the first one wins. */
 const LOCATION_DEFS: Readonly<Record<string, PlaceDef>> = {
   outline: {
     label: '编剧面板',
@@ -140,7 +140,7 @@ const LOCATION_DEFS: Readonly<Record<string, PlaceDef>> = {
     label: '节点属性',
     hint: '先在画布点中场景或交互节点，再看左侧「节点属性」',
     leftPanelId: 'builtin.panel.inspector',
-    // The panel inspects story nodes only beside the blueprint.
+    // The panel shows story nodes only while the blueprint is open.
     viewportTab: 'blueprint',
     requiresSelectedNode: true,
     aliases: [
@@ -235,7 +235,7 @@ const ALIASES = Object.entries(LOCATION_DEFS).flatMap(([id, { aliases, ...place 
   aliases.map((alias) => ({ alias: alias.toLowerCase(), place: { id, ...place } satisfies StudioLocation })),
 );
 
-/** The place with exactly this name, else the place whose longest name occurs in the words. */
+/** Finds the place with exactly this name, else the place with the longest name that occurs in the text. */
 export function resolveStudioLocation(words: string): StudioLocation | undefined {
   const key = words.trim().toLowerCase();
   const exact = ALIASES.find(({ alias }) => alias === key);
@@ -269,7 +269,7 @@ export function revealStudioLocation(words: string): StudioRevealOutcome {
     const hint = '这个名称没有可以直接打开的面板。不要编造菜单名，按产品地图卡片口头指路即可。';
     return { opened: false, label: words.trim(), hint };
   }
-  // Suggested by the names that stand on the author's screen.
+  // The label and the hint are translated, since the author's screen shows the translated names.
   const key = place.id.replaceAll('-', '_');
   const label = translate(`places.${key}.label`, place.label);
   const hint = translate(`places.${key}.hint`, place.hint);

@@ -1,4 +1,4 @@
-/** What the preview tab shows. Presets open in the stage editor instead. */
+/** Sets what the preview tab shows. Presets open in the stage editor instead. */
 import { useEffect } from 'react';
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
@@ -14,7 +14,7 @@ const NO_PREVIEW = { previewAsset: null, previewUrl: null, previewDownload: null
 
 export const resetPreview = (): void => setView(NO_PREVIEW);
 
-/** A file that can't be shown leaves the tab, so a notice says why. */
+/** Closes the preview of a file that can't be shown, and a notice says why. */
 export function givePreviewUp(reason: string): void {
   notify('error', reason, { id: 'preview-failed' });
   resetPreview();
@@ -72,7 +72,10 @@ function toAbsolutePath(projectRoot: string, path: string): string {
   return `${root.replace(/\/+$/, '')}/${relative.replace(/^\/+/, '')}`;
 }
 
-/** Closes the preview of a file that was deleted outside. A cloud draft's may not have arrived yet. */
+/**
+ * Closes the preview of a file that was deleted by another program. Files of a cloud draft aren't checked, since they
+ * may not be downloaded yet.
+ */
 function useVanishedFile(projectRoot: string | null, path: string | null): void {
   useEffect(() => {
     if (!projectRoot || !path || !isDesktopRuntime()) return undefined;
@@ -87,7 +90,7 @@ function useVanishedFile(projectRoot: string | null, path: string | null): void 
       if (isShown && file === null) await leaveMissingFile();
     };
     const leaveMissingFile = async () => {
-      // Words that were typed since the last write bring their file back.
+      // Text that isn't saved yet creates the file again, so save it first.
       await TextFileDraft.of(projectRoot, path)
         .flush()
         .catch(() => undefined);

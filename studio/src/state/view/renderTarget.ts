@@ -1,4 +1,4 @@
-/** Which part of the player the skin preview shows, and the inspector sets up beside it. */
+/** Which part of the player the skin preview shows. The inspector beside it shows this part's settings. */
 import type { ModuleProgress } from '#core';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
@@ -17,7 +17,7 @@ export type BuiltinRenderTarget = (typeof RENDER_TARGET_BUILTINS)[number]['id'];
 export interface RenderTarget {
   /** A built-in target, or the token of an extension's view. */
   target: string;
-  /** Rises with every request, which shows the target afresh. */
+  /** Rises with every request, so that a target that is already shown is loaded again. */
   revision: number;
   progress?: ModuleProgress | undefined;
 }

@@ -1,4 +1,7 @@
-/** What tool operations ask the workbench to show. `navigation.ts` and the views serve it. */
+/**
+ * Window events by which tool operations ask the workbench to show something. `navigation.ts` and the views handle
+ * them.
+ */
 import type { ModuleProgress } from '#core';
 import { openDocument } from '../document/openWork.ts';
 import { STAGE_CAPTURE_PREPARE_EVENT } from './openStageEditor.ts';
@@ -8,7 +11,7 @@ function request(name: string, detail?: object): void {
   globalThis.window?.dispatchEvent(new CustomEvent(name, { detail }));
 }
 
-/** Like a click on the tab: asking for the simulator while it shows reloads it. */
+/** Works like a click on the tab: if the simulator is already shown, it is reloaded. */
 export const dispatchViewSwitchViewport = (tab: ViewportTab): void => request('vts:view-switch-viewport', { tab });
 
 export const dispatchViewSelectNode = (node: { nodeId: string; chapterIndex: number }): void =>
@@ -17,8 +20,8 @@ export const dispatchViewSelectNode = (node: { nodeId: string; chapterIndex: num
 export const requestOpenInspectTarget = (target: string, progress?: ModuleProgress): void =>
   request('vts:open-inspect-target', { target, progress });
 
-/** The stage editor leaves its trial mode and shows the whole stage. */
+/** Asks the stage editor to leave its trial mode and show the whole stage. */
 export const dispatchStageCapturePrepare = (): void => request(STAGE_CAPTURE_PREPARE_EVENT);
 
-/** The tab in the middle of the workbench; null on the start page. */
+/** Returns the active tab of the workbench; null on the start page. */
 export const getViewportTabMirror = (): ViewportTab | null => (openDocument.current ? getView().viewportTab : null);

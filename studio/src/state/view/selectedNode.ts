@@ -1,4 +1,4 @@
-/** The story node whose inspector is open. The view state holds ids alone; what they stand for is read from the work. */
+/** The story node whose inspector is open. The view state holds only ids, so the node itself is read from the work. */
 import type { PloqSnapshot } from '#schema';
 import { openDocument, useWork } from '../document/openWork.ts';
 import { findStoryNode, type StoryNode } from '../edits/connections.ts';
@@ -6,7 +6,7 @@ import { getView, useView, type WorkbenchView } from './viewState.ts';
 
 type Selection = Pick<WorkbenchView, 'selectedChapterIndex' | 'selectedNodeIds'>;
 
-/** Nothing when several nodes are selected. */
+/** Returns undefined unless exactly one node is selected. */
 export function findSelectedNode(
   work: PloqSnapshot | null = openDocument.current,
   { selectedChapterIndex, selectedNodeIds }: Selection = getView(),
@@ -15,7 +15,7 @@ export function findSelectedNode(
   return chapter && selectedNodeIds.length === 1 ? findStoryNode(chapter, selectedNodeIds[0]!) : undefined;
 }
 
-/** A part of the selected node, for drawing only. `select` must not make a new object. */
+/** Returns a part of the selected node, for drawing only. `select` must not make a new object. */
 export function useSelectedNode<Part>(select: (node: StoryNode) => Part): Part | undefined {
   const selectedChapterIndex = useView((view) => view.selectedChapterIndex);
   const selectedNodeIds = useView((view) => view.selectedNodeIds);

@@ -1,4 +1,4 @@
-/** What the workbench shows of the open work: tab, selection, open stage, previewed file. Each work starts afresh. */
+/** What the workbench shows of the open work: tab, selection, open stage, previewed file. Reset for each work. */
 import { useSyncExternalStore } from 'react';
 import type { StageEditingContext } from '#core';
 import type { EndingType } from '#schema';
@@ -14,12 +14,12 @@ export interface StageTarget extends StageEditingContext {
   targetLabel: string;
   chapterTitle: string;
   endingVariant?: EndingType | undefined;
-  /** A tool has opened it to take its picture. The author stays in the chapter that was selected. */
+  /** A tool has opened the stage to take a picture of it. Closing it doesn't change the selected chapter. */
   isForPicture?: boolean | undefined;
   /** Presets are files of their own, with one stage or one for each ending. */
   presetFilePath?: string | undefined;
   presetKind?: 'interaction' | 'ending' | undefined;
-  /** Brings the sticker of this output into view; a higher number asks again. */
+  /** The stage editor shows the sticker of this output. A higher `focusRequestId` repeats the request. */
   focusOutputId?: string | undefined;
   focusRequestId?: number | undefined;
 }
@@ -27,7 +27,7 @@ export interface StageTarget extends StageEditingContext {
 const createView = () => ({
   viewportTab: 'blueprint' as ViewportTab,
   consoleVisible: false,
-  /** Leaves the viewport alone on the screen. */
+  /** Hides everything but the viewport. */
   focusMode: false,
   consoleVisibleBeforeFocus: null as boolean | null,
 
@@ -44,15 +44,16 @@ const createView = () => ({
   mediaEditAsset: null as string | null,
   /** A project-relative path, or the name of a remote file. */
   previewAsset: null as string | null,
-  /** Where a previewed remote file lies; null for a file of the project. */
+  /** The address of a previewed remote file; null for a file of the project. */
   previewUrl: null as string | null,
   /** Fetches the previewed remote file into the project. */
   previewDownload: null as (() => void) | null,
 
-  // What the asset pane lists. A click on a node takes the pane away, and the author comes back to the same files.
+  // What the asset pane lists. Kept here, since a click on a node closes the pane and the author returns to the same
+  // files.
   assetSearch: '',
   assetCategory: 'all',
-  /** Paths of the folders that are open in its tree; the project's own is empty. */
+  /** Paths of the open folders in the asset tree. The project folder's path is empty. */
   openAssetFolders: new Set(['']) as ReadonlySet<string>,
 
   // Requests: the view that serves one sets it back to null.
@@ -60,7 +61,7 @@ const createView = () => ({
   forceLeftTab: null as string | null,
   forcePaneTab: null as string | null,
   forceThemesNodeType: null as string | null,
-  /** A node for the canvas to bring into view; a higher `focusNodeSeq` asks again. */
+  /** A node that the canvas should show. A higher `focusNodeSeq` repeats the request. */
   focusNodeId: null as string | null,
   focusNodeSeq: 0,
 });
@@ -93,16 +94,16 @@ openDocument.subscribe(() => {
   setView(createView());
 });
 
-/** Selects nodes of the shown chapter. A single one opens its inspector, so that focus mode ends. */
+/** Selects nodes of the shown chapter. Selecting a single node opens its inspector, so focus mode ends. */
 export function selectNodes(nodeIds: readonly string[]): void {
-  // A node that was just made is drawn together with its selection.
+  // Draw the latest work now, so that a node that was just created appears together with its selection.
   openDocument.showLatest();
   const ids = nodesInChapter(nodeIds, getView().selectedChapterIndex);
   if (!isSameSelection(getView().selectedNodeIds, ids)) setView({ selectedNodeIds: ids });
   if (ids.length === 1) exitFocusMode();
 }
 
-/** Leaves out nodes that lie elsewhere. The list stays the same object when none do. */
+/** Leaves out nodes of other chapters. If there are none, the same list is returned. */
 function nodesInChapter(nodeIds: readonly string[], chapterIndex: number): readonly string[] {
   const { scenes = [], interactions = [] } = openDocument.current?.chapters[chapterIndex] ?? {};
   const held = new Set([...scenes, ...interactions].map(({ id }) => id));
@@ -113,9 +114,9 @@ export function isSameSelection(a: readonly string[], b: readonly string[]): boo
   return a === b || (a.length === b.length && a.every((id, index) => id === b[index]));
 }
 
-/** Shows a chapter, or takes up a change of the shown one. Nodes that it doesn't hold are no longer selected. */
+/** Shows a chapter and deselects nodes that it doesn't contain. Also call it after a change that removes nodes. */
 export function selectChapter(selectedChapterIndex: number): void {
-  // Where chapters were just moved, the drawn work still has another one at this place.
+  // Draw the latest work now: after chapters were moved, the drawn one still has another chapter at this index.
   openDocument.showLatest();
   const { selectedChapterIndex: before, selectedNodeIds, focusNodeId } = getView();
   setView({
@@ -133,5 +134,5 @@ export function toggleFocusMode(): void {
   else setView({ focusMode: true, consoleVisible: false, consoleVisibleBeforeFocus: consoleVisible });
 }
 
-/** The console stays as it is now, whatever it was before focus mode. */
+/** Ends focus mode. The console stays as it is, even if it was open before focus mode. */
 export const exitFocusMode = (): void => setView({ focusMode: false, consoleVisibleBeforeFocus: null });

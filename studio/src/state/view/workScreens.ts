@@ -1,4 +1,4 @@
-/** Leads the author to one of the work's own screens, in the panel that holds them. */
+/** Shows one of the work's own screens (start, good ending, bad ending) in the panel that contains them. */
 export type WorkScreen = 'start' | 'good' | 'bad';
 
 export const WORK_SCREENS_PANEL_ID = 'builtin.panel.screens';
@@ -8,13 +8,13 @@ let pendingScreen: WorkScreen | null = null;
 
 export function focusWorkScreen(screen: WorkScreen): void {
   if (typeof window === 'undefined') return;
-  // The panel may have to be opened first: it then asks for the screen.
+  // If the panel isn't open yet, it reads the pending screen once it is.
   pendingScreen = screen;
   window.dispatchEvent(new CustomEvent('vts:open-left-panel', { detail: { panelId: WORK_SCREENS_PANEL_ID } }));
   window.dispatchEvent(new CustomEvent(FOCUS_EVENT));
 }
 
-/** Takes the wanted screen, so that it counts once. */
+/** Returns the requested screen and clears the request, so that it is shown only once. */
 export function consumePendingWorkScreen(): WorkScreen | null {
   const screen = pendingScreen;
   pendingScreen = null;
