@@ -4,7 +4,7 @@ import { type TranslateFn, useLanguage } from '#studio/i18n/language.tsx';
 import { formatBytes } from '../formatBytes.ts';
 import type { DraftProgress, DraftState } from './useDraftMaking.ts';
 
-/** How far a draft has come, and why it came no further. */
+/** Shows the progress of making a draft, and the error if it failed. */
 export function DraftFeedback({
   state,
   describeError,

@@ -1,4 +1,4 @@
-/** The frame that the catalog and the review list share: heading and search, the cards, the pager. */
+/** The layout that the catalog and the review list share: heading and search, cards, pager. */
 import { ChevronLeft, ChevronRight, type LucideIcon, RefreshCw } from 'lucide-react';
 import { type ReactNode, useId } from 'react';
 import { Banner } from '#studio/components/Banner.tsx';
@@ -20,7 +20,7 @@ export interface WelcomeTemplateListLayoutProps<Item> {
   /** Disables search, refresh and pager. */
   disabled?: boolean;
   refreshDisabled?: boolean;
-  /** Stands above the cards, and stays in view. */
+  /** Shown above the cards. It doesn't scroll with them. */
   feedback: ReactNode;
   card: (item: Item) => ReactNode;
 }

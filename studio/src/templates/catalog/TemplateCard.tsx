@@ -7,9 +7,9 @@ import { WelcomeContentCard } from '../start-page/cards.tsx';
 interface TemplateCardProps {
   item: CatalogItem;
   icon: LucideIcon;
-  /** The size of its media, as the list writes it. */
+  /** The size of the template's media, formatted for the list. */
   bytes: string;
-  /** Its buttons, two in a row. */
+  /** The card's buttons, two in a row. */
   children: ReactNode;
 }
 

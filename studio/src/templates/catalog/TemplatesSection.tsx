@@ -19,16 +19,16 @@ import { useTemplateUseConfirmation } from './useConfirmation.tsx';
 import { useDraftMaking } from './useDraftMaking.ts';
 import { useWelcomeTemplateList } from './useTemplateList.ts';
 
-/** What the onboarding hints of the start page need to know of the catalog. */
+/** What the start page's onboarding hints need to know about the catalog. */
 export type TemplatesHintData = Readonly<Record<string, boolean>>;
 
 export interface WelcomeTemplatesSectionProps {
   onReady: (project: OpenedProject) => void;
-  /** A record while the section is shown, null when it goes. */
+  /** Called with a record while the section is shown, and with null when it closes. */
   onHintContextChange: (data: TemplatesHintData | null) => void;
 }
 
-/** The published templates that a work can start from. */
+/** Lists the published templates, from which an author can start a work. */
 export function WelcomeTemplatesSection({ onReady, onHintContextChange }: WelcomeTemplatesSectionProps) {
   const { t } = useLanguage();
   const list = useWelcomeTemplateList(loadTemplateCatalog, { identity: useAuth().user?.userId });

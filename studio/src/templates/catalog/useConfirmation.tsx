@@ -5,7 +5,7 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 import { formatBytes } from '../formatBytes.ts';
 import type { IsCurrent } from './useTemplateList.ts';
 
-/** Asks before a template's media are downloaded. The question goes when the list moves on. */
+/** Asks before a template's media are downloaded. The question closes when the list is searched, paged or refreshed. */
 export function useTemplateUseConfirmation(isCurrent: IsCurrent, download: (item: CatalogItem) => void) {
   const { t } = useLanguage();
   const [target, setTarget] = useState<{ item: CatalogItem; isCurrent: IsCurrent }>();

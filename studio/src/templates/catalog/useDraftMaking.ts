@@ -12,33 +12,38 @@ export interface DraftProgress {
 }
 
 export interface DraftState {
-  /** The card whose action runs, and the one whose action has failed. */
+  /** The template whose action is running, and the template whose action has failed. */
   busyId?: string;
   failedId?: string;
   error?: unknown;
   /** The progress of a download. Opening a template online has none. */
   progress?: DraftProgress;
-  /** The draft is open, and the start page about to go. */
+  /** The draft is open, and the start page is about to close. */
   isReady?: boolean;
 }
 
 interface DraftRequest {
   item: { id: string; title: string };
   showsProgress: boolean;
-  /** Has the main process make the draft; undefined when it is no longer wanted. */
+  /** Has the main process make the draft. Returns undefined if the draft is no longer wanted. */
   make: (requestId: string) => Promise<TemplateDraft | undefined>;
   onOpening?: () => void;
 }
 
-/** A window makes one draft at a time. It goes on, and stays in view, while the author searches, pages or leaves the list. */
+/**
+ * The state of the one draft that a window can make at a time. It is kept outside the list, so that the work continues
+ * and stays visible while the author searches, pages or leaves the list.
+ */
 const making = createSignalStore<DraftState>({});
 
 const isBusy = ({ busyId, isReady }: DraftState): boolean => busyId !== undefined || isReady === true;
 
-/** Makes a draft from a card and opens it. When the list has moved on meanwhile, the draft is only announced. */
+/**
+ * Makes a draft from a card and opens it. If the list has changed since, the draft is only added to the recent works.
+ */
 export function useDraftMaking(isCurrent: IsCurrent, onReady: (project: OpenedProject) => void) {
   const state = useSignalStore(making);
-  // How the last one ended is told until the list moves on.
+  // The result of the last draft is shown until the list changes.
   useEffect(
     () => () => {
       if (making.get().busyId === undefined) making.set({});
@@ -57,7 +62,7 @@ export function useDraftMaking(isCurrent: IsCurrent, onReady: (project: OpenedPr
     const busy = { busyId: item.id };
     show(busy);
 
-    // A fast line reports thousands of times a second.
+    // A fast connection reports progress thousands of times a second, so it is drawn once per frame.
     let frame: number | undefined;
     const unsubscribe = globalThis.vantoroDesktop?.templates.onDownloadProgress((event) => {
       if (event.requestId !== requestId) return;

@@ -12,15 +12,15 @@ interface Paged<Item> {
 }
 
 interface ListOptions {
-  /** The user whose list it is. The list of another one begins at the first page. */
+  /** The user to whom the list belongs. For another user it starts again at the first page. */
   identity: string | undefined;
   enabled?: boolean;
   retainDataWhenDisabled?: boolean;
 }
 
 /**
- * Holds until the list is searched, paged or refreshed, changes hands or goes. Requests to the backend can't be taken
- * back, so whatever waits for one asks this before it shows the answer.
+ * Whether the list is still the same: not searched, paged, refreshed, closed or shown to another user since. Requests
+ * to the backend can't be cancelled, so check this before their answer is used.
  */
 export type IsCurrent = () => boolean;
 
@@ -28,7 +28,7 @@ export type TemplateList<Item> = ReturnType<typeof useWelcomeTemplateList<Item>>
 
 const lastPageOf = ({ total, pageSize }: Paged<unknown>) => Math.max(1, Math.ceil(total / pageSize));
 
-/** A searched and paged list of the backend. */
+/** Loads a list from the backend that can be searched and paged. */
 export function useWelcomeTemplateList<Item>(
   load: (query: TemplateQuery, signal: AbortSignal) => Promise<Paged<Item>>,
   { identity, enabled = true, retainDataWhenDisabled = false }: ListOptions,
@@ -45,7 +45,7 @@ export function useWelcomeTemplateList<Item>(
     setAsked({ query: { ...query, ...change }, owner, isFallback: false });
 
   const latest = useRef<TemplateQuery>(null);
-  // A new object for each load, even when the query is the same, tells the answers apart.
+  // Each load has an object of its own, even for the same query, so that its answer can be recognised.
   const generation = useMemo(() => (enabled ? { ...query } : undefined), [query, enabled]);
   const isCurrent: IsCurrent = useMemo(() => () => latest.current === generation, [generation]);
   useLayoutEffect(() => {
@@ -57,7 +57,7 @@ export function useWelcomeTemplateList<Item>(
     if (!generation) return undefined;
     const request = new AbortController();
     const show = (data: Paged<Item>) => {
-      // Falls back to the last page once. A backend that ignores the page number would otherwise be asked for ever.
+      // Go back to the last page, but only once: a backend that ignores the page number would be asked forever.
       if (data.page <= lastPageOf(data) || isFallback) return setLoaded({ generation, data });
       setAsked((asked) => ({ ...asked, query: { ...generation, page: lastPageOf(data) }, isFallback: true }));
     };

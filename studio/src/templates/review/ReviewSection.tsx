@@ -20,7 +20,7 @@ import { actionLabel, reviewErrorText, TemplateReviewDecisionDialog } from './De
 const inMebibytes = (bytes: number) =>
   `${(bytes / 2 ** 20).toLocaleString(undefined, { maximumFractionDigits: 1 })} MiB`;
 
-/** The submitted templates that wait for a decision. The start page shows it only to those who may review. */
+/** Lists the submitted templates that wait for a decision. Only users who may review see this section. */
 export function WelcomeTemplateReviewSection({ onReady }: { onReady: (project: OpenedProject) => void }) {
   const { t } = useLanguage();
   const { status, eligible } = useTemplateReviewEligibilityState();

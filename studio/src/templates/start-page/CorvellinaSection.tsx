@@ -107,7 +107,7 @@ export function WelcomeCorvellinaSection() {
   );
 }
 
-/** Starts with what the studio knows itself; without an answer that stays. */
+/** Returns the built-in links and version first, and the site's newer ones once it has answered. */
 function useLatestRelease(selected: PlatformKey) {
   const [links, setLinks] = useState(DEFAULT_LINKS);
   const [version, setVersion] = useState(BUILT_IN_VERSION);

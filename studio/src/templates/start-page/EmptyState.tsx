@@ -1,7 +1,7 @@
 import type { LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 
-/** Fills the place of a list that has nothing to show. */
+/** Shown in place of an empty list. */
 export function EmptyState({ icon: Icon, children }: { icon: LucideIcon; children: ReactNode }) {
   return (
     <div className="flex min-h-60 flex-col items-center justify-center gap-4 rounded-lg border border-dashed border-line px-8 text-center text-muted">
@@ -13,7 +13,7 @@ export function EmptyState({ icon: Icon, children }: { icon: LucideIcon; childre
   );
 }
 
-/** Shows only when the list takes long enough to be noticed. */
+/** Appears after a short delay, so that a list that loads quickly shows no loading text. */
 export function LoadingLine({ children }: { children: ReactNode }) {
   return (
     <p role="status" className="flex min-h-60 start-page-late items-center justify-center text-muted">

@@ -13,7 +13,7 @@ export interface WelcomeHeroCtaProps {
   onChangeDraftsLocation: () => void;
 }
 
-/** The three ways to a work that isn't listed yet, and where new ones are kept. */
+/** Buttons to create, open or import a work, and the folder where new works are saved. */
 export function WelcomeHeroCta({
   busy,
   draftsDir,

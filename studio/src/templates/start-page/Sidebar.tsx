@@ -20,13 +20,13 @@ export type WelcomeTab = 'drafts' | 'templates' | 'review' | 'trash' | 'corvelli
 
 export interface WelcomeSidebarProps {
   activeTab: WelcomeTab;
-  /** Also called for the tab that is active already. */
+  /** Also called for the tab that is already active. */
   onSelectTab: (tab: WelcomeTab) => void;
   recentCount: number;
   trashedCount?: number;
-  /** The user may review templates. */
+  /** Whether the user may review templates. */
   reviewEligible?: boolean;
-  /** Whether the right to review is being looked up again. */
+  /** Whether the user's right to review is being checked again. */
   reviewPending?: boolean;
   updateStatus: UpdateStatus | null;
   onOpenAbout: () => void;
@@ -133,7 +133,7 @@ interface UpdatePillProps {
   onOpenAbout: () => void;
 }
 
-/** A newer version, from its discovery until it is installed. */
+/** Shows that a newer version is available, downloading or ready to install. */
 function UpdatePill({ status, t, onOpenAbout }: UpdatePillProps) {
   const look = 'mb-2 flex h-8 items-center gap-2 rounded-md px-2 text-sm font-medium tabular-nums';
   if (status?.phase === 'downloading') {

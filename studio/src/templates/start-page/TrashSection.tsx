@@ -18,7 +18,7 @@ export interface WelcomeTrashSectionProps {
   onClearAll: () => void;
 }
 
-/** Works that were removed in the last days, until they are deleted for good. */
+/** Lists the works in the trash, which are deleted for good after some days. */
 export function WelcomeTrashSection({
   trashed,
   loading,
@@ -108,7 +108,7 @@ function TrashCard({ entry, onRestore, onHardDelete }: TrashCardProps) {
   );
 }
 
-/** A day that has begun counts. */
+/** Counts the days until a time. A day that has begun counts as a whole one. */
 const daysUntil = (time: number): number => Math.ceil((time - Date.now()) / DAY_MS);
 
 function PurgeTag({ expireAt }: { expireAt: number }) {

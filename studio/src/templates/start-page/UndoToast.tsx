@@ -11,7 +11,7 @@ export interface WelcomeUndoToastProps {
   durationMs?: number;
 }
 
-/** Offers for a while to take a work back out of the trash. */
+/** Offers for a few seconds to restore a work that was just moved to the trash. */
 export function WelcomeUndoToast({ item, onUndo, onDismiss, durationMs = 8000 }: WelcomeUndoToastProps) {
   const { t } = useLanguage();
   const dismiss = useEffectEvent(onDismiss);

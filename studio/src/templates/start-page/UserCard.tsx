@@ -6,7 +6,7 @@ import { DropdownMenu } from '#studio/components/dropdown/DropdownMenu.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 
-/** The signed-in user. Its three states have the same height, so nothing below moves when the session check ends. */
+/** Shows the signed-in user. Its three states have the same height, so nothing moves when the session check ends. */
 export function WelcomeUserCard() {
   const { user, loading } = useAuth();
   return (

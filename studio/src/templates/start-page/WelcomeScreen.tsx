@@ -35,7 +35,7 @@ export interface WelcomeScreenProps {
   onReady: (project: OpenedProject) => void;
 }
 
-/** What the studio shows while no work is open. */
+/** The start page, which is shown while no work is open. */
 export function WelcomeScreen({ onReady }: WelcomeScreenProps) {
   const { user } = useAuth();
   const review = useTemplateReviewEligibilityState();
@@ -58,7 +58,7 @@ export function WelcomeScreen({ onReady }: WelcomeScreenProps) {
 
   const importBundle = ({ target }: ChangeEvent<HTMLInputElement>) => {
     const file = target.files?.[0];
-    // The same file can be chosen again.
+    // Clear the input, so that the same file can be chosen again.
     target.value = '';
     if (file) void workspace.handleParsePloqFile(file);
   };
@@ -152,7 +152,7 @@ export function WelcomeScreen({ onReady }: WelcomeScreenProps) {
   );
 }
 
-/** Moves the window, and leaves the system's buttons their room where they lie over the page. */
+/** The area that drags the window. It leaves room for the system's window buttons where they cover the page. */
 function TitleBar({ isOverlay, controlsWidth }: { isOverlay: boolean; controlsWidth?: number }) {
   const style = controlsWidth === undefined ? undefined : { '--window-controls-width': `${controlsWidth}px` };
   return (

@@ -40,24 +40,24 @@ function PosterImage({ coverUrl, fallbackIcon: Icon = Clapperboard }: PosterProp
   );
 }
 
-/** The 16:9 picture of every card. A new address gets a new try, whatever became of the last. */
+/** The 16:9 picture of a card. The key makes a new address load even if the previous one has failed. */
 const WelcomeCardPoster = (props: PosterProps) => <PosterImage key={props.coverUrl ?? ''} {...props} />;
 
 export interface WelcomeContentCardProps extends PosterProps {
   title: string;
   description?: string;
-  /** Keeps the room of two lines, so that the cards of a row line up. */
+  /** Reserves two lines, so that the cards of a row line up. */
   reserveDescriptionSpace?: boolean;
   metadata: ReactNode;
-  /** Buttons at the bottom; for cards that aren't a button themselves. */
+  /** Buttons at the bottom, only for cards without `openAction`. */
   actions?: ReactNode;
-  /** A control that lies over the card and isn't part of its button. */
+  /** A button on top of the card, outside the card's own button. */
   overlayAction?: ReactElement;
-  /** Makes the whole card one button. */
+  /** Makes the whole card a button. */
   openAction?: { disabled: boolean; isOpening: boolean; path: string; onOpen: () => void };
 }
 
-/** The one layout of works and templates on the start page. */
+/** The card for works and templates on the start page. */
 export function WelcomeContentCard({
   title,
   coverUrl,
@@ -103,7 +103,7 @@ export function WelcomeContentCard({
       className={clsx(
         'group relative flex min-w-0 flex-col overflow-hidden rounded-lg border border-line bg-panel transition-colors',
         openAction && !openAction.disabled && 'hover:border-line-strong hover:bg-raised',
-        // The ring of the button inside would be cut off.
+        // The focus ring is drawn around the card, since the card would clip the ring of the button inside.
         'has-[>button:first-child:focus-visible]:outline-2 has-[>button:first-child:focus-visible]:outline-offset-1 has-[>button:first-child:focus-visible]:outline-accent',
       )}
     >
@@ -129,7 +129,7 @@ export function WelcomeContentCard({
   );
 }
 
-/** Marks a work whose media are still online. */
+/** Marks a cloud draft, whose media may still be online. */
 function WelcomeCloudDraftTag({ pendingCount }: { pendingCount: number }) {
   const { t } = useLanguage();
   const tip =

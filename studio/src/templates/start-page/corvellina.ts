@@ -1,4 +1,4 @@
-/** The builds of the sibling product: where they lie, and what its site says of newer ones. */
+/** The download links of the sibling product, and requests for newer ones from its site. */
 import type { TranslateFn } from '#studio/i18n/language.tsx';
 import { CORVELLINA_OFFICIAL_URL } from '../../../desktop/bridge/corvellina.ts';
 
@@ -46,7 +46,7 @@ export const getSegmentLabel = text('segment');
 export const getDownloadLabel = text('download');
 export const getTargetDesc = text('target');
 
-/** The known links, renewed by whatever the site names. Only web addresses: the answer is handed to the system. */
+/** Fetches newer download links from the site. Only web addresses are accepted, since the system opens them. */
 export async function fetchDownloadLinks(): Promise<Partial<DownloadLinks>> {
   const answer = await fetchJson('/api/site-config/download-links');
   return Object.fromEntries(
@@ -56,7 +56,7 @@ export async function fetchDownloadLinks(): Promise<Partial<DownloadLinks>> {
   );
 }
 
-/** Empty when the site names none. The platform is that of this machine, whichever build is looked at. */
+/** Fetches the latest version for this computer's system, whichever build is selected. Empty if the site names none. */
 export async function fetchLatestVersion(selected: PlatformKey, isMac: boolean): Promise<string> {
   const platform = isMac ? 'darwin' : 'win32';
   const arch = isMac && selected !== 'mac_intel' ? 'arm64' : 'x64';

@@ -1,17 +1,17 @@
-/** The works of the start page as the main process lists them: the recent ones and those in the trash. */
+/** Reads the start page's lists from the main process: the recent works and the trash. */
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { RecentProject, TrashedProject } from '#studio/platform/desktopBridge.ts';
 import { TEMPLATE_DRAFT_CREATED_EVENT } from '#studio/state/downloads/cloudDrafts.ts';
 import { preloadCloudDraftManifest } from '#studio/state/saving/projectFolder.ts';
 
-/** A list that is read faster than this replaces the old one without a notice of loading. */
+/** The loading text appears only if reading the list again takes longer than this. */
 const SLOW_LOAD_MS = 150;
-/** A sleeping disk needs some seconds, and a network comes back by itself. */
+/** When to check unreachable folders again: a sleeping disk needs some seconds, and a network may return. */
 const LOOK_AGAIN_MS = 5000;
 
 interface ProjectList<Entry> {
   entries: readonly Entry[];
-  /** "first" until there has been an answer, "slow" while a later one keeps the author waiting. */
+  /** "first" until the first answer, "slow" while a later request takes long. */
   loading: 'first' | 'slow' | null;
   refresh: () => Promise<void>;
 }
@@ -23,10 +23,10 @@ function useProjectList<Entry>(read: () => Promise<Entry[]>): ProjectList<Entry>
 
   const refresh = useCallback(async () => {
     const request = (newestRequest.current += 1);
-    // An older answer could bring back a work that has been removed since.
+    // An older answer may still contain a work that was removed since.
     const isNewest = () => request === newestRequest.current;
     const slowTimer = setTimeout(() => isNewest() && setLoading((now) => now ?? 'slow'), SLOW_LOAD_MS);
-    // After a failure the list stays as it was.
+    // If reading fails, the list stays as it was.
     const answer = await read().catch(() => null);
     clearTimeout(slowTimer);
     if (!isNewest()) return;
@@ -59,7 +59,7 @@ export function useRecentProjects(): ProjectList<RecentProject> {
 }
 export const useTrashedProjects = () => useProjectList(readTrashed);
 
-/** A template that has become a draft joins the list at once. */
+/** Refreshes the recent works when a draft was made from a template. */
 export function useWelcomeRecentRefresh(refreshRecent: () => Promise<void>): void {
   useEffect(() => {
     const refresh = () => void refreshRecent();

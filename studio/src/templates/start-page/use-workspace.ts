@@ -1,4 +1,4 @@
-/** What the start page knows and does: every way to an open work, the recent works and the trash. */
+/** The start page's state and actions: creating, opening and importing works, the recent works and the trash. */
 import { type MouseEvent, useEffect, useRef, useState } from 'react';
 import { notify } from '#studio/components/notice.tsx';
 import { isWindowsOverlay as hasWindowsOverlay, useWindowControlsWidth } from '#studio/components/windowControls.ts';
@@ -22,7 +22,7 @@ import {
 import { openOrGiveUp } from '#studio/state/saving/wayOut.ts';
 import { useRecentProjects, useTrashedProjects, useWelcomeRecentRefresh } from './project-lists.ts';
 
-/** A work is being created, opened from a folder or from its card, or imported. */
+/** The running action: creating a work, opening one from a folder or from its card, or importing one. */
 export type BusyAction = 'new' | 'open' | 'card' | 'parse';
 
 const TRASH_RETENTION_MS = 7 * 24 * 3600 * 1000;
@@ -55,7 +55,7 @@ export function useWelcomeWorkspace(onReady: (project: OpenedProject) => void) {
   };
 }
 
-/** Creating, opening and importing. One at a time; what goes wrong stands in the banner. */
+/** Creates, opens and imports works, one at a time. The banner shows errors. */
 function useOpening(onReady: (project: OpenedProject) => void, refreshRecent: () => Promise<void>, t: TranslateFn) {
   const [busy, setBusy] = useState<BusyAction | null>(null);
   const [openingPath, setOpeningPath] = useState('');
@@ -73,12 +73,12 @@ function useOpening(onReady: (project: OpenedProject) => void, refreshRecent: ()
     setBusy(action);
     try {
       const project = await work();
-      // When the author has opened another work meanwhile, this one is only listed among the recent ones.
+      // If the author has opened another work in the meantime, this one only appears among the recent works.
       if (project && isShown()) onReady(project);
     } catch (failure) {
       const value = errorText(failure);
       if (isShown()) setError(value);
-      // Over another work the reason alone would seem to speak of that one.
+      // Another work is open now. The title shows that the error is not about that work.
       else notify('error', t('common.labelled', '{label}：{value}', { label: titles[action], value }));
     } finally {
       setBusy(null);
@@ -115,7 +115,7 @@ function useOpening(onReady: (project: OpenedProject) => void, refreshRecent: ()
   };
 }
 
-/** Into the trash, back out of it, and gone for good. What goes wrong is told in passing. */
+/** Moves works to the trash, restores them and deletes them for good. Notices show errors. */
 function useTrash(
   trashed: readonly TrashedProject[],
   refreshRecent: () => Promise<void>,
@@ -135,7 +135,7 @@ function useTrash(
 
   const restoring = useRef(new Set<string>());
   const handleRestoreFromTrash = async (entry: TrashedProject) => {
-    // A double click asks twice, and the second time there is nothing left to restore.
+    // A double click would restore twice, and the second attempt would find nothing.
     if (restoring.current.has(entry.path)) return;
     restoring.current.add(entry.path);
     await restore(entry);
@@ -177,7 +177,7 @@ function useTrash(
     tellFailure(async () => {
       await projectBridge()
         .clearAllTrashedProjects(trashed.map(({ path }) => path))
-        // Some of them may have gone all the same.
+        // Even after an error, some works may have been deleted.
         .finally(refreshTrashed);
       setUndoToastItem(null);
       notify('success', t('welcome.trash.cleared_toast', '回收站已清空'));
@@ -204,7 +204,7 @@ function useTrash(
       confirmDanger(t, () => hardDelete(entry), {
         title: t('welcome.trash.hard_delete_title', '彻底删除作品'),
         message: t('welcome.trash.hard_delete_msg', '确定要彻底删除作品「{title}」吗？', { title: entry.title }),
-        // Versions of one work have the same title.
+        // Copies of a work can have the same title, so the path is shown too.
         detail: `${entry.path}\n${t('welcome.trash.hard_delete_detail', '该操作无法撤销，作品文件夹将被移入系统废纸篓。')}`,
         confirmLabel: t('welcome.trash.hard_delete_btn', '彻底删除'),
       }),
@@ -220,13 +220,13 @@ function useTrash(
   };
 }
 
-/** Where new works are made. */
+/** Returns the folder where new works are created. */
 function useDraftsDirectory(t: TranslateFn) {
   const draftsDir = useSignalStore(draftsDirectory);
   useEffect(() => {
     const read = () => void resolveDraftsDirectory().catch(() => undefined);
     read();
-    // It may have been changed in another window.
+    // The folder may have been changed in another window.
     window.addEventListener('focus', read);
     return () => window.removeEventListener('focus', read);
   }, []);

@@ -1,4 +1,4 @@
-/** The conversion of a submission's media, shown as an export's is. */
+/** Converts a submission's media, and shows the progress as for an export. */
 import clsx from 'clsx';
 import { Cpu } from 'lucide-react';
 import { useEffect, useState } from 'react';
@@ -16,7 +16,7 @@ const text = (key: string, values?: TextValues) => translate(`templateSubmission
 export function useAssetTranscode() {
   const packaging = usePackagingRun();
   const [hardware, setHardware] = useState<HardwareProbeResult>();
-  // When the main process doesn't answer, the encoder isn't named.
+  // If the main process doesn't answer, the encoder's name is not shown.
   useEffect(() => void globalThis.vantoroDesktop?.project.probeHardware().then(setHardware, () => undefined), []);
 
   const run = <Result,>(execute: (report: OnTranscodeProgress) => Promise<Result>) =>

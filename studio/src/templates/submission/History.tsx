@@ -11,7 +11,7 @@ const STATUS_TONES: Partial<Record<SubmissionHistoryItem['status'], string>> = {
   rejected: 'text-err',
 };
 
-/** The author's earlier submissions; read anew when one has joined them. */
+/** Lists the author's earlier submissions. The list is loaded again after a new submission. */
 export function SubmissionHistory({ busy, submitted }: { busy: boolean; submitted: boolean }) {
   const { t } = useLanguage();
   const [refreshes, setRefreshes] = useState(0);

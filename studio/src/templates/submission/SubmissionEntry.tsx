@@ -10,7 +10,7 @@ const TEMPLATE_SUBMISSION_MENU_ID = 'template.submit';
 
 const Dialog = lazy(async () => ({ default: (await import('./SubmissionDialog.tsx')).TemplateSubmissionDialog }));
 
-/** Offers the open work's submission in the file menu. The dialog belongs to one account and one work. */
+/** Adds the submission of the open work to the file menu. Another account or work gets a new dialog. */
 export function TemplateSubmissionEntry() {
   const userId = useSignedInUserId();
   const { projectRoot } = useOpenWork();
@@ -18,7 +18,10 @@ export function TemplateSubmissionEntry() {
   return userId && projectRoot ? <Entry key={`${userId} ${projectRoot}`} /> : null;
 }
 
-/** Runs on the shortcut for saving to the server, where a work gets only by a submission. */
+/**
+ * Handles the shortcut "save to server". A work can be uploaded only as a template submission, so this opens the dialog
+ * or says what is missing.
+ */
 function saveToServer(): void {
   if (commandRegistry.get(TEMPLATE_SUBMISSION_MENU_ID))
     return void commandRegistry.execute(TEMPLATE_SUBMISSION_MENU_ID, {});

@@ -1,4 +1,4 @@
-/** One submission of a work as a template. A run that failed can be run again, and skips what is complete. */
+/** Submits a work as a template. A failed run can be repeated, and then skips files that are already uploaded. */
 import type { PloqSnapshot } from '#schema';
 import { TemplateApiError } from '#studio/auth/template-service/request.ts';
 import { type SubmissionInput, templateSubmissionApi as api } from '#studio/auth/template-service/submission.ts';
@@ -13,7 +13,7 @@ const MAX_INPUT_BYTES = 2 ** 20;
 
 export const initialSubmissionProgress = {
   phase: 'preparing' as 'preparing' | 'transcoding' | 'uploading' | 'verifying' | 'submitting' | 'done',
-  /** These three count files with different contents. The backend had the reused ones already. */
+  /** These three count files with different contents. Reused files were already on the backend. */
   uploaded: 0,
   reused: 0,
   total: 0,
@@ -42,7 +42,7 @@ export class TemplateSubmissionError extends Error {
 }
 
 export interface SubmissionOptions {
-  /** The work as it stands at the first run. */
+  /** The work at the time of the first run. */
   snapshot: PloqSnapshot;
   projectRoot: string;
   title: string;
@@ -52,11 +52,11 @@ export interface SubmissionOptions {
   transcode: (snapshot: PloqSnapshot, projectRoot: string, onProgress: OnTranscodeProgress) => Promise<TranscodedWork>;
 }
 
-/** What has become of one file. */
+/** The state of one file's upload. */
 interface Upload {
   attempts: number;
   sentBytes: number;
-  /** The upload's token, kept from the end of the upload until the backend has confirmed it. */
+  /** The upload's token, kept until the backend has confirmed the upload. */
   token?: string;
   isComplete?: boolean;
 }
@@ -92,7 +92,7 @@ export class TemplateSubmissionTask {
     }
   }
 
-  /** Ends the task for good, also in mid-run. If it fails it can be called again. */
+  /** Ends the task for good, even while it runs. If this fails, it can be called again. */
   async release(): Promise<void> {
     this.isClosed = true;
     if (this.prepared) await this.options.bridge.release(this.prepared.taskId);
@@ -109,13 +109,13 @@ export class TemplateSubmissionTask {
     this.options.onProgress(this.progress);
   }
 
-  /** Has the main process fix a copy of the work, from which everything is sent. */
+  /** Has the main process make a fixed copy of the work, from which everything is uploaded. */
   private async prepare() {
     const { snapshot, projectRoot, bridge, transcode } = this.options;
     await projectSaveController.flush(projectRoot);
     this.check();
 
-    // A story or a folder that can't be submitted is refused before the films are converted.
+    // Check the story and the folder first, since the conversion of videos takes long.
     const story = Object.fromEntries(packPloqEntries(snapshot));
     this.input(story, []);
     await bridge.release((await bridge.prepare({ projectRoot, entries: story, relativePaths: [] })).taskId);
@@ -187,7 +187,7 @@ export class TemplateSubmissionTask {
     this.publish({ uploaded: this.progress.uploaded + 1 });
   }
 
-  /** Confirms an upload with the token of an earlier try. Only when that is refused as expired is the file uploaded again. */
+  /** Confirms an upload with an earlier run's token. If it has expired, the next run uploads the file again. */
   private async confirmKeptToken(id: string, upload: Upload, token: string): Promise<void> {
     try {
       await this.confirm(id, upload, token);
@@ -201,7 +201,7 @@ export class TemplateSubmissionTask {
   }
 }
 
-/** One asset for each different content. Throws unless all wanted files are there and sound. */
+/** Returns one asset for each distinct content. Throws if a wanted file is missing or invalid. */
 function distinctAssets(assets: PreparedTemplateAsset[], wantedPaths: string[]): PreparedTemplateAsset[] {
   const paths = new Set(assets.map(({ relativePath }) => relativePath));
   if (

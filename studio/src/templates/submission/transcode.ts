@@ -1,4 +1,4 @@
-/** A template carries its media as a web build does: converted, and so perhaps under other endings. */
+/** Converts a template's media as for a web build. This may change file extensions, so references are renamed too. */
 import {
   findAssetInAnyTree,
   GAME_ASSET_PREFIX,
@@ -38,7 +38,7 @@ export async function transcodeSubmissionAssets(
 ): Promise<TranscodedWork> {
   const bridge = getProjectBridge();
   const references = collectLocalAssetReferences(snapshot);
-  // What the main process would refuse after the conversion is refused before it.
+  // Check first what the main process would refuse after the conversion.
   assertAssetsDownloaded(projectRoot);
   if (references.length > TEMPLATE_FILE_LIMIT) throw new Error('模板素材清单数量超限');
   for (const path of references) if (mediaKindOf(path) === 'other') templateContentType(path);
@@ -64,10 +64,13 @@ export async function transcodeSubmissionAssets(
   return { snapshot: withRenamedFiles(snapshot, renamed), relativePaths: Object.keys(sources), sources };
 }
 
-/** Keeps the files of a template apart on disks that ignore letter case, and its folders together. */
+/**
+ * Assigns paths in the template. Some disks ignore letter case, so files whose names differ only in case get a number,
+ * and such folders become one.
+ */
 class TemplatePaths {
   readonly #files = new Set<string>();
-  /** Each folder as it was first written. */
+  /** The first spelling of each folder, by its path in lower case. */
   readonly #folders = new Map<string, string>();
 
   take(wanted: string): string {
@@ -88,7 +91,7 @@ class TemplatePaths {
   }
 }
 
-/** Besides the story's fields, the pool's entries and the extensions name files. */
+/** Replaces the paths of renamed files in the story, in the asset pool and in extensions. */
 function withRenamedFiles(snapshot: PloqSnapshot, renamed: ReadonlyMap<string, string>): PloqSnapshot {
   const rename = (reference: string) => {
     const path = renamed.get(logicalAssetPath(reference.trim()));
@@ -102,7 +105,7 @@ function withRenamedFiles(snapshot: PloqSnapshot, renamed: ReadonlyMap<string, s
   });
   const work = remapAssetReferences(snapshot, rename);
   const { resources } = work;
-  // Extensions find their media by the pool's ids alone, and those stay.
+  // Extensions find media in the pool only by id, so these ids must not be replaced.
   const { runtimeExtensions } = remapAssetReferences(snapshot, (reference) =>
     findAssetInAnyTree(resources, logicalAssetPath(reference)) ? reference : rename(reference),
   );

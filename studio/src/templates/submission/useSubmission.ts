@@ -16,7 +16,7 @@ import {
 } from './task.ts';
 import { transcodeSubmissionAssets } from './transcode.ts';
 
-/** The dialog's one task. It goes with the dialog, which goes when the account or the work changes. */
+/** Manages the dialog's submission task. It ends with the dialog, which closes when the account or work changes. */
 export function useTemplateSubmission(work: OpenWork, onClose: () => void) {
   const transcoding = useAssetTranscode();
   const task = useRef<TemplateSubmissionTask>(null);
@@ -24,7 +24,7 @@ export function useTemplateSubmission(work: OpenWork, onClose: () => void) {
   const [state, setState] = useState({ busy: false, locked: false, closing: false, error: '' });
   const [progress, setProgress] = useState(initialSubmissionProgress);
   const change = (patch: Partial<typeof state>) => setState((before) => ({ ...before, ...patch }));
-  // What stays of a task that can't be released goes with the window.
+  // If releasing fails, the main process removes the task's files when the window closes.
   useEffect(() => () => void task.current?.release().catch(() => undefined), []);
 
   async function act(action: () => Promise<void>): Promise<void> {
@@ -78,7 +78,7 @@ export function useTemplateSubmission(work: OpenWork, onClose: () => void) {
   };
 }
 
-/** An upload reports every piece that it sends. The end is shown at once. */
+/** Shows progress once per frame, since an upload reports every piece that it sends. The end is shown at once. */
 function oncePerFrame(show: (progress: SubmissionProgress) => void): typeof show {
   let frame = 0;
   return (progress) => {
