@@ -59,10 +59,7 @@ export function packPloqEntries(snapshot: PloqSnapshot): Map<string, string> {
   return texts;
 }
 
-/**
- * Serializes a part of the work. The text is cached by the part's record; a part without a record is serialized each
- * time.
- */
+/** Serializes a part of the work. The text is cached by the part's record; without a record there is no cache. */
 function getJsonExportEntry(source: object | null | undefined, serialize: () => string): ExportEntry {
   const known = source && jsonExportCache.get(source);
   if (known) return known;

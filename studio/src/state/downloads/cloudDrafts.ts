@@ -43,10 +43,7 @@ export function setCloudDraftManifest(projectRoot: string, manifest: CloudDraftM
   notifyManifestChange();
 }
 
-/**
- * Creates a resolver that reads the current manifest on every call, so a downloaded file resolves to its local copy at
- * once.
- */
+/** Creates a resolver that reads the current manifest on every call, so a downloaded file is found locally at once. */
 export function createCloudDraftResolver(projectRoot: string): AssetResolver {
   return (reference) => {
     const path = reference.trim();

@@ -201,10 +201,7 @@ export function abortTask(requestId: string): void {
   emitNow();
 }
 
-/**
- * Cancels a task. An external transfer can't be stopped from here: it is only marked as cancelled, until its next
- * progress report.
- */
+/** Cancels a task. An external transfer goes on: it is only marked as cancelled, until its next progress report. */
 function cancel(task: CloudDownloadTask): void {
   if (!isUnfinished(task)) return;
   const wasWaiting = pendingQueue.delete(task.requestId);

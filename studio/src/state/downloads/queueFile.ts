@@ -20,10 +20,7 @@ const PAUSE_PER_TASK_MS = 2;
 
 type StoredTask = Partial<CloudDownloadTask> & Pick<CloudDownloadTask, 'requestId' | 'name'>;
 
-/**
- * The tasks last written to each project's file. The file of a project is written only after its list has been
- * restored.
- */
+/** The tasks last written to each project's file. Only projects whose list was restored are in here and are written. */
 const persistedRoots = new Map<string, readonly CloudDownloadTask[]>();
 /** The work whose list was last restored from each folder. */
 const restoredWorks = new Map<string, string>();
@@ -32,8 +29,8 @@ let lastWriteAt = 0;
 let persistTimer: ReturnType<typeof setTimeout> | undefined;
 
 /**
- * Restores a project's download list. Finished tasks are shown as history; unfinished transfers start again from the
- * first byte.
+ * Restores a project's download list. Finished tasks are kept as history; unfinished transfers start from the
+ * beginning.
  */
 export async function restoreDownloads(projectRoot: string): Promise<void> {
   leaveFormerWork(projectRoot);
@@ -50,8 +47,8 @@ export async function restoreDownloads(projectRoot: string): Promise<void> {
 }
 
 /**
- * Removes the tasks of the previous work if another work now lies in this folder. The previous work's own list file
- * still names them.
+ * Removes the tasks of the previous work if another one now lies in this folder. The previous work's own file keeps
+ * them.
  */
 function leaveFormerWork(projectRoot: string): void {
   const workKey = workKeyAt(projectRoot);
@@ -65,7 +62,7 @@ function leaveFormerWork(projectRoot: string): void {
 }
 
 /**
- * Reads the stored list. Throws if the file can't be read, so that the list isn't overwritten. A damaged list counts as
+ * Reads the stored list. Throws if the file can't be read, so that it isn't overwritten. A damaged list counts as
  * empty.
  */
 async function readStoredTasks(projectRoot: string): Promise<StoredTask[]> {
@@ -86,10 +83,7 @@ function isStoredTask(entry: unknown): entry is StoredTask {
   return texts.every((text) => typeof (text ?? '') === 'string');
 }
 
-/**
- * Turns a stored entry into a task of this folder. The entry may name another folder, since works can be moved and
- * copied.
- */
+/** Turns a stored entry into a task of this folder. It may name another folder, since works can be moved and copied. */
 function revive(stored: StoredTask, projectRoot: string): CloudDownloadTask {
   const { phase = 'queued', item } = stored;
   const isResumed = isUnfinished({ phase });
@@ -135,8 +129,8 @@ function schedulePersist(): void {
 }
 
 /**
- * Whether a task's stored entry is still right. Progress doesn't change it, since a restored transfer starts from the
- * first byte.
+ * Whether a task's stored entry is still right. Progress isn't stored, since restored transfers start from the
+ * beginning.
  */
 const isSameEntry = (task: CloudDownloadTask, written?: CloudDownloadTask): boolean =>
   task === written || (task.requestId === written?.requestId && isUnfinished(task) && isUnfinished(written));

@@ -2,10 +2,7 @@ import type { CloudDownloadTask } from './store.ts';
 
 const MAX_SAMPLES = 6;
 
-/**
- * Calculates a task's new fields after it has received `completedBytes`. The speed is the average over the last
- * samples.
- */
+/** Calculates a task's fields after it has received `completedBytes`. The speed is an average over the last samples. */
 export function updateSpeed(
   task: CloudDownloadTask,
   completedBytes: number,

@@ -1,7 +1,6 @@
 /**
- * Visits and replaces a work's references to media. They are in fields with a reference's name (`ASSET_REFERENCE`) and
- * in the variables that give stages their pictures and clips. Records without a replaced reference stay the same
- * objects.
+ * Visits and replaces a work's references to media: in fields with a reference's name (`ASSET_REFERENCE`), and in the
+ * variables that give stages their pictures and clips. Records without a replaced reference stay the same objects.
  */
 import {
   ASSET_REFERENCE,

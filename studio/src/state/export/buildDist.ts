@@ -261,8 +261,7 @@ class BuildFolder {
    */
   async writeSplash(splash: BootSplash): Promise<void> {
     const source = splash.mode === 'custom' && splash.customAssetId ? logicalAssetPath(splash.customAssetId) : '';
-    // Settings from elsewhere could name the project's signing keys or a file outside the project, which must not be
-    // published.
+    // Settings from elsewhere could name the project's signing keys, or a file outside it. Neither may be published.
     const picture = source && !isProtectedPath(source) ? await this.#readSplash(source) : null;
     if (source && picture === null) {
       throw new BuildAssetsError(
@@ -280,10 +279,7 @@ class BuildFolder {
     );
   }
 
-  /**
-   * Reads the splash picture. A photo is replaced by a scaled copy, since the original may contain the place where it
-   * was taken.
-   */
+  /** Reads the splash picture. A photo is replaced by a scaled copy, since the original may tell where it was taken. */
   async #readSplash(source: string): Promise<string | null> {
     const at = (path: string) => normalizeNativePath(`${this.projectRoot}/${path}`);
     if (!/\.jpe?g$/i.test(source)) return this.bridge.readBinaryFileIfExists(at(source), this.projectRoot);

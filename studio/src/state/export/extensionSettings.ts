@@ -40,10 +40,7 @@ export function visitSettingAssets(
   return withFields(config, Object.fromEntries(fields));
 }
 
-/**
- * Visits the settings of all extension views. With `isInUse`, disabled extensions and views that aren't mounted are
- * skipped.
- */
+/** Visits the settings of all extension views. With `isInUse`, disabled and unmounted views are skipped. */
 export function visitExtensionSettingAssets(
   snapshot: PloqSnapshot,
   visit: ReferenceVisitor,

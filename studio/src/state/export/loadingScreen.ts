@@ -100,10 +100,7 @@ export function loadingPreviewVariables(
   });
 }
 
-/**
- * Returns the variables that the player itself sets, for the preview of a stage. Only the loading screen gets those of
- * the boot.
- */
+/** Returns the variables that the player itself sets for a stage. Only the loading screen gets those of the boot. */
 export function previewHostVariables(
   isLoadingScreen: boolean,
   state: LoadingPreviewState,
@@ -200,8 +197,8 @@ function receiverEnabled(
 }
 
 /**
- * Lists the boot actions that a click triggers without delay, in their order. The list is empty if signals trigger each
- * other in a cycle.
+ * Lists the boot actions that a click triggers without delay, in order. Empty if its signals trigger each other in a
+ * cycle.
  */
 function clickActions(entity: StageEntity, entities: readonly StageEntity[], evaluator: StageRuntimeEngine): string[] {
   const reached: string[] = [];

@@ -54,7 +54,7 @@ export async function withPackagingJob<T>(
 }
 
 /**
- * Lets the packager check its inputs before media are converted. Its reports name later stages, so only their texts are
+ * Lets the packager check its inputs before media are converted. Its reports name later stages, so only texts are
  * shown.
  */
 export async function prepareUnderJob(

@@ -56,8 +56,8 @@ function trimChapter(chapter: PloqChapter, reached: ReadonlySet<string>): PloqCh
 }
 
 /**
- * Removes unused assets from the pool. An id anywhere in the work counts as a use, since extensions store ids in fields
- * of their own.
+ * Removes unused assets from the pool. An id anywhere in the work counts as a use: extensions have id fields of their
+ * own.
  */
 function retainReferencedResources(snapshot: PloqSnapshot): PloqSnapshot {
   const { resources, ...story } = snapshot;

@@ -95,8 +95,7 @@ export const DEFAULT_TRANSCODE_SELECTION: BuildTranscodeSelection = {
 const [MIN_BITRATE, MAX_BITRATE] = [100, 200_000];
 
 /**
- * Converts a typed bitrate, such as "4 Mbps", "4m" or "4000", to the engine's form "4000k". Returns null if the text
- * isn't a bitrate.
+ * Converts a typed bitrate, such as "4 Mbps", "4m" or "4000", to the engine's form "4000k". Null if it isn't a bitrate.
  */
 export function readBitrate(typed: string): string | null {
   const text = typed.normalize('NFKC').trim();

@@ -3,8 +3,7 @@ import { detectVideoDuration } from './durationProbe.ts';
 import { getMediaFacts } from './thumbnails.ts';
 
 /**
- * Measures a scene's video in seconds; 0 if it can't be read. A scene needs this length, since a shorter scene cuts its
- * video short.
+ * Measures a scene's video in seconds; 0 if it can't be read. A scene that is set too short would cut its video off.
  */
 export async function measureSceneVideo(
   resources: PloqResources | undefined,

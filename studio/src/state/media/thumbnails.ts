@@ -113,20 +113,14 @@ async function requestThumbnail(projectRoot: string, asset: string, width: numbe
 
 const NOTHING: MediaThumbnailDetails = { url: '', loading: false };
 
-/**
- * Returns a file's duration and size. The main process reports them with a thumbnail, so one is made even if lists show
- * none.
- */
+/** Returns a file's duration and size. They are reported with a thumbnail, so one is made even if lists show none. */
 export async function getMediaFacts(projectRoot: string, asset: string): Promise<MediaFacts> {
   const key = `${projectRoot}:${asset}`;
   if (!mediaMetaMemoryCache.has(key)) await getProjectStill(projectRoot, asset, settings.width);
   return mediaMetaMemoryCache.get(key) ?? {};
 }
 
-/**
- * Returns a file's thumbnail, and the fallback address until the thumbnail is ready. Empty while thumbnails are
- * switched off.
- */
+/** Returns a file's thumbnail, or the fallback address until it is ready. Empty while thumbnails are switched off. */
 export function useMediaThumbnailDetails(
   projectRoot: string | null | undefined,
   assetPathOrUrl: string | null | undefined,

@@ -44,8 +44,7 @@ const DECODING: Record<HardwareDimensions['gpuClass'], Partial<PerfKnobs>> = {
     'hoverPreview',
     'flowGlowPreview',
   ),
-  // First frames and thumbnails stay on: the main process makes them, and without them the author sees only black
-  // cards.
+  // First frames and thumbnails stay on: the main process makes them, and without them all cards would be black.
   software: {
     ...pick(
       ECO_KNOBS,

@@ -26,10 +26,7 @@ export interface ShortcutContextValue {
   siteOverrides: ShortcutOverrides;
   rebindSite: (actionId: string, chords: readonly string[]) => void;
   resetSiteAction: (actionId: string) => void;
-  /**
-   * Registers an action's handler and returns the function that removes it. If an action has several handlers, the last
-   * one counts.
-   */
+  /** Registers an action's handler and returns the function that removes it. The last handler of an action counts. */
   registerHandler: (actionId: string, entry: ShortcutHandlerEntry) => () => void;
 }
 

@@ -77,10 +77,7 @@ export function isAwayFromSelected({ target }: KeyboardEvent, changesSelected = 
   return Boolean(isWithin('[data-own-keys], [data-shows-selected]')?.hasAttribute('data-own-keys'));
 }
 
-/**
- * The keys that these controls use themselves. All other keys stay shortcuts, since the controls hold no text and have
- * no undo.
- */
+/** The keys that these controls use themselves. All others stay shortcuts, since the controls hold no text. */
 const KEYS_OF_CONTROLS: Readonly<Record<string, RegExp>> = {
   range: /^(?:Arrow|Page|Home|End)/,
   checkbox: /^ $/,

@@ -71,8 +71,8 @@ export class ShortcutLayers {
   }
 
   /**
-   * Takes over changes from other windows. Without them, this window's next change would undo them, since it stores all
-   * chords.
+   * Takes over changes from other windows. Otherwise this window's next change, which stores all chords, would undo
+   * them.
    */
   followOtherWindows(userId: string | null): () => void {
     return followCachedOverrides(userId, () => {

@@ -1,6 +1,5 @@
 /**
- * Edits of the star map's look and of its hand-made layout. Each edit returns the work's variables, or the same object
- * if nothing changes.
+ * Edits of the star map's look and hand-made layout. Each returns the work's variables, unchanged if nothing is edited.
  */
 import { createStarChartOrientationTransform, type StarChartPosition, type StarChartRect } from '#core';
 import type {
