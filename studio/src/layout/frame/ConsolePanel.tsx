@@ -4,12 +4,12 @@ import { isComposing } from '#studio/components/keyboard.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { type ConsoleLine, MAX_MAX_LOGS, MIN_MAX_LOGS, useConsoleLog } from '#studio/diagnostics/consoleLog.ts';
 
-/** How near to its end the reader must be for the log to follow new lines. */
+/** The log follows new lines while it is scrolled to within this distance of its end. */
 const FOLLOW_DISTANCE_PX = 32;
 
 const clock = new Intl.DateTimeFormat(undefined, { timeStyle: 'medium', hourCycle: 'h23' });
 
-/** What the studio's modules and extensions report, and why the work does not compile. */
+/** Shows what the studio's modules and extensions report, and why the work does not compile. */
 export function ConsolePanel({ transpileError }: { transpileError: string | null }) {
   const { t } = useLanguage();
   const { logs, maxLogs, clearLogs, setMaxLogs } = useConsoleLog();
@@ -68,7 +68,7 @@ const LogLine = memo(function LogLine({ line: { ts, level, msg } }: { line: Cons
   );
 });
 
-/** Commits the number when the field is left, and then shows the maximum that holds. */
+/** Sets the maximum when the field loses the focus, then shows the one that applies, as limits may change it. */
 function MaximumField({ value, onCommit }: { value: number; onCommit: (maximum: number) => void }) {
   const [draft, setDraft] = useState<string | null>(null);
   const commit = () => {

@@ -21,7 +21,7 @@ export interface ViewportTabsProps {
   /** A tab that another part of the workbench asks for. */
   forceTab: ViewportTab | null;
   onForceTabConsumed: () => void;
-  /** Hears of every switch, also to the tab that is shown already. */
+  /** Called on every switch, also to the tab that is active already. */
   onTabChange: (tab: ViewportTab) => void;
   focusMode: boolean;
   onToggleFocus: () => void;
@@ -84,7 +84,8 @@ export function ViewportTabs(props: ViewportTabsProps) {
       <div className="viewport-body">
         {tabs.map(({ id, view }) => (
           <div key={id} className="viewport-view" hidden={id !== activeTab}>
-            {/* The canvas keeps its place, its selection and its pictures while another view is shown. */}
+            {/* The canvas stays mounted while another view is shown, so it keeps its position, selection and loaded
+                pictures. */}
             {(id === activeTab || id === 'blueprint') && <ViewBoundary>{view}</ViewBoundary>}
           </div>
         ))}
@@ -100,7 +101,7 @@ interface Tab {
   /** An explanation, where the label doesn't say enough. */
   title?: string;
   icon: ReactNode;
-  /** The active tab is always there. */
+  /** Whether the bar has this tab while another one is active. The active tab is always in the bar. */
   isOffered: boolean;
   hasAnchor?: boolean;
   view: ReactNode;

@@ -1,12 +1,12 @@
-/** What the parts of the workbench frame agree on. */
+/** Ids, limits and rules that several parts of the workbench frame share. */
 import { ChevronDown, type LucideProps } from 'lucide-react';
 
-/** The command palette's list, and the ids by which its search field names the chosen result. */
+/** Element ids of the command palette's list and its options. The search field names the chosen option by its id. */
 export const LISTBOX_ID = 'cmdk-listbox';
 export const optionId = (index: number): string => `cmdk-option-${index}`;
 
 export const AGENT_PANEL_ID = 'builtin.panel.agent';
-/** Where the right sidebar remembers its open panel; "none" when it was collapsed. */
+/** The storage key for the open panel of the right sidebar. Its value is "none" while the sidebar is collapsed. */
 export const AGENT_SIDEBAR_STORAGE_KEY = 'halvenor:agent_sidebar_active_id';
 
 /** The status bar warns when fewer credits than these are left. */

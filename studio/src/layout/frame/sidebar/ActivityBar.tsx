@@ -18,7 +18,7 @@ export interface ActivityBarProps {
   onPick: (id: string) => void;
 }
 
-/** Why a panel can't be used now is for the tooltip. */
+/** Removes the remark in brackets that says why a panel can't be used now. Only the tooltip shows it. */
 const withoutRemark = (label: string): string => label.replace(/ \(\D+\)$/, '');
 
 /** One button for each panel of a sidebar. */

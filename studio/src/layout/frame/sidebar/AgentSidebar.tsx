@@ -15,7 +15,7 @@ import { SidebarShell } from './SidebarShell.tsx';
 
 const NO_PANEL = 'none';
 
-/** The AI assistant, which can move into a window of its own, and what extensions put beside it. */
+/** The right sidebar, with the AI assistant and panels of extensions. The assistant can move into its own window. */
 export function AgentSidebar() {
   const { projectRoot } = useOpenWork();
   const forcedCollapse = useView((view) => view.focusMode);
@@ -86,7 +86,7 @@ export function AgentSidebar() {
   );
 }
 
-/** Remembered from one start to the next; a panel that has gone gives way to the first. */
+/** Remembers the active panel from one start to the next. If it no longer exists, the first panel is active. */
 function useActivePanel(panels: readonly PanelDescriptor[]): [string | null, (id: string | null) => void] {
   const [chosen, choose] = useState(() => readStoredText(AGENT_SIDEBAR_STORAGE_KEY));
   const isThere = chosen === NO_PANEL || panels.some(({ id }) => id === chosen);

@@ -26,7 +26,7 @@ import { SidebarShell } from './SidebarShell.tsx';
 
 const DETECTIVE = 'builtin.panel.detective';
 
-/** The panels about the work. Each takes what it shows from the open work and the view state itself. */
+/** The left sidebar, with the panels about the work. Each panel reads the open work and the view state itself. */
 export function LeftSidebar() {
   const { t } = useLanguage();
   const { projectRoot } = useOpenWork();
@@ -55,7 +55,7 @@ export function LeftSidebar() {
   // The route is set during the render, so that a wrong panel is never drawn.
   if (route !== held) setRoute(route);
 
-  // Before the screen is painted, as the panel asked for may turn out to be missing.
+  // Cleared before the screen is painted: a request decides the panel while it stands, but that panel may be missing.
   useLayoutEffect(() => {
     if (forceActiveTab) setView({ forceLeftTab: null });
   }, [forceActiveTab]);
@@ -91,11 +91,11 @@ export function LeftSidebar() {
   );
 }
 
-/** Extensions and the detective workbench don't stand about in works that have no use for them. */
+/** Hides panels of extensions and of the detective workbench if their `when` clause is false. Others are greyed out. */
 const isListed = ({ id, when }: PanelDescriptor, context: PanelContext): boolean =>
   !(id.startsWith(DETECTIVE) || id.startsWith('ext.')) || evaluateWhen(when, context);
 
-/** What the `when` clauses of panels ask about. */
+/** The state that `when` clauses of panels can test. */
 function usePanelContext(focus: WorkFocus, shown: string | null): PanelContext {
   const { viewportTab } = focus;
   const isDetectiveWork = useWork(hasDetectiveMaterial) ?? false;

@@ -16,11 +16,14 @@ export interface SidebarShellProps extends ActivityBarProps, Partial<WidthLimits
   storageKey?: string;
   /** The project for which the width is remembered. */
   projectRoot?: string | null;
-  /** Whether the active panel is about the canvas's selected nodes, so that these keep the keys while it has the focus. */
+  /**
+   * Whether the active panel is about the canvas's selected nodes. Their shortcuts, except for deleting and
+   * duplicating, then also work while the panel has the focus.
+   */
   isOfCanvas?: boolean;
 }
 
-/** The buttons of the panels at the window's edge, and beside them the active panel, as wide as the author likes. */
+/** The activity bar at the window's edge, and beside it the active panel with a handle to change its width. */
 export function SidebarShell({
   side,
   items,
@@ -46,7 +49,7 @@ export function SidebarShell({
   }, [side, shownId]);
   const pick = (id: string) => {
     drawer.setIsOpen(isHidden || id !== activeId);
-    // In a narrow window a click hides the active panel, but leaves it mounted.
+    // In a narrow window a click on the active panel's button only hides or shows the panel, which stays mounted.
     if (!drawer.isNarrow || collapsed || id !== activeId) onPick(id);
   };
   const limits = { minWidthPercent, maxWidthPercent };
@@ -63,7 +66,8 @@ export function SidebarShell({
             ref={keepFocus}
             className="sidebar-content"
             style={{ width }}
-            // Takes the focus of clicks beside its controls, after which Delete must not mean what is selected on the canvas.
+            // Gets the focus when a click hits no control. Else the next Delete would remove what is selected on the
+            // canvas.
             tabIndex={-1}
             data-own-keys={isOfCanvas ? undefined : true}
           >
@@ -76,7 +80,10 @@ export function SidebarShell({
   );
 }
 
-/** Many a button removes its own row, or can't be used twice. Without the focus on the panel, the next Delete would mean the canvas. */
+/**
+ * Focuses the panel when the focused button was removed or disabled, as by its own click. Else nothing would have the
+ * focus, and the next Delete would remove what is selected on the canvas.
+ */
 function keepFocus(panel: HTMLDivElement | null): () => void {
   const keep = ({ target }: FocusEvent) =>
     queueMicrotask(() => {
@@ -105,7 +112,7 @@ function ResizeHandle({ side, width, limits, onResize, onResized }: ResizeHandle
 
   const start = (event: PointerEvent<HTMLDivElement>) => {
     if (event.button !== 0) return;
-    // Until the release everything the pointer does is the handle's.
+    // Until the button is released, all pointer events go to the handle.
     event.currentTarget.setPointerCapture(event.pointerId);
     drag.current = { x: event.clientX, width };
   };

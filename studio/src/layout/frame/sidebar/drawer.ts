@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { SidebarSide } from './width.ts';
 
-/** In step with the style sheet: windows as narrow as this have no room for two panels beside the work. */
+/** Windows this narrow have no room for two panels beside the work. `workbench.css` has the same limit. */
 const NARROW = '(width <= 1100px)';
 
 function subscribe(onChange: () => void): () => void {
@@ -11,8 +11,8 @@ function subscribe(onChange: () => void): () => void {
 }
 
 /**
- * In a narrow window the right panel lies over the work, from a click on its button to the next press beside it. The left one
- * stays beside the work: it follows the selection.
+ * In a narrow window the right panel lies over the work: a click on its button opens it, a press outside closes it. The
+ * left panel stays beside the work, since it follows the selection.
  */
 export function useDrawer(side: SidebarSide) {
   const isNarrow = useSyncExternalStore(subscribe, () => side === 'right' && window.matchMedia(NARROW).matches);
@@ -29,7 +29,7 @@ export function useDrawer(side: SidebarSide) {
     return () => window.removeEventListener('pointerdown', closeUnlessInside);
   }, [isOpen]);
 
-  // Menus and dialogs of the panel are inside for React, wherever they are drawn.
+  // React reports presses in menus and dialogs of the panel too, wherever they are in the DOM. They count as inside.
   const onPointerDownCapture = () => void (isPressInside.current = true);
   return { isNarrow, isOpen: isNarrow && isOpen, setIsOpen, onPointerDownCapture };
 }

@@ -7,7 +7,10 @@ import { workContextOfPanels } from '#studio/state/view/panelContext.ts';
 import { useView } from '#studio/state/view/viewState.ts';
 import type { ActivityBarItem } from './ActivityBar.tsx';
 
-/** Labels and `when` clauses of extensions may ask about the work. Without such a panel, no edit draws the sidebar again. */
+/**
+ * The context for labels and `when` clauses. Only panels of extensions may ask about the work, so the sidebar renders
+ * again after an edit only if there is such a panel.
+ */
 export function useWorkContext(panels: readonly PanelDescriptor[]): PanelContext {
   const isAsked = panels.some(({ id }) => !id.startsWith('builtin.'));
   useDocumentView(({ snapshot }) => isAsked && snapshot);
@@ -16,7 +19,7 @@ export function useWorkContext(panels: readonly PanelDescriptor[]): PanelContext
   return workContextOfPanels();
 }
 
-/** Panels that can't be used now stand greyed out, in their places. */
+/** Lists the buttons of the panels in order. Panels that can't be used now are greyed out. */
 export const toActivityItems = (
   panels: readonly PanelDescriptor[],
   context: PanelContext,
@@ -31,7 +34,7 @@ export const toActivityItems = (
       disabled: !evaluateWhen(when, context),
     }));
 
-/** Other parts of the studio ask for a panel through a window event. */
+/** Calls `open` when another part of the studio asks for a panel through a window event. */
 export function usePanelRequest(eventName: string, open: (panelId: string | undefined) => void): void {
   const latest = useEffectEvent(open);
   useEffect(() => {

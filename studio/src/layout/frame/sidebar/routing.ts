@@ -1,4 +1,6 @@
-/** Which panel the left sidebar shows: it follows what the author is working on, and comes back afterwards. */
+/**
+ * Chooses the panel of the left sidebar. The inspector opens for the selection; afterwards the earlier panel returns.
+ */
 import type { ViewportTab } from '#studio/state/view/viewState.ts';
 import { isSavableInspectorTab } from '../frame.tsx';
 
@@ -21,7 +23,7 @@ export interface WorkFocus {
 export interface LeftRoute {
   /** Null once the author has hidden the panel. */
   activeTab: string | null;
-  /** Where the author was before the inspector came forward. */
+  /** The panel to return to after the inspector. */
   returnTab: string | null;
   focus: WorkFocus;
 }
@@ -39,7 +41,7 @@ export const startRoute = ({ nodeClickToken }: Pick<WorkFocus, 'nodeClickToken'>
   },
 });
 
-/** Settings have a window of their own; older requests still name a panel. */
+/** The settings have their own window, so a request for their former panel opens the outline. */
 const toPanelId = (requested: string): string => (requested === 'builtin.panel.settings' ? OUTLINE : requested);
 
 export const openPanel = (route: LeftRoute, panelId: string): LeftRoute => ({
@@ -96,12 +98,12 @@ export function followWork(route: LeftRoute, focus: WorkFocus): LeftRoute {
   if (hasEntered('starmap') || hasEntered('media-edit')) activeTab = INSPECTOR;
   if (nodeClickToken && hasChanged('nodeClickToken') && !isOnStage) inspect();
   if (selectedCount > 1 && before.selectedCount <= 1 && !isOnStage && shown !== INSPECTOR) inspect();
-  // Whoever has picked another panel meanwhile works there.
+  // Only from the inspector: if the author has picked another panel meanwhile, that one stays.
   if (hasSelection(before) && !hasSelection(focus) && !keepsInspector && activeTab === INSPECTOR) goBack();
   return { activeTab, returnTab, focus };
 }
 
-/** Replaces a shown panel that has gone, such as one of an extension. */
+/** Replaces the shown panel if it is no longer listed, as when its extension was removed. */
 export function keepListed(route: LeftRoute, listedIds: readonly string[]): LeftRoute {
   const shown = shownTab(route);
   if (shown === null || listedIds.includes(shown)) return route;

@@ -17,7 +17,7 @@ export interface WidthLimits {
   maxWidthPercent: number;
 }
 
-/** In a window too small for both limits the lower one holds. */
+/** Keeps a width within the limits. If the window is too small for both, the lower limit applies. */
 export function limitWidth(width: number, windowWidth: number, { minWidthPercent, maxWidthPercent }: WidthLimits) {
   const lowest = Math.max(MIN_WIDTH, (windowWidth * minWidthPercent) / 100);
   const highest = Math.min(MAX_DRAGGED_WIDTH, (windowWidth * maxWidthPercent) / 100);
@@ -36,7 +36,7 @@ async function readProjectWidths(projectRoot: string): Promise<ProjectWidths> {
   return (state?.sidebarWidth ?? {}) as ProjectWidths;
 }
 
-/** The two sides share one record. */
+/** Both sidebars share one record, so writes for a project run one after another. Else one could undo the other. */
 const inOrder = createQueues();
 
 const storeProjectWidth = (projectRoot: string, side: SidebarSide, width: number): Promise<void> =>
@@ -52,7 +52,10 @@ interface SidebarWidthOptions {
   projectRoot: string | null | undefined;
 }
 
-/** Each work has a width of its own once it was changed there; a width that can't be kept still holds for this page. */
+/**
+ * The width of a sidebar. Each project remembers its own, and others start with the last one chosen. A width that can't
+ * be stored still holds until the page closes.
+ */
 export function useSidebarWidth({ side, storageKey, contentWidth, projectRoot }: SidebarWidthOptions) {
   const [width, setWidth] = useState(() => readStoredWidth(storageKey) ?? contentWidth);
 

@@ -1,7 +1,7 @@
 import { usePendingCloudAssetCount } from '#studio/state/downloads/usePendingCloudAssetCount.ts';
 import { useLanguage } from '#studio/i18n/language.tsx';
 
-/** Says that some of the work's media may still lie online. */
+/** Marks a work from the cloud, and tells how many of its media are still to be downloaded. */
 export function CloudDraftBadge({ projectRoot }: { projectRoot: string }) {
   const { t } = useLanguage();
   const count = usePendingCloudAssetCount(projectRoot);

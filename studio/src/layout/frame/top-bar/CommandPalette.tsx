@@ -19,7 +19,7 @@ export interface CommandPaletteProps {
 interface Command {
   id: string;
   label: ReactNode;
-  /** The heading under which the menu has it. */
+  /** The heading above the command in the menu. */
   group: string;
   hint: ReactNode;
   danger: boolean;
@@ -43,7 +43,7 @@ function findCommands(commands: readonly Command[], query: string): readonly Com
   return commands.filter(({ label, group }) => `${textOf(label)} ${group}`.toLowerCase().includes(wanted));
 }
 
-/** Runs any entry of the top bar's menu by a few typed letters. */
+/** Finds entries of the top bar's menu by typed text, and runs them. */
 export function CommandPalette({ open, ...palette }: CommandPaletteProps) {
   return open && <OpenPalette {...palette} />;
 }
@@ -57,7 +57,7 @@ function OpenPalette({ items, onPick, onClose }: Omit<CommandPaletteProps, 'open
     setActiveIndex(0);
   });
   const found = findCommands(flattenItems(items), query);
-  // The menu can lose entries meanwhile.
+  // The menu can lose entries while the palette is open.
   const activeIndex = Math.max(0, Math.min(wantedIndex, found.length - 1));
   const active = found[activeIndex];
   const listRef = useRef<HTMLDivElement>(null);

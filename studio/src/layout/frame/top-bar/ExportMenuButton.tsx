@@ -7,13 +7,13 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 import { IconChevronDown } from '../frame.tsx';
 
 export interface ExportMenuButtonProps {
-  /** A plain browser can make the bundle alone. */
+  /** False in a plain browser, which can only export the bundle. */
   desktopMode: boolean;
   onExportWeb: () => void;
   onExportDesktop: (platform: 'win32' | 'darwin') => void;
   onPackageAndroid: () => void;
   onExportPloq: () => void;
-  /** The work could be compiled for players. */
+  /** Whether the work compiles for players. If not, it can't be exported. */
   hasResult?: boolean;
 }
 

@@ -7,7 +7,7 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 import type { McpBridgeInfo } from '#studio/platform/desktopBridge.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 
-/** Leads to the set-up of outside AI clients, and tells whether they can reach the studio. */
+/** Opens the settings for outside AI clients, and shows whether they can reach the studio. */
 export function McpButton({ projectRoot }: { projectRoot: string | null }) {
   const { t } = useLanguage();
   const { user } = useAuth();

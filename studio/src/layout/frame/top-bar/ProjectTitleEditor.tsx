@@ -45,7 +45,7 @@ interface TitleFieldProps extends Pick<ProjectTitleEditorProps, 'onCommit'> {
 
 function TitleField({ title, onCommit, onEnd }: TitleFieldProps) {
   const { t } = useLanguage();
-  /** Null until something is typed: the title may have been changed elsewhere, and must not be put back. */
+  /** Null until something is typed. Without a draft nothing is committed, so a rename from elsewhere isn't undone. */
   const [draft, setDraft] = useState<string | null>(null);
 
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {

@@ -27,9 +27,9 @@ export interface TopBarProps extends Omit<TopBarCommandsInput, 'fileInputRef'> {
   projectName: string;
   onRenameProject?: (title: string) => void;
   snapshot: PloqSnapshot | null;
-  /** The work could be compiled for players. */
+  /** Whether the work compiles for players. */
   hasResult: boolean;
-  /** A work is being read, in a plain browser. */
+  /** Whether a work is being read in a plain browser. */
   loading: boolean;
   consoleVisible?: boolean;
   onToggleConsole: () => void;
@@ -37,7 +37,7 @@ export interface TopBarProps extends Omit<TopBarCommandsInput, 'fileInputRef'> {
   onOpenStoredWork: (bundleId: string) => void;
 }
 
-/** Everything that concerns the work as a whole. In the desktop application it is the window's title bar too. */
+/** The bar for everything about the work as a whole. In the desktop application it is also the window's title bar. */
 export function TopBar({ consoleVisible = false, ...props }: TopBarProps) {
   const { projectName, projectRoot, snapshot, hasResult, loading, currentChapterUnitId, onRenameProject } = props;
   const { t, lang } = useLanguage();

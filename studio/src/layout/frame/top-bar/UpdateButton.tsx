@@ -6,7 +6,7 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { useUpdateStatus } from '#studio/platform/useUpdateStatus.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 
-/** A newer version of the studio, from its discovery until it is installed. */
+/** Offers to download a newer version of the studio, and then to install it. Hidden while there is none. */
 export function UpdateButton() {
   const { t } = useLanguage();
   const status = useUpdateStatus();
@@ -72,14 +72,14 @@ const install: Step = async () => {
   throw new Error(translate('update.not_installing', '安装未启动，请手动重启应用后重试'));
 };
 
-/** A failure takes the button away. Whoever has clicked it here is told why, and can try again. */
+/** Downloads or installs the update. A failure hides the button, so a notice gives the reason and a way to retry. */
 async function takeStep(step: Step): Promise<void> {
   const tellFailure = (message = '') =>
     notify('error', translate('topbar.update.failed', '更新失败：{reason}', { reason: failureReason(message) }), {
       action: { label: translate('common.retry', '重试'), run: () => void takeStep(step) },
     });
   const stopFollowing = globalThis.vantoroDesktop?.onUpdateStatus(({ phase, message }) => {
-    // A screen that has just opened may still be looking for updates.
+    // Other phases don't end this step. They may come from another screen that looks for updates at the same time.
     if (phase !== 'error' && phase !== 'downloaded') return;
     stopFollowing?.();
     if (phase === 'error') tellFailure(message);

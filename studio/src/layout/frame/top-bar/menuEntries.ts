@@ -6,7 +6,7 @@ import type { ResolvedMenuItem } from '#studio/registries/menus.ts';
 /** A row of the top bar's menu, and of the command palette. */
 export interface MenuEntry extends DropdownMenuItem {
   commandId?: string | undefined;
-  /** In place of a command. */
+  /** Called when the entry is picked, for entries without a command. */
   run?: () => void;
 }
 
@@ -25,7 +25,7 @@ const FILE_ENTRIES = [
 export interface UnifiedMenuInput {
   fileItems: readonly ResolvedMenuItem[];
   helpItems: readonly ResolvedMenuItem[];
-  /** The works of a plain browser. */
+  /** The works that a plain browser has stored. */
   storedWorks: readonly MenuEntry[];
   /** What extensions have put into any of the top bar's menus. */
   extensionItems: readonly ResolvedMenuItem[];

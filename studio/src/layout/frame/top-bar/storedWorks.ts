@@ -4,7 +4,7 @@ import { useWork } from '#studio/state/document/openWork.ts';
 import { browserWorks } from '#studio/state/document/usePloqProject.ts';
 import type { MenuEntry } from './menuEntries.ts';
 
-/** The user's works in a plain browser, which has no start page to list them, the latest first. */
+/** Menu entries for the works stored in a plain browser, the latest first. No start page lists them there. */
 export function useStoredWorks(open: (bundleId: string) => void): MenuEntry[] {
   const { t, lang } = useLanguage();
   const { recentProjects } = useSignalStore(browserWorks.state);

@@ -17,12 +17,12 @@ const SETTINGS_DIALOG = 'builtin.dialog.settings';
 
 export interface TopBarCommandsInput {
   projectRoot: string | null;
-  /** A work is open. */
+  /** Whether a work is open. */
   hasProject: boolean;
   /** The visible chapter, whose deleted nodes the recycle bin shows first. */
   currentChapterUnitId: string | null;
   currentChapterLabel: string;
-  /** The hidden chooser for bundles. */
+  /** The hidden file input for bundles. */
   fileInputRef: RefObject<HTMLInputElement | null>;
   onCloseProject: () => void;
   onOpenProjectFolder: () => void;
@@ -34,7 +34,7 @@ export interface TopBarCommandsInput {
   onClearProject: () => void;
 }
 
-/** Serves the commands of the top bar's menus while the bar is shown. */
+/** Registers the handlers of the top bar's menu commands while the bar is shown. */
 export function useTopBarCommands(input: TopBarCommandsInput): void {
   const { t, setLang } = useLanguage();
   const { requireLogin } = useAuth();
@@ -48,7 +48,7 @@ export function useTopBarCommands(input: TopBarCommandsInput): void {
     }),
   );
 
-  // The settings window stands beside the work and shows its recycle bin: never that of another work.
+  // The settings window shows the recycle bin of the open work, so it closes when another work opens.
   const { close } = useDialog();
   const { projectRoot } = input;
   useEffect(() => {
@@ -66,7 +66,7 @@ function workHandlers(input: TopBarCommandsInput, t: TranslateFn, requireLogin: 
     revealProjectFolder: () => void (projectRoot && showFolder(projectRoot)),
     newWindow: input.onNewWindow,
     openPloq() {
-      // A plain browser keeps the works of each user apart, so it has nowhere to put one of nobody.
+      // A plain browser stores works by user, so opening one needs a signed-in user.
       if (!isDesktopRuntime() && !requireLogin()) return;
       if (!hasProject) return chooseBundle();
       dialogRegistry.open('builtin.dialog.confirm', {
@@ -76,7 +76,7 @@ function workHandlers(input: TopBarCommandsInput, t: TranslateFn, requireLogin: 
         confirmLabel: t('topbar.confirm.overwrite.confirm', '继续选择文件'),
         cancelLabel: t('topbar.confirm.overwrite.cancel', '取消'),
         danger: true,
-        // The dialog closes first.
+        // Waits until the dialog has closed.
         onConfirm: () => void setTimeout(chooseBundle),
       });
     },
@@ -107,7 +107,7 @@ function settingsHandlers({
   currentChapterLabel: chapterLabel,
   onRestoreRecycleBinEntry: onRestore,
 }: TopBarCommandsInput) {
-  /** Opens a dialog once. When it is open already, it stays as it is, and comes to the front. */
+  /** Opens a dialog, or brings it to the front if it is open already. Its props then stay as they were. */
   const openOnce = (id: string, props: Record<string, unknown> = {}) => void dialogRegistry.open(id, props, { id });
   const openSettings = (section?: string) => {
     if (SETTINGS_SECTIONS.some(({ id }) => id === section)) settingsStore.set(section!);

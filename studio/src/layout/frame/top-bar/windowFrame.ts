@@ -3,7 +3,7 @@ import { isWindowsOverlay, useWindowControlsWidth } from '#studio/components/win
 /** The width of the system's window buttons until the real one is known. */
 const WINDOWS_BUTTONS_WIDTH = 112;
 
-/** The room at the right end of the bar that the system's window buttons take, where it is the window's title bar as well. */
+/** The width that the system's window buttons cover at the right end of the top bar, if they lie over the page. */
 export function useWindowButtonsRoom(): number {
   const isOverlay = isWindowsOverlay();
   const measured = useWindowControlsWidth(isOverlay);
