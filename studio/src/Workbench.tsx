@@ -27,12 +27,12 @@ const OnboardingHost = lazy(async () => ({
   default: (await import('./settings/onboarding/OnboardingHost.tsx')).OnboardingHost,
 }));
 
-// Registered before any view looks for them.
+// Panels and inspectors are registered before any view looks for them.
 registerBuiltinHostInspectors();
 registerBuiltinPanels(panelRegistry);
 registerBuiltinAgentPanel(panelRegistry);
 collectPreviewDiagnostics();
-// They can't be registered twice, so in `npm run dev` a change that reaches this file reloads the page.
+// Neither can be registered twice, so in `npm run dev` a change that reaches this file reloads the page.
 import.meta.hot?.dispose(() => location.reload());
 
 /** The frame in which authors edit the open work. `assetResolverVersion` changes when its media have other addresses. */

@@ -1,9 +1,7 @@
 import { useEffect } from 'react';
 import { useWindowDocument } from './windowDocument.ts';
 
-/**
- * Ignores the second click of a double click, for buttons that move something else under the pointer, as a list does.
- */
+/** Ignores the second click of a double click. For buttons that bring another one under the pointer, as in a list. */
 export const onFirstClick =
   (act: () => unknown) =>
   ({ detail }: { detail: number }): void => {
@@ -12,9 +10,7 @@ export const onFirstClick =
 
 const CLICK_EVENTS = ['mousedown', 'mouseup', 'click', 'dblclick'] as const;
 
-/**
- * Swallows the second click of a double click if the first has closed a dialog or menu: it would hit what is behind.
- */
+/** Swallows the second click of a double click if the first has closed a dialog or menu: it would hit what is below. */
 export function useOwnDoubleClicks(isOpen: boolean): void {
   const { window: view } = useWindowDocument();
   useEffect(() => (isOpen ? () => swallowDoubleClick(view) : undefined), [isOpen, view]);

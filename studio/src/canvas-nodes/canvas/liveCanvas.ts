@@ -15,7 +15,7 @@ export interface CanvasMenu {
   targetNodeId?: string | null;
   /** Given when the menu is about several nodes. */
   selectedNodeIds?: readonly string[];
-  /** Given when a connection was dropped on the empty canvas. */
+  /** Given when a connection was dropped where there is no node. */
   connectSource?: ConnectSource;
 }
 

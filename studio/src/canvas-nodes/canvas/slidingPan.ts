@@ -28,7 +28,7 @@ export function SlidingPan({ isLargeChapter }: { isLargeChapter: boolean }): nul
   return null;
 }
 
-/** Intercepts the library's drag by replacing the store's `setState`, as there is no hook. Returns the way back. */
+/** Intercepts the library's drag by replacing the store's `setState`, as there is no hook. Returns the undo step. */
 function slideWhileDragged(
   store: ViewportStore,
   getCanvas: () => HTMLElement | null,

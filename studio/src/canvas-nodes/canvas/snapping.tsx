@@ -1,4 +1,4 @@
-/** A connection may be dropped anywhere on a node, and its line shows beforehand where it would end. */
+/** Lets a connection be dropped anywhere on a node. While it is dragged, its line already shows where it would end. */
 import {
   type ConnectionLineComponentProps,
   getBezierPath,

@@ -31,7 +31,7 @@ export function NodeVideoPreview({ fallback, cornerBadges, ...video }: NodeVideo
   const { t } = useLanguage();
   const { videoSrc } = video;
   const [cannotLoad, onError] = useLoadFailure(videoSrc);
-  // Then no cover or still is shown either: it would hide that the video is missing.
+  // If the video is missing, no cover or still is shown either, since it would hide the loss.
   const hasFailed = useIsMissing(videoSrc) || cannotLoad;
   return (
     <>

@@ -4,10 +4,7 @@ import { createQueues } from '#studio/platform/queue.ts';
 import { probeVideo } from '#studio/state/media/durationProbe.ts';
 import { registerThumbnailClearHandler } from '#studio/state/media/thumbnails.ts';
 
-/**
- * Addresses of videos that the page can play. All others are checked anew each time, since transcoding may have
- * replaced them.
- */
+/** Addresses of videos that the page can play. Others are checked again each time, as they may have been transcoded. */
 const decodable = new Set<string>();
 registerThumbnailClearHandler(() => decodable.clear());
 

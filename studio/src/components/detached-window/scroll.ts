@@ -79,9 +79,7 @@ export async function settleMedia(scope: Element, document: Document, timeoutMs 
   await Promise.race([Promise.all([...images.map(settled), document.fonts.ready]), timeUp]);
 }
 
-/**
- * Waits for a document's style sheets, without which a panel would flash and couldn't scroll. Null if all are there.
- */
+/** Waits for a document's style sheets: without them a panel would flash and couldn't scroll. Null if all are there. */
 export function settleStyles(document: Document): Promise<unknown> | null {
   const links = [...document.head.querySelectorAll<HTMLLinkElement>('link[rel="stylesheet"]')];
   const pending = links.filter(({ sheet }) => !sheet);

@@ -60,7 +60,7 @@ export function acquireDetachedWindow(
   return handleFor(entry);
 }
 
-/** Releases one hold on a window; the last release closes it. With `win` given, a newer window of the id is spared. */
+/** Releases one hold on a window; the last release closes it. With `win` given, a newer window of the id stays open. */
 export function releaseDetachedWindow(windowId: string, win?: Window): void {
   const entry = entries.get(windowId);
   if (!entry || (win && win !== entry.win)) return;

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 
 export const DEFAULT_DEBOUNCE_MS = 300;
 
-/** For this long after a key press, a value from outside doesn't replace what is being typed. */
+/** How long after a key press a value from outside doesn't replace what is being typed. */
 const TYPE_GUARD_MS = 1000;
 
 /**
@@ -35,9 +35,7 @@ export function useTrailingCommit(pauseMs: number) {
 
 interface BufferedEdit<Value, Draft> {
   value: Value;
-  /**
-   * Called once for each new value, also late: always the callback from the time of typing, for the record edited then.
-   */
+  /** Called once for each new value. A late commit calls the function from the time of typing, for the same record. */
   onCommit: (value: Value) => void;
   pauseMs: number;
   toDraft: (value: Value) => Draft;

@@ -27,7 +27,7 @@ export interface UnityComponentProps {
   onDragOver?: DragEventHandler;
   onDrop?: DragEventHandler;
   onDragEnd?: DragEventHandler;
-  /** Marks the header for the keys that remove or duplicate what is selected. */
+  /** Set while the card's item is selected: with the focus on the header, keys such as Delete then act on this item. */
   'data-shows-selected'?: boolean | undefined;
   /** "default" fills the panel's width, "card" is framed. */
   appearance?: 'default' | 'card';

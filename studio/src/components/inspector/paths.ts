@@ -11,7 +11,7 @@ export function getValueByPath(record: unknown, path: string): unknown {
 }
 
 /**
- * Copies the record with the value at a dotted path changed. Missing objects are added on the way; lists stay whole.
+ * Copies the record with the value at a dotted path changed. Missing objects on the way are added; lists stay whole.
  */
 export function setValueByPath(record: InspectorRecord | undefined, path: string, value: unknown): InspectorRecord {
   if (!path) return record ?? {};

@@ -88,10 +88,7 @@ function usePlaceBesideAnchor(bubble: RefObject<HTMLElement | null>, { anchor, p
   }, [bubble, anchor, placement]);
 }
 
-/**
- * Whether something is dragged over the page. The bubble hides then, since the drop may be meant for the place that it
- * covers.
- */
+/** Whether something is dragged over the page. The bubble hides then, since it may cover the place for the drop. */
 function useIsDraggingElsewhere(bubble: RefObject<HTMLElement | null>): boolean {
   const [isDragging, setDragging] = useState(false);
   useEffect(() => {

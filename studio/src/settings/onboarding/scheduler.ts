@@ -22,9 +22,7 @@ export interface HintSchedulerOptions {
   cooldownMs?: number;
 }
 
-/**
- * Marks hints as done and chooses the bubble to show. `context` must stay the same object while nothing in it changes.
- */
+/** Marks hints as done and chooses the bubble to show. `context` must stay the same object until something changes. */
 export function useHintScheduler(
   context: HintContext,
   { userId, disabled = false, cooldownMs = 10_000 }: HintSchedulerOptions = {},
@@ -61,7 +59,7 @@ export function useHintScheduler(
   };
 }
 
-/** For a view that shows its hint itself: records the hint as done once the flag is set. */
+/** Marks the hint of a view that shows it by itself as done, once the flag is set. */
 export function useHintCompletion(flag: string, isSet: boolean): void {
   const context = useMemo(() => ({ customData: { [flag]: isSet } }), [flag, isSet]);
   useHintScheduler(context, { userId: useAuth().user?.userId, disabled: true });

@@ -77,9 +77,7 @@ export const SETTINGS_SECTIONS: readonly SectionDefinition[] = [
   },
 ];
 
-/**
- * The sections in the author's language. They keep their Chinese names as keywords, for the search in either language.
- */
+/** The sections in the author's language. The Chinese names stay as keywords, so that the search finds both. */
 export const listSettingsSections = (t: TranslateFn): SettingsSection[] =>
   SETTINGS_SECTIONS.map(({ id, icon, keywords = [], labelKey, labelFallback, groupKey, groupFallback }) => ({
     id,
