@@ -19,7 +19,7 @@ interface AssetCandidatesProps extends Pick<VideoAssetPickerProps, 'root' | 'val
   onPick: (value: string) => void;
 }
 
-/** The list of the asset picker: folders to look through, or what the search finds. */
+/** The list in the asset picker: a tree of folders, or the results of a search. */
 export function AssetCandidates(props: AssetCandidatesProps) {
   const { t } = useLanguage();
   const { root, value, projectRoot, onPick } = props;

@@ -20,9 +20,9 @@ const HoverAnimationView = lazy(async () => ({
 
 export interface HoverPreviewTarget extends StillFile {
   kind: 'videos' | 'images';
-  /** The row under the pointer. */
+  /** The bounds of the row under the pointer. */
   rect: Pick<DOMRect, 'left' | 'right' | 'top' | 'height'>;
-  /** Shown instead of the project's file. */
+  /** The address of a cloud asset, shown in place of a file of the project. */
   remoteUrl?: string;
 }
 
@@ -31,7 +31,7 @@ const HEIGHT = 190;
 const GAP = 10;
 const MARGIN = 12;
 
-/** Beside the row, to its left where the right has no room. */
+/** Places the preview to the right of the row, or to its left if there is no room on the right. */
 function placePreview(
   rect: HoverPreviewTarget['rect'],
   view: { innerWidth: number; innerHeight: number },
@@ -100,7 +100,7 @@ function Medium({ projectRoot, target, address, isMoving }: MediumProps) {
   return <video autoPlay loop muted playsInline {...media} />;
 }
 
-/** Shows the still that the film's row has loaded already. */
+/** Shows the film's thumbnail, which its row has already loaded. */
 function FilmStill({ projectRoot, target }: Pick<MediumProps, 'projectRoot' | 'target'>) {
   const still = useAssetStill(projectRoot, target, ROW_STILL_WIDTH);
   return (

@@ -16,7 +16,7 @@ interface AssetImportProgressHUDProps {
   variant?: 'import' | 'download';
 }
 
-/** Floats over the lower edge of the files that it tells of. */
+/** Shows the progress of an import or download, over the lower edge of the file list. */
 export function AssetImportProgressHUD(props: AssetImportProgressHUDProps) {
   const { state, onCancel, onDismiss, variant = 'import' } = props;
   const { t } = useLanguage();

@@ -16,7 +16,7 @@ export type AssetViewMode = 'grid' | 'tree';
 
 export interface AssetPanelProps {
   pool: AssetPool;
-  /** The project's files without those of its structure. */
+  /** The project's files, without the studio's own data. */
   tree: FsFolder | null;
   loading: boolean;
   kind: string | undefined;
@@ -27,9 +27,9 @@ export interface AssetPanelProps {
   revealed: string | undefined;
   onReveal: (relativePath: string) => void;
   viewMode: AssetViewMode;
-  /** The tree's files of that kind which the search finds. */
+  /** The files of this kind that match the search. */
   filteredGridFiles: readonly FsFile[];
-  /** Both are absolute. */
+  /** Takes absolute paths. */
   onImportFiles: (paths: string[], targetDir: string) => void;
   onImportClick: () => void;
   importState: AssetImportState;
@@ -37,7 +37,7 @@ export interface AssetPanelProps {
   onDismissHUD: () => void;
 }
 
-/** The project's files, the author's cloud libraries, or the downloads that lead from these to those. */
+/** Shows the project's files, the author's cloud libraries, or the list of downloads. */
 export const AssetPanel = memo(function AssetPanel(props: AssetPanelProps) {
   const { pool, kind, searchQuery, view, onViewChange } = props;
   const { projectRoot } = pool;

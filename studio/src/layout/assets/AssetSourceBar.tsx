@@ -11,7 +11,7 @@ interface AssetSourceBarProps {
   onViewChange: (view: AssetView) => void;
 }
 
-/** At the foot of the asset panel. */
+/** The buttons at the foot of the asset panel that switch its view. */
 export function AssetSourceBar({ projectRoot, view, onViewChange }: AssetSourceBarProps) {
   const { t } = useLanguage();
   const views = [

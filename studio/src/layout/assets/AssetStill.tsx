@@ -1,4 +1,4 @@
-/** The small picture of a film or an image, on cards and in rows. */
+/** The thumbnail of a film or picture, on cards and in rows. */
 import { type ReactNode, useEffect, useState } from 'react';
 import { type KnownFile, matchesKindExtension } from '#studio/state/files/assetKinds.ts';
 import { useLoadFailure } from '#studio/state/files/missingFiles.ts';
@@ -6,12 +6,12 @@ import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
 import { type MediaThumbnailDetails, useMediaThumbnailDetails } from '#studio/state/media/thumbnails.ts';
 import type { FsFile } from './fsTree.ts';
 
-/** What has to be known of a file to show its still. */
+/** The facts about a file that its thumbnail needs. */
 export type StillFile = KnownFile & Pick<FsFile, 'mtimeMs' | 'cloudPending'>;
 
 export const ROW_STILL_WIDTH = 180;
 
-/** Files that only fly by while the list is scrolled ask for nothing. */
+/** How long a row must be in view before its thumbnail is requested, so that quick scrolling requests none. */
 export const DWELL_MS = 100;
 
 export function useAssetStill(projectRoot: string, file: StillFile, width: number): MediaThumbnailDetails {
@@ -31,7 +31,7 @@ export function useAssetStill(projectRoot: string, file: StillFile, width: numbe
 interface AssetStillProps {
   file: StillFile;
   still: MediaThumbnailDetails;
-  /** Stands in until there is a picture, and for one that can't be shown. */
+  /** Shown until the thumbnail is loaded, and when it can't be shown. */
   children: ReactNode;
 }
 
@@ -39,7 +39,7 @@ export function AssetStill({ file, still: { url, loading }, children }: AssetSti
   const [hasFailed, onError] = useLoadFailure(url);
   if (!url || loading || hasFailed) return children;
   const media = { src: url, className: 'asset-still', draggable: false, onError };
-  // No still can be made of a film that is not here yet: it shows its own first frame.
+  // A film that isn't downloaded yet has no thumbnail, so the video element shows its first frame.
   if (file.cloudPending && matchesKindExtension(file, 'videos')) {
     return <video muted playsInline preload="metadata" {...media} />;
   }

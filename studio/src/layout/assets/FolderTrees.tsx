@@ -1,4 +1,4 @@
-/** The folders of the asset picker: those of the project on the disk, or those of the work's own resource list. */
+/** The two folder trees of the asset picker: one for files on the disk, one for the work's own asset list. */
 import clsx from 'clsx';
 import { ChevronRight } from 'lucide-react';
 import { type ComponentProps, type PointerEvent, type ReactNode, useMemo, useState } from 'react';
@@ -71,7 +71,7 @@ export function LocalFolderTree({ folder, value, onPick, onHover, onLeave }: Loc
   return (
     <RowsInView rows={rows}>
       {({ node: shown, depth }) => {
-        // No folder is being named here.
+        // A row without a node is a folder being named, which doesn't happen here.
         const node = shown!;
         const { name, relativePath } = node;
         if (node.isDir) {
@@ -124,7 +124,7 @@ export function FolderTree({ folder, depth = 0, value, onPick }: FolderTreeProps
   );
 }
 
-/** Closed until it is clicked; what is in it is drawn only then. */
+/** A folder that starts closed. Its content is rendered only while it is open. */
 function FolderSubTree({ folder, depth = 0, ...tree }: FolderTreeProps) {
   const [isOpen, setIsOpen] = useState(false);
   return (

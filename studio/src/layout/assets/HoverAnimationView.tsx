@@ -1,12 +1,12 @@
 import { useEffect, useRef } from 'react';
 import { DotLottiePlayerAdapter, PagPlayerAdapter } from './animation/adapters.ts';
 
-/** An animation that plays over and over. */
+/** Plays an animation in a loop. */
 export function HoverAnimationView({ url, isPag }: { url: string; isPag: boolean }) {
   const box = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const adapter = new (isPag ? PagPlayerAdapter : DotLottiePlayerAdapter)({ autoplay: true, loop: true });
-    // The box stays empty; the viewer says what is wrong with the file.
+    // If loading fails, the box stays empty. The file's viewer shows the error.
     adapter.load(url, box.current!).catch(() => undefined);
     return () => adapter.destroy();
   }, [url, isPag]);

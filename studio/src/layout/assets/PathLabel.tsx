@@ -1,6 +1,6 @@
 /**
- * A file's path in one line. Where that is too long, the folders are cut at their beginning, since the name tells more, and
- * left out when next to nothing of them would show: they wrap to a line that is hidden.
+ * Shows a file's path in one line. If it is too long, the folders are cut at their start and the name stays whole. If
+ * almost nothing of the folders would be left, they wrap to a second line, which is hidden.
  */
 export function PathLabel({ path }: { path: string }) {
   const nameStart = path.lastIndexOf('/') + 1;

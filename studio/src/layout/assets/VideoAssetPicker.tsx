@@ -29,7 +29,7 @@ export type AssetPickerKind = 'videos' | 'images' | 'audios' | 'lottie' | 'pag' 
 export interface AssetScope {
   /** Values are paths below this folder of the project; without one, any file of the project is offered. */
   dir?: string | undefined;
-  /** The files that an extension brings along, by their names there. */
+  /** The names of the files that an extension brings along. */
   knownRefs?: readonly string[];
 }
 
@@ -52,7 +52,7 @@ const searchPlaceholders = (t: TranslateFn): Partial<Record<AssetPickerKind, str
   images: t('assetPicker.search_images', '搜索图片资源...'),
 });
 
-/** Links a file of the work, of whatever kind, to a setting. */
+/** Picks a file of the work for a setting. In spite of the name, it offers files of any kind, not only videos. */
 export function VideoAssetPicker(props: VideoAssetPickerProps) {
   const { t } = useLanguage();
   const {
@@ -146,7 +146,7 @@ interface Link {
   thumbnail?: string | undefined;
 }
 
-/** What the value leads to, and whether it is still there. */
+/** Describes the linked file: its label, its thumbnail, and whether it is missing. */
 function useLink(props: VideoAssetPickerProps, projectRoot: string | null): Link {
   const { t } = useLanguage();
   const { value, root, scope, kind, emptyLabel = t('assetPicker.none', '— 未关联 —') } = props;
@@ -179,7 +179,7 @@ const REFUSED_FLASH_MS = 800;
 
 type DropInput = Pick<VideoAssetPickerProps, 'onChange' | 'scope'> & { kind: AssetPickerKind };
 
-/** Takes files from the disk, and the work's own assets of the wanted kind. */
+/** Accepts dropped files from the disk, and dropped assets of the work if they are of the right kind. */
 function useAssetDrop({ onChange, scope, kind }: DropInput, projectRoot: string | null) {
   const [drag, setDrag] = useState<'idle' | 'valid' | 'invalid'>('idle');
   const flash = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -190,7 +190,7 @@ function useAssetDrop({ onChange, scope, kind }: DropInput, projectRoot: string 
     flash.current = setTimeout(() => setDrag('idle'), REFUSED_FLASH_MS);
   };
 
-  /** Links the first file of the wanted kind. What else was dropped with it comes into the project too. */
+  /** Imports all dropped files into the project, and links the first one of the wanted kind. */
   async function importDropped(files: readonly File[], folder: string): Promise<void> {
     const isWanted = ({ name }: File) => matchesKindExtension(name, kind);
     if (!files.some(isWanted)) return refuse();

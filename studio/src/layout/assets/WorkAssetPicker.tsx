@@ -6,7 +6,7 @@ interface WorkAssetPickerProps extends Omit<VideoAssetPickerProps, 'root' | 'kin
   kind: 'images' | 'videos' | 'audios';
 }
 
-/** The picker over the open work's own files. */
+/** The asset picker for files of the open work. */
 export function WorkAssetPicker(props: WorkAssetPickerProps) {
   return <VideoAssetPicker {...props} root={useWork(({ resources }) => resources?.[props.kind]) ?? EMPTY_FOLDER} />;
 }

@@ -1,14 +1,14 @@
-/** What a drag of project files carries, for the canvas, the pickers and the tree to read. */
+/** The data of a drag of project files, which the canvas, the asset pickers and the tree read. */
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { parseJson } from '#studio/platform/parseJson.ts';
 import { KIND_EXTENSIONS, matchesKindExtension } from '#studio/state/files/assetKinds.ts';
 import type { FsTreeNode } from './fsTree.ts';
 
 export const MOVE_MIME = 'text/vts-local-move';
-/** The paths in the project of several files, of which the canvas makes a scene each. */
+/** The project paths of several dragged files. The canvas makes a scene of each. */
 export const SEVERAL_MIME = 'text/vts-asset-ids';
 
-/** Only a single file can become the medium of a card or of a setting. `duration` is in seconds. */
+/** Fills the data of a drag. Only a single file can be dropped on a card or a setting. `duration` is in seconds. */
 export function writeAssetDrag(data: DataTransfer, nodes: readonly FsTreeNode[], duration = 0): void {
   data.effectAllowed = 'copyMove';
   data.setData(MOVE_MIME, JSON.stringify(nodes.map(({ path }) => path)));
@@ -24,13 +24,15 @@ export function writeAssetDrag(data: DataTransfer, nodes: readonly FsTreeNode[],
   }
 }
 
-/** The dragged paths. They need checking, for any program may have written them. */
+/** Reads the dragged paths. Any program may have written them, so their form is checked. */
 export function readDraggedPaths(data: DataTransfer, type: typeof MOVE_MIME | typeof SEVERAL_MIME): string[] {
   const paths = parseJson(data.getData(type));
   return Array.isArray(paths) ? paths.filter((path) => typeof path === 'string') : [];
 }
 
-/** Files from outside the studio. A drag that began on a picture of the page may list files too. */
+/**
+ * Whether files are dragged in from outside. A drag that began on a picture of the page may have the type "Files" too.
+ */
 export const carriesDiskFiles = ({ types }: DataTransfer): boolean =>
   types.includes('Files') && !types.includes(MOVE_MIME);
 

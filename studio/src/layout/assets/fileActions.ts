@@ -1,4 +1,4 @@
-/** What the menus of grid and tree do with files, short of changing them. */
+/** Menu commands of grid and tree that leave the files themselves unchanged. */
 import { notify } from '#studio/components/notice.tsx';
 import { showFolder } from '#studio/components/showFolder.ts';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
@@ -20,7 +20,7 @@ export function openInPreview({ name, relativePath }: FsFile): void {
   if (isSupportedPreviewFile(name)) previewFile(relativePath);
 }
 
-/** How the assistant is told of a file. */
+/** The text that refers to a file in a message to the AI assistant. */
 export function mentionOf(relativePath: string): string {
   if (/\.(?:docx?|md|txt|pdf)$/i.test(relativePath)) return `@docs/${relativePath}`;
   if (/\.(?:[jt]sx?|json|s?css|html|vue|ya?ml|xml)$/i.test(relativePath)) return `@code/${relativePath}`;
@@ -31,7 +31,7 @@ export function copyPathsAsText(nodes: readonly FsTreeNode[], form: 'path' | 're
   navigator.clipboard.writeText(nodes.map((node) => node[form]).join('\n')).catch(tellFailure);
 }
 
-/** A folder opens itself, a file shows in its folder. */
+/** Opens a folder in the system's file manager, or shows a file in its folder there. */
 export function showInFileManager({ path, isDir }: Pick<FsTreeNode, 'path' | 'isDir'>): void {
   if (isDir) void showFolder(path);
   else getProjectBridge().revealInFileManager(path).catch(tellFailure);

@@ -1,4 +1,4 @@
-/** Changes to the project's files. Each says why when it fails, and has the list of files read again either way. */
+/** Changes to the project's files. Each one reports its own failure, and the file list is read again in any case. */
 import { nameKey, type PloqSnapshot } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { joined, translate, type TranslateFn } from '#studio/i18n/language.tsx';
@@ -70,15 +70,15 @@ async function attempt<Result>(
   }
 }
 
-/** An entry of such a name would vanish from every view. */
+/** Refuses names that start with a dot and those of the studio's own data, since no view shows such entries. */
 function assertVisibleName(parent: string, name: string): void {
   if (name.startsWith('.')) throw new Error(translate('left_sidebar.resources.name_hidden', '名称不能以「.」开头'));
-  // To Windows and macOS a folder "Build" is the one that exports go to.
+  // Compared by `nameKey`: on Windows and macOS a folder "Build" is the same as "build", which holds the exports.
   if (isStructure(nameKey(pathIn(parent, name))))
     throw new Error(translate('left_sidebar.resources.name_reserved', '「{name}」是工程保留的名称', { name }));
 }
 
-/** A cloud draft finds its remote files by their paths, so those must stay as they are. */
+/** Refuses to change files that aren't downloaded yet, since a cloud draft finds them by their paths. */
 function assertDownloaded({ projectRoot }: AssetPool, entries: readonly string[]): void {
   const remote = listPendingCloudAssets(projectRoot).find((path) => entries.some((entry) => isWithin(path, entry)));
   if (remote)
@@ -93,8 +93,8 @@ function localPreview(): string | null {
 }
 
 /**
- * Moves files, and has all that names them follow. The log has the move before it begins, so that the next opening can
- * follow it if the studio ends in between. On a full disk, where it can't have it, nothing moves.
+ * Moves files and updates all references to them. The move is logged first, so that the next opening can update the
+ * references if the studio ends in between. If the log can't be written, as on a full disk, nothing moves.
  */
 async function moveFiles(
   pool: AssetPool,
@@ -105,7 +105,7 @@ async function moveFiles(
   const tree = treeOf(pool.projectRoot).state.get().tree;
   const withNamesake = (change: PathChange): PathChange =>
     tree && hasNamesake(tree, change.oldRelPath) ? { ...change, hadNamesake: true } : change;
-  // A file whose new name is taken gets another, which only the move itself knows.
+  // If a new name is taken, the move itself chooses another one. So these changes can't be logged beforehand.
   const isTaken = await Promise.all(
     planned.map(({ newRelPath }) => getProjectBridge().pathExists(absolutePathOf(pool, newRelPath))),
   );
@@ -123,7 +123,7 @@ async function moveFiles(
   return done;
 }
 
-/** Has the work and all else that names the files follow a move. `at` is its time in the log. */
+/** Updates all references to moved files, in the work and elsewhere. `at` is the time of the move in the log. */
 export function followMove(
   { work, projectRoot }: Pick<AssetPool, 'work' | 'projectRoot'>,
   at: number,
@@ -132,7 +132,7 @@ export function followMove(
   const changes = moved.filter(({ oldRelPath, newRelPath }) => oldRelPath !== newRelPath);
   const follow = (state: PloqSnapshot) => refactorAssetPathsInSnapshot(state, changes).nextSnapshot;
   const isOpen = work.current !== null;
-  // The files have moved already: the story on the disk must not lag behind them. The save status tells of a failure.
+  // Saved at once, since the story on the disk still has the old names. The save status shows a failure.
   const isEdited = changes.length > 0 && work.edit(follow, { isLasting: true });
   const saved = isEdited ? projectSaveController.flush(projectRoot) : Promise.resolve();
   saved
@@ -154,14 +154,17 @@ export const createFolder = (pool: AssetPool, parent: string, name: string) =>
     return getProjectBridge().createSubfolder(absolutePathOf(pool, parent), name);
   });
 
-/** Players, viewers and exports know a file by the ending of its name. What follows the dot of "Episode 1.5" is none. */
+/**
+ * Adds the old extension if the typed name has none, since players, viewers and exports need it. The ".5" of "Episode
+ * 1.5" is no extension.
+ */
 function withEnding(node: FsTreeNode, typed: string): string {
   const isOfKind = [isMediaFilePath, isSupportedPreviewFile].find((isKind) => isKind(node.name));
   const hasEnding = isOfKind ? isOfKind(typed) : /\.(?!\d+$)[a-z\d]+$/i.test(typed);
   return hasEnding ? typed : typed + endingOf(node);
 }
 
-/** Gives the entry's new path in the project. */
+/** Renames a file or folder. Resolves to its new path in the project, or to null after a failure. */
 export const renameEntry = (pool: AssetPool, node: FsTreeNode, typed: string) =>
   attempt(pool, 'rename_failed', async () => {
     const { path, relativePath } = node;
@@ -176,7 +179,10 @@ export const renameEntry = (pool: AssetPool, node: FsTreeNode, typed: string) =>
     return renamed!.newRelPath;
   });
 
-/** Of the dragged absolute paths, those of this project that would get another place in the folder. */
+/**
+ * Finds the dragged entries that can move into the folder. Leaves out files from outside the project, entries that are
+ * already there, and folders that contain the target.
+ */
 export function movableEntries(projectRoot: string, paths: readonly string[], folder: string): string[] {
   const root = `${normalizeSlashes(projectRoot)}/`;
   const own = paths
@@ -185,7 +191,7 @@ export function movableEntries(projectRoot: string, paths: readonly string[], fo
   return outermost(own).filter((path) => !`${folder}/`.startsWith(`${path}/`) && parentPathOf(path) !== folder);
 }
 
-/** References follow every move that happened, also when a later one fails. */
+/** Moves entries into a folder. If one fails, the references to those moved before it are still updated. */
 export const moveEntries = (pool: AssetPool, entries: readonly string[], folder: string) =>
   attempt(pool, 'move_failed', async () => {
     assertDownloaded(pool, entries);
@@ -200,7 +206,7 @@ export const moveEntries = (pool: AssetPool, entries: readonly string[], folder:
     });
   });
 
-/** A copied folder that is still selected would be pasted into itself: its copy goes beside it. */
+/** Copies entries into a folder. A folder that is pasted onto itself is copied beside itself. */
 export const pasteEntries = (pool: AssetPool, entries: readonly string[], folder: string) =>
   attempt(pool, 'paste_failed', () => {
     const copied = outermost(entries);
@@ -209,7 +215,7 @@ export const pasteEntries = (pool: AssetPool, entries: readonly string[], folder
     return getProjectBridge().copyPaths(sources, absolutePathOf(pool, target));
   });
 
-/** The question, with all that goes: `nodes` are as the author means them. */
+/** The question before deleting, with the number of files. */
 function deletionOf(nodes: readonly FsTreeNode[], t: TranslateFn): string {
   const [{ name, isDir }] = nodes as [FsTreeNode];
   const count = nodes.length;
@@ -225,13 +231,13 @@ function deletionOf(nodes: readonly FsTreeNode[], t: TranslateFn): string {
     : t('left_sidebar.resources.delete_multi_message', '确定删除选中的 {count} 项？', { count });
 }
 
-/** Names what uses one of the files, or something in one of the folders: whatever would follow it to another place. */
+/** Names the places that use the files. Finds them by a trial move: every reference that would change is a use. */
 async function usersOf({ work, projectRoot }: AssetPool, paths: readonly string[]): Promise<string[]> {
   const { current } = work;
   if (!current) return [];
   const changes = paths.map((path) => ({ oldRelPath: path, newRelPath: `.gone/${path}` }));
   const users = changedNames(current, refactorAssetPathsInSnapshot(current, changes).nextSnapshot);
-  // An unreadable file of settings says nothing of its own, and whoever packages is told of it.
+  // Unreadable packaging settings count as no use. Packaging itself reports them.
   const packaging = await loadPackagingConfig(projectRoot).catch(() => null);
   const isPackaged = remapDetachedReferences(packaging, (file) => followReference(file, changes)) !== packaging;
   return isPackaged ? [...users, translate('left_sidebar.packaging.title', '打包设置')] : users;

@@ -1,4 +1,4 @@
-/** Small pictures beside files and folders, as addresses of images. */
+/** Icons of files and folders, as data URLs. */
 import { getFileExtension, isAnimationAsset, isPagFile, isVoiceRecording } from '#studio/state/files/assetKinds.ts';
 
 const SHEET = 'M6 2h8l5 5v15H6zM14 2v5h5';
@@ -78,7 +78,7 @@ export function getFileIconUrl(
 const folderPictures = (color: string) => [picture('folder', color), picture('openFolder', color)] as const;
 const PLAIN_FOLDER = folderPictures(GREY);
 
-/** Folders that are named after what they hold look like it. */
+/** A folder named after a kind of media gets the colour of that kind. */
 const FOLDER_ICONS: readonly [RegExp, ReturnType<typeof folderPictures>][] = [
   [/^images?$/i, folderPictures(GREEN)],
   [/^videos?$/i, folderPictures(BLUE)],

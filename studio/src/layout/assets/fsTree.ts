@@ -1,12 +1,12 @@
-/** The project folder as a tree, and how views narrow it down. Dot-entries are never in it. */
+/** The project folder as a tree, and functions that filter it. Entries whose name starts with a dot are never in it. */
 import { nameKey } from '#schema';
 import { type KnownFile, matchesKindExtension, isStructure } from '#studio/state/files/assetKinds.ts';
 
 interface FsEntry {
   name: string;
-  /** As the system writes it. */
+  /** The absolute path, as the system writes it. */
   path: string;
-  /** The path from the project folder on, with "/". */
+  /** The path below the project folder, with "/". */
   relativePath: string;
 }
 
@@ -22,13 +22,13 @@ export interface FsFolder extends FsEntry {
   isDir: true;
   /** Folders first. */
   children: readonly FsTreeNode[];
-  /** A search or a category hides some of what lies in it. */
+  /** Whether a search or a category hides some of its content. */
   isPartial?: true;
 }
 
 export type FsTreeNode = FsFile | FsFolder;
 
-/** What an author leaves as it is in a new name. The kind of a JSON file, as of a preset, stands before ".json". */
+/** The extension, which a rename keeps. That of a JSON file includes its kind, as in ".stage-preset.json". */
 export const endingOf = ({ name, isDir }: FsTreeNode): string =>
   isDir ? '' : (/.((?:\.[a-z-]+)?\.json|\.[^.]+)$/.exec(name)?.[1] ?? '');
 
@@ -38,8 +38,8 @@ interface TreeFilter {
 }
 
 /**
- * Leaves out what belongs to the project's structure, and folders in which nothing is left. Without a kind and a search a
- * folder that is empty on the disk stays, so that files can be put into it.
+ * Keeps the files of a kind that match a search, and leaves out the studio's own data and folders without such files.
+ * Without a filter, folders that are empty on the disk stay, so that files can be put into them.
  */
 export function filterTree(folder: FsFolder, { kind, searchQuery = '' }: TreeFilter): FsFolder {
   const query = nameKey(searchQuery.trim());
@@ -59,8 +59,8 @@ export function filterTree(folder: FsFolder, { kind, searchQuery = '' }: TreeFil
 }
 
 /**
- * What an author means by the rows of a tree: a folder that is shown in part stands for what is shown of it, and nothing counts
- * twice.
+ * The files and folders that a command on these rows applies to. A folder whose content is partly hidden stands for its
+ * shown files only. An entry inside another folder of the list isn't listed again.
  */
 export function meantBy(rows: readonly FsTreeNode[]): FsTreeNode[] {
   const meant = (node: FsTreeNode): FsTreeNode[] =>
@@ -69,7 +69,7 @@ export function meantBy(rows: readonly FsTreeNode[]): FsTreeNode[] {
   return outermost([...byPath.keys()]).map((path) => byPath.get(path)!);
 }
 
-/** Leaves out paths that lie in another folder of the list, which takes them along. */
+/** Leaves out paths inside a folder that is also in the list, since a command on the folder includes them. */
 export function outermost(paths: readonly string[]): string[] {
   const all = new Set(paths);
   const liesInAnother = (path: string): boolean => path !== '' && (all.has(path) || liesInAnother(parentPathOf(path)));
@@ -92,7 +92,7 @@ export function isSameFsTree(a: FsTreeNode | null | undefined, b: FsTreeNode | n
 /** Whether a path names an entry or something inside it. */
 export const isWithin = (path: string, entry: string): boolean => `${nameKey(path)}/`.startsWith(`${nameKey(entry)}/`);
 
-/** Whether the folder holds another entry whose path has the same key. */
+/** Whether the folder holds another entry with the same `nameKey`, such as one that differs only in letter case. */
 export function hasNamesake(folder: FsFolder, relativePath: string): boolean {
   return folder.children.some((child) => {
     if (!isWithin(relativePath, child.relativePath)) return false;
@@ -101,7 +101,7 @@ export function hasNamesake(folder: FsFolder, relativePath: string): boolean {
   });
 }
 
-/** Empty for an entry of the project folder itself. */
+/** The path of the parent folder. Empty for an entry directly in the project folder. */
 export const parentPathOf = (relativePath: string): string =>
   relativePath.slice(0, Math.max(0, relativePath.lastIndexOf('/')));
 
@@ -135,7 +135,7 @@ export function workRelativeAssetValue(scoped: string, scopeDir: string | undefi
   return !scoped || scoped.startsWith(prefix) ? scoped : prefix + scoped;
 }
 
-/** Adds files that are listed but not yet here, after those that are. */
+/** Adds the files that aren't downloaded yet, after those on the disk. */
 export function mergeCloudPendingNodes(
   tree: FsFolder,
   projectRoot: string,

@@ -8,7 +8,7 @@ import { editHistory } from '#studio/state/history/editHistory.ts';
 
 const HIDE_DELAY_MS = 3500;
 
-/** How far the copying of outside files into the project has come, as its card shows it. */
+/** The progress of an import into the project, as `AssetImportProgressHUD` shows it. */
 export interface AssetImportState extends Omit<ImportProgress, 'phase' | 'failures'> {
   isImporting: boolean;
   visible: boolean;
@@ -43,10 +43,10 @@ export class AssetImportQueue {
   #isRunning = false;
   #hideTimer: ReturnType<typeof setTimeout> | undefined;
 
-  /** `refresh` runs after every batch, whatever became of it. */
+  /** `refresh` runs after every batch, also after a failed one. */
   constructor(private readonly refresh: () => unknown = () => undefined) {}
 
-  /** Follows every import of the window, also those that didn't come through here. Answers how to stop. */
+  /** Follows every import of the window, also those that don't use this queue. Returns a function that stops this. */
   readonly listen = (): (() => void) => {
     const stop = globalThis.vantoroDesktop?.project.onImportProgress(this.#takeProgress);
     return () => {
@@ -55,7 +55,7 @@ export class AssetImportQueue {
     };
   };
 
-  /** Gives the absolute paths of the copies. */
+  /** Copies files and folders into the target folder. Resolves to the absolute paths of the copies. */
   readonly importFiles = (paths: readonly string[], targetDir: string): Promise<string[]> => {
     const named = paths.filter((path) => path?.trim());
     if (named.length === 0) return Promise.resolve([]);
@@ -111,7 +111,7 @@ export class AssetImportQueue {
     }
   }
 
-  /** What was copied is there, even if the list of files can't be read again. */
+  /** Reads the file list again. The import counts as done even if this fails. */
   async #refreshSafely(): Promise<void> {
     try {
       await this.refresh();

@@ -3,7 +3,7 @@
 export interface AssetSelection {
   /** Paths in the project, in the order of selecting. */
   paths: ReadonlySet<string>;
-  /** Where a range begins. */
+  /** The path at which a range begins that is selected with Shift. */
   anchor: string | null;
 }
 

@@ -8,7 +8,7 @@ const SHOW_DELAY_MS = 220;
 const SWITCH_DELAY_MS = 60;
 const HIDE_DELAY_MS = 120;
 
-/** Says when the card of the file under the pointer comes and goes. */
+/** Decides when the preview of the file under the pointer opens and closes. */
 export function useAssetHoverPreview(suspended = false) {
   const [target, setTarget] = useState<HoverPreviewTarget | null>(null);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -22,7 +22,7 @@ export function useAssetHoverPreview(suspended = false) {
     clearTimeout(timer.current);
     setTarget(null);
   };
-  // A row that is taken away under the pointer reports no leaving.
+  // A row that is removed under the pointer sends no `mouseleave` event, so its preview is closed here.
   useEffect(() => {
     if (target && !row.current?.isConnected) later(null, 0);
   });

@@ -9,13 +9,13 @@ import { createSignalStore, type SignalStore } from '#studio/platform/signalStor
 import { flattenFiles, type FsFolder, isSameFsTree, mergeCloudPendingNodes } from './fsTree.ts';
 import { classifyWebmTree } from './webmKinds.ts';
 
-/** Exports hold as many files as the project itself, and no view shows them. */
+/** Folders that aren't read. Exports have as many files as the project itself, and no view shows them. */
 const UNSHOWN_FOLDERS = ['build'];
 const STORY = /^(?:main\.json$|chapters\/)/;
 
 interface LocalTree {
   tree: FsFolder | null;
-  /** True until the first tree is there. */
+  /** True until the first tree is loaded. */
   loading: boolean;
 }
 
@@ -25,7 +25,7 @@ class ProjectTree {
   #viewers = 0;
   #reads = 0;
   #stopWatching: (() => void) | undefined;
-  /** Those that are gone too: a newer cut may take the place of a film that was deleted before. */
+  /** Modification times by path. Deleted files stay listed, since a newer version may take their place later. */
   readonly #writtenAt = new Map<string, number>();
   readonly #projectRoot: string;
 
@@ -52,11 +52,11 @@ class ProjectTree {
     try {
       const project = globalThis.vantoroDesktop?.project;
       const found = await project?.readDirTree(this.#projectRoot, UNSHOWN_FOLDERS);
-      // While its drive is unplugged, a folder reads as empty.
+      // If its drive is unplugged, the folder seems to be empty. The last tree then stays.
       const isThere = found?.isDir && (found.children.length > 0 || (await project?.pathExists(this.#projectRoot)));
       if (isThere) tree = await classifyWebmTree(this.#projectRoot, found);
     } catch {
-      // The next change tries again.
+      // The last tree stays until the next change on the disk.
     }
     if (read !== this.#reads) return;
     if (tree && tree !== held) this.#noteRewrittenMedia(tree);
@@ -64,7 +64,7 @@ class ProjectTree {
     this.state.set((state) => (!state.loading && isSameFsTree(tree, state.tree) ? state : { tree, loading: false }));
   };
 
-  /** Media that are newer than the story may have been replaced while the work was closed. They are measured one by one. */
+  /** Updates the length of scenes whose video is newer than the story, as after a change while the work was closed. */
   async #followUnseenCuts(tree: FsFolder): Promise<void> {
     const files = flattenFiles(tree);
     const savedAt = Math.max(...files.map(({ relativePath, mtimeMs = 0 }) => (STORY.test(relativePath) ? mtimeMs : 0)));
@@ -74,7 +74,7 @@ class ProjectTree {
       if (mtimeMs > savedAt && isMediaFile(name)) await followNewCut(work, relativePath);
   }
 
-  /** Without another address, the page would go on showing what another program has replaced. */
+  /** Gives replaced media a new address. Under the old one the page would go on showing its cached copy. */
   #noteRewrittenMedia(tree: FsFolder): void {
     const rewritten = flattenFiles(tree).filter(({ name, relativePath, mtimeMs = 0 }) => {
       const before = this.#writtenAt.get(relativePath) ?? mtimeMs;
@@ -92,7 +92,7 @@ class ProjectTree {
 
 const trees = new Map<string, ProjectTree>();
 
-/** While somebody is subscribed, pictures and films that other programs replace are shown anew. */
+/** The shared tree of a project folder. While a view subscribes, it follows the disk, also when media are replaced. */
 export function treeOf(projectRoot: string): ProjectTree {
   const tree = trees.get(projectRoot) ?? new ProjectTree(projectRoot);
   trees.set(projectRoot, tree);
@@ -103,7 +103,7 @@ const NO_TREE: LocalTree = { tree: null, loading: false };
 const nothing = () => undefined;
 const noSubscription = () => nothing;
 
-/** What a project folder holds, with the files of a cloud draft that haven't arrived yet. */
+/** The files of a project folder, and those of a cloud draft that aren't downloaded yet. */
 export function useLocalFsTree(projectRoot: string | null): LocalTree & { refresh: () => Promise<void> } {
   const source = projectRoot ? treeOf(projectRoot) : null;
   const { tree, loading } = useSyncExternalStore(

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
 
-/** Scrolls to a revealed file once it is among the rows, and then leaves the scrolling to the author. -1 while it is not. */
+/** Scrolls once to the row of a revealed file. `index` is -1 until the file is among the rows. */
 export function useRevealedRow(
   rows: { scrollToIndex: (index: number, how: { align: 'center' }) => void },
   index: number,
@@ -8,7 +8,7 @@ export function useRevealedRow(
   const isDone = useRef(false);
   useEffect(() => {
     if (index < 0 || isDone.current) return undefined;
-    // Rows that have just appeared get their height first.
+    // Waits until new rows have their height.
     const timer = setTimeout(() => {
       isDone.current = true;
       rows.scrollToIndex(index, { align: 'center' });

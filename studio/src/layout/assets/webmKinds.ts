@@ -1,4 +1,4 @@
-/** A WebM file may hold a video or only a sound: its streams tell. */
+/** Finds out whether a WebM file holds a video or only sound. The extension doesn't say, so the file is loaded. */
 import { getFileExtension } from '#studio/state/files/assetKinds.ts';
 import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
 import type { FsFile, FsFolder, FsTreeNode } from './fsTree.ts';
@@ -7,7 +7,7 @@ const PROBE_LIMIT_MS = 12_000;
 
 export type WebmKind = 'videos' | 'audios';
 
-/** Failures too: one bad file would delay every refresh. A file that is written anew has another size or time. */
+/** Results by path, size and time, so a rewritten file is loaded again. Failures are kept too, as they take long. */
 const known = new Map<string, Promise<WebmKind | null>>();
 
 function probeWebm(projectRoot: string, { path, relativePath, size, mtimeMs }: FsFile): Promise<WebmKind | null> {
@@ -17,7 +17,7 @@ function probeWebm(projectRoot: string, { path, relativePath, size, mtimeMs }: F
   return kind;
 }
 
-/** Null when the file can't be read, or not soon enough. */
+/** Tells video from sound by the size of the picture. Null if the file can't be loaded within the time limit. */
 export function lookAtStreams(address: string): Promise<WebmKind | null> {
   const media = document.createElement('video');
   media.preload = 'metadata';
@@ -28,13 +28,13 @@ export function lookAtStreams(address: string): Promise<WebmKind | null> {
     media.src = address;
   }).finally(() => {
     media.onerror = null;
-    // Lets go of the file.
+    // Releases the file.
     media.removeAttribute('src');
     media.load();
   });
 }
 
-/** Says of each WebM file in the tree what it holds; everything else stays the same object. */
+/** Sets the `mediaKind` of each WebM file in the tree. */
 export async function classifyWebmTree(projectRoot: string, folder: FsFolder): Promise<FsFolder> {
   const classify = async (node: FsTreeNode): Promise<FsTreeNode> => {
     if (node.isDir) return classifyWebmTree(projectRoot, node);

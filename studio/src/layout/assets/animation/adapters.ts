@@ -13,7 +13,7 @@ import { AssetDiskCache } from './diskCache.ts';
 interface AnimationPlayerOptions extends Partial<
   Pick<StageAnimatedProps, 'autoplay' | 'speed' | 'playMode' | 'segmentedConfig' | 'endBehavior' | 'freezeTimeSec'>
 > {
-  /** Says the same as an `endBehavior` of "loop". */
+  /** A short form for an `endBehavior` of "loop". */
   loop?: boolean;
   fit?: AnimationFit;
   initialWidth?: number;
@@ -28,7 +28,7 @@ interface AnimationPlayerOptions extends Partial<
 /** An address, the bytes of a file, or Lottie JSON as an object. */
 type AnimationSource = string | ArrayBuffer | object;
 
-/** The side of an animation whose host element has no size yet. */
+/** The width and height of an animation whose host element has no size yet. */
 const DEFAULT_SIDE = 300;
 
 /** All animations of the page share one frame request. */
@@ -39,7 +39,7 @@ const endBehaviorOf = (loop: boolean | undefined) => (loop ? 'loop' : 'freeze_la
 abstract class AnimationAdapter {
   protected abstract readonly kind: AnimationKind;
   readonly #options: AnimationPlayerOptions;
-  /** The driver reads this very record at each step, so a change of speed or looping doesn't rewind. */
+  /** The driver reads this object at each step, so speed and looping can change without a restart. */
   readonly #config: Partial<StageAnimatedProps>;
   readonly #animation: CanvasAnimation;
   #host: HTMLElement | undefined;
@@ -67,7 +67,10 @@ abstract class AnimationAdapter {
     this.#animation.setFit(options.fit ?? 'contain');
   }
 
-  /** Once it is done, duration and frame count are known. It ends quietly when the adapter is destroyed meanwhile. */
+  /**
+   * Loads an animation into its host element. Resolves when duration and frame count are known, or when the adapter is
+   * destroyed.
+   */
   async load(source: AnimationSource, host: HTMLElement, width?: number, height?: number): Promise<void> {
     if (this.#isDestroyed) return;
     this.#release();
@@ -121,13 +124,13 @@ abstract class AnimationAdapter {
     this.#config.segmentedConfig = segments;
   }
 
-  /** Starts from the beginning. */
+  /** Changes the play mode and starts from the beginning. */
   setPlayMode(playMode: StagePlayMode): void {
     this.#config.playMode = playMode;
     if (this.getTotalFrames() > 0) this.#begin();
   }
 
-  /** Without a size it takes its host's. */
+  /** Resizes the animation, by default to the size of its host element. */
   resize(width = this.#host?.clientWidth ?? 0, height = this.#host?.clientHeight ?? 0): void {
     if (width > 0 && height > 0) this.#animation.resize(width, height);
   }
@@ -164,7 +167,7 @@ abstract class AnimationAdapter {
       if (this.kind === 'pag') throw new Error('PagPlayerAdapter: 不支持的动效数据类型');
       return new Blob([JSON.stringify(source)]).arrayBuffer();
     }
-    // A file of the project may be replaced under its name, and is quickly read anyway.
+    // Only files from the web are cached. A project file may be replaced under the same name, and is quick to read.
     const cache = /^https?:/i.test(source) ? AssetDiskCache.getInstance() : undefined;
     const cached = await cache?.get(source);
     if (cached?.byteLength) return cached;

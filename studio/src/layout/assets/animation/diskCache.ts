@@ -20,13 +20,13 @@ type Records = IDBPDatabase<{
   assets: { key: string; value: AssetCacheEntry; indexes: { updatedAt: number; size: number } };
 }>;
 
-/** The bytes of animations from the web, by address. It never fails: what it can't do is a miss. */
+/** Caches animation files from the web in IndexedDB, by address. A storage error counts as a cache miss. */
 export class AssetDiskCache {
   static #shared: AssetDiskCache | undefined;
   static getInstance = (): AssetDiskCache => (AssetDiskCache.#shared ??= new AssetDiskCache());
 
   #opening: Promise<Records | null> | undefined;
-  /** Stands in where the page has no indexed storage. */
+  /** Used if the page has no IndexedDB. */
   readonly #memory = new Map<string, AssetCacheEntry>();
   readonly #dbName: string;
   readonly #limits: { maxBytes: number; maxEntries: number };
@@ -48,7 +48,7 @@ export class AssetDiskCache {
     await this.prune();
   }
 
-  /** Drops what was used longest ago until both limits hold, and says how many that were. */
+  /** Removes the least recently used entries until both limits hold, and returns how many it has removed. */
   async prune(): Promise<number> {
     const db = await this.#getDb();
     const inMemory = [...this.#memory.values()].sort((a, b) => a.updatedAt - b.updatedAt);
@@ -90,7 +90,7 @@ export class AssetDiskCache {
   }
 }
 
-/** From the keys of the two indexes, so that no animation is read for it. */
+/** Lists the entries, least recently used first. Reads only the keys of the two indexes, so no animation is loaded. */
 async function listByAge(db: Records): Promise<{ url: string; size: number }[]> {
   const { store } = db.transaction(DEFAULT_STORE_NAME);
   const sizes = new Map<string, number>();

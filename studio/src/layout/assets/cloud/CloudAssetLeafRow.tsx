@@ -23,7 +23,7 @@ interface LeafRowProps {
   hover: ReturnType<typeof useAssetHoverPreview>;
 }
 
-/** The asset that was clicked last: only that one is shown, in whatever order the answers arrive. */
+/** The asset that was clicked last. Answers may arrive in another order, so only the answer for this asset is shown. */
 let lastClicked = '';
 
 async function showInPreview({ id, source, item }: AssetRow, download: () => void): Promise<void> {
@@ -83,7 +83,9 @@ export function CloudAssetLeafRow({ row, top, hover }: LeafRowProps) {
   );
 }
 
-/** An address that fails has most likely expired: it is renewed once, then the row keeps its icon. */
+/**
+ * Loads the row's thumbnail. An address that fails has probably expired, so another one is requested, but only once.
+ */
 function useThumbnail(row: AssetRow) {
   const latest = useLatest(row);
   const { source, item } = row;

@@ -16,7 +16,7 @@ import { useCloudAssetsData } from './cloudAssetsData.ts';
 import { CloudFolderRow, CloudHintRow, CloudLoadMoreButton } from './CloudFolderRow.tsx';
 import { type CloudRow, cloudRows } from './rows.ts';
 
-/** The libraries and canvases behind each bound key, to be previewed, dragged and downloaded. */
+/** Shows the cloud libraries and canvases of each bound key. Their assets can be previewed, dragged and downloaded. */
 export function CloudAssetsTree({ pool, kind, searchQuery }: Pick<AssetPanelProps, 'pool' | 'kind' | 'searchQuery'>) {
   const { t } = useLanguage();
   const { work, projectRoot, refresh } = pool;

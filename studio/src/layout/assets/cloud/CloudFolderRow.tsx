@@ -1,4 +1,4 @@
-/** The rows of the cloud tree that are no assets, and what all of its rows have in common. */
+/** All rows of the cloud tree except for assets, and the props that every row needs. */
 import clsx from 'clsx';
 import { ChevronRight, Download, Image, KeyRound, LoaderCircle } from 'lucide-react';
 import type { KeyboardEvent, MouseEvent } from 'react';
@@ -17,7 +17,7 @@ interface Place {
 
 const placeOf = ({ depth, top }: Place) => ({ top, height: ROW_HEIGHT, paddingLeft: indentOf(depth) });
 
-/** A row that mouse and keys work alike. */
+/** The props of a row that is activated by a click, Enter or Space. */
 export const treeItem = (place: Place & { label: string }, activate: () => void) => ({
   className: 'asset-row',
   style: placeOf(place),
@@ -34,7 +34,7 @@ export const treeItem = (place: Place & { label: string }, activate: () => void)
   },
 });
 
-/** A click on a row's button is none on the row. */
+/** Makes the click handler for a button in a row. The click doesn't reach the row. */
 export const rowAction = (run: () => void) => (event: MouseEvent) => {
   event.stopPropagation();
   run();

@@ -1,7 +1,7 @@
 import { translate } from '#studio/i18n/language.tsx';
 import { parseJson } from '#studio/platform/parseJson.ts';
 
-/** The author's outside asset service, reached through the main process, which alone has the keys. */
+/** Requests to the author's cloud asset service. They go through the main process, since only it has the keys. */
 
 export type CloudMediaType = 'image' | 'video' | 'audio' | 'animation';
 export type TypeCounts = Partial<Record<CloudMediaType, number>>;
@@ -25,7 +25,7 @@ export interface CloudFolder {
 
 export interface CloudCanvasPage {
   canvases: CloudCanvas[];
-  /** Every level, in the answer to a listing without a folder. */
+  /** The folders of all levels. Only a listing without a folder id has them. */
   folders?: CloudFolder[];
   nextCursor?: string | null;
   libraryCounts?: Partial<Record<LibraryScope, number | null> & Record<`${LibraryScope}Counts`, TypeCounts>>;
@@ -58,7 +58,7 @@ export interface CloudListing {
 export interface CloudSource {
   keyId: string;
   nodeId: string;
-  /** The path of the service under which these assets are listed. */
+  /** The service's path for the assets of this place. */
   assetsPath: string;
   scope?: LibraryScope;
 }
@@ -79,7 +79,7 @@ export const librarySource = (keyId: string, scope: LibraryScope): CloudSource =
 export const cloudDownloadPath = ({ assetsPath, scope }: CloudSource, assetId: string): string =>
   `${assetsPath}/${encodeURIComponent(assetId)}/download${scope ? `?scope=${scope}` : ''}`;
 
-/** Null when the body is empty or no JSON. */
+/** Sends a request and returns the answer. Null if its body is empty or not JSON. */
 export async function cloudApiJson<T>(keyId: string, path: string, init?: { method: string; body: unknown }) {
   const bridge = globalThis.vantoroDesktop?.canvasAssetKeys;
   if (!bridge) throw new Error('桌面端不可用');
@@ -92,7 +92,7 @@ export async function cloudApiJson<T>(keyId: string, path: string, init?: { meth
 const LIST_TTL_MS = 60_000;
 const PAGE_LIMIT = '50';
 
-/** A listing that is under way never expires, so that calls at the same time share it. */
+/** The cached listings. A running request doesn't expire, so simultaneous calls share it. */
 const listings = new Map<string, { answer: Promise<unknown>; expiresAt: number }>();
 
 function cached<T>(keyId: string, path: string, listName: keyof T): Promise<T> {
@@ -112,7 +112,7 @@ function cached<T>(keyId: string, path: string, listName: keyof T): Promise<T> {
   return answer;
 }
 
-/** Without a folder id: the top level and the list of all folders. With null: the top level alone. */
+/** Lists canvases. Without a folder id: the top level and all folders. With null: the top level alone. */
 export function listCloudCanvases(keyId: string, folderId?: string | null, cursor?: string | null) {
   const query = new URLSearchParams({
     ...(folderId !== undefined && { folderId: folderId ?? '' }),

@@ -1,4 +1,4 @@
-/** What the cloud tree of a work has loaded and opened. */
+/** The data of the cloud tree: its loaded listings and its open nodes. */
 import { useEffect, useMemo } from 'react';
 import type { CanvasAssetKey } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -26,7 +26,7 @@ export interface CloudAssetsState {
   error: { message: string; retry: () => void } | null;
 }
 
-/** Two keys of one account have the same folders, which open apart. */
+/** The id of a key's top level or folder. It contains the key, since two keys of one account list the same folders. */
 export const pageNodeId = (keyId: string, folderId?: string | null): string => `f:${keyId}:${folderId ?? ''}`;
 
 export const moreBusyId = (nodeId: string): string => `${nodeId}:more`;
@@ -39,7 +39,9 @@ function withMember(set: ReadonlySet<string>, member: string, isMember: boolean)
 }
 
 export class CloudAssetsData {
-  /** How to ask a key again for what a node holds. A list that was loaded in parts stays as it is. */
+  /**
+   * Loads a node's content again, by node id. A reload gets only the first page, so nodes with more pages are left out.
+   */
   readonly #reloads = new Map<string, { keyId: string; reload: () => void }>();
   readonly state = createSignalStore<CloudAssetsState>({
     keys: null,
@@ -85,7 +87,7 @@ export class CloudAssetsData {
     });
   }
 
-  /** Shows what has changed in the open nodes since the author last looked. Keys may have been removed meanwhile. */
+  /** Loads the keys and the open nodes again. Nodes of keys that were removed are skipped. */
   async refresh(): Promise<void> {
     await this.loadKeys();
     const { keys, expandedNodes } = this.state.get();
@@ -93,7 +95,7 @@ export class CloudAssetsData {
     for (const [nodeId, { keyId, reload }] of this.#reloads) if (isOpen(nodeId, keyId)) reload();
   }
 
-  /** `load` runs each time the node opens. */
+  /** Opens or closes a node. `load` runs each time it opens. */
   toggleNode(nodeId: string, load: () => unknown): void {
     const opens = !this.state.get().expandedNodes.has(nodeId);
     this.#change(({ expandedNodes }) => ({ expandedNodes: withMember(expandedNodes, nodeId, opens) }));
@@ -118,7 +120,7 @@ export class CloudAssetsData {
 
 const held = new WeakMap<OpenWork, CloudAssetsData>();
 
-/** What the author has opened stays so as long as the work is open, whatever the panel shows in between. */
+/** Keeps the tree's data with the work, so open nodes stay open while the panel shows something else. */
 function dataOf(work: OpenWork): CloudAssetsData {
   const data = held.get(work) ?? new CloudAssetsData();
   held.set(work, data);

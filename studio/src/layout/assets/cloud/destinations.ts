@@ -1,4 +1,4 @@
-/** Under which name, and in which folder below "assets", a cloud asset comes into a project. */
+/** Chooses the file name and the folder below "assets" for the download of a cloud asset. */
 import { sanitizeItemName } from '#studio/platform/desktopBridge.ts';
 import type { CloudDownloadItem } from '#studio/state/downloads/store.ts';
 import {
@@ -29,13 +29,13 @@ const TYPE_FOLDERS: Readonly<Record<string, string>> = { image: '图片', video:
 const extFor = ({ mimeType = '', fileExt, name }: CloudAssetItem): string =>
   EXTENSION_OF_MIME[mimeType] || fileExt || (/\.[a-z\d]{1,8}$/i.exec(name)?.[0].toLowerCase() ?? '');
 
-/** A name by whose ending the preview chooses its viewer. */
+/** The asset's name with an extension, by which the preview chooses its viewer. */
 export function previewRelPathFor({ name, type }: CloudAssetItem): string {
   const base = name.replace(/\.[a-z\d]+$/i, '');
   return type !== 'video' && base !== name ? name : base + (PREVIEW_SYNTH_EXT[type] ?? '.png');
 }
 
-/** A folder whose name began with a dot would be hidden, and a path with two in a row is refused. */
+/** Makes a folder name safe: a leading dot would hide the folder, and a path with ".." is refused. */
 const sanitizePathSegment = (name: string): string =>
   sanitizeItemName(name)
     .replace(/\.{2,}/g, '.')
@@ -43,7 +43,7 @@ const sanitizePathSegment = (name: string): string =>
 
 const folderOf = (...names: string[]) => names.map(sanitizePathSegment).join('/');
 
-/** `folderNames` lead from the key's top level down to the canvas. */
+/** `folderNames` are the folders from the key's top level down to the canvas. */
 export const canvasItemDest = (keyName: string, folderNames: string[], canvasName: string, item: CloudAssetItem) =>
   folderOf(keyName, '画布素材', ...folderNames, canvasName, TYPE_FOLDERS[item.type] ?? '其他');
 
@@ -57,7 +57,7 @@ export function libraryDestFolder(
   return folderOf(keyName, libraryName, ...(category ? [category.name] : []));
 }
 
-/** `label` is the asset's name, with whatever tells it from others of that name. */
+/** `label` is the asset's name, with a suffix if several assets have the same one. */
 export function buildDownloadItem(
   source: CloudSource,
   item: CloudAssetItem,
@@ -80,7 +80,7 @@ export function buildDownloadItem(
   };
 }
 
-/** Everything below a folder, breadth first, whatever the tree's filter shows. */
+/** Collects all assets below a folder, breadth first, regardless of the tree's filter. */
 export async function collectFolderDownloadItems(
   key: { id: string; name: string },
   folders: readonly CloudFolder[],
@@ -91,7 +91,7 @@ export async function collectFolderDownloadItems(
   const walk = new Map([[start.id, start.names]]);
   for (const [folderId, names] of walk) {
     for (const { id, name, parentId } of folders) if (parentId === folderId) walk.set(id, [...names, name]);
-    // Follows each cursor once, or a service that repeats one would be asked for ever.
+    // Follows each cursor once. If the service repeats one, the loop would never end.
     const cursors = new Set<string | null>([null]);
     for (const cursor of cursors) {
       const { canvases, nextCursor } = await listCloudCanvases(key.id, folderId, cursor);

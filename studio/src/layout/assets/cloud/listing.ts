@@ -1,4 +1,4 @@
-/** How the assets of one canvas or library are named, filtered and grouped. */
+/** Names, filters and groups the assets of a canvas or library. */
 import type { TranslateFn } from '#studio/i18n/language.tsx';
 import type { CloudAssetItem, CloudLibraryCategory, CloudMediaType, TypeCounts } from './client.ts';
 import { twoDigits } from '#studio/state/media/formatMedia.ts';
@@ -13,7 +13,7 @@ export interface CloudFilter {
   searchQuery: string;
 }
 
-/** Many ids hold the time at which the asset was made. */
+/** Many asset ids contain their creation time in milliseconds. Returns it in the form "0314-0926". */
 function timestampLabelOf(itemId: string): string | undefined {
   const [digits] = /\d{13}/.exec(itemId) ?? [];
   if (!digits) return undefined;
@@ -24,7 +24,7 @@ function timestampLabelOf(itemId: string): string | undefined {
   return `${month}${day}-${hours}${minutes}`;
 }
 
-/** Display names by asset id. They are made from the whole list, so that filtering changes no name. */
+/** Display names by asset id. They are made from the whole list, so a filter doesn't change them. */
 export function buildCloudAssetDisplayNames(items: readonly CloudAssetItem[]): Map<string, string> {
   const totals = new Map<string, number>();
   for (const { name } of items) totals.set(name, (totals.get(name) ?? 0) + 1);
@@ -49,7 +49,7 @@ export function buildCloudAssetDisplayNames(items: readonly CloudAssetItem[]): M
   );
 }
 
-/** A search for the name of a canvas finds all of its assets. */
+/** Filters assets by kind and search text. Searching for the name of a canvas finds all of its assets. */
 export function filterCloudItems(items: readonly CloudAssetItem[], filter: CloudFilter, nodeLabel: string) {
   const wantedType = KIND_TO_TYPE[filter.kind ?? ''];
   const query = filter.searchQuery.trim().toLowerCase();
@@ -58,7 +58,7 @@ export function filterCloudItems(items: readonly CloudAssetItem[], filter: Cloud
   );
 }
 
-/** What can be said of assets that have not been listed yet; null where the filter makes it unknown. */
+/** The count to show before the content is loaded. Null if it can't be known with this filter. */
 export function resolveFilterCount(
   full: number | null | undefined,
   byType: TypeCounts | undefined,
@@ -89,7 +89,7 @@ export const buildCategoryGrouping = (categories: readonly CloudLibraryCategory[
   keyOf: ({ categoryId }) => categoryId,
 });
 
-/** The groups that have assets, in their order; what fits none comes last. */
+/** Sorts assets into their groups, and leaves out empty groups. Assets without a group come last. */
 export function groupItems(items: readonly CloudAssetItem[], { groupings, keyOf }: CloudGrouping, t: TranslateFn) {
   const groups = new Map(groupings.map((group) => [group.id, { ...group, items: [] as CloudAssetItem[] }]));
   const name = t('left_sidebar.resources.cloud_uncategorized', '未分类');

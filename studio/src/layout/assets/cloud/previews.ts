@@ -1,14 +1,14 @@
-/** Signed addresses under which cloud assets can be shown without being downloaded. */
+/** Signed addresses that show cloud assets without a download. They are cached until they expire. */
 import { cloudApiJson, type CloudAssetItem, type CloudSource } from './client.ts';
 
 const PREVIEW_TTL_MS = 8 * 60_000;
 const PREVIEW_BATCH_MAX = 50;
 
-/** A row's small picture, or the whole medium. */
+/** The thumbnail for a row, or the whole file. */
 type Variant = 'thumb' | 'preview';
 
 const previews = new Map<string, { url: string; expiresAt: number }>();
-/** Batches that are being fetched. The rows of a group that has just opened wait for them instead of asking one by one. */
+/** The running requests, by asset. When a group opens, its rows wait for these and send none of their own. */
 const underWay = new Map<string, Promise<void>>();
 
 const previewKey = ({ nodeId }: CloudSource, assetId: string, variant: Variant) => `${nodeId}:${variant}:${assetId}`;
@@ -22,7 +22,7 @@ export function invalidatePreviewCache(source: CloudSource, assetId: string): vo
   previews.delete(previewKey(source, assetId, 'thumb'));
 }
 
-/** Fills the cache for one batch of those that it lacks. */
+/** Fetches the addresses that the cache lacks, at most one batch. */
 export async function fetchPreviewUrls(source: CloudSource, ids: string[], variant: Variant = 'thumb'): Promise<void> {
   const keyOf = (id: string) => previewKey(source, id, variant);
   const lacking = ids.filter((id) => !getCachedPreviewUrl(source, id, variant)).slice(0, PREVIEW_BATCH_MAX);
@@ -46,7 +46,7 @@ async function signBatch(source: CloudSource, assetIds: string[], variant: Varia
   }
 }
 
-/** Never fails: a row without a thumbnail shows its icon. */
+/** Fetches the first assets' thumbnail addresses. Never rejects, since a row without a thumbnail shows its icon. */
 export function prefetchThumbs(source: CloudSource, items: readonly CloudAssetItem[]): Promise<void> {
   const ids = items.slice(0, PREVIEW_BATCH_MAX).map(({ id }) => id);
   return fetchPreviewUrls(source, ids).catch((error: unknown) => console.warn('[cloudAssets] 缩略图不可用:', error));

@@ -1,4 +1,4 @@
-/** The open part of the cloud tree as one flat list, of which only the rows in view are drawn. */
+/** Turns the open part of the cloud tree into a flat list, so that only the rows in view have to be drawn. */
 import type { TranslateFn } from '#studio/i18n/language.tsx';
 import type { CanvasAssetKey } from '#studio/platform/desktopBridge.ts';
 import { enqueueDownloads } from '#studio/state/downloads/queue.ts';

@@ -21,16 +21,16 @@ import {
 import { formatFileSize } from '#studio/state/media/formatMedia.ts';
 import { onFirstClick } from '#studio/components/doubleClick.ts';
 
-/** A folder of the cloud can bring thousands of tasks. */
+/** Not all rows are drawn at once, since a cloud folder can bring thousands of downloads. */
 const ROWS_AT_A_TIME = 200;
 
 interface CloudDownloadPanelProps {
   projectRoot: string;
-  /** Shows a file that has arrived. Must keep its identity. */
+  /** Shows a downloaded file. Must stay the same function, or all rows render again. */
   onOpen: (relativePath: string) => void;
 }
 
-/** The transfers of the open project, and those that belong to none. */
+/** Lists the downloads of the open project, and those without a project. */
 export function CloudDownloadPanel({ projectRoot, onOpen }: CloudDownloadPanelProps) {
   const { t } = useLanguage();
   const tasks = tasksForProject(useCloudDownloadCenter().tasks, projectRoot);

@@ -27,7 +27,7 @@ interface CardMenuProps extends OpenCardMenu {
   onClose: () => void;
 }
 
-/** Acts on the card that was clicked, whatever else is selected. */
+/** The context menu of a card. It acts on this card only, whatever else is selected. */
 export function CardMenu({ pool, file, at, isOneOfMany, onDeleted, onClose }: CardMenuProps) {
   const { t } = useLanguage();
   const isKeyable = isKeyableImageName(file.name) && !isOneOfMany;

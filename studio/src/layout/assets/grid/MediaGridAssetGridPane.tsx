@@ -38,7 +38,7 @@ interface GridPaneProps extends Pick<
   isSearch: boolean;
 }
 
-/** Files as cards with their pictures. Only the cards in view are drawn. */
+/** Shows files as cards with thumbnails. Only the cards in view are drawn. */
 export function MediaGridAssetGridPane(props: GridPaneProps) {
   const { pool, files, revealed, onImportFiles } = props;
   const { projectRoot } = pool;
@@ -131,7 +131,7 @@ export function MediaGridAssetGridPane(props: GridPaneProps) {
   );
 }
 
-/** Cards grow with the sidebar, and their pictures keep the shape of a film. */
+/** Lays out the rows of cards. Their height follows the sidebar's width, since thumbnails keep the ratio 16:9. */
 function useCardRows(scroller: RefObject<HTMLDivElement | null>, count: number) {
   const [width, setWidth] = useState(320);
   useLayoutEffect(() => {

@@ -70,7 +70,7 @@ export const AssetTreeRow = memo(function AssetTreeRow(props: AssetTreeRowProps)
   );
 });
 
-/** A row whose name is being typed; without a node, that of a new folder. */
+/** A row with a text field for its name. Without a node, it is the row of a new folder. */
 export function NamingRow(props: RowPlace & Parameters<typeof NameField>[0]) {
   const { node, isOpen, onFinish } = props;
   return (

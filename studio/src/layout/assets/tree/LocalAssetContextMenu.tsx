@@ -8,7 +8,7 @@ import { isMedia } from '../fileActions.ts';
 import type { FsTreeNode } from '../fsTree.ts';
 
 export interface OpenTreeMenu {
-  /** Null for the empty space. */
+  /** Null if the empty space below the rows was clicked. */
   node: FsTreeNode | null;
   depth: number;
   at: { x: number; y: number };
@@ -16,13 +16,13 @@ export interface OpenTreeMenu {
 
 interface LocalAssetContextMenuProps extends OpenTreeMenu {
   isOneOfMany: boolean;
-  /** The number of files and folders that the commands concern. */
+  /** The number of files and folders that the commands apply to. */
   meantCount: number;
   hasClipboard: boolean;
   onClose: () => void;
 }
 
-/** Extensions can add to this menu. */
+/** The context menu of the file tree. Extensions can add entries to it. */
 export function LocalAssetContextMenu(props: LocalAssetContextMenuProps) {
   const { node, depth, at, isOneOfMany, meantCount, hasClipboard, onClose } = props;
   const { t } = useLanguage();
@@ -46,7 +46,8 @@ export function LocalAssetContextMenu(props: LocalAssetContextMenuProps) {
   const run = (picked: string) => {
     const { commandId } = items.find(({ id }) => id === picked)!;
     if (!commandId) return;
-    // The closing menu hands the focus back, and would take it from a name field that the command opens.
+    // Runs after the menu has closed and given the focus back. Otherwise a name field that the command opens would lose
+    // it.
     nextTask()
       .then(() => commandRegistry.execute(commandId, context))
       .catch((error: Error) => notify('error', error));

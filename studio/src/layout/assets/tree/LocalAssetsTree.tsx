@@ -22,7 +22,7 @@ type LocalAssetsTreeProps = Pick<
 
 const holdsFile = (node: FsTreeNode): boolean => !node.isDir || node.children.some(holdsFile);
 
-/** The project's folders and files, to be sorted. Only the rows in view are drawn. */
+/** Shows the project's files as a tree, to move, rename and delete them. Only the rows in view are drawn. */
 export function LocalAssetsTree(props: LocalAssetsTreeProps) {
   const { pool, tree, kind, searchQuery, revealed } = props;
   const { projectRoot } = pool;
@@ -40,7 +40,7 @@ export function LocalAssetsTree(props: LocalAssetsTreeProps) {
     getScrollElement: () => scroller.current,
     estimateSize: () => ROW_HEIGHT,
     overscan: 4,
-    // A name that is being typed survives scrolling.
+    // The row in which a name is being typed stays mounted while it is scrolled out of view.
     rangeExtractor: useCallback(
       (range: Range) =>
         [...new Set([...defaultRangeExtractor(range), namingIndex])].filter((at) => at >= 0).toSorted((a, b) => a - b),

@@ -6,11 +6,11 @@ import { endingOf, type FsTreeNode } from '../fsTree.ts';
 interface NameFieldProps {
   /** Null for a new folder. */
   node: FsTreeNode | null;
-  /** Called once, with the empty text when the author gave up. */
+  /** Called once. The name is empty if the author cancels. */
   onFinish: (name: string) => void;
 }
 
-/** Takes a name in the row itself. */
+/** The text field in a row for the name of an entry. */
 export function NameField({ node, onFinish }: NameFieldProps) {
   const { t } = useLanguage();
   const field = useRef<HTMLInputElement>(null);

@@ -1,4 +1,4 @@
-/** The tree as the list of rows that its open folders give. */
+/** Turns the file tree into the list of rows that are visible with the open folders. */
 import { type FsFolder, type FsTreeNode, parentPathOf } from '../fsTree.ts';
 import type { OpenFolders } from './useLocalTreeExpanded.ts';
 
@@ -22,13 +22,13 @@ export function openRows(tree: FsFolder, open: OpenFolders, draftParent: string 
   return rows;
 }
 
-/** The selected ones among the shown nodes, in the order of selecting. */
+/** The nodes among the shown ones that are selected, in the order of selecting. */
 export function selectedNodes(selected: ReadonlySet<string>, shown: readonly FsTreeNode[]): FsTreeNode[] {
   const byPath = new Map(shown.map((node) => [node.relativePath, node]));
   return [...selected].flatMap((path) => byPath.get(path) ?? []);
 }
 
-/** Where a drop or a paste on a row goes; the project folder for the empty space. */
+/** The folder into which a drop or paste on a row goes. It is the project folder if no row was hit. */
 export function targetFolderOf(node: FsTreeNode | null | undefined): string {
   if (!node) return '';
   return node.isDir ? node.relativePath : parentPathOf(node.relativePath);

@@ -5,7 +5,7 @@ import { absolutePathOf, movableEntries, moveEntries } from '../fileChanges.ts';
 import type { FsTreeNode } from '../fsTree.ts';
 import { targetFolderOf } from './rows.ts';
 
-/** Drops on the tree: the project's own entries move, files from outside are imported. No node means the empty space. */
+/** Moves or imports what is dropped on the tree. Without a node, the drop is on the empty space below the rows. */
 export function useLocalTreeDrag(
   { pool, onImportFiles }: Pick<AssetPanelProps, 'pool' | 'onImportFiles'>,
   onMoved: () => void,

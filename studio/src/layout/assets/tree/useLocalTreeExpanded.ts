@@ -5,18 +5,18 @@ import { getView, setView, useView } from '#studio/state/view/viewState.ts';
 const SAVE_DELAY_MS = 500;
 const NONE: readonly string[] = [];
 
-/** From the project's own folder, whose path is empty, down to that of the file. */
+/** The folders above a file, from the project folder, whose path is empty, downwards. */
 const foldersAbove = (path: string): string[] =>
   path.split('/').map((_, depth, names) => names.slice(0, depth).join('/'));
 
 const warn = (error: unknown) => console.warn('[assetTree] 无法读写文件夹的展开状态:', error);
 
-/** Tells of each folder whether it is open. */
+/** `has` tells whether a folder is open. */
 export type OpenFolders = Pick<ReadonlySet<string>, 'has'>;
 
 /**
- * Folders stay open as long as the work is. The project remembers those of the whole tree, not those opened within a
- * category. A search opens all that hold a match, but for those that the author closes.
+ * Keeps the set of open folders while the work is open, and stores it in the project. Folders opened within a category
+ * aren't stored. During a search all folders are open, except for those that the author closes.
  */
 export function useLocalTreeExpanded(projectRoot: string, kind: string | undefined, query: string, revealed = '') {
   const expanded = useView(({ openAssetFolders }) => openAssetFolders);
@@ -60,7 +60,8 @@ export function useLocalTreeExpanded(projectRoot: string, kind: string | undefin
     else next.delete(folder);
     setView({ openAssetFolders: next });
     if (!isRemembering.current) return;
-    // The timer outlives the tree: a click on a node of the canvas takes the tree away at once.
+    // The timer isn't cleared with the tree, which a click on a canvas node unmounts at once. Otherwise the change
+    // would be lost.
     clearTimeout(saveTimer.current);
     saveTimer.current = setTimeout(() => {
       const resourceTree = { expandedPaths: [...next] };

@@ -16,18 +16,18 @@ import { extendSelection, NO_SELECTION, selectAll, selectOnly } from '../selecti
 import { openRows, selectedNodes, targetFolderOf } from './rows.ts';
 import { useLocalTreeExpanded } from './useLocalTreeExpanded.ts';
 
-/** The row whose name is being typed: an entry's own, or that of a folder yet to be made. */
+/** What a name is being typed for: an entry to rename, or a new folder inside `parent`. */
 type Naming = { renamed: FsTreeNode; parent?: undefined } | { renamed?: undefined; parent: string };
 
 interface TreeView {
-  /** With what the kind and the search hide. */
+  /** The whole tree, including files that the kind and the search hide. */
   tree: FsFolder | null;
   kind?: string | undefined;
   searchQuery: string;
   revealed?: string | undefined;
 }
 
-/** What is open, selected and copied in the tree, and what clicks, keys and menu commands do with it. */
+/** The tree's open folders, selection and clipboard, and the handlers for clicks, keys and menu commands. */
 export function useLocalTreeOps(
   pool: AssetPool,
   tree: FsFolder | null,
@@ -40,7 +40,7 @@ export function useLocalTreeOps(
   const [lastFilter, setLastFilter] = useState(filter);
   if (filter !== lastFilter) {
     setLastFilter(filter);
-    // A folder that was shown in part would now be selected with all that it holds.
+    // Only files stay selected. A folder of which some files were hidden would now be selected with all its files.
     const files = new Set(whole && flattenFiles(whole).map(({ relativePath }) => relativePath));
     setSelection({ ...selection, paths: new Set([...selection.paths].filter((path) => files.has(path))) });
   }
@@ -51,7 +51,7 @@ export function useLocalTreeOps(
 
   const shownNodes = () => rows.flatMap(({ node }) => node ?? []);
   const selected = () => selectedNodes(selection.paths, shownNodes());
-  /** A row within the selection stands for all of it. */
+  /** The rows that a command on a row applies to: the whole selection if the row is part of it, else the row alone. */
   const rowsOf = (node: FsTreeNode | null): FsTreeNode[] => {
     if (!node) return [];
     return selection.paths.has(node.relativePath) ? selected() : [node];
@@ -108,7 +108,7 @@ export function useLocalTreeOps(
     event.stopPropagation();
   }
 
-  /** An empty name leaves everything as it was. */
+  /** Renames the entry or creates the folder. With an empty name nothing happens. */
   async function finishNaming(name: string): Promise<void> {
     setNaming(null);
     if (!naming || !name || name === naming.renamed?.name) return;

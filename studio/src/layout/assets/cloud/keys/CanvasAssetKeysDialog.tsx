@@ -15,7 +15,7 @@ import { type KeyBindings, useKeyBindings } from './useKeyBindings.ts';
 
 const PAGE_SIZE = 5;
 
-/** Binds the keys with which the cloud assets are reached: in a dialog, or without `onCancel` as a card of the settings. */
+/** The form for the keys to cloud assets: in a dialog, or without `onCancel` as a card of the settings. */
 export function CanvasAssetKeysDialogForm({ onCancel }: { onCancel?: () => void }) {
   const { t } = useLanguage();
   const title = t('settings.canvas_asset_keys.title', '秘钥配置');
@@ -45,7 +45,8 @@ export function CanvasAssetKeysDialogForm({ onCancel }: { onCancel?: () => void 
 function KeysBody({ scrolls = false }) {
   const { t } = useLanguage();
   const bindings = useKeyBindings();
-  // The backend names its providers only to an account, so a sign-in asks for them again.
+  // The backend lists its providers only for signed-in users. As `key` of the form, the user id loads them again after
+  // a sign-in.
   const userId = useAuth().user?.userId;
   const [chosenPage, setPage] = useState(1);
   const keys = bindings.keys ?? [];

@@ -1,4 +1,4 @@
-/** The bound keys, and the services to which the backend lets new ones be bound. */
+/** The bound keys, and the providers for which new keys can be bound. */
 import { throwOnOutage } from '#studio/auth/outage.ts';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
 import type { CanvasAssetKey } from '#studio/platform/desktopBridge.ts';
@@ -17,7 +17,7 @@ export const listAssetKeys = async (): Promise<CanvasAssetKey[]> =>
 export async function fetchAssetProviders(): Promise<AssetProvider[]> {
   const response = await fetch(`${API_BASE}/api/asset-providers`, { credentials: 'include' });
   throwOnOutage(response);
-  // A failure must not read as "no provider".
+  // Without this, a failed request would look like an empty list of providers.
   if (!response.ok) throw new Error(`HTTP ${response.status}`);
   const { providers } = (await response.json()) as { providers?: AssetProvider[] };
   return Array.isArray(providers) ? providers : [];

@@ -9,7 +9,7 @@ type Bridge = VantoroDesktop['canvasAssetKeys'];
 const tell = (error: unknown, fallback: string) =>
   notify('error', error instanceof Error && error.message ? error : fallback);
 
-/** The list of keys and its changes, one at a time. A change answers whether it was made. */
+/** The bound keys, and functions that change them, one at a time. They resolve to whether the change was made. */
 export function useKeyBindings() {
   const { t } = useLanguage();
   const bridge = globalThis.vantoroDesktop?.canvasAssetKeys;
@@ -22,7 +22,7 @@ export function useKeyBindings() {
       setKeys((known) => known ?? []);
     });
   });
-  // The form may be open twice: in the settings and as a dialog.
+  // The form may be open twice, in the settings and as a dialog, so each one follows the other's changes.
   useEffect(() => {
     const listener = () => reload();
     listener();
