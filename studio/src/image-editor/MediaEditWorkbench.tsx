@@ -1,4 +1,4 @@
-/** The image editor in the viewport: its toolbar over the picture, and its panels in the side bar. */
+/** The image editor: toolbar and picture in the viewport, and the panels in the sidebar. */
 import { Upload } from 'lucide-react';
 import { type DragEvent, useEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
@@ -59,7 +59,7 @@ function ImageEditorWorkspace() {
   );
 }
 
-/** The first of the dropped files becomes a layer. */
+/** Adds the first dropped file as a layer. */
 function useFileDrop() {
   const { editor } = useSession();
   const [isDragOver, setDragOver] = useState(false);

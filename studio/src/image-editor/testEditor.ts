@@ -1,11 +1,11 @@
-/** Editors on pictures of a project in memory. */
+/** Opens editors in tests, for pictures of a project in memory. */
 import { onTestFinished, vi } from 'vitest';
 import { registerProjectResolver, unregisterProjectResolver } from '#studio/state/files/assetResolvers.ts';
 import { createPen, encodeCanvas, loadBlobImage, shrinkPicture } from '#studio/state/images/pictures.ts';
 import { stubProject } from '#studio/state/images/testProject.ts';
 import { endSession, openSession } from './core/session.ts';
 
-/** Red on the left and blue on the right, with a white top left quarter. */
+/** A test picture: red on the left, blue on the right, with a white top left quarter. */
 export function testPicture(width = 101, height = 60): Promise<Blob> {
   const pen = createPen(width, height);
   const [x, y] = [Math.round(width / 2), Math.round(height / 2)];
@@ -40,7 +40,7 @@ export function stubEditors() {
     });
     return { ...session, close: () => endSession(session) };
   }
-  /** Layers keep the addresses that this page can draw from. */
+  /** Layers are never copied into the project, so they keep addresses that the test page can load. */
   const holdUploads = () => stub.project.writeBinaryFile.mockReturnValue(new Promise(() => {}));
   return { ...stub, open, holdUploads };
 }

@@ -1,4 +1,4 @@
-/** Sends the picture to be separated, shows how far the task is, and then its layers. */
+/** The panel that has AI separate the picture into layers. It shows the progress of the task, and then the layers. */
 import { Layers, LoaderCircle, WandSparkles } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { Banner } from '#studio/components/Banner.tsx';

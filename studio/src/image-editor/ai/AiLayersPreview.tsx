@@ -1,4 +1,4 @@
-/** The visible layers put together, in which the selected one can be dragged. */
+/** The preview of the separated layers. The selected layer can be dragged in it. */
 import clsx from 'clsx';
 import { type PointerEvent, useEffect, useState } from 'react';
 import { followPointer } from '#studio/layout/stage/followPointer.ts';
@@ -41,7 +41,7 @@ export function AiLayersPreview({ separation: { layers, base, selectedId } }: { 
   const drag = (press: PointerEvent) => {
     if (!selected || typeof preview !== 'object' || !isMainPress(press)) return;
     press.preventDefault();
-    // The longer side fills the square.
+    // Layer pixels for each pixel of the preview, in which the longer side fills the square.
     const scale = Math.max(preview.width, preview.height) / preview.scale / press.currentTarget.clientWidth;
     const { x, y } = offsetOf(selected, base);
     followPointer(press, {

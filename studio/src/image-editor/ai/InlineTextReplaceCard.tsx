@@ -12,12 +12,12 @@ import { handleReplaceStickerText } from './textTools.ts';
 
 interface CardProps {
   layer: StickerLayer;
-  /** Places it beside the layer. */
+  /** The classes that place the card beside the layer. */
   className: string;
   onClose: () => void;
 }
 
-/** Asks for the words that a picture layer's text is to be redrawn with. */
+/** Asks for the new text of a picture layer, which AI then redraws with it. */
 export function InlineTextReplaceCard({ layer, className, onClose }: CardProps) {
   const session = useSession();
   const t = useTexts('image_node.text_panel');

@@ -1,4 +1,4 @@
-/** The text tab's part in lifting the text out of the picture. */
+/** The part of the text tab that extracts text from the picture: its button and the results. */
 import { Check, LoaderCircle, Plus, Trash2, WandSparkles } from 'lucide-react';
 import { Banner } from '#studio/components/Banner.tsx';
 import { onFirstClick } from '#studio/components/doubleClick.ts';

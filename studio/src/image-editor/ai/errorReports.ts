@@ -1,4 +1,4 @@
-/** Tells the backend of failures of the AI tools, without noise and with ever fewer repeats. */
+/** Reports errors of the AI tools to the backend. Known noise is left out, and repeats are sent ever less often. */
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
 import { trimLru } from '#studio/platform/lru.ts';
 

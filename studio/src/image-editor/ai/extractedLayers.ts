@@ -1,4 +1,7 @@
-/** An extraction gives pictures and boxes in no order. Here they are paired, and laid where the text was. */
+/**
+ * Turns extracted text into layers. The cut-outs and text boxes come in no order, so they are matched by shape and
+ * size.
+ */
 import { clamp } from '#core';
 import { translate } from '#studio/i18n/language.tsx';
 import type { Size } from '#studio/state/images/pictures.ts';
@@ -10,14 +13,14 @@ const areaOf = ({ width, height }: Size) => width * height;
 const aspectOf = ({ width, height }: Size) => width / height;
 const sizeOfBox = ({ x1, y1, x2, y2 }: OcrBox): Size => ({ width: Math.max(1, x2 - x1), height: Math.max(1, y2 - y1) });
 
-/** How far the ratio of two figures is from 1: half and double are equally far. */
+/** How much two numbers differ as a ratio: half and double are equally far apart. */
 const apart = (a: number, b: number) => Math.abs(Math.log(a / b));
 
-/** The first of those with the lowest score. */
+/** The item with the lowest score, the first one if several have it. */
 const lowest = <Item>(items: readonly Item[], score: (item: Item) => number): Item | undefined =>
   items.toSorted((a, b) => score(a) - score(b))[0];
 
-/** The background first, then each cut-out with the box that is most like it. */
+/** Matches each cut-out with the text box most like it. The repaired background, if there is one, comes first. */
 export function resolveExtractImages(images: TextExtractImage[], boxes: OcrBox[], base: Size): TextExtractImage[] {
   const measured = images.filter(({ size }) => size);
   const offBase = ({ size }: TextExtractImage) => apart(areaOf(size!), areaOf(base));
@@ -72,7 +75,7 @@ export function buildExtractStickerLayer(result: TextExtractImage, position: num
   };
 }
 
-/** Hosts and queries don't count: a result may come again under another signature. */
+/** Compares addresses without host and query, since the same result may come again with another signature. */
 export function isSameExtractUrl(a: string, b: string): boolean {
   const keyOf = (url: string) => URL.parse(url)?.pathname ?? url.split('?', 1)[0];
   return keyOf(a) === keyOf(b);

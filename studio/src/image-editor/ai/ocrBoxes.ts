@@ -1,12 +1,12 @@
-/** Reads the regions of recognised text, in the several shapes that recognisers write them in. */
+/** Reads the boxes around recognised text, in the different formats of text recognition services. */
 import { isPlainObject } from '#schema';
 
-/** In pixels of the picture that was sent, from the top left to the bottom right. */
+/** A box in pixels of the picture that was sent, from its top left corner to its bottom right one. */
 export interface OcrBox extends Record<'x1' | 'y1' | 'x2' | 'y2', number> {
   text?: string | undefined;
 }
 
-/** Nothing for a file that can't be understood: the cut-outs are then placed without boxes. */
+/** Returns no boxes if the file can't be parsed. The cut-outs are then placed without boxes. */
 export function parseOcrBoxes(file: string): OcrBox[] {
   try {
     const once: unknown = JSON.parse(file);

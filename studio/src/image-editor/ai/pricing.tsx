@@ -1,4 +1,4 @@
-/** What the AI tools cost, from one list that the page fetches once. */
+/** The prices of the AI tools, from a list that the page fetches once. */
 import { Zap } from 'lucide-react';
 import { useEffect } from 'react';
 import { isPlainObject } from '#schema';
@@ -15,7 +15,7 @@ async function fetchPricing(): Promise<void> {
   prices.set(Array.isArray(fields.items) ? fields.items.filter(isPlainObject) : []);
 }
 
-/** The price in credits, or a dash for an unknown one, which must not read as free. */
+/** The price in credits. An unknown price is a dash, since an empty one would look free. */
 export function useCreditCost(modelKey: string): string | number {
   useEffect(() => {
     request ??= fetchPricing().catch((error: unknown) => {

@@ -1,15 +1,15 @@
-/** What the AI tools hold for an open editor. It outlives their panels, which go with the side bar. */
+/** The AI tools' part of the editor state. It outlives their panels, which unmount with the sidebar. */
 import type { PlacedAiLayer } from '#studio/state/images/ai/placement.ts';
 import type { Size } from '#studio/state/images/pictures.ts';
 import type { Frame } from '../layers/reframe.ts';
 import type { OcrBox } from './ocrBoxes.ts';
 
-/** The repaired background or one cut-out, with the region that it was paired with. */
+/** The repaired background or a cut-out, with the text box that it was matched with. */
 export interface TextExtractImage {
   url: string;
   size?: Size | undefined;
   box?: OcrBox | undefined;
-  /** The wording that it shows. */
+  /** The text in the picture. */
   text?: string | undefined;
 }
 
@@ -18,14 +18,14 @@ export const NO_EXTRACTION = {
   progress: '',
   error: '',
   results: [] as readonly TextExtractImage[],
-  /** The size of the picture that was sent, in whose pixels the boxes are given. */
+  /** The size of the picture that was sent. The boxes are in its pixels. */
   sentSize: { width: 1, height: 1 },
   /** What the editor showed when the picture was sent. */
   sentFrame: undefined as Frame | undefined,
 };
 
 export interface AiLayerEntry extends PlacedAiLayer {
-  /** Where it was cut out. */
+  /** The position at which the layer was cut out. */
   origin: PlacedAiLayer;
   id: string;
   name: string;
@@ -42,7 +42,7 @@ export const NO_SEPARATION = {
   taskId: '',
   /** Bottom first. */
   layers: [] as readonly AiLayerEntry[],
-  /** Of the background layer, in whose pixels offsets are given. */
+  /** The size of the background layer. Offsets are in its pixels. */
   base: { width: 1, height: 1 },
   /** What the editor showed when the picture was sent. */
   sentFrame: undefined as Frame | undefined,

@@ -1,4 +1,4 @@
-/** Separating the open picture into layers, and what can be made of them. */
+/** Has AI separate the open picture into layers, and exports, joins or edits these. */
 import { notify } from '#studio/components/notice.tsx';
 import { type TextValues, translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -52,7 +52,7 @@ export async function runSeparation(editor: ImageEditor): Promise<void> {
   }
 }
 
-/** Collects the results of tasks that ended unseen, and shows the author's task that still runs. */
+/** Fetches the results of tasks that ended while no editor waited, and shows a task that is still running. */
 export async function collectPaidTasks(editor: ImageEditor): Promise<void> {
   const { recovered, expired, tasks } = await recoverPendingTasks(editor.file.projectRoot);
   if (editor.signal.aborted) return;
@@ -69,7 +69,7 @@ export async function collectPaidTasks(editor: ImageEditor): Promise<void> {
   );
 }
 
-/** When the editor goes first, the layers are left to the next recovery. */
+/** Waits for the task and shows its layers. If the editor closes before, `collectPaidTasks` fetches them later. */
 async function followTask(
   editor: ImageEditor,
   taskId: string,
@@ -110,7 +110,10 @@ async function followTask(
   }
 }
 
-/** Of a task from an earlier session only the shape is known: all of its picture lies in the middle of the opened one. */
+/**
+ * The frame for a task from an earlier session. Only the ratio of the sent picture is known, so the picture is assumed
+ * to lie in the middle of the opened one.
+ */
 function frameLike(state: EditorState, { width, height }: Size): Frame {
   const ratio = width / height / (state.opened.width / state.opened.height);
   return { ...openedFrameOf(state), part: fitCropRectToPercentRatio(DEFAULT_CROP_RECT, ratio) };
@@ -125,7 +128,7 @@ function fail(editor: ImageEditor, error: unknown): void {
 export const updateAiLayer = (editor: ImageEditor, id: string, patch: Partial<AiLayerEntry>): void =>
   setSeparation(editor, { layers: patchLayer(editor.state.separation.layers, id, patch) });
 
-/** Whole pixels from the background's centre to the layer's. */
+/** The distance from the background's centre to the layer's, in whole pixels. */
 export const offsetOf = ({ xPct, yPct }: PlacedAiLayer, base: Size) => ({
   x: Math.round((xPct / 100 - 0.5) * base.width),
   y: Math.round((yPct / 100 - 0.5) * base.height),
@@ -142,7 +145,7 @@ export const composeVisible = ({ layers, base }: Pick<Separation, 'layers' | 'ba
     { maxEdge },
   );
 
-/** Runs one export at a time. A failure leaves the panel as it was. */
+/** Runs one export at a time, and reports its failure. */
 async function output(editor: ImageEditor, name: string, failure: string, work: () => Promise<void>): Promise<void> {
   if (editor.state.separation.isExporting) return;
   setSeparation(editor, { isExporting: true });
@@ -179,7 +182,7 @@ export const composeToNewAsset = (editor: ImageEditor): Promise<void> =>
     notify('success', text('toast_compose_saved', '合成图已存为本地素材：{path}', { path }));
   });
 
-/** The layers take the base image's place, where and as the panel shows them. */
+/** Adds the layers to the editor as the panel shows them, and hides the background, which they replace. */
 export function applyLayersToEditor(editor: ImageEditor): void {
   const { layers, taskId, sentFrame } = editor.state.separation;
   const stickers = layers.map(({ name, url, xPct, yPct, widthPct, opacity, aspect, visible }): StickerLayer => ({

@@ -1,4 +1,4 @@
-/** The backend's two text tools: one lifts the text out of a picture, the other redraws a cut-out with new words. */
+/** The backend's two text tools: one extracts text from a picture, the other redraws a cut-out with new text. */
 import { translate } from '#studio/i18n/language.tsx';
 import { fetchLayer } from '#studio/state/images/ai/delivery.ts';
 import {
@@ -52,7 +52,7 @@ async function submit(kind: TaskKind, { file }: ImageEditor, image: string, word
 
 function stripBypassCacheParam(address: string): string {
   const url = new URL(address);
-  // Writing a query out anew may spoil its signature.
+  // Without a `t` the query isn't touched, since rewriting it may change its encoding and break its signature.
   if (url.searchParams.has('t')) url.searchParams.delete('t');
   return url.href;
 }
@@ -72,12 +72,12 @@ export async function pollTextExtract(editor: ImageEditor, taskId: string, onPro
   return {
     images: images.flatMap((image) => (image.status === 'fulfilled' ? image.value : [])),
     boxes: written ? parseOcrBoxes(await written.text()) : [],
-    /** Why a picture is missing. */
+    /** The error of the first picture that couldn't be loaded. */
     loss: images.find((image) => image.status === 'rejected')?.reason as unknown,
   };
 }
 
-/** A result that can't be had never becomes a layer: a blank one would hide what is behind it. */
+/** Loads a result to measure it. Rejects if it can't be loaded, since a blank layer would hide what is behind it. */
 async function measured(url: string, index = 0): Promise<Measured> {
   const { width, height } = await loadBlobImage(await fetchLayer(url, index));
   return { url, size: { width, height } };

@@ -1,4 +1,4 @@
-/** What the text tools do to the open editor. Results meet the layers as they are when they arrive. */
+/** Runs the text tools. The author can go on editing meanwhile, so results are added to the latest layers. */
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -19,7 +19,7 @@ const text = (key: string, fallback: string) => translate(`canvas.image_node.tex
 const setExtraction = (editor: ImageEditor, patch: Partial<EditorState['extraction']>) =>
   editor.set(({ extraction }) => ({ extraction: { ...extraction, ...patch } }));
 
-/** Paid pictures lie at temporary addresses until the layer document has copied them. */
+/** Saves the layer document at once: it copies paid pictures into the project, and their own addresses expire. */
 const keepAtOnce = ({ layerDocument }: EditorSession) => void layerDocument.flush().catch(reportFailedWrite);
 
 export async function handleExtractText(session: EditorSession): Promise<void> {
@@ -45,7 +45,7 @@ export async function handleExtractText(session: EditorSession): Promise<void> {
   }
 }
 
-/** A repaired background takes the base image's place. */
+/** Adds the chosen results as layers. A repaired background replaces the base image, which is hidden. */
 function applyResults(session: EditorSession, chosen: readonly TextExtractImage[]): void {
   const { editor } = session;
   const { results, sentSize, sentFrame } = editor.state.extraction;
@@ -79,7 +79,7 @@ export function removeTextExtractImage(session: EditorSession, result: TextExtra
   takeBack(session, result);
 }
 
-/** The layer takes the new picture and keeps its place and width. */
+/** Has AI redraw a layer with other text. The layer keeps its position and width. */
 export async function handleReplaceStickerText(
   session: EditorSession,
   layer: StickerLayer,

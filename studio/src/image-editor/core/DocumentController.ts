@@ -1,4 +1,4 @@
-/** Keeps the layer document in step with an open editor. */
+/** Saves the layers of an open editor in its layer document, and loads changes from the disk. */
 import { notify } from '#studio/components/notice.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { persistImageBlob, readImageBlob } from '#studio/state/images/projectImages.ts';
@@ -22,13 +22,13 @@ const NO_DOCUMENT = 'null';
 export class DocumentController {
   readonly #editor: ImageEditor;
   #folder: DocumentFolder;
-  /** The folders of the picture's earlier paths. Restored layers are shown from their files until the editor closes. */
+  /** The folders of the picture's earlier paths. Restored layers are shown from files there until the editor closes. */
   readonly #formerFolders: DocumentFolder[] = [];
-  /** The document that was last read or written. */
+  /** The revision that was last read or written. */
   #known: Pick<ImageEditorDocument, 'revision' | 'changeId'>;
-  /** The known document's content as text; empty after a write that failed, so that the next flush tries again. */
+  /** The content of that revision as text. Empty after a failed write, so that the next flush tries again. */
   #signature: string;
-  /** After a conflict or an overwrite nothing more is written. */
+  /** Set after a conflict, or after a save over the picture. Nothing more is written then. */
   #isStopped = false;
   #hasRemovedManifest = false;
   #timer: number | undefined;
@@ -55,8 +55,8 @@ export class DocumentController {
   }
 
   /**
-   * The layers as they lie on the opened picture: its file has been neither cropped nor turned yet. Layers that took the
-   * background's place after a crop cover only that part of it, so the rest has to show again.
+   * The layers in relation to the opened picture, since its file isn't cropped or turned yet. If layers have replaced
+   * the background after a crop, they cover only that part, so the background is stored as visible.
    */
   get #content(): DocumentContent | null {
     const { state } = this.#editor;
@@ -67,7 +67,7 @@ export class DocumentController {
     return JSON.stringify(this.#content);
   }
 
-  /** Writes what has changed without waiting for a pause. */
+  /** Writes changes at once. */
   async flush(): Promise<void> {
     clearTimeout(this.#timer);
     const signature = this.#currentSignature();
@@ -85,17 +85,17 @@ export class DocumentController {
     }
   }
 
-  /** Writes also the layers that are still on their way into the project. */
+  /** Writes all changes, after waiting for layers that are still being copied into the project. */
   async settle(): Promise<void> {
     await Promise.all(this.#uploads.values());
     await this.flush();
   }
 
-  /** The picture has another path. The old manifest goes only when the new one is written. */
+  /** Moves the document with its renamed picture. The old manifest is deleted only after the new one is written. */
   async moveTo(folder: DocumentFolder): Promise<void> {
     const former = this.#folder;
     this.#folder = folder;
-    // Without a document there is nothing to move, and a manifest that could not be read stays where it is.
+    // Without a document there is nothing to move. A manifest that couldn't be read counts as none, and stays.
     if (this.#isStopped || this.#signature === NO_DOCUMENT) return;
     this.#signature = '';
     await this.flush();
@@ -103,7 +103,10 @@ export class DocumentController {
     this.#formerFolders.push(former);
   }
 
-  /** The picture takes the layers in: `write` gives it bytes of this digest. */
+  /**
+   * Runs `write`, which saves the picture with its layers drawn in, and deletes their document. `digest` is that of the
+   * saved picture.
+   */
   async mergeInto(digest: string, write: () => Promise<void>): Promise<void> {
     clearTimeout(this.#timer);
     await this.#folder.noteMerge(digest);
@@ -113,7 +116,7 @@ export class DocumentController {
     await this.#folder.remove('folder').catch(reportFailedWrite);
   }
 
-  /** The last write of an editor that goes. */
+  /** Writes the last changes of a closing editor, and deletes files that aren't needed any more. */
   async close(): Promise<void> {
     const written = this.flush();
     await Promise.all([written, this.#hasRemovedManifest && this.#folder.remove('folder')])
@@ -121,7 +124,7 @@ export class DocumentController {
       .catch(reportFailedWrite);
   }
 
-  /** Takes over what was changed on the disk meanwhile, unless that would undo the author's own work. */
+  /** Loads changes that others made on the disk. If they conflict with the author's, warns and writes nothing more. */
   async reload(): Promise<void> {
     const [known, signature] = [this.#known, this.#signature];
     const incoming = await this.#folder.load();
@@ -154,7 +157,7 @@ export class DocumentController {
     notify('warning', editorText(key, warning));
   }
 
-  /** A picture that the page alone holds becomes a file of the project. When that fails, its layer counts as unsaved. */
+  /** Copies a layer's picture from the page's memory into the project. If that fails, the layer counts as unsaved. */
   async #upload({ id, src }: StickerLayer): Promise<void> {
     try {
       const { projectRoot } = this.#editor.file;

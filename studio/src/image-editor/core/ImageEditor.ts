@@ -1,4 +1,4 @@
-/** One open picture. It lives outside React: views subscribe to their slice, and operations are functions of it. */
+/** An open picture with its edit. It lives outside React. Views subscribe to the parts that they show. */
 import { createSignalStore, type SignalStore } from '#studio/platform/signalStore.ts';
 import { decodePicture, type Picture } from '#studio/state/images/pictures.ts';
 import { hasDrawing } from '../layers/drawing.ts';
@@ -21,7 +21,7 @@ export class ImageEditor {
   readonly #life = new AbortController();
   readonly #objectUrls = new Set<string>();
 
-  /** Aborted when the editor goes: work that is under way drops its result. */
+  /** Aborted when the editor closes, so that running work drops its result. */
   readonly signal = this.#life.signal;
   readonly fetchImageAsBlob = createImageBlobCache(this.signal);
   readonly subscribe: SignalStore<EditorState>['subscribe'];
@@ -39,12 +39,12 @@ export class ImageEditor {
     return this.#store.get();
   }
 
-  /** Changes what undo does not bring back. */
+  /** Changes state that undo doesn't affect. */
   set(change: Change<EditorState>): void {
     if (!this.signal.aborted) this.#store.set((state) => merged(state, change));
   }
 
-  /** Changes the edit, as a step that can be undone. `along` changes other state with it. */
+  /** Changes the edit as one undo step. `along` is other state that changes at the same time. */
   change(change: Change<EditorHistorySnapshot>, along: Partial<EditorState> = {}): void {
     const before = this.state.edit;
     const next = merged(before, change);
@@ -55,7 +55,7 @@ export class ImageEditor {
     this.#show({ ...next, layerOrder }, along);
   }
 
-  /** Changes the edit without a step: the change also applies to every state that undo and redo bring back. */
+  /** Changes the edit without an undo step. The change also applies to all states that undo and redo can restore. */
   amend(
     change: (edit: EditorHistorySnapshot) => Partial<EditorHistorySnapshot>,
     along: Partial<EditorState> = {},
@@ -81,12 +81,12 @@ export class ImageEditor {
     this.#history.endDrag();
   }
 
-  /** Brings back the edit from before the drag, and other state with it. */
+  /** Restores the edit from before the drag, and sets other state with it. */
   takeBackDrag(along: Partial<EditorState>): void {
     this.#show(this.#history.takeBackDrag(this.state.edit), along);
   }
 
-  /** Layers that are gone leave the selection. */
+  /** Shows an edit. Layers that no longer exist are removed from the selection. */
   #show(edit: EditorHistorySnapshot, along: Partial<EditorState>): void {
     const { selectedStickerIds, selectedTextId } = { ...this.state, ...along };
     const present = selectedStickerIds.filter((id) => findLayer(edit.stickerLayers, id));
@@ -104,7 +104,7 @@ export class ImageEditor {
     return decodePicture(await this.fetchImageAsBlob(url), failure);
   }
 
-  /** An address that holds until it is released or the editor goes. */
+  /** Creates an object URL, which is valid until it is released or the editor closes. */
   hold(blob: Blob): string {
     this.signal.throwIfAborted();
     const url = URL.createObjectURL(blob);
@@ -122,7 +122,7 @@ export class ImageEditor {
   }
 }
 
-/** The same record when nothing differs. */
+/** Returns the same object if nothing differs. */
 function merged<Record extends object>(record: Record, change: Change<Record>): Record {
   const fields = typeof change === 'function' ? change(record) : change;
   const isSame = (Object.keys(fields) as (keyof Record)[]).every((name) => Object.is(fields[name], record[name]));

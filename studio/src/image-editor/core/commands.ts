@@ -1,4 +1,4 @@
-/** What the toolbar, the panels and the keys do to the edit as a whole. */
+/** Commands on the whole edit, for toolbar, panels and keys. */
 import { translate } from '#studio/i18n/language.tsx';
 import { ask } from '#studio/registries/ask.ts';
 import type { TransformSettings } from '#studio/state/images/adjustments.ts';
@@ -12,7 +12,7 @@ import { editorText } from './texts.ts';
 export const setActiveTab = (editor: ImageEditor, activeTab: EditorTab): void =>
   editor.set({ activeTab, ...(activeTab !== 'draw' && NOTHING_BEING_DRAWN) });
 
-/** On the crop tab the crops are stepped through first. */
+/** On the crop tab, undo and redo go through the crops before other changes. */
 const stepsCrop = (state: EditorState, step: HistoryStep) => state.activeTab === 'crop' && canStepCrop(state, step);
 
 const canStepEdit = (state: EditorState, step: HistoryStep): boolean =>
@@ -37,7 +37,7 @@ export const askAuthor = (key: string, question: string, request?: LeavingReques
     request?.signal,
   );
 
-/** The layers are turned and mirrored with the picture. */
+/** Turns and mirrors the picture together with its layers. */
 export const transformPicture = (editor: ImageEditor, transform: TransformSettings): void =>
   editor.change((edit) => ({
     ...reframed(edit, frameOf(editor.state), frameOf({ ...editor.state, edit: { ...edit, transform } })),

@@ -1,4 +1,4 @@
-/** An applied crop replaces the base image, and is a step of a short history of its own. */
+/** Crops the picture. An applied crop replaces the base image, and has its own short undo history. */
 import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { type CropRect, cropPicture, encodeCanvas } from '#studio/state/images/pictures.ts';
@@ -21,7 +21,7 @@ export function percentRatioOf(state: EditorState, preset = state.aspectRatio): 
   return getCropPercentRatio(preset, width / height);
 }
 
-/** The crop frame is kept in percent of the picture as it is, and drawn and dragged on the turned one. */
+/** `cropRect` is in percent of the unturned picture. This is the frame on the turned picture, as drawn and dragged. */
 export const shownCropRect = ({ cropRect, edit }: EditorState): CropRect => turnedRect(cropRect, edit.transform);
 
 export const setShownCropRect = (editor: ImageEditor, rect: CropRect): void =>
@@ -31,7 +31,7 @@ export function setAspectRatio(editor: ImageEditor, aspectRatio: AspectRatioPres
   const { state } = editor;
   if (aspectRatio === state.aspectRatio) return;
   const { fittedCrop, cropRect, edit } = state;
-  // Ratios are compared with each other, so none is fitted into the frame of the one before.
+  // When the author tries several ratios, each is fitted into the frame that they set, not into the last fitted one.
   const from = fittedCrop?.to === cropRect ? fittedCrop.from : cropRect;
   const ratio = percentRatioOf(state, aspectRatio);
   const fitted = ratio && fitCropRectToPercentRatio(turnedRect(from, edit.transform), ratio);
@@ -58,7 +58,7 @@ export async function applyCrop(editor: ImageEditor): Promise<void> {
   }
 }
 
-/** The layers stay where they lie on the picture. */
+/** Shows another crop. The layers keep their position on the picture. */
 function showCrop(editor: ImageEditor, change: Partial<EditorState>): void {
   const before = editor.state;
   const after = { ...before, ...change };

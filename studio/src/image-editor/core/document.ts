@@ -1,4 +1,4 @@
-/** The layer document keeps a picture's image layers between openings. All else reaches the disk only by a save. */
+/** The layer document, which keeps a picture's image layers between openings. Only a save keeps all other changes. */
 import { z } from 'zod';
 import { clamp } from '#core';
 import type { Layers } from '../layers/flatten.ts';
@@ -14,7 +14,7 @@ export interface DocumentContent {
 }
 
 export interface ImageEditorDocument extends DocumentContent {
-  /** One more with each write. */
+  /** Rises by one with each write. */
   revision: number;
   changeId: string;
   updatedAt: number;
@@ -27,7 +27,7 @@ export const isPersistableEditorLayer = ({ source, src }: StickerLayer): boolean
 
 type KeptEdit = Pick<Layers, 'stickerLayers' | 'layerOrder'> & { bgHidden: boolean };
 
-/** Null when no layer can be kept. */
+/** The part of the edit that the document keeps. Null if no layer can be kept. */
 export function contentOf({ stickerLayers, layerOrder, bgHidden }: KeptEdit): DocumentContent | null {
   const layers = stickerLayers.filter(isPersistableEditorLayer);
   const ids = layerOrder.filter((key) => kindOfKey(key) === 'sticker').map(idOfKey);
@@ -40,7 +40,7 @@ export const editOf = ({ layers, layerOrder, backgroundHidden }: DocumentContent
   bgHidden: backgroundHidden,
 });
 
-/** Each layer once: those that are listed, then the others. */
+/** Orders the layer ids: the listed ones first, then the others. No id comes twice. */
 function orderOf(layers: readonly StickerLayer[], listed: readonly unknown[]): string[] {
   const ids = layers.map(({ id }) => id);
   return [...new Set([...listed.filter((id): id is string => ids.includes(id as string)), ...ids])];
@@ -50,7 +50,7 @@ const within = (least: number, most: number) => z.number().transform((value) => 
 const isTrue = z.boolean().catch(false);
 const optionalText = z.string().optional().catch(undefined);
 
-/** Fields that it doesn't know are kept. */
+/** Unknown fields are kept. */
 const LayerSchema = z.looseObject({
   id: z.string().min(1),
   src: z.string().refine(isStableImageEditorAssetUrl),
@@ -77,7 +77,7 @@ const DocumentSchema = z.object({
   updatedAt: z.number().catch(0),
 });
 
-/** Layers that can't be shown are dropped; null when none is left. */
+/** Checks a stored document. Invalid layers are dropped. Null if none is left. */
 export function normalizeImageEditorDocument(value: unknown): ImageEditorDocument | null {
   const stored = DocumentSchema.safeParse(value).data;
   if (!stored) return null;

@@ -1,4 +1,4 @@
-/** A picture's layer document on the disk: a manifest and a file for each layer, in a folder of `.HV/edits`. */
+/** Stores a picture's layer document in a folder of `.HV/edits`: a manifest, and a file for each layer. */
 import { isPlainObject, sha256DigestHex } from '#schema';
 import { blobToBase64, decodeBase64ToBytes } from '#studio/platform/base64.ts';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
@@ -16,10 +16,13 @@ import type { ImageFile } from './ImageEditor.ts';
 import { editorText } from './texts.ts';
 
 const EDIT_ROOT = '.HV/edits';
-/** A manifest may come with a borrowed work, so it can name no other file. */
+/** The only files that a manifest may name, since it may come from somebody else. */
 const LAYER_FILE = /^layers\/[\w-]+\.png$/;
 
-/** The writes of an editor that has closed come before the load of the next. Pictures may share a folder name. */
+/**
+ * Runs reads and writes in order, so a reopened editor loads what the last one wrote. The key is the plain folder name,
+ * which several pictures may share.
+ */
 export const inDocumentOrder = createQueues();
 
 const editIdOf = (relativePath: string): string => relativePath.replace(/[^\w-]/g, '_').slice(0, 64) || 'edit';
@@ -29,7 +32,7 @@ const withDigest = (name: string, of: string) => `${name.slice(0, 55)}-${sha256D
 export class DocumentFolder {
   /** The source that each layer file was written from, by the file's path in the project. */
   readonly #written = new Map<string, string>();
-  /** Files that restored layers are shown from. Undo can bring those back, so they are never written over. */
+  /** The files of restored layers. They are never overwritten, since undo can bring these layers back. */
   readonly #restored = new Set<string>();
   /** The digest of the picture that the stored layers were made for. Older manifests have none. */
   #madeFor: unknown;
@@ -59,25 +62,25 @@ export class DocumentFolder {
     });
   }
 
-  /** Whether another picture, or another version of it, lies where that of the loaded layers did. */
+  /** Whether the picture's file has changed since the layers were made for it. */
   async isPictureReplaced(): Promise<boolean> {
     const digest = this.#madeFor && (await this.#pictureDigest());
     return Boolean(digest) && digest !== this.#madeFor;
   }
 
-  /** Keeps the layers among the project's originals, where no editor looks for them. */
+  /** Moves the layers to the project's originals, where no editor loads them. */
   setAside(): Promise<unknown> {
     return this.#inFolder((folder) => moveToOriginals(this.file.projectRoot, folder));
   }
 
-  /** A failure leaves the earlier manifest. */
+  /** Writes the layer files and then the manifest. After a failure the earlier manifest is still valid. */
   save(document: ImageEditorDocument): Promise<void> {
     return this.#inFolder(async (folder) => {
       const layers: StickerLayer[] = [];
       for (const layer of document.layers)
         layers.push({ ...layer, src: await this.#storeLayer(folder, layer, layers) });
       const baseAssetUrl = toProjectFileUrl(this.file.projectRoot, this.file.relativePath);
-      // Without it only the question about another picture is left out.
+      // If the digest can't be read, the editor won't notice later that the picture was replaced.
       const pictureDigest = await (this.#digest ??= this.#pictureDigest().catch(() => undefined));
       const manifest = JSON.stringify({ version: 1, baseAssetUrl, pictureDigest, ...document, layers });
       await getProjectBridge().writeTextFile(this.#absolute(`${folder}/manifest.json`), manifest);
@@ -85,8 +88,8 @@ export class DocumentFolder {
   }
 
   /**
-   * Notes the picture that is about to take the layers in. When the studio ends before the folder is removed, they don't come
-   * back over themselves.
+   * Notes the digest of the picture that will contain the layers. If the studio ends before the folder is deleted, the
+   * next load sees that the layers are already in the picture.
    */
   noteMerge(digest: string): Promise<void> {
     return this.#inFolder(async (folder, stored) => {
@@ -97,21 +100,23 @@ export class DocumentFolder {
     });
   }
 
-  /** While the editor is open only the manifest goes, for undo may want the layers' pictures. */
+  /**
+   * Deletes the folder or only its manifest. An open editor needs the layer files, since undo can bring layers back.
+   */
   remove(what: 'manifest' | 'folder'): Promise<void> {
     return this.#inFolder((folder) =>
       getProjectBridge().deletePath(this.#absolute(what === 'folder' ? folder : `${folder}/manifest.json`)),
     );
   }
 
-  /** Removes layer files whose manifest is gone, unless a document has been written there since. */
+  /** Deletes the folder if it has no manifest, since its layer files are then unused. */
   removeLeftovers(): Promise<void> {
     return this.#inFolder(async (folder, manifest) => {
       if (!manifest) await getProjectBridge().deletePath(this.#absolute(folder));
     });
   }
 
-  /** Gives the file's name in the folder. `stored` are the layers before it. */
+  /** Stores a layer's picture unless it is there, and returns its file name. `stored` are the layers before it. */
   async #storeLayer(folder: string, layer: StickerLayer, stored: StickerLayer[]): Promise<string> {
     const { projectRoot } = this.file;
     const own = [...this.#restored].find((path) => toProjectFileUrl(projectRoot, path) === layer.src);
@@ -137,8 +142,8 @@ export class DocumentFolder {
   }
 
   /**
-   * Runs `work` with the picture's folder and its manifest. When another picture has the plain folder name, a digest is
-   * added to it.
+   * Runs `work` with the picture's folder and its manifest. If another picture uses the plain folder name, a digest is
+   * added to the name.
    */
   #inFolder<Result>(work: (folder: string, manifest: string | null) => Promise<Result>): Promise<Result> {
     const { projectRoot, relativePath } = this.file;
@@ -169,7 +174,7 @@ function parseManifest(text: string): Record<string, unknown> | undefined {
   return isPlainObject(parsed) ? parsed : undefined;
 }
 
-/** Only the end of the address counts: the project's folder may have been moved since. */
+/** Whether a manifest is for another picture. Only the address's end counts, since the project may have moved. */
 function isOfAnotherPicture(manifest: string, relativePath: string): boolean {
   const url = parseManifest(manifest)?.baseAssetUrl;
   return typeof url === 'string' && !url.split('?', 1)[0]!.endsWith(encodeLocalUrlPath(`/${relativePath}`));

@@ -1,4 +1,4 @@
-/** What a press on the picture starts: moving and sizing the crop frame or a layer, and drawing. */
+/** Pointer gestures on the picture: moving and resizing the crop frame or a layer, and drawing. */
 import type { PointerEvent as Press } from 'react';
 import { followPointer } from '#studio/layout/stage/followPointer.ts';
 import { constrainCropRectToPercentRatio, type CropHandle, moveCropRect, resizeCropRect } from '../layers/crop.ts';
@@ -12,18 +12,20 @@ import type { ImageEditor } from './ImageEditor.ts';
 import { selectLayer, updateLayer, updateSticker, updateText } from './layerEdits.ts';
 import { isLocked, NOTHING_BEING_DRAWN } from './state.ts';
 
-/** The element that is as large as the picture on the screen, and holds all that is pressed here. */
+/** The class of the element that has the picture's size on the screen. All gestures start inside it. */
 export const FRAME_CLASS = 'image-frame';
 
 interface Drag {
-  /** Called with the pointer's place and its distance from the start, both in percent of the picture. */
+  /** Called with the pointer's position and its distance from the start, both in percent of the picture. */
   move: (at: Point, offset: Point, event: PointerEvent) => void;
   end?: () => void;
 }
 
 export const isMainPress = ({ isPrimary, button }: Press): boolean => isPrimary && button === 0;
 
-/** `begin` may decline. While the editor is locked a drag changes nothing. Escape takes it back. */
+/**
+ * Starts a drag, unless `begin` returns nothing. Escape cancels it, and while the editor is locked it changes nothing.
+ */
 function dragOnFrame(
   editor: ImageEditor,
   press: Press,
@@ -49,7 +51,7 @@ function dragOnFrame(
   });
 }
 
-/** Resizes the crop frame by a handle, or moves it when there is none. */
+/** Resizes the crop frame by a handle, or moves it if no handle is given. */
 export function dragCrop(editor: ImageEditor, press: Press, handle?: CropHandle): void {
   const start = shownCropRect(editor.state);
   const ratio = percentRatioOf(editor.state);
@@ -66,7 +68,7 @@ export function dragLayer(editor: ImageEditor, press: Press, key: LayerKey, mode
   if (!layer) return;
   dragOnFrame(editor, press, (from, { width, height }) => {
     selectLayer(editor, key);
-    /** From the layer's centre, in pixels of the screen. */
+    /** The vector from the layer's centre to a point, in screen pixels, `y` first. */
     const armTo = ({ x, y }: Point) => [((y - layer.yPct) / 100) * height, ((x - layer.xPct) / 100) * width] as const;
     const angleTo = (point: Point) => (Math.atan2(...armTo(point)) * 180) / Math.PI;
     const move: Drag['move'] = (at, { x, y }) => {
@@ -96,7 +98,7 @@ export function handleDrawStart(editor: ImageEditor, press: Press): void {
   });
 }
 
-/** Draws a stroke, which ends where it leaves the picture. With Shift it is a straight line. */
+/** Draws a stroke. It ends when the pointer leaves the picture. With Shift it is a straight line. */
 function drawStroke(editor: ImageEditor, from: Point): Drag {
   editor.set({ currentPath: { points: [from] } });
   const end = () => {
@@ -133,7 +135,7 @@ function drawShape(editor: ImageEditor, start: Point, frame: DOMRect): Drag {
   };
 }
 
-/** An empty text adds no label. */
+/** Adds the typed label to the drawing, unless it is empty. */
 export function confirmTextLabel(editor: ImageEditor, typed: string): void {
   const { pendingText, brushColor: color, textFontSize: fontSize, edit } = editor.state;
   const text = sanitizeImageEditorTextInput(typed).trim();

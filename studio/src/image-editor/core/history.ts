@@ -1,7 +1,7 @@
 const LIMIT = 30;
 const BURST_MS = 250;
 
-/** Undo and redo over records that are never changed in place. Changes in quick succession are one step. */
+/** The undo history of immutable records. Changes in quick succession are one step. */
 export class BurstHistory<Snapshot> {
   #past: Snapshot[] = [];
   #future: Snapshot[] = [];
@@ -17,13 +17,13 @@ export class BurstHistory<Snapshot> {
     return this.#future.length > 0 && this.#drag !== 'changed';
   }
 
-  /** Called with each change's previous state. */
+  /** Called before each change, with the state that it replaces. */
   record(before: Snapshot): void {
     const now = performance.now();
     const isOneStep = this.#drag === 'changed' || (this.#drag === 'none' && now - this.#changedAt < BURST_MS);
     if (!isOneStep) this.#past = [...this.#past, before].slice(-LIMIT);
     this.#changedAt = now;
-    // What could be redone is still needed when the drag is taken back.
+    // During a drag the redo steps are kept, since the drag may be cancelled.
     if (this.isDragging) this.#drag = 'changed';
     else this.#future = [];
   }
@@ -41,7 +41,7 @@ export class BurstHistory<Snapshot> {
     this.#drag = 'none';
   }
 
-  /** Gives what was before the drag. */
+  /** Ends the drag and returns the state from before it. */
   takeBackDrag(current: Snapshot): Snapshot {
     const before = this.#drag === 'changed' ? this.#past.pop() : undefined;
     this.#changedAt = -Infinity;

@@ -1,4 +1,6 @@
-/** The window's one editor follows the workbench. Behind another tab it lives on only while it has something to lose. */
+/**
+ * Opens and closes the window's only image editor. Behind another tab it stays open only for unsaved or running work.
+ */
 import { notify } from '#studio/components/notice.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
@@ -15,7 +17,7 @@ import { type EditorSession, endSession, openSession, reportFailedLoad, safeClos
 import { type EditorState, hasWorkToLose } from './state.ts';
 import { editorText } from './texts.ts';
 
-/** Null while there is none, and while it opens. */
+/** The open editor. Null if there is none or it is still loading. */
 export const hostedSession = createSignalStore<EditorSession | null>(null);
 
 /** The picture that is open or being opened. */
@@ -69,7 +71,7 @@ export async function followMovedFiles(projectRoot: string, all: readonly PathCh
   if (session && path) {
     moves.push(moveSession(session, path));
     hosted = session.editor.file;
-    // A new record makes the views draw the new name.
+    // A new object makes the views render the new name.
     hostedSession.set({ ...session });
   }
   if (path) setView({ mediaEditAsset: path });
@@ -86,7 +88,7 @@ async function askBeforeLeaving(request?: LeavingRequest): Promise<boolean> {
   return safeClose(session, request);
 }
 
-/** A window that holds unsaved work closes only when asked twice. */
+/** Writes the layer document before the window closes. Throws for unsaved work, so the author is warned first. */
 async function writeBeforeClosing(): Promise<void> {
   const session = hostedSession.get();
   await session?.layerDocument.settle();
@@ -103,7 +105,7 @@ function guardUnload(event: BeforeUnloadEvent): void {
   if (session && hasWorkToLose(session.editor.state)) event.preventDefault();
 }
 
-// From the editor's first use on, for as long as the page lives.
+// These stay registered for as long as the page lives.
 subscribeView(followWorkbench);
 leavingQuestions.add(askBeforeLeaving);
 lastWrites.add(writeBeforeClosing);

@@ -1,4 +1,4 @@
-/** Pictures on their way to become layers: dropped files, chosen files and assets of the work. */
+/** Adds pictures as layers: dropped files, chosen files and assets of the work. */
 import { logicalAssetPath } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { type TextValues, translate } from '#studio/i18n/language.tsx';
@@ -33,7 +33,7 @@ function refuse(editor: ImageEditor, stickerError: string): void {
   setTimeout(() => editor.state.stickerError === stickerError && editor.set({ stickerError: '' }), ERROR_SHOWN_MS);
 }
 
-/** Checks a file's size, and tells the author when it is too large. */
+/** Checks a file's size, and shows an error if it is too large. */
 function isTooLarge(editor: ImageEditor, size: number, mostMib: number): boolean {
   if (size <= mostMib * MIB) return false;
   const values = { size: inMib(size), most: mostMib };
@@ -62,7 +62,7 @@ export async function handleStickerFile(editor: ImageEditor, file: File): Promis
   }
 }
 
-/** `url` is given for a picture that has a lasting address already. */
+/** Adds a picture layer. `url` is the picture's permanent address, if it has one. */
 async function addPicture(editor: ImageEditor, blob: Blob, url?: string): Promise<void> {
   const { width, height } = await loadBlobImage(blob, text('not_a_picture', '无法识别的图片内容'));
   const isLasting = url !== undefined && !isVectorPicture(blob);
@@ -70,7 +70,7 @@ async function addPicture(editor: ImageEditor, blob: Blob, url?: string): Promis
   appendStickerLayers(editor, [isLasting ? { ...layer, source: 'upload' } : layer]);
 }
 
-/** The picker gives a path in the project, or the id of an asset that was dragged onto it. */
+/** Adds an asset of the work. `asset` is a path in the project, or an asset id if it was dragged onto the picker. */
 export async function handleAssetPicked(editor: ImageEditor, asset: string): Promise<void> {
   if (!asset) return;
   const resolved = mediaUrl(openDocument.current?.resources, 'images', logicalAssetPath(asset));
@@ -89,7 +89,7 @@ export async function handleImportPsd(editor: ImageEditor): Promise<void> {
     const path = await bridge.pickSingleFile({ title: text('pick_psd', '导入 PSD 分层文件'), extensions: ['psd'] });
     if (!path) return;
     const response = await fetch(toProjectFileUrl('', path));
-    // Its size is known before its bytes are read.
+    // The size is checked before the content is read.
     if (isTooLarge(editor, Number(response.headers.get('content-length')), MAX_PSD_MIB)) {
       return await response.body?.cancel();
     }

@@ -6,7 +6,7 @@ import { deleteSelection, moveLayer, selectedLayerKeys } from './layerEdits.ts';
 import { type EditorSession, safeClose } from './session.ts';
 import { isLocked, showsSelection } from './state.ts';
 
-/** The moves of a layer by each key, without and with Ctrl. */
+/** How each key moves a layer in the order, without and with Ctrl. */
 const MOVES: Readonly<Record<string, [LayerMove, LayerMove]>> = {
   ']': ['up', 'top'],
   '}': ['up', 'top'],
@@ -14,7 +14,7 @@ const MOVES: Readonly<Record<string, [LayerMove, LayerMove]>> = {
   '{': ['down', 'bottom'],
 };
 
-/** Hears a key before the studio's shortcuts do: their undo and redo would change the story unseen. */
+/** Handles a key before the studio's shortcuts do. Otherwise undo and redo would change the story behind the editor. */
 export function handleEditorKey(session: EditorSession, event: KeyboardEvent): void {
   if (isKeyOfOthers(event) || isKeyOfField(event) || document.querySelector('.popover-panel')) return;
   const act = actionOf(session, event);
@@ -30,7 +30,7 @@ function actionOf(session: EditorSession, event: KeyboardEvent) {
   const { key, ctrlKey, metaKey, shiftKey, target } = event;
   const withCtrl = ctrlKey || metaKey;
   if (withCtrl && /^[yz]$/i.test(key)) return () => stepHistory(editor, shiftKey || /y/i.test(key) ? 'redo' : 'undo');
-  // In the other panels these keys mean their own files and rows.
+  // In other panels these keys apply to the files and rows there.
   if (!(target instanceof Element) || !target.matches('body, .viewport *, .media-edit-root *, :has(.media-edit-root)'))
     return undefined;
   if (key === 'Escape') return () => void safeClose(session);

@@ -1,4 +1,4 @@
-/** Adding, changing, ordering and removing the layers of an open editor. */
+/** Adds, changes, orders and deletes the layers of an open editor. */
 import { EMPTY_DRAWING, hasDrawing } from '../layers/drawing.ts';
 import {
   createStickerLayerKey,
@@ -20,7 +20,7 @@ import { type Frame, reframed } from '../layers/reframe.ts';
 import type { ImageEditor } from './ImageEditor.ts';
 import { type EditorState, frameOf, NOTHING_BEING_DRAWN, UNTOUCHED } from './state.ts';
 
-/** `placedIn` is the frame that the layers were placed in, when the picture may have been cropped or turned since. */
+/** Adds picture layers. `placedIn` is their frame, if the picture may have been cropped or turned since. */
 export function appendStickerLayers(
   editor: ImageEditor,
   added: readonly StickerLayer[],
@@ -52,7 +52,7 @@ export function updateText(editor: ImageEditor, id: string, patch: Partial<TextL
 export const updateLayer = (editor: ImageEditor, key: LayerKey, patch: Partial<PlacedLayer>): void =>
   (kindOfKey(key) === 'text' ? updateText : updateSticker)(editor, idOfKey(key), patch);
 
-/** Choosing a text lets go of the pictures, and the other way round: Delete must not take the wrong layer. */
+/** Selecting a text deselects all pictures, and the other way round. Otherwise Delete could remove the wrong layer. */
 const selectionOfText = (selectedTextId: string) => ({ selectedTextId, selectedStickerIds: [] });
 const selectionOfStickers = (selectedStickerIds: string[]) => ({ selectedStickerIds, selectedTextId: null });
 
@@ -67,7 +67,7 @@ export const clearSelection = (editor: ImageEditor): void =>
 export const isLayerSelected = (state: EditorState, key: LayerKey): boolean =>
   kindOfKey(key) === 'text' ? state.selectedTextId === idOfKey(key) : state.selectedStickerIds.includes(idOfKey(key));
 
-/** The one that the order keys move comes first. */
+/** The selected layers. The keys that change the order move the first one. */
 export function selectedLayerKeys({ selectedStickerIds, selectedTextId }: EditorState): LayerKey[] {
   return selectedTextId ? [createTextLayerKey(selectedTextId)] : selectedStickerIds.map(createStickerLayerKey);
 }
@@ -82,7 +82,7 @@ export function deleteLayer(editor: ImageEditor, key: LayerKey): void {
 
 export const deleteSelection = (editor: ImageEditor): void => deleteLayers(editor, selectedLayerKeys(editor.state));
 
-/** When nothing else is left to see, the background shows again. */
+/** Deletes layers. If nothing visible would be left, the background is shown again. */
 function deleteLayers(editor: ImageEditor, keys: readonly LayerKey[]): void {
   const ids = keys.map(idOfKey);
   const isOther = ({ id }: PlacedLayer) => !ids.includes(id);

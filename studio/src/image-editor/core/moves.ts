@@ -1,4 +1,4 @@
-/** When pictures are renamed or moved, an open editor and the layer documents go with them. */
+/** Updates an open editor and the layer documents after pictures were renamed or moved. */
 import { getProjectBridge, type TreeNode } from '#studio/platform/desktopBridge.ts';
 import { isStaticImageFile } from '#studio/state/files/assetKinds.ts';
 import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
@@ -9,7 +9,7 @@ import type { ImageEditor } from './ImageEditor.ts';
 import type { EditorSession } from './session.ts';
 
 /**
- * Gives an open editor its picture's new path, and keeps the edit with its history. Settles when the layer document has
+ * Gives an open editor its picture's new path. The edit and its history stay. Resolves when the layer document has
  * moved too.
  */
 export function moveSession({ editor, layerDocument }: EditorSession, relativePath: string): Promise<void> {
@@ -21,7 +21,7 @@ export function moveSession({ editor, layerDocument }: EditorSession, relativePa
   return layerDocument.moveTo(new DocumentFolder(editor.file));
 }
 
-/** Until the editor is opened again, a layer is drawn from the asset that it was made of. */
+/** Updates layers that were made from a moved file, since they are drawn from it until the editor is opened again. */
 export function moveLayerSources(editor: ImageEditor, { oldRelPath, newRelPath }: PathChange): void {
   const plain = (url: string) => url.split('?', 1)[0]!;
   const addressOf = (path: string) => plain(toProjectFileUrl(editor.file.projectRoot, path));
@@ -34,8 +34,8 @@ export function moveLayerSources(editor: ImageEditor, { oldRelPath, newRelPath }
 }
 
 /**
- * Moves the layer documents of a renamed picture, or of all pictures in a folder. The editor moves that of `openPath`
- * itself.
+ * Moves the layer documents of a renamed picture, or of all pictures in a renamed folder. `openPath` is left out, since
+ * its editor moves its document itself.
  */
 export async function moveDocuments(projectRoot: string, change: PathChange, openPath?: string): Promise<void> {
   const moved = await getProjectBridge().readDirTreeIfExists(`${projectRoot}/${change.newRelPath}`);

@@ -1,4 +1,4 @@
-/** Bakes the base image at the screen's size once the settings rest, for the effects that CSS can't show. */
+/** Renders the base image at screen size for effects that CSS can't show, after a short pause in the changes. */
 import { lengthUnitOf } from '#studio/state/images/adjustments.ts';
 import { drawEffects } from '#studio/state/images/bake.ts';
 import { shrinkPicture } from '#studio/state/images/pictures.ts';
@@ -8,7 +8,7 @@ import { currentImage, type EditorState, needsPixelPreview } from './state.ts';
 const QUIET_MS = 120;
 const MAX_PREVIEW_SIDE = 2048;
 
-/** Layers stay overlays, so moving one keeps the baked picture. */
+/** The state that the preview depends on. Layers are drawn over it, so moving one needs no new preview. */
 function inputsOf(state: EditorState): unknown[] {
   const { adjust, filterPreset, transform } = state.edit;
   return [needsPixelPreview(state) && currentImage(state), adjust, filterPreset, transform];
@@ -17,7 +17,7 @@ function inputsOf(state: EditorState): unknown[] {
 export function keepPixelPreview(editor: ImageEditor): void {
   let inputs = inputsOf(editor.state);
   let baking = new AbortController();
-  /** Kept between bakes: shrinking a photograph takes longer than grading the small copy. */
+  /** Kept for the next preview, since shrinking a photograph takes longer than applying the effects. */
   let small: { of: string; canvas: HTMLCanvasElement } | undefined;
 
   async function bake(signal: AbortSignal): Promise<void> {
@@ -42,7 +42,7 @@ export function keepPixelPreview(editor: ImageEditor): void {
     const signal = AbortSignal.any([baking.signal, editor.signal]);
     setTimeout(() => {
       if (signal.aborted) return;
-      // The quick preview stays, and a save tells what is wrong.
+      // The CSS preview stays. A save would report the same error.
       bake(signal).catch((error: unknown) => signal.aborted || console.warn('[imageEditor] 预览烘焙失败:', error));
     }, QUIET_MS);
   });

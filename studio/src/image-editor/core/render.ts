@@ -1,4 +1,4 @@
-/** The edit as one picture. */
+/** Renders the edit into one picture. */
 import { lengthUnitOf } from '#studio/state/images/adjustments.ts';
 import { bakeEffects } from '#studio/state/images/bake.ts';
 import { cropPicture, encodeCanvas, loadBlobImage, shrinkPicture } from '#studio/state/images/pictures.ts';
@@ -9,11 +9,11 @@ import { applyCrop } from './cropping.ts';
 import type { ImageEditor, ImageFile } from './ImageEditor.ts';
 import { croppedPart, currentImage, type EditorState, frameOf, hasPendingCrop, hasUnsavedChanges } from './state.ts';
 
-/** A save would give the opened picture as it is. */
+/** Whether a save would give the opened picture unchanged. */
 export const isUnchanged = (state: EditorState): boolean =>
   state.edit.stickerLayers.length === 0 && !hasUnsavedChanges(state);
 
-/** Renders the edit; when nothing was changed, the opened file's own bytes. Rejects when the editor closes meanwhile. */
+/** Renders the edit, or returns the original file if nothing was changed. Rejects if the editor closes meanwhile. */
 export async function renderEdit(editor: ImageEditor): Promise<Blob> {
   const { state, signal } = editor;
   const original = await editor.fetchImageAsBlob(state.opened.url);
@@ -22,7 +22,7 @@ export async function renderEdit(editor: ImageEditor): Promise<Blob> {
   const isCropPending = hasPendingCrop(state);
   const frame = frameOf(state);
   const edit = isCropPending ? reframed(state.edit, frame, { ...frame, part: croppedPart(state) }) : state.edit;
-  // Drawings keep the scale at which they were made, whichever tab is open now.
+  // Drawings are stored in screen pixels, so they need the picture's size on the screen.
   return bakeEffects(isCropPending ? cropPicture(image, state.cropRect) : image, edit, {
     type: original.type,
     lengthUnit: lengthUnitOf(state.opened),
@@ -34,11 +34,11 @@ export async function renderEdit(editor: ImageEditor): Promise<Blob> {
 
 export const isVectorPicture = ({ type }: Blob): boolean => type === 'image/svg+xml';
 
-/** Stored pictures get the ending of a raster file, under which a drawing would never load again. */
+/** Turns an SVG into a PNG, since stored pictures get the extension of a pixel format, under which no SVG loads. */
 export const asRaster = async (blob: Blob): Promise<Blob> =>
   isVectorPicture(blob) ? encodeCanvas(shrinkPicture(await loadBlobImage(blob))) : blob;
 
-/** What the AI tools are sent: the picture as the author sees it, with the frame that their results belong in. */
+/** The picture for the AI tools, as the author sees it. Their results are placed in the returned frame. */
 export async function resolveAiSourceImage(editor: ImageEditor): Promise<{ url: string; frame: Frame }> {
   if (hasPendingCrop(editor.state)) {
     await applyCrop(editor);
@@ -56,6 +56,9 @@ export async function resolveAiSourceImage(editor: ImageEditor): Promise<{ url: 
 
 const isVectorFile = ({ relativePath }: ImageFile) => /\.svg$/i.test(relativePath);
 
-/** A drawing can't take the pixels of an edit, and a cloud draft's picture that is still online would arrive over them. */
+/**
+ * Whether a save may replace the file. An SVG can't hold pixels, and a file still in the cloud would be replaced by its
+ * download.
+ */
 export const canOverwrite = ({ file, state }: ImageEditor): boolean =>
   !isVectorFile(file) && !isWebUrl(state.opened.url);

@@ -1,4 +1,4 @@
-/** An editor together with its files: how it opens, saves and ends. */
+/** Opens, saves and closes an editor together with its files. */
 import { notify } from '#studio/components/notice.tsx';
 import { blobToBase64 } from '#studio/platform/base64.ts';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
@@ -29,13 +29,13 @@ const LAST_TAB_PREFIX = 'kestrion.image-editor.lastTab.';
 export interface EditorSession {
   editor: ImageEditor;
   layerDocument: DocumentController;
-  /** Digest of the picture's file when the editor opened; none when the file was gone by then. */
+  /** The digest of the picture's file when the editor opened. Undefined if the file couldn't be read. */
   openedDigest: Promise<string | undefined>;
-  /** Asks the host to close this editor, and to show the picture at the path, or else the one that was open. */
+  /** Asks the host to close this editor and preview the picture at `shownNext`, or else the one that was open. */
   onClose: (shownNext?: string) => void;
 }
 
-/** Rejects when the picture can't be shown. When only its layer document can't be read, the author gets a notice. */
+/** Opens an editor. Rejects if the picture can't be loaded. If only its layers can't be read, a notice says so. */
 export async function openSession(file: ImageFile, onClose: EditorSession['onClose']): Promise<EditorSession> {
   const url = projectAssetUrl(file.projectRoot, file.relativePath);
   const folder = new DocumentFolder(file);
@@ -55,7 +55,7 @@ export async function openSession(file: ImageFile, onClose: EditorSession['onClo
     if (editor.state.activeTab !== lastTab) storeText(tabKey, (lastTab = editor.state.activeTab));
   });
   keepPixelPreview(editor);
-  // The bytes are fetched early, since the file may be deleted during the edit. A failure is told when they are needed.
+  // Cached now, since the file may be deleted during the edit. An error is reported when the content is needed.
   const openedDigest = editor
     .fetchImageAsBlob(url)
     .then(digestOf)
@@ -69,7 +69,7 @@ async function loadLayers(folder: DocumentFolder): Promise<ImageEditorDocument |
   const question =
     '这里的图片已不是添加图层时的那一张。仍要把那些图层放上来吗？取消后图层会移到作品文件夹的 .HV/originals 中。';
   const isWanted = await askAuthor('layers_of_another', question);
-  // From then on they are those of the picture that lies here now.
+  // Saving stores the digest of the present picture, so the question isn't asked again.
   await (isWanted ? folder.save(layers) : folder.setAside());
   return isWanted ? layers : null;
 }
@@ -84,7 +84,7 @@ export function endSession({ editor, layerDocument }: EditorSession): Promise<vo
   return layerDocument.close();
 }
 
-/** False when the editor stays open. */
+/** Closes the editor, after a question if there is unsaved work. Returns false if the editor stays open. */
 export async function safeClose({ editor, onClose }: EditorSession, request?: LeavingRequest): Promise<boolean> {
   if (editor.state.isBaking) return false;
   const question = '有未保存的修改，确定要关闭吗？';
@@ -93,7 +93,7 @@ export async function safeClose({ editor, onClose }: EditorSession, request?: Le
   return true;
 }
 
-/** Writes the edit over the picture. Its layers are part of it then, so their document goes. */
+/** Saves the edit over the picture's file. The layers are then part of the picture, so their document is deleted. */
 export const overwriteImage = (session: EditorSession): Promise<void> =>
   save(session, ['save_failed', '保存失败，请重试'], async () => {
     const { editor, layerDocument } = session;
@@ -102,9 +102,9 @@ export const overwriteImage = (session: EditorSession): Promise<void> =>
     const picture = await renderEdit(editor);
     const [content, digest] = [await blobToBase64(picture), await digestOf(picture)];
     const opened = await session.openedDigest;
-    // Read only now: the picture may have been renamed during the bake.
+    // The path is read only now, since the picture may have been renamed during the rendering.
     const { projectRoot, relativePath } = editor.file;
-    // Written directly, because the path rules of the tools refuse a name such as "wait...png".
+    // Written without the file tools, whose path rules refuse a name such as "wait...png".
     await layerDocument.mergeInto(digest, () =>
       getProjectBridge().writeBinaryFile(`${projectRoot}/${relativePath}`, content, projectRoot, opened),
     );
@@ -114,9 +114,9 @@ export const overwriteImage = (session: EditorSession): Promise<void> =>
     return relativePath;
   });
 
-/** The editor shows a picture moving, but saves its first frame. */
+/** Asks before an animated picture is overwritten, since only its first frame is saved. */
 async function mayLoseAnimation(editor: ImageEditor): Promise<boolean> {
-  // A file that is gone has no frames to lose.
+  // If the file can't be read, there is no animation to lose.
   const isAnimated = await editor.fetchImageAsBlob(editor.state.opened.url).then(isAnimatedPicture, () => false);
   return !isAnimated || askAuthor('animation_overwrite_confirm', '这是一张动图，覆盖后只保留第一帧。是否继续？');
 }
@@ -133,7 +133,7 @@ export const saveAsNewAsset = (session: EditorSession): Promise<void> =>
     return path;
   });
 
-/** `write` gives the path of the saved picture. Without one the editor stays open as it was, and so it does after a failure. */
+/** Runs `write`, which returns the path of the saved picture, and closes the editor. Without a path it stays open. */
 async function save(
   { editor, onClose }: EditorSession,
   [key, failure]: [string, string],

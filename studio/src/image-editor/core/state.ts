@@ -1,4 +1,4 @@
-/** All that an open editor holds, as one plain record, and what follows from it. */
+/** The state of an open editor as one plain record, and functions that derive facts from it. */
 import {
   DEFAULT_ADJUST,
   DEFAULT_TRANSFORM,
@@ -20,7 +20,7 @@ import { isPersistableEditorLayer } from './document.ts';
 export const TAB_KEYS = ['crop', 'adjust', 'filter', 'transform', 'text', 'layers', 'draw', 'aiLayers'] as const;
 export type EditorTab = (typeof TAB_KEYS)[number];
 
-/** What undo brings back. Crops have a history of their own. */
+/** The state that undo restores. Crops have their own history. */
 export interface EditorHistorySnapshot extends Effects, Layers {
   bgHidden: boolean;
 }
@@ -43,10 +43,10 @@ export interface BaseImage extends Size {
 }
 
 export const NOTHING_BEING_DRAWN = {
-  /** The stroke that is being drawn. Points are added to its list in place; a new record tells the views. */
+  /** The stroke being drawn. New points are added to the same array, and a new outer object tells the views. */
   currentPath: null as { points: Point[] } | null,
   currentShape: null as DrawShape | null,
-  /** The place of a label that waits for its text. */
+  /** The position of a new label whose text is still being typed. */
   pendingText: null as Point | null,
 };
 
@@ -56,16 +56,16 @@ export const createEditorState = (opened: BaseImage, edit: EditorHistorySnapshot
   activeTab,
   canUndoEdit: false,
   canRedoEdit: false,
-  /** A save is running. */
+  /** Whether a save is running. */
   isBaking: false,
   /** The size of the area in which the picture was last shown. */
   bounds: { width: innerWidth, height: innerHeight - 160 },
-  /** The base image with its effects in its pixels, where CSS can't show them. */
+  /** The base image with effects that CSS can't show. */
   bakedPreview: null as HTMLCanvasElement | null,
 
   cropRect: DEFAULT_CROP_RECT,
   aspectRatio: 'free' as AspectRatioPreset,
-  /** The last crop frame that was fitted to a ratio, and the one that the author had set before. */
+  /** The last crop frame fitted to a ratio (`to`), and the author's own frame before it (`from`). */
   fittedCrop: null as Record<'from' | 'to', CropRect> | null,
   cropHistory: [opened] as readonly BaseImage[],
   cropHistoryIndex: 0,
@@ -81,7 +81,7 @@ export const createEditorState = (opened: BaseImage, edit: EditorHistorySnapshot
   selectedTextId: null as string | null,
   stickerError: '',
   psdPicker: null as PsdLayers | null,
-  /** Says what is being read or written while the window is covered; empty otherwise. */
+  /** The text that covers the window while a PSD file is read or written. Empty otherwise. */
   psdParsing: '',
 
   toolMode: 'brush' as 'brush' | 'shape' | 'text',
@@ -93,7 +93,7 @@ export const createEditorState = (opened: BaseImage, edit: EditorHistorySnapshot
   ...NOTHING_BEING_DRAWN,
 
   extraction: NO_EXTRACTION,
-  /** By the id of a layer whose text is being replaced. */
+  /** The progress of replacing a layer's text, by layer id. */
   replacingProgress: {} as Readonly<Record<string, string>>,
   separation: NO_SEPARATION,
 });
@@ -105,7 +105,7 @@ export const currentImage = (state: EditorState): BaseImage => state.cropHistory
 
 export const isCropped = (state: EditorState): boolean => currentImage(state) !== state.opened;
 
-/** The frame that the layers are placed in, whichever tab is open. */
+/** The frame in which the layers are placed. It is the same on every tab. */
 export const frameOf = (state: EditorState): Frame => ({
   opened: state.opened,
   part: currentImage(state).frame,
@@ -113,14 +113,14 @@ export const frameOf = (state: EditorState): Frame => ({
   scale: shownScale(state),
 });
 
-/** The opened picture as its file has it. */
+/** The frame of the opened picture, neither cropped nor turned. */
 export const openedFrameOf = (state: EditorState): Frame => ({
   ...frameOf(state),
   part: DEFAULT_CROP_RECT,
   transform: DEFAULT_TRANSFORM,
 });
 
-/** The edit as it lies on the opened picture. */
+/** The edit with its layers placed on the opened picture, neither cropped nor turned. */
 export const editOnOpened = (state: EditorState): EditorHistorySnapshot =>
   isCropped(state) || isTransformed(state.edit.transform)
     ? reframed(state.edit, frameOf(state), openedFrameOf(state))
@@ -137,7 +137,7 @@ export const isReadOnly = (state: EditorState): boolean => state.extraction.isRu
 
 export const isLocked = (state: EditorState): boolean => state.isBaking || isReadOnly(state);
 
-/** Whether a tab holds something that only a save keeps. Picture layers live on in the layer document. */
+/** Whether a tab has changes that only a save keeps. Picture layers are kept by the layer document. */
 export function isTabDirty(state: EditorState, tab: EditorTab): boolean {
   const { edit } = state;
   switch (tab) {
@@ -164,27 +164,27 @@ export function isTabDirty(state: EditorState, tab: EditorTab): boolean {
 
 export const hasUnsavedChanges = (state: EditorState): boolean => TAB_KEYS.some((tab) => isTabDirty(state, tab));
 
-/** Paid text tasks can't be recovered later, so closing loses them like unsaved work. */
+/** Whether closing would lose work. Running text tasks count, since they are paid and can't be fetched later. */
 export const hasWorkToLose = (state: EditorState): boolean =>
   hasUnsavedChanges(state) || isReadOnly(state) || Object.keys(state.replacingProgress).length > 0;
 
 /** The crop tab shows the picture's own colours. */
 export const showsEffects = ({ activeTab, edit }: EditorState): boolean => activeTab !== 'crop' && !edit.bgHidden;
 
-/** On the other tabs a selected layer can't be told from the rest, so no key may change it. */
+/** Whether selected layers are marked. On other tabs they look like the rest, so no key may change them. */
 export const showsSelection = ({ activeTab }: EditorState): boolean => activeTab === 'text' || activeTab === 'layers';
 
 export const needsPixelPreview = (state: EditorState): boolean =>
   showsEffects(state) && (isTransformed(state.edit.transform) || needsPixels(state.edit.adjust));
 
-/** The picture's size on the screen: fitted to the room, and never enlarged. */
+/** The picture's size on the screen. It fits the available area, and is never enlarged. */
 export function shownSize(state: EditorState): Size {
   const { width, height } = turnedSize(currentImage(state), state.edit.transform);
   const scale = shownScale(state);
   return { width: width * scale, height: height * scale };
 }
 
-/** Screen pixels for each of the picture's. */
+/** The number of screen pixels for one pixel of the picture. */
 export function shownScale(state: EditorState): number {
   const { width, height } = turnedSize(currentImage(state), state.edit.transform);
   return Math.min(1, state.bounds.width / width, state.bounds.height / height);

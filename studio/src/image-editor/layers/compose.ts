@@ -1,4 +1,4 @@
-/** Joins the layers of a separation into one PNG that stays within fixed limits. */
+/** Joins separated layers into one PNG, within limits for its size. */
 import { translate } from '#studio/i18n/language.tsx';
 import { createPen, encodeCanvas, loadCanvasImage } from '#studio/state/images/pictures.ts';
 
@@ -18,7 +18,7 @@ interface ComposedLayer {
   opacity: number;
 }
 
-/** The layers come bottom first. The result is as large as the box around them all, or `scale` times that. */
+/** Draws the layers, bottom first, into a picture that just contains them all. `scale` is below 1 if it was shrunk. */
 export async function composeLayersToPngBlob(
   layers: readonly ComposedLayer[],
   { maxEdge = MAX_EXPORT_SIDE, maxBytes = MAX_EXPORT_BYTES } = {},

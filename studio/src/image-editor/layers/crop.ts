@@ -7,11 +7,11 @@ export const DEFAULT_CROP_RECT: CropRect = { x: 0, y: 0, width: 100, height: 100
 export const ASPECT_RATIO_PRESETS = ['free', '1:1', '4:3', '3:4', '16:9', '9:16', '3:2', '2:3'] as const;
 export type AspectRatioPreset = (typeof ASPECT_RATIO_PRESETS)[number];
 
-/** Each is named for the sides that it moves. */
+/** The handles, named after the sides that they move. */
 export const CROP_HANDLES = ['nw', 'ne', 'sw', 'se', 'n', 's', 'w', 'e'] as const;
 export type CropHandle = (typeof CROP_HANDLES)[number];
 
-/** Where a part of the picture lies in a frame of it, in percent of the frame. */
+/** Converts a part of the picture from percent of the picture to percent of a frame in it. */
 export const rectWithin = (part: CropRect, frame: CropRect): CropRect => ({
   x: ((part.x - frame.x) * 100) / frame.width,
   y: ((part.y - frame.y) * 100) / frame.height,
@@ -50,14 +50,14 @@ export function resizeCropRect(rect: CropRect, handle: CropHandle, dx: number, d
   return { x, y, width, height };
 }
 
-/** The largest part of the frame that has the ratio, in its middle. */
+/** The largest rectangle with this ratio in the middle of the frame. */
 export function fitCropRectToPercentRatio(rect: CropRect, ratio: number): CropRect {
   const width = Math.min(rect.width, rect.height * ratio);
   const height = width / ratio;
   return { x: rect.x + (rect.width - width) / 2, y: rect.y + (rect.height - height) / 2, width, height };
 }
 
-/** The top left corner stays, and the size follows the side that was dragged. */
+/** Gives a resized frame its fixed ratio. The top left corner stays, and the dragged side decides the size. */
 export function constrainCropRectToPercentRatio(rect: CropRect, handle: CropHandle, ratio: number): CropRect {
   const [width, height] = /[ew]/.test(handle) ? [rect.width, rect.width / ratio] : [rect.height * ratio, rect.height];
   const grown = Math.max(1, MIN_FIXED_SIDE / width, MIN_FIXED_SIDE / height);

@@ -1,4 +1,4 @@
-/** Strokes, shapes and labels. Places are in percent of the picture, sizes in pixels of the screen that they were drawn on. */
+/** Strokes, shapes and labels. Positions are in percent of the picture, sizes in pixels of the screen. */
 import { createPen, type Pen, type Size } from '#studio/state/images/pictures.ts';
 import { FONT_FAMILIES } from './records.ts';
 
@@ -22,15 +22,15 @@ export type ShapeKind = 'rectangle' | 'square' | 'triangle' | 'diamond' | 'ellip
 export interface DrawShape extends Mark {
   kind: ShapeKind;
   style: 'stroke' | 'fill';
-  /** Opposite corners of its box. */
+  /** `start` and `end` are opposite corners of the shape's box. */
   start: Point;
   end: Point;
   size: number;
-  /** Quarter turns in degrees clockwise, by which a triangle points. */
+  /** The direction of a triangle, in degrees clockwise. Always a multiple of 90. */
   rotation?: number;
 }
 
-/** Placed by its top left corner, and turned about its middle. */
+/** A label. `x` and `y` are its top left corner, but it is rotated about its centre. */
 export interface DrawTextLabel extends Mark, Point {
   text: string;
   /** In steps of `LABEL_STEP_PX`. */
@@ -55,7 +55,7 @@ export const EMPTY_DRAWING: Drawing = { drawPaths: [], drawShapes: [], drawTextL
 export const hasDrawing = ({ drawPaths, drawShapes, drawTextLabels }: Drawing): boolean =>
   drawPaths.length + drawShapes.length + drawTextLabels.length > 0;
 
-/** Squares and circles stay square on the screen, and inside the picture. */
+/** The end point of a dragged shape. Squares and circles keep equal sides and stay inside the picture. */
 export function shapeEndAt({ kind, start }: DrawShape, point: Point, shown: Size): Point {
   if (kind !== 'square' && kind !== 'circle') return point;
   const [dx, dy] = [(point.x - start.x) * shown.width, (point.y - start.y) * shown.height];
@@ -65,7 +65,7 @@ export function shapeEndAt({ kind, start }: DrawShape, point: Point, shown: Size
   return { x: start.x + (dx < 0 ? -side : side) / shown.width, y: start.y + (dy < 0 ? -side : side) / shown.height };
 }
 
-/** Outlines are SVG path texts in percent, which the preview and the file both draw. */
+/** Outlines are SVG paths in percent of the picture. The preview and the saved file both draw them. */
 export const lineThrough = (points: readonly Point[]): string => `M${points.map(({ x, y }) => `${x} ${y}`).join('L')}`;
 
 export function outlineOf({ kind, start, end, rotation = 0 }: DrawShape): string {
@@ -85,13 +85,13 @@ export function outlineOf({ kind, start, end, rotation = 0 }: DrawShape): string
   return `M${left} ${y}${arc} ${right} ${y}${arc} ${left} ${y}Z`;
 }
 
-/** In pixels of the screen that it was written on. */
+/** The label's size in screen pixels. */
 export function labelSizeOf({ text, fontSize }: DrawTextLabel): Size {
   const height = LABEL_STEP_PX * fontSize;
   return { width: Object.assign(createPen(1, 1), { font: labelFontOf(height) }).measureText(text).width, height };
 }
 
-/** `shown` is the picture's size on the screen. */
+/** Draws strokes, shapes and labels onto the picture. `shown` is the picture's size on the screen. */
 export function drawLayerToCanvas(pen: Pen, drawing: Drawing, shown: Size): void {
   const { width, height } = pen.canvas;
   const scale = Math.min(width, height) / Math.max(1, Math.min(shown.width, shown.height));
@@ -112,7 +112,7 @@ export function drawLayerToCanvas(pen: Pen, drawing: Drawing, shown: Size): void
     pen.font = labelFontOf(size);
     Object.assign(pen, { fillStyle: color, shadowColor: 'black', shadowBlur: LABEL_SHADOW * size });
     const measured = pen.measureText(text);
-    // The page centres a line between the font's ascent and descent.
+    // CSS centres a line between the font's ascent and descent, so the baseline is placed the same way.
     const baseline = (measured.fontBoundingBoxAscent - measured.fontBoundingBoxDescent) / 2;
     pen.save();
     pen.translate((x / 100) * width + measured.width / 2, (y / 100) * height + size / 2);

@@ -56,7 +56,7 @@ async function drawSticker(pen: Pen, layer: StickerLayer): Promise<void> {
 function drawText(pen: Pen, layer: TextLayer): void {
   const { width, height } = pen.canvas;
   if (layer.opacity < 1) {
-    // The text fades as a whole: outline and shadow must not show through its letters.
+    // Drawn solid first and faded as a whole, so that outline and shadow don't show through the letters.
     const solid = createPen(width, height);
     drawText(solid, { ...layer, opacity: 1 });
     pen.globalAlpha = layer.opacity;
@@ -68,7 +68,7 @@ function drawText(pen: Pen, layer: TextLayer): void {
   pen.save();
   moveOnto(pen, layer);
   Object.assign(pen, { font, textAlign: 'center', fillStyle: layer.color });
-  // The page centres a line between the font's ascent and descent; the canvas's "middle" lies elsewhere.
+  // CSS centres a line between the font's ascent and descent. The canvas's own "middle" baseline is elsewhere.
   const { fontBoundingBoxAscent, fontBoundingBoxDescent } = pen.measureText(layer.content);
   const baseline = (fontBoundingBoxAscent - fontBoundingBoxDescent) / 2;
   if (layer.shadow) Object.assign(pen, { shadowColor: TEXT_SHADOW_COLOR, shadowOffsetY: shadowDrop, shadowBlur });

@@ -1,4 +1,4 @@
-/** Which layer lies on which. An order lists the bottom layer first. */
+/** The order of the layers, the bottom layer first. */
 
 export type LayerKey = `sticker:${string}` | `text:${string}` | 'draw';
 export type LayerMove = 'top' | 'up' | 'down' | 'bottom';
@@ -9,7 +9,7 @@ export const createTextLayerKey = (id: string): LayerKey => `text:${id}`;
 export const kindOfKey = (key: LayerKey) => key.split(':', 1)[0] as 'sticker' | 'text' | 'draw';
 export const idOfKey = (key: LayerKey): string => key.slice(key.indexOf(':') + 1);
 
-/** Drops layers that are gone from the order and puts new ones on top. Gives the same list when nothing changes. */
+/** Removes deleted layers from the order, and adds new ones on top. Returns the same list if nothing changes. */
 export function reconcileEditorLayerOrder(
   order: readonly LayerKey[],
   stickers: readonly { id: string }[],
@@ -25,7 +25,7 @@ export function reconcileEditorLayerOrder(
   return next.length === order.length && next.every((key, index) => key === order[index]) ? order : next;
 }
 
-/** Moves a layer in the order. Gives the same list when the layer can go no further. */
+/** Moves a layer in the order. Returns the same list if the layer can't move further. */
 export function moveEditorLayer<Entry>(order: readonly Entry[], entry: Entry, move: LayerMove): readonly Entry[] {
   const from = order.indexOf(entry);
   const to = { top: order.length - 1, up: from + 1, down: from - 1, bottom: 0 }[move];

@@ -1,4 +1,4 @@
-/** Pictures and texts over the base image. They are placed by their centre, in percent of it. */
+/** Picture and text layers over the base image. Their positions are those of their centres, in percent of the image. */
 import { translate } from '#studio/i18n/language.tsx';
 import { randomDigits } from '#studio/state/edits/ids.ts';
 
@@ -14,7 +14,7 @@ export interface PlacedLayer {
 
 export interface StickerLayer extends PlacedLayer {
   src: string;
-  /** Where the picture came from. Absent until it is a file that outlives the editor. */
+  /** Where the picture came from. Absent while only the page's memory has the picture. */
   source?: 'upload' | 'ai-layer';
   sourceTaskId?: string;
   name?: string;
@@ -22,7 +22,7 @@ export interface StickerLayer extends PlacedLayer {
   widthPct: number;
   /** The picture's width by its height. */
   aspect: number;
-  /** From left to right, before it is turned. */
+  /** Whether the picture is flipped horizontally, before it is rotated. */
   mirrored?: boolean;
 }
 
@@ -77,13 +77,13 @@ export const createText = (): TextLayer => ({
 
 export const MAX_IMAGE_EDITOR_TEXT_LENGTH = 500;
 
-/** One line without control or zero-width characters. Blanks at its ends stay, for the author may be typing. */
+/** Removes control and zero-width characters from a line. Spaces at its ends stay, since the author may be typing. */
 export const sanitizeImageEditorTextInput = (text: string): string =>
   text.replace(/\p{Cc}|[\u200b-\u200d]|\ufeff/gu, '').slice(0, MAX_IMAGE_EDITOR_TEXT_LENGTH);
 
 export const TEXT_SHADOW_COLOR = 'rgba(0,0,0,0.6)';
 
-/** In pixels on a surface of the given width. The preview and the file both go by it. */
+/** The measures of a text in pixels, on a surface of this width. The preview and the saved file both use them. */
 export function textMetricsOf(layer: TextLayer, surfaceWidth: number) {
   const size = (layer.fontSizePct / 100) * surfaceWidth;
   return {
@@ -97,13 +97,13 @@ export function textMetricsOf(layer: TextLayer, surfaceWidth: number) {
 
 const indexes = new WeakMap<readonly PlacedLayer[], Map<string, PlacedLayer>>();
 
-/** Every layer's view asks at every change, so a list is indexed once. */
+/** Finds a layer by id. The list is indexed once, since every layer's view searches it after each change. */
 export function findLayer<Layer extends PlacedLayer>(layers: readonly Layer[], id: string | null): Layer | undefined {
   if (!indexes.has(layers)) indexes.set(layers, new Map(layers.map((layer) => [layer.id, layer])));
   return id === null ? undefined : (indexes.get(layers)!.get(id) as Layer | undefined);
 }
 
-/** The same list when the layer is gone or has these values already. */
+/** Changes a layer. Returns the same list if the layer doesn't exist or already has these values. */
 export function patchLayer<Layer extends { id: string }>(
   layers: readonly Layer[],
   id: string,

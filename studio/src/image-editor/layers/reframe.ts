@@ -1,15 +1,18 @@
-/** Layers are placed in percent of a frame. They stay where they lie on the picture when it is cropped, turned or mirrored. */
+/**
+ * Keeps layers in place on the picture when it is cropped, turned or mirrored. Their positions are in percent of the
+ * visible frame, so they have to change with it.
+ */
 import { isOnItsSide, type TransformSettings } from '#studio/state/images/adjustments.ts';
 import type { CropRect, Size } from '#studio/state/images/pictures.ts';
 import { type DrawTextLabel, labelSizeOf, type Point } from './drawing.ts';
 import type { Layers } from './flatten.ts';
 
-/** What the editor shows: a part of the opened picture, mirrored and then turned. */
+/** The frame that the editor shows: a part of the opened picture, which is mirrored and then turned. */
 export interface Frame {
   opened: Size;
   part: CropRect;
   transform: TransformSettings;
-  /** Screen pixels for each of the picture's. */
+  /** The number of screen pixels for one pixel of the picture. */
   scale: number;
 }
 
@@ -66,7 +69,7 @@ export function reframed<Edit extends Layers>(edit: Edit, from: Frame, to: Frame
   };
 }
 
-/** A part of the picture before it is mirrored and turned, in percent of the picture after that. */
+/** Converts a rectangle from percent of the original picture to percent of the mirrored and turned one. */
 export const turnedRect = (rect: CropRect, transform: TransformSettings): CropRect => rectOn(turnOf(transform), rect);
 
 export const unturnedRect = (rect: CropRect, transform: TransformSettings): CropRect =>
@@ -85,13 +88,13 @@ const turnOf = ({ rotation, flipH, flipV }: TransformSettings): DOMMatrix =>
     .scale(flipH ? -1 : 1, flipV ? -1 : 1)
     .translate(-50, -50);
 
-/** From percent of the opened picture to percent of the frame. */
+/** Makes the matrix that converts percent of the opened picture to percent of the frame. */
 const placesIn = ({ part, transform }: Frame): DOMMatrix =>
   turnOf(transform)
     .scale(100 / part.width, 100 / part.height)
     .translate(-part.x, -part.y);
 
-/** A matrix turns by a hair less than a quarter, which must not show as an edit. */
+/** Removes the rounding errors of a matrix. Otherwise they would count as a change. */
 const tidy = (value: number) => Math.round(value * 1e9) / 1e9;
 
 function pointOn(map: DOMMatrix, x: number, y: number): Point {
@@ -109,18 +112,18 @@ function rectOn(map: DOMMatrix, { x, y, width, height }: CropRect): CropRect {
   };
 }
 
-/** From -180 to 180. */
+/** Brings an angle into the range from -180 to 180. */
 const inHalfTurns = (degrees: number) =>
   Math.abs(degrees) > 180 ? degrees - 360 * Math.round(degrees / 360) : degrees;
 
-/** What the way from one transform to another does to the angle of a layer. */
+/** How a change of transform changes the angle of a layer. */
 function turnBetween(from: TransformSettings, to: TransformSettings) {
   const { a, b, c, d } = turnOf(to).multiply(turnOf(from).inverse());
   const isMirrored = a * d < b * c;
-  // A mirrored layer is mirrored from left to right first, and turned by the rest.
+  // A mirrored layer is flipped horizontally first, and then turned by the remaining angle.
   const turn = Math.round((Math.atan2(...(isMirrored ? ([-b, -a] as const) : ([b, a] as const))) * 180) / Math.PI);
   const rotated = (rotation: number) => inHalfTurns(isMirrored ? turn - rotation : turn + rotation);
-  /** Letters are never mirrored, and a mirror doesn't put them upside down. */
+  /** Text is never mirrored, and a mirror never turns it upside down. */
   const lettersRotated = (rotation: number) => {
     const next = rotated(rotation);
     return isMirrored && Math.abs(inHalfTurns(next - rotation)) > 90 ? inHalfTurns(next + 180) : next;

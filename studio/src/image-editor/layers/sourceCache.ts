@@ -1,4 +1,4 @@
-/** Crops, previews and saves read the same picture again and again: an editor downloads it once. */
+/** An editor's cache of pictures. Crops, previews and saves read the same picture often, so it is downloaded once. */
 import { delay } from '#studio/core-api/waiting.ts';
 import { translate, type TextValues } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -8,10 +8,7 @@ const MAX_IMAGE_BLOB_CACHE_ENTRIES = 5;
 const FETCH_MAX_ATTEMPTS = 3;
 const FETCH_RETRY_BASE_DELAY_MS = 400;
 
-/**
- * Caches the bytes of pictures until `signal` tells the editor's end. It creates no addresses that would have to be
- * released.
- */
+/** Caches pictures as blobs until the editor closes, which aborts `signal`. */
 export function createImageBlobCache(signal: AbortSignal): (url: string) => Promise<Blob> {
   const downloads = new Map<string, Promise<Blob>>();
   return function fetchImageAsBlob(url) {
@@ -38,7 +35,7 @@ async function download(url: string, signal: AbortSignal): Promise<Blob> {
   throw failure('loadFailedWithStatus', '图片加载失败 ({status})', { status });
 }
 
-/** Tries again only when no answer came at all. Cookies go to the page's own origin alone, as is `fetch`'s way. */
+/** Sends a request, and again if the network fails, but not after an error from the server. */
 async function request(url: string, signal: AbortSignal, attempt = 1): Promise<Response> {
   if (signal.aborted) throw failure('editorClosed', '编辑器已关闭');
   try {
@@ -56,7 +53,7 @@ function unanswered(url: URL, error: unknown): Error {
   return failure(key, '原图读取失败。资源：{resource}。原始错误：{rawMessage}', values);
 }
 
-/** Short, and without the query, which may hold a signature. */
+/** Shortens an address for an error message. The query is left out, since it may contain a signature. */
 function describeResourceUrl({ protocol, hostname, pathname }: URL): string {
   if (!protocol.startsWith('http')) return protocol.slice(0, -1);
   const folders = pathname.split('/').filter(Boolean);

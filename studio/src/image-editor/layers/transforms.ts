@@ -1,4 +1,4 @@
-/** Where a layer goes, how large and how turned it is under the pointer, and what it snaps to. */
+/** Position, size and angle of a layer during a drag, and the values that they snap to. */
 import { clamp } from '#core';
 import type { StickerLayer, TextLayer } from './records.ts';
 
@@ -14,14 +14,14 @@ const toTenths = (value: number) => Math.round(value * 10) / 10;
 const snap = (value: number, targets: number[], reach: number) =>
   targets.find((target) => Math.abs(value - target) <= reach) ?? value;
 
-/** To the picture's centre lines first, then a side of the layer to the picture's. */
+/** Snaps a layer to the picture's centre lines, or else its sides to the picture's sides. */
 export function snapLayerPosition(x: number, y: number, widthPct: number, heightPct: number) {
   const along = (centre: number, half: number) =>
     toTenths(snap(clamp(centre, 0, 100), half > 0 && half < 50 ? [50, half, 100 - half] : [50], SNAP_PERCENT));
   return { xPct: along(x, widthPct / 2), yPct: along(y, heightPct / 2) };
 }
 
-/** Width and height in percent of a picture of the given aspect; that of a text is a guess. */
+/** The layer's width and height in percent of a picture with this aspect ratio. For text they are estimated. */
 export function extentOf(layer: StickerLayer | TextLayer, pictureAspect: number): [number, number] {
   if ('src' in layer) return [layer.widthPct, (layer.widthPct / layer.aspect) * pictureAspect];
   return [layer.fontSizePct * 0.6 * (layer.content.length || 4), layer.fontSizePct * 1.2 * pictureAspect];
@@ -32,7 +32,7 @@ function scaled(value: number, { minScale, maxScale }: typeof TEXT_TRANSFORM_BOU
   return bounded(snap(bounded(value), targets, SNAP_PERCENT));
 }
 
-/** Snaps where it touches the nearer side of the picture, and at full and half width. */
+/** Scales a picture layer. It snaps when it touches the nearer side of the picture, and at full and half width. */
 export function scaleSticker({ widthPct, xPct }: StickerLayer, factor: number): number {
   const touching = 2 * Math.min(xPct, 100 - xPct);
   return scaled(widthPct * factor, STICKER_TRANSFORM_BOUNDS, touching > 0 ? [touching, 100, 50] : [100, 50]);
@@ -41,6 +41,6 @@ export function scaleSticker({ widthPct, xPct }: StickerLayer, factor: number): 
 export const scaleText = ({ fontSizePct }: TextLayer, factor: number): number =>
   scaled(fontSizePct * factor, TEXT_TRANSFORM_BOUNDS);
 
-/** Whole degrees from -180 to 180. */
+/** Rounds an angle to whole degrees from -180 to 180, and snaps it to quarter turns. */
 export const snapRotation = (degrees: number): number =>
   snap(Math.round(((((degrees + 180) % 360) + 360) % 360) - 180), ROTATION_SNAP_TARGETS, SNAP_DEGREES);

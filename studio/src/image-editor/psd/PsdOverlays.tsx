@@ -1,4 +1,4 @@
-/** What covers the window while a layered file is read or written, and the choice of the layers to take from it. */
+/** The notice that covers the window while a PSD file is read or written, and the dialog to choose its layers. */
 import clsx from 'clsx';
 import { LoaderCircle } from 'lucide-react';
 import { useState } from 'react';
@@ -20,7 +20,7 @@ export function PsdOverlays() {
   return psd && <PsdLayerPickerModal psd={psd} />;
 }
 
-/** Among the dialogs, which keeps the keys from the editor and the studio. */
+/** Counts as a dialog, so that neither the editor nor the studio handles keys meanwhile. */
 function BusyNotice({ text }: { text: string }) {
   const { zIndex } = useDialogLayer();
   return createPortal(

@@ -1,4 +1,4 @@
-/** The base image and the visible picture and text layers go out as a layered file. Adjustments, filters and the drawing do not. */
+/** Exports base image and visible layers as a PSD file. Adjustments, filters and drawings are left out. */
 import { parseToRgba } from '#studio/components/inputs/colors.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { joined, type TextValues, translate } from '#studio/i18n/language.tsx';
@@ -72,7 +72,7 @@ export async function exportToPsd(editor: ImageEditor): Promise<Blob> {
   return writePsdFile({ width, height, layers }, bitmaps);
 }
 
-/** The canvas gives its memory back at once. */
+/** Copies the canvas into a bitmap, and frees the canvas's memory at once. */
 const takeBitmap = ({ canvas }: Pen) => createImageBitmap(canvas).finally(() => (canvas.width = 0));
 
 async function centred(pen: Pen, { xPct, yPct }: PlacedLayer, base: Size) {
@@ -81,10 +81,10 @@ async function centred(pen: Pen, { xPct, yPct }: PlacedLayer, base: Size) {
   return { left, top, bitmap: await takeBitmap(pen) };
 }
 
-/** A quarter turn leaves a hair over the whole pixel. */
+/** Rounds up to whole pixels, but ignores the rounding error that a quarter turn leaves. */
 const wholePixels = (length: number) => Math.max(1, Math.ceil(length - 1e-6));
 
-/** A canvas around a turned box, whose middle is the origin. */
+/** Makes a canvas just large enough for a rotated box. The origin is in the middle. */
 function createTurnedPen(width: number, height: number, { rotation, opacity }: PlacedLayer): Pen {
   const angle = (rotation * Math.PI) / 180;
   const [cos, sin] = [Math.abs(Math.cos(angle)), Math.abs(Math.sin(angle))];

@@ -1,4 +1,4 @@
-/** A layered file comes in: parsed in a worker, chosen from in the picker, placed on the picture. */
+/** Imports a PSD file: a worker parses it, the author chooses layers, and these are placed on the picture. */
 import { clamp } from '#core';
 import { rgbaToCss } from '#studio/components/inputs/colors.ts';
 import { type TextValues, translate } from '#studio/i18n/language.tsx';
@@ -28,7 +28,7 @@ const readPsdFile = createWorkerClient<Blob, ReadPsd>(
   () => new Worker(new URL('./psdWorker.ts', import.meta.url), { type: 'module' }),
 );
 
-/** A file without a layer to choose comes in as one picture. */
+/** Reads a PSD file and opens the layer dialog. A file without usable layers is added as one picture. */
 export async function importPsd(editor: ImageEditor, file: Blob, busyText: string): Promise<void> {
   editor.set({ psdParsing: busyText });
   try {
@@ -42,7 +42,7 @@ export async function importPsd(editor: ImageEditor, file: Blob, busyText: strin
   }
 }
 
-/** The reader gives its reasons in English, and in terms of the file format. */
+/** Translates the error messages of the PSD library, which are in English and about the file format. */
 function reasonOf(message: string): string {
   const text = (key: string, fallback: string, values?: TextValues) =>
     translate(`canvas.imageNode.usePsdImport.${key}`, fallback, values);
@@ -57,11 +57,11 @@ const named = (layer: PsdImportLayer, index: number): PsdImportLayer => ({
   name: layer.name || translate('canvas.image_node.ai_layers.layer_default_name', '图层 {index}', { index: index + 1 }),
 });
 
-/** The file's canvas is fitted into the picture as a whole, so that its layers keep their places to each other. */
+/** Adds the chosen layers. The PSD canvas is fitted into the picture as a whole, so they keep their arrangement. */
 export function importPsdLayers(editor: ImageEditor, picked: readonly PsdImportLayer[], canvas: Size): void {
   const picture = turnedSize(currentImage(editor.state), editor.state.edit.transform);
   const scale = Math.min(picture.width / canvas.width, picture.height / canvas.height);
-  /** The picture in pixels of the file. */
+  /** The picture's size in pixels of the PSD file. */
   const frame = { width: picture.width / scale, height: picture.height / scale };
   const [stickers, texts]: [StickerLayer[], TextLayer[]] = [[], []];
   for (const layer of picked) {

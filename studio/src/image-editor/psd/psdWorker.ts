@@ -1,4 +1,4 @@
-/** Reads a PSD or PSB file into its leaf layers. The reader's own memory limit refuses files that declare huge ones. */
+/** Reads the layers of a PSD or PSB file, without groups. The library's memory limit refuses huge layers. */
 import { type Layer, type LayerTextData, readPsd } from 'ag-psd';
 import type { PsdImportLayer, PsdLayerText, ReadPsd } from './records.ts';
 import { offscreenPen, serve } from './workerSide.ts';
@@ -26,7 +26,7 @@ serve(async (file: Blob): Promise<ReadPsd> => {
   return { width, height, layers: [], composite: await offscreen(canvas).convertToBlob() };
 });
 
-/** The editor's layers have neither masks nor clipping, so what those hide is taken out of the pictures. */
+/** Lists the layers without groups. The editor has no masks or clipping, so the pixels that they hide are removed. */
 function collectLeafLayers(nodes: Layer[] = []): Layer[] {
   let base: Layer | undefined;
   return nodes.flatMap((node) => {
@@ -39,7 +39,7 @@ function collectLeafLayers(nodes: Layer[] = []): Layer[] {
   });
 }
 
-/** What a group hides, fades or blends is so with each of its layers. */
+/** Applies a group's mask, visibility, opacity and blend mode to one of its layers. */
 function inGroup(leaf: Layer, { mask, hidden, opacity = 1, blendMode }: Layer): Layer {
   applyMask(leaf, mask);
   return {
@@ -60,7 +60,7 @@ function clipTo({ canvas, left = 0, top = 0 }: Layer, layer: Layer): void {
   pen.drawImage(canvas!, left - (layer.left ?? 0), top - (layer.top ?? 0));
 }
 
-/** A mask is a grey picture, white where the layer shows. */
+/** Applies a mask to a layer's pixels. A mask is a grey picture, white where the layer is visible. */
 function applyMask(layer: Layer, mask: Layer['mask']): void {
   const { left = 0, top = 0 } = layer;
   if (!mask || mask.disabled) return;
@@ -76,7 +76,7 @@ function applyMask(layer: Layer, mask: Layer['mask']): void {
   pen.putImageData(pixels, 0, 0);
 }
 
-/** The editor can't centre a layer outside the picture or make it over twice as wide: such a one is cut to the canvas. */
+/** Cuts a layer to the canvas if its centre is outside or it is over twice as wide, which the editor can't place. */
 function placeable(layer: Layer, width: number, height: number): Layer {
   const { left = 0, top = 0 } = layer;
   const canvas = layer.canvas!;
@@ -98,7 +98,7 @@ async function toImportLayer(layer: Layer): Promise<PsdImportLayer> {
   const scaled = (side: number) => Math.max(1, Math.round(side * Math.min(1, THUMB_MAX / Math.max(width, height))));
   const small = offscreenPen(scaled(width), scaled(height));
   small.drawImage(canvas, 0, 0, scaled(width), scaled(height));
-  // A PNG, because black lettering on a JPEG's black ground could not be told from nothing.
+  // Stored as PNG, since black text would be invisible on the black background of a JPEG.
   const [image, thumbnail] = await Promise.all([canvas.convertToBlob(), small.canvas.convertToBlob()]);
   const place = { left, top, width, height };
   return {
@@ -116,7 +116,7 @@ async function toImportLayer(layer: Layer): Promise<PsdImportLayer> {
 function textOf(data: LayerTextData | undefined): PsdLayerText | undefined {
   if (typeof data?.text !== 'string') return undefined;
   const { font, fontSize, fillColor, fauxBold, fauxItalic } = { ...data.styleRuns?.[0]?.style, ...data.style };
-  // What the author of the file did with the transform tool is not in the font size.
+  // The font size doesn't include scaling by the transform tool.
   const [xx = 1, xy = 0, yx = 0, yy = 1] = data.transform ?? [];
   return {
     content: data.text,

@@ -1,4 +1,4 @@
-/** Writes layers as a PSD file, with the merged picture that viewers show. */
+/** Writes layers as a PSD file, including the merged picture that file viewers show. */
 import { type Layer, writePsd } from 'ag-psd';
 import type { PsdExportLayer, PsdToWrite } from './records.ts';
 import { offscreenPen, serve } from './workerSide.ts';

@@ -1,4 +1,4 @@
-/** What the page and the two PSD workers hand each other. */
+/** The messages between the page and the two PSD workers. */
 import type { Size } from '#studio/state/images/pictures.ts';
 
 export interface PsdLayerText {
@@ -13,7 +13,7 @@ export interface PsdLayerText {
   italic?: boolean;
 }
 
-/** In pixels of the document, which it may reach out of. */
+/** A position in pixels of the document. The layer may reach beyond its edges. */
 interface Placed {
   name: string;
   left: number;
@@ -26,22 +26,22 @@ export interface PsdImportLayer extends Placed, Size {
   thumbnail: Blob;
   opacity: number;
   visible: boolean;
-  /** With a blend mode, which the editor's layers don't have. */
+  /** Whether the layer has a blend mode, which the editor doesn't support. */
   isBlended: boolean;
 }
 
-/** Its layers come bottom first. */
+/** The layers of a PSD file, the bottom one first. */
 export interface PsdLayers extends Size {
   layers: PsdImportLayer[];
 }
 
-/** The composite comes only when there is no layer to choose. */
+/** `composite` is set only if there are no layers to choose from. */
 export interface ReadPsd extends PsdLayers {
   composite?: Blob;
 }
 
 export interface PsdExportLayer extends Placed {
-  /** Where the line of a text begins, on its baseline. */
+  /** The start of the text's baseline. */
   textStart?: { x: number; y: number };
   bitmap: ImageBitmap;
 }

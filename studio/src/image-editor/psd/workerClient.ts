@@ -4,7 +4,7 @@ import type { WorkerReply } from './records.ts';
 
 const WORKER_IDLE_MS = 60_000;
 
-/** One request at a time to a worker that starts on demand, and ends when it idles or crashes. */
+/** Sends requests to a worker, one at a time. The worker starts when needed, and ends when idle or after a crash. */
 export function createWorkerClient<Request, Result>(start: () => Worker) {
   const inOrder = createQueues();
   let worker: Worker | undefined;

@@ -1,4 +1,4 @@
-/** What both workers need. The PSD library is loaded nowhere else. */
+/** The code that both PSD workers share. The PSD library is loaded only in workers. */
 import { initializeCanvas } from 'ag-psd';
 import type { WorkerReply } from './records.ts';
 

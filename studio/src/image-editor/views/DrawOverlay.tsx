@@ -25,7 +25,7 @@ export function DrawOverlay() {
   const shapes = useEditorState(({ edit }) => edit.drawShapes);
   const labels = useEditorState(({ edit }) => edit.drawTextLabels);
   const pendingText = useEditorState((state) => state.pendingText);
-  // A first stroke is made on top, where its layer will be.
+  // The first stroke is drawn on top of all layers, where the drawing's layer is then added.
   const zIndex = useEditorState(({ edit }) => edit.layerOrder.indexOf('draw') + 1 || edit.layerOrder.length + 1);
   return (
     <>
@@ -62,7 +62,7 @@ const Mark = memo(function Mark({ mark }: { mark: DrawPath | DrawShape }) {
   return <path d={outline} stroke={mark.color} strokeWidth={mark.size} fill={isFilled ? mark.color : 'none'} />;
 });
 
-/** A long stroke costs no more for each new point than a short one: the line gets only those that it lacks. */
+/** Draws the current stroke or shape. Only new points are added to the line, so long strokes stay fast. */
 function MarkInProgress() {
   const editor = useEditor();
   const stroke = useEditorState((state) => state.currentPath);
@@ -88,7 +88,7 @@ function MarkInProgress() {
   );
 }
 
-/** The press that placed the label would take the focus away again. */
+/** Focuses the field twice, since the press that placed the label takes the focus away again. */
 const focusSoon = (field: HTMLInputElement) => {
   const timer = setTimeout(() => field.focus(), 50);
   field.focus();

@@ -1,4 +1,4 @@
-/** The picture, fitted to the room, with its layers over it. Everything on it is placed in percent of its frame. */
+/** The picture, fitted into the available area, with its layers over it. Layers are placed in percent of its frame. */
 import clsx from 'clsx';
 import { type PointerEvent, useCallback, useId } from 'react';
 import { buildCssFilter, buildCssTransform, lengthUnitOf } from '#studio/state/images/adjustments.ts';
@@ -66,8 +66,8 @@ export function ImagePreview() {
 }
 
 /**
- * A press on the picture takes no focus, and the keys would stay with the field that was typed in last. A label that waits
- * for its text keeps them: until it is confirmed or cancelled, a press beside it does nothing.
+ * Removes the focus from a text field when the picture is pressed, since the picture itself takes no focus and keys
+ * would still go to the field. While a new label is being typed, its field keeps the focus.
  */
 function leaveField(press: PointerEvent, isLabelPending: boolean): void {
   const focused = document.activeElement;
@@ -76,10 +76,10 @@ function leaveField(press: PointerEvent, isLabelPending: boolean): void {
   else focused.blur();
 }
 
-/** CSS shows what it can at once; the baked picture covers it when there is one. */
+/** The base image. CSS shows most effects at once, and a rendered preview replaces it when it is ready. */
 function BaseImage({ width, height }: { width: number; height: number }) {
   const filterId = useId();
-  // Without a graphics card this one filter takes many frames, so sharpening waits for the bake there.
+  // Without a graphics card this filter is too slow, so sharpening appears only in the rendered preview.
   const sharpenFilterId = usePerfState().dims?.gpuClass === 'software' ? undefined : filterId;
   const { url } = useEditorState(currentImage);
   const withEffects = useEditorState(showsEffects);
@@ -119,7 +119,7 @@ function BaseImage({ width, height }: { width: number; height: number }) {
   );
 }
 
-/** Shows the size of the picture itself, not of its smaller preview. */
+/** Shows the size of the picture itself, not of its preview on the screen. */
 function SizeBadge() {
   const transform = useEditorState(({ edit }) => edit.transform);
   const { width, height } = turnedSize(useEditorState(currentImage), transform);

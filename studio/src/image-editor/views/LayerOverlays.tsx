@@ -1,4 +1,4 @@
-/** The picture and text layers over the base image. Each follows its own record, so a drag draws one of them again. */
+/** The picture and text layers over the base image. Each subscribes to its own record, so a drag renders only one. */
 import clsx from 'clsx';
 import { LoaderCircle, Pencil, Trash2 } from 'lucide-react';
 import { type CSSProperties, type PointerEvent, type ReactNode, useState } from 'react';
@@ -26,7 +26,7 @@ export function LayerOverlays({ frame }: { frame: Size }) {
   const order = useEditorState(({ edit }) => edit.layerOrder);
   const tab = useEditorState((state) => (isReadOnly(state) ? null : state.activeTab));
   const takesGestures = (key: LayerKey) => tab === 'text' || (tab === 'layers' && kindOfKey(key) === 'sticker');
-  // Stacked by z-index and listed in a fixed order: an element that is moved in the page loses its pointer and its focus.
+  // The stacking is by z-index, and the DOM order is fixed: an element that moves in the DOM loses pointer and focus.
   return order
     .toSorted()
     .map((key) => (
@@ -39,7 +39,7 @@ interface OverlayProps<Layer> {
   layer: Layer;
   level: number;
   frame: Size;
-  /** Whether the layer takes gestures; otherwise the pointer passes through. */
+  /** Whether the layer can be dragged. If not, the pointer passes through it. */
   isLive: boolean;
 }
 
@@ -56,7 +56,7 @@ const placeOf = ({ xPct, yPct, rotation }: PlacedLayer): CSSProperties => ({
   rotate: `${rotation}deg`,
 });
 
-/** Where a layer's bar stands: beside the layer's box, or inside it when there is no room around the box. */
+/** Positions of a layer's toolbar: beside the layer, or inside it if there is no room around it. */
 const BESIDE = {
   above: 'bottom-full mb-9',
   below: 'top-full mt-2',

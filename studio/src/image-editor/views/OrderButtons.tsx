@@ -14,7 +14,7 @@ const MOVES = [
 
 interface OrderButtonsProps {
   layerKey: LayerKey;
-  /** Shows the shortcuts, where the keys act on this layer. */
+  /** Shows the shortcuts. Set where the keys act on this layer. */
   withShortcuts?: boolean;
 }
 

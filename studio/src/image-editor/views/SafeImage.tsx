@@ -1,12 +1,12 @@
-/** The editor's picture element: unseen until it has loaded, and never the sign of a broken one. */
+/** A picture that is invisible until it has loaded, so the browser's icon for broken images never shows. */
 import { type ComponentProps, useCallback, useState } from 'react';
 import { setLruEntry } from '#studio/platform/lru.ts';
 
 const MEDIA_LOADED_CACHE_LIMIT = 800;
-/** Addresses of images that have loaded before, which are shown at once. */
+/** Addresses of images that have loaded before. They are visible at once. */
 const loadedMediaUrlCache = new Map<string, true>();
 
-/** Hosts that scale pictures on request. A build may name them; one that it doesn't matches nothing. */
+/** Hosts that can scale pictures. They are set at build time. Without a setting no address matches. */
 const { VITE_COS_DOMAIN: cosDomain, VITE_MEDIA_IMAGE_HOST: mediaImageHost } = import.meta.env;
 const NOT_TO_SCALE = /^(?:data|blob):|^[^?]*\.(?:glb|gltf|obj|ply|fbx|usdz|stl)(?:\?|$)|x-oss-process=|imageMogr2\//i;
 
@@ -19,10 +19,10 @@ function getThumbnailUrl(url: string, width: number, quality: number): string {
 
 interface SafeImageProps extends Omit<ComponentProps<'img'>, 'onLoad' | 'onError'> {
   src: string;
-  /** Asks for a smaller copy where the picture's host makes them. */
+  /** Requests a smaller copy if the picture's host can scale. */
   thumbnailWidth?: number;
   thumbnailQuality?: number;
-  /** Shows what it had until another address has loaded, as when a dropped picture becomes a file of the project. */
+  /** Shows the former picture until the new one has loaded, as when a dropped picture is stored in the project. */
   keepsFormer?: boolean;
   onLoad?: (image: HTMLImageElement) => void;
 }
@@ -53,7 +53,7 @@ export function SafeImage(props: SafeImageProps) {
   );
 }
 
-/** Shows bytes, under an address that lasts as long as the element shows them. */
+/** Shows a blob. Its object URL is released when the element no longer needs it. */
 export function BlobImage({ blob, ...rest }: { blob: Blob } & ComponentProps<'img'>) {
   const show = useCallback(
     (image: HTMLImageElement) => {

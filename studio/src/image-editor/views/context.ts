@@ -1,4 +1,4 @@
-/** How the editor's views reach the open editor and their texts. */
+/** Hooks by which the editor's views get the open editor and their texts. */
 import { createContext, useContext, useSyncExternalStore } from 'react';
 import { type TextValues, useLanguage } from '#studio/i18n/language.tsx';
 import type { ImageEditor } from '../core/ImageEditor.ts';
@@ -10,13 +10,13 @@ export const SessionContext = createContext<EditorSession | null>(null);
 export const useSession = (): EditorSession => useContext(SessionContext)!;
 export const useEditor = (): ImageEditor => useSession().editor;
 
-/** Draws again only when the selected part changes. `select` must not make a new object. */
+/** Renders again only when the selected part changes. `select` must not create a new object each time. */
 export function useEditorState<Part>(select: (state: EditorState) => Part): Part {
   const editor = useEditor();
   return useSyncExternalStore(editor.subscribe, () => select(editor.state));
 }
 
-/** Looks texts up in one of the dictionaries' tables below "canvas". */
+/** Looks up texts in one table of the dictionary, below "canvas". */
 export function useTexts(table: `${'imageNode' | 'image_node'}.${string}`) {
   const { t } = useLanguage();
   return (key: string, fallback: string, values?: TextValues) => t(`canvas.${table}.${key}`, fallback, values);

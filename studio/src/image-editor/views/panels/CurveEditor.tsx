@@ -1,4 +1,4 @@
-/** Shapes the four tone curves, one at a time, and draws each through the table that the bake uses. */
+/** Edits the four tone curves, one at a time. Draws them from the same lookup table as the saved picture. */
 import { type MouseEvent, type PointerEvent, useState } from 'react';
 import { clamp } from '#core';
 import { SegmentedControl } from '#studio/components/inputs/choices.tsx';
@@ -27,7 +27,7 @@ const CHANNELS = {
   b: { label: 'B', color: '#3b82f6' },
 };
 
-/** The ends move only up and down; the others stay between their neighbours. */
+/** Moves a point of the curve. The end points move only up and down, the others stay between their neighbours. */
 function moveCurvePoint(curve: Curve, index: number, { x, y }: CurvePoint): Curve {
   const [before, after] = [curve[index - 1], curve[index + 1]];
   return curve.with(index, { x: !before ? 0 : !after ? 255 : Math.max(before.x + 1, Math.min(after.x - 1, x)), y });
@@ -53,7 +53,7 @@ export function CurveEditor({ curves, onChange }: { curves: CurveSet; onChange: 
     const at = levelsAt(press, square);
     let [points, index] = [curve, hitAt(at)];
     if (index < 0) {
-      // Never on the edge, where it would take the place of an end.
+      // Not at the very edge, where the new point would replace an end point.
       const added = { ...at, x: clamp(at.x, 1, 254) };
       points = [...curve, added].sort((a, b) => a.x - b.x);
       index = points.indexOf(added);

@@ -44,7 +44,7 @@ export function FilterPanel() {
   );
 }
 
-/** Nine tiles of a whole photograph would each be scaled and filtered at its full size. */
+/** Makes a small copy for the filter tiles, since each of them would scale and filter the full picture. */
 function useSmallCopy(url: string): Blob | undefined {
   const editor = useEditor();
   const [copy, setCopy] = useState<{ of: string; blob: Blob }>();

@@ -1,4 +1,4 @@
-/** Every layer, the top one first. Each row follows its own layer, so a drag draws one of them again. */
+/** The list of layers, the top one first. Each row subscribes to its own layer, so a drag renders only one row. */
 import clsx from 'clsx';
 import { Eye, EyeOff, FileUp, Paintbrush, Trash2, Type } from 'lucide-react';
 import type { ReactNode } from 'react';

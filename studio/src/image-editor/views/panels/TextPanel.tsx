@@ -88,7 +88,8 @@ export function TextPanel() {
           ))}
         </div>
       )}
-      {/* Fields of their own for each layer: a colour that is yet to be committed must not land on the next one. */}
+      {/* The `key` gives each layer its own fields. Otherwise a colour that isn't committed yet could change the next
+          selected layer. */}
       {selected && <TextStyle key={selected.id} layer={selected} />}
     </>
   );

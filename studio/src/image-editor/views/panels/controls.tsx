@@ -1,11 +1,13 @@
-/** What the editor's panels are made of. Its sliders act at once: the preview follows, and the history joins the steps. */
+/**
+ * Controls for the editor's panels. Sliders report each change at once, and the undo history joins these into one step.
+ */
 import clsx from 'clsx';
 import { RotateCcw } from 'lucide-react';
 import type { ComponentProps, CSSProperties, ReactNode } from 'react';
 import { RangeTrack } from '#studio/components/inputs/DebouncedFields.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 
-/** A label, with a value at the right, over its control. */
+/** A label above a control, with a value on the right. */
 export function Field({ label, value, children }: { label: ReactNode; value?: ReactNode; children: ReactNode }) {
   return (
     <div className="flex flex-col gap-1.5">
@@ -23,9 +25,9 @@ interface SliderProps {
   value: number;
   range: readonly [min: number, max: number, step: number];
   onChange: (value: number) => void;
-  /** The value in words, where the label doesn't hold it. */
+  /** The value as text, if the label doesn't contain it. */
   shown?: string;
-  /** What a double click goes back to. */
+  /** The value that a double click restores. */
   neutral?: number;
   title?: string;
 }
@@ -78,7 +80,7 @@ export function Swatches({ colors, value, onPick, labelOf = String, children }: 
   );
 }
 
-/** A hint, and the button that takes back all that the panel has set. */
+/** A hint, and a button that resets all settings of the panel. */
 export function ResetRow(props: { hint?: string; label: string; isSet: boolean; onReset: () => void }) {
   return (
     <div className="flex items-center justify-between gap-2">
