@@ -1,4 +1,6 @@
-/** Reports errors of the AI tools to the backend. Known noise is left out, and repeats are sent ever less often. */
+/**
+ * Reports errors of the AI tools to the backend. Harmless errors are left out, and repeats are sent ever less often.
+ */
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
 import { trimLru } from '#studio/platform/lru.ts';
 

@@ -20,7 +20,7 @@ export const NO_EXTRACTION = {
   results: [] as readonly TextExtractImage[],
   /** The size of the picture that was sent. The boxes are in its pixels. */
   sentSize: { width: 1, height: 1 },
-  /** What the editor showed when the picture was sent. */
+  /** The frame that the editor showed when the picture was sent. */
   sentFrame: undefined as Frame | undefined,
 };
 
@@ -44,7 +44,7 @@ export const NO_SEPARATION = {
   layers: [] as readonly AiLayerEntry[],
   /** The size of the background layer. Offsets are in its pixels. */
   base: { width: 1, height: 1 },
-  /** What the editor showed when the picture was sent. */
+  /** The frame that the editor showed when the picture was sent. */
   sentFrame: undefined as Frame | undefined,
   selectedId: null as string | null,
   isExporting: false,

@@ -56,7 +56,7 @@ const placeOf = ({ xPct, yPct, rotation }: PlacedLayer): CSSProperties => ({
   rotate: `${rotation}deg`,
 });
 
-/** Positions of a layer's toolbar: beside the layer, or inside it if there is no room around it. */
+/** Positions of a layer's toolbar or card: beside the layer, or inside it if there is no room around it. */
 const BESIDE = {
   above: 'bottom-full mb-9',
   below: 'top-full mt-2',

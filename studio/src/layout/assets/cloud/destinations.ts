@@ -91,7 +91,7 @@ export async function collectFolderDownloadItems(
   const walk = new Map([[start.id, start.names]]);
   for (const [folderId, names] of walk) {
     for (const { id, name, parentId } of folders) if (parentId === folderId) walk.set(id, [...names, name]);
-    // Follows each cursor once. If the service repeats one, the loop would never end.
+    // Follows each cursor once, or the loop would never end if the service repeats one.
     const cursors = new Set<string | null>([null]);
     for (const cursor of cursors) {
       const { canvases, nextCursor } = await listCloudCanvases(key.id, folderId, cursor);

@@ -91,7 +91,10 @@ export function LeftSidebar() {
   );
 }
 
-/** Hides panels of extensions and of the detective workbench if their `when` clause is false. Others are greyed out. */
+/**
+ * Whether a panel has a button. An extension's panel is hidden if its `when` clause is false, as is the detective
+ * workbench. Other panels are greyed out then.
+ */
 const isListed = ({ id, when }: PanelDescriptor, context: PanelContext): boolean =>
   !(id.startsWith(DETECTIVE) || id.startsWith('ext.')) || evaluateWhen(when, context);
 

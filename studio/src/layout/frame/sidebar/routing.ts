@@ -98,7 +98,7 @@ export function followWork(route: LeftRoute, focus: WorkFocus): LeftRoute {
   if (hasEntered('starmap') || hasEntered('media-edit')) activeTab = INSPECTOR;
   if (nodeClickToken && hasChanged('nodeClickToken') && !isOnStage) inspect();
   if (selectedCount > 1 && before.selectedCount <= 1 && !isOnStage && shown !== INSPECTOR) inspect();
-  // Only from the inspector: if the author has picked another panel meanwhile, that one stays.
+  // Goes back only from the inspector: if the author has picked another panel meanwhile, that one stays.
   if (hasSelection(before) && !hasSelection(focus) && !keepsInspector && activeTab === INSPECTOR) goBack();
   return { activeTab, returnTab, focus };
 }
