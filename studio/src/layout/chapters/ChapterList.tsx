@@ -11,10 +11,10 @@ interface ChapterListProps extends Pick<
   onOpenMenu: (unitId: string, at: { x: number; y: number }) => void;
 }
 
-/** Room for the menu between the pointer and the window's edges. */
+/** Space kept free for the menu, so that it doesn't open past the right or bottom edge of the window. */
 const MENU_ROOM = { width: 184, height: 132 };
 
-/** A row for each chapter: a click opens it, dragging moves it, and the arrow keys do both. */
+/** A row for each chapter: a click opens it, dragging moves it. The arrow keys move the focus, with Alt the chapter. */
 export function ChapterList(props: ChapterListProps) {
   const { chapters, selectedChapterIndex, onSelectChapter, onReorderChapter, onOpenMenu } = props;
   const { t } = useLanguage();
@@ -39,7 +39,7 @@ export function ChapterList(props: ChapterListProps) {
     const next = index + ({ ArrowUp: -1, ArrowDown: 1 }[event.key] ?? 0);
     if (next === index) return;
     event.preventDefault();
-    // The canvas moves its nodes with the same keys.
+    // Keeps the key from the canvas, which would move its nodes.
     event.stopPropagation();
     if (!chapters[next]) return;
     if (!event.altKey) list.current?.querySelectorAll('button')[next]?.focus();
@@ -95,7 +95,7 @@ export function ChapterList(props: ChapterListProps) {
   );
 }
 
-/** Shows the row that was selected, and the one that was added. */
+/** Scrolls the selected row into view, and a newly added one. */
 function useRowsInView(list: React.RefObject<HTMLOListElement | null>, selectedIndex: number, count: number): void {
   const lastCount = useRef(count);
   useEffect(() => {

@@ -21,7 +21,7 @@ export interface StoryChaptersSectionProps {
   /** Called after the author has confirmed. */
   onDeleteChapter?: ((index: number) => void) | undefined;
   onReorderChapter?: ((draggedIndex: number, targetIndex: number) => void) | undefined;
-  /** Makes covers for the chapter's scenes, and reports that of the chapter where it is a new one. */
+  /** Makes covers for the chapter's scenes, and calls `onChapterCover` if the chapter itself has got a new one. */
   onAutoExtractCovers?: ((index: number, onChapterCover?: (coverAssetId: string) => void) => void) | undefined;
   images: PloqAssetFolder | undefined;
   onUpdateChapter?: ((index: number, fields: Partial<PloqChapter>) => void) | undefined;
@@ -40,7 +40,7 @@ export function StoryChaptersSection(props: StoryChaptersSectionProps) {
   const [isCollapsed, setIsCollapsed] = useState(false);
   const [menu, setMenu] = useState<OpenMenu | null>(null);
   const [editedId, setEditedId] = useState<string | null>(null);
-  // Chapters may move while a menu or a dialog is open on one.
+  // Chapters may move while a menu or dialog is open, so their indexes are looked up by id.
   const latest = useLatest(props);
   const indexOf = (unitId: string | undefined) => chapters.findIndex((chapter) => chapter.unitId === unitId);
   const editedIndex = indexOf(editedId ?? undefined);
@@ -72,7 +72,7 @@ export function StoryChaptersSection(props: StoryChaptersSectionProps) {
       onConfirm: () => deleteChapter(chapter.unitId),
     });
   const canDelete = Boolean(onDeleteChapter) && chapters.length > 1;
-  // Extensions delete a chapter by command, and the author is asked all the same.
+  // Extensions can delete a chapter by command. The author is asked to confirm then too.
   useEffect(() =>
     setOutlineCommandHandlers({
       onDeleteChapter: (index) => canDelete && chapters[index] && confirmDelete(chapters[index]),
