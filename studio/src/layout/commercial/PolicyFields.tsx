@@ -63,7 +63,7 @@ export function CommercialPolicyFields({ subject, policy, onChange }: Commercial
           value={policy.mode}
           options={MODES[subject].map(({ value, text }) => ({ value, label: t(...text) }))}
           onChange={(mode) => {
-            // Picking it again would put the default in the place of the author's price.
+            // Picking the current mode again changes nothing; else the default price would replace the author's.
             if (mode !== policy.mode) onChange(() => (mode === 'restricted' ? defaultUnlockPolicy() : { mode }));
           }}
         />
@@ -106,7 +106,7 @@ export function CommercialPolicyFields({ subject, policy, onChange }: Commercial
   );
 }
 
-/** The last method stays, and the price goes with the coins. */
+/** Adds or removes an unlock method. The last one can't be removed, and without coins there is no price. */
 function withMethod(policy: Restricted, method: Method, isTicked: boolean): Restricted {
   const others = policy.methods.filter((other) => other !== method);
   const methods = isTicked ? [...others, method] : others;
@@ -121,7 +121,7 @@ interface CountRowProps {
   onChange: (value: number) => void;
 }
 
-/** A whole number from 0. */
+/** A row for a whole number of at least 0. */
 export function CountRow({ label, value, onChange }: CountRowProps) {
   const { t } = useLanguage();
   const [isRefused, setRefused] = useState(false);

@@ -30,7 +30,7 @@ function entryPoint({ main, chapters }: PloqSnapshot, chapterIndex: number): Plo
   return findCommercialPoint(main.commercial, { kind: 'enterChapter', chapterUnitId });
 }
 
-/** Every change is saved at once, as a step of its own. */
+/** Edits the unlock rule of a chapter. Each change is written at once, as an undo step of its own. */
 export function ChapterAccessControl({ chapterIndex }: { chapterIndex: number }) {
   const { t } = useLanguage();
   const { point, isAdvanced, workPolicy } = useRule((work) => entryPoint(work, chapterIndex));

@@ -3,7 +3,7 @@ import { errorText } from '#studio/platform/errorText.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { useUiExecutionContext } from '#studio/state/operations/workContext.ts';
 
-/** Writes unlock rules, and keeps the last refusal for the screen that asked. */
+/** Writes unlock rules. `error` holds the message of the last write if it failed, for the view to show. */
 export function useRuleWriter() {
   const context = useUiExecutionContext();
   const [error, setError] = useState('');
