@@ -13,7 +13,7 @@ import { newClue } from './presets.ts';
 
 const EMPTY = { name: '', characters: '', description: '' };
 
-/** Keeps what was typed while it is closed. */
+/** The dialog for a new piece of evidence. It stays mounted while closed, so typed text is kept. */
 export function CreatePropModal({ isOpen, onClose }: { isOpen: boolean; onClose: () => void }) {
   const { t } = useLanguage();
   const { edit } = useOpenWork();

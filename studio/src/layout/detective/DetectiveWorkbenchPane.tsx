@@ -46,7 +46,7 @@ const PRESET_CARDS = [
   },
 ];
 
-/** For authors of murder mysteries: ready-made structures, the evidence, and where it is presented. */
+/** Tools for authors of murder mysteries: ready-made story structures, the evidence, and the scenes that ask for it. */
 export function DetectiveWorkbenchPane() {
   const { t } = useLanguage();
   return (

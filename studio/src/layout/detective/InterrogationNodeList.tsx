@@ -6,7 +6,7 @@ import { useWork } from '#studio/state/document/openWork.ts';
 import { focusChapterNode } from '#studio/state/view/navigation.ts';
 import { getView, selectChapter } from '#studio/state/view/viewState.ts';
 
-/** Where older works keep the same record. */
+/** The key of the same record in older works. */
 const LEGACY_KEY = 'ext.detective.present';
 
 function collectInterrogations(chapters: readonly PloqChapter[]) {
@@ -24,7 +24,8 @@ function collectInterrogations(chapters: readonly PloqChapter[]) {
           id,
           label,
           prompt,
-          // The exits decide in the game; the record is from when the node was made.
+          // In the game the conditions of the exits decide. The record only holds the evidence chosen when the node was
+          // made.
           propId: wanted?.value ?? config.correctPropId,
           chapterIndex,
           chapterTitle: title || translate('mystery.chapter', '第一章'),
@@ -39,7 +40,7 @@ function reveal(nodeId: string, chapterIndex: number): void {
   focusChapterNode(nodeId);
 }
 
-/** Every interaction of the work at which evidence is presented. */
+/** Lists every interaction of the work in which the player presents evidence. */
 export function InterrogationNodeList() {
   const { t } = useLanguage();
   const chapters = useWork((work) => work.chapters);

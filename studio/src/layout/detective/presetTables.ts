@@ -5,7 +5,7 @@ import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 interface PresetNode {
   /** Names the node within its preset. */
   key: string;
-  /** From the preset's anchor. */
+  /** The position relative to the preset's anchor. */
   at: readonly [x: number, y: number];
   label: string;
   summary: string;

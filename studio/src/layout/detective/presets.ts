@@ -34,7 +34,7 @@ export interface PresetInsertion {
   createdPropsCount: number;
 }
 
-/** Null when there is no such chapter. */
+/** Inserts a preset into a chapter. Null if there is no such chapter. */
 export type InsertPreset = (snapshot: PloqSnapshot, chapterIndex: number) => PresetInsertion | null;
 
 export const insertMultiCharacterPreset: InsertPreset = (work, index) => insert(multiCharacter(translate), work, index);
@@ -59,7 +59,10 @@ export function insertInterrogationPreset(work: PloqSnapshot, index: number, evi
   return insertion && { ...insertion, nextSnapshot: withEvidenceTray(insertion.nextSnapshot, index, evidence) };
 }
 
-/** Mounts the tray on the chapter's newest interaction. Until the author names the evidence, any piece takes the first exit. */
+/**
+ * Adds the evidence tray to the chapter's newest interaction. Until the author names the right piece of evidence, any
+ * piece leads to the first exit.
+ */
 function withEvidenceTray(work: PloqSnapshot, chapterIndex: number, evidence: PloqProp | undefined): PloqSnapshot {
   const changed = withPatch(work, (draft) => {
     const { id, stage } = draft.chapters[chapterIndex]!.interactions.at(-1)!;

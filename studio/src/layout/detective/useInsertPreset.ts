@@ -10,7 +10,7 @@ interface Notices {
   noChapter: string;
 }
 
-/** Inserts into the chapter on the canvas, and brings what is new into view. */
+/** Inserts a preset into the chapter on the canvas, and moves the view to its first node. */
 export function useInsertPreset(): (insert: InsertPreset, notices: Notices) => void {
   const work = useOpenWork();
   return (insert, { done, noChapter }) => {
