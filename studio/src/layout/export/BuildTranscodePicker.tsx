@@ -47,7 +47,7 @@ interface BuildTranscodePickerProps {
   onChange: (selection: BuildTranscodeSelection) => void;
 }
 
-/** A preset, or a recipe of the author's own that starts from the preset on show. */
+/** Chooses the conversion settings: a preset, or values of the author's own, which start from the shown preset. */
 export function BuildTranscodePicker({ value, onChange }: BuildTranscodePickerProps) {
   const { t } = useLanguage();
   const [isOpen, setOpen] = useState(value.preset === 'custom');
@@ -118,7 +118,7 @@ function Recipe({ recipe, problem, edit }: RecipeProps) {
         <PropertyRow key="bitrate" label={bitrateLabel} error={problem}>
           <SegmentedControl options={BITRATE_CHIPS} value={recipe.bitrate} onChange={(bitrate) => edit({ bitrate })} />
           <span className="unity-unit">{t('common.custom', '自定义')}</span>
-          {/* The field goes away when it is emptied, so its text counts only when the author leaves it. */}
+          {/* An empty bitrate removes this field, so its text is taken over only when the author leaves it. */}
           <DebouncedTextField
             ariaLabel={bitrateLabel}
             className={clsx(problem && 'border-err')}

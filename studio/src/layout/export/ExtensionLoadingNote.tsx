@@ -9,7 +9,7 @@ import { slotTagLabel } from '#studio/player-extensibility/mounts/slots.ts';
 import type { BuildTarget } from '#studio/state/export/extensionRelease.ts';
 import { inspectRuntimeExtensionTarget } from '#studio/state/export/extensionRisk.ts';
 
-/** Which code of ordinary extensions goes out with the work, or is left out. */
+/** Tells the author which extensions' code is exported with the work, or left out of it. */
 export function ExtensionLoadingNote({ snapshot, target }: { snapshot: PloqSnapshot; target: BuildTarget }) {
   const { t } = useLanguage();
   const [isOpen, setOpen] = useState(false);

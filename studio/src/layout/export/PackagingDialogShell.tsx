@@ -61,12 +61,12 @@ export function PackagingDialogShell(props: PackagingDialogShellProps) {
 
 interface PackageActionsProps {
   run: PackagingRun;
-  /** The button that starts it. */
+  /** The button that starts the run. */
   children: ReactNode;
   openLabel: string;
   onOpen: () => void;
   onRetry: () => void;
-  /** Back to the settings, of which one may be what made the run fail. */
+  /** Goes back to the settings, since one of them may have made the run fail. */
   onSettings: () => void;
   onClose: () => void;
 }

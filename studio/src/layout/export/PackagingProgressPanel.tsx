@@ -9,7 +9,7 @@ import type { PackagingLogEntry, RunState } from './usePackagingRun.ts';
 interface PackagingProgressPanelProps {
   steps: PackagingStep[];
   run: RunState;
-  /** Shows the heading that names the log. */
+  /** Whether the log has a heading. */
   hasLogHeader?: boolean;
 }
 

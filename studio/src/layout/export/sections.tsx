@@ -43,7 +43,7 @@ export function Card({ icon, title, help, children }: CardProps) {
 interface FactProps {
   label: string;
   tone?: 'ok' | 'warn' | 'err' | undefined;
-  /** A path or a name that is read letter by letter. */
+  /** Uses the monospaced font, for a path or a file name. */
   code?: boolean;
   children: ReactNode;
 }

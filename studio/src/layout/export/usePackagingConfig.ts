@@ -12,25 +12,31 @@ import {
 } from '#studio/state/export/packagingConfig.ts';
 import { openSettings } from '#studio/state/files/settingsFile.ts';
 
-/** What the export menu hands to each of its dialogs. */
+/** The props that the export menu gives each of its dialogs. */
 export interface ExportDialogProps {
   projectRoot: string;
   snapshot: PloqSnapshot;
   onCancel: () => void;
 }
 
-/** An agent can edit the work while the dialog is open, as when it mends what made the last try fail. */
+/**
+ * The work as it is now, not as it was when the dialog opened: an agent may have edited it since, for instance to mend
+ * what made the last export fail.
+ */
 export const useExportedWork = ({ projectRoot, snapshot: atOpening }: ExportDialogProps): PloqSnapshot =>
   useDocumentView(({ work, snapshot }) => (work.projectRoot === projectRoot && snapshot) || atOpening);
 
 export type PackagingSettings = ReturnType<typeof usePackagingConfig>;
 
-/** Each change is saved at once: the fields wait for a pause themselves, and hand in their last edit even as the dialog closes. */
+/**
+ * Reads and changes the project's packaging settings. Each change is saved at once: the fields wait for a pause in
+ * typing themselves, and hand in their last edit even as the dialog closes.
+ */
 export function usePackagingConfig({ projectRoot, onCancel }: ExportDialogProps, { main: { meta } }: PloqSnapshot) {
   const { title, bundleId } = meta;
   const [config, setConfig] = useState<PackagingConfig>();
   const latest = useRef<PackagingConfig>(undefined);
-  /** What a full disk has refused goes into the file with the next change. */
+  /** Changes that couldn't be written, as on a full disk. The next change writes them too. */
   const unsaved = useRef<readonly PackagingEdit[]>([]);
   const stop = useEffectEvent((error: unknown) => {
     if (latest.current) return;

@@ -13,14 +13,14 @@ export interface PackagingLogEntry extends PackagingLogLine {
 
 export interface RunState {
   status: RunStatus;
-  /** The author has asked, and the run has not ended yet. */
+  /** The author has asked to cancel, but the run hasn't ended yet. */
   cancelling: boolean;
   stage: string;
   percent: number;
   title: string;
   detail: string;
   logs: PackagingLogEntry[];
-  /** Holds until the next update. */
+  /** Whether the launcher is being compiled, which makes a first export slow. Reset by the next update. */
   buildsLauncher?: boolean | undefined;
   errorMessage?: string;
 }
@@ -33,11 +33,11 @@ export type RunUpdate = Partial<PackagingProgressEvent> & {
 };
 
 export interface RunTask {
-  /** Runs the export, and answers the last update, which shows its success. */
+  /** Runs the export, and returns the last update, which reports its success. */
   run(report: (update: RunUpdate) => void, signal: AbortSignal): Promise<RunUpdate>;
   cancelled: RunUpdate;
   failed(message: string, error: unknown): RunUpdate;
-  /** For a run whose stages report on scales that overlap. */
+  /** Keeps the percentage from falling, for a run whose stages report overlapping ranges. */
   neverStepsBack?: boolean;
 }
 
@@ -67,7 +67,10 @@ export function cancelledPackage(detail: string): RunUpdate {
 
 export type PackagingRun = ReturnType<typeof usePackagingRun>;
 
-/** One export at a time. It counts as running until it has really ended, and is cancelled when its dialog goes. */
+/**
+ * Runs one export at a time, and holds its progress. A cancelled export counts as running until it has really ended.
+ * Closing the dialog cancels it too.
+ */
 export function usePackagingRun() {
   const [state, setState] = useState(READY);
   const active = useRef<AbortController>(null);

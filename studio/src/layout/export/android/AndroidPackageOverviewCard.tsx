@@ -19,7 +19,7 @@ const variants = (t: TranslateFn) =>
 interface OverviewCardProps {
   android: AndroidSection;
   variant: AndroidBaseVariant;
-  /** Not known while it is being checked. */
+  /** Undefined while it is being checked. */
   isBaseAvailable: boolean | undefined;
   onVariantChange: (variant: AndroidBaseVariant) => void;
 }

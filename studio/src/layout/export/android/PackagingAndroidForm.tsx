@@ -23,7 +23,7 @@ import { AppNameRow, Card, PackagingSplashSection, SectionTranscodePicker } from
 import type { PackagingSettings } from '../usePackagingConfig.ts';
 import { PackagingSigningSection } from './PackagingSigningSection.tsx';
 
-/** Stores take no higher one. */
+/** The highest version code that app stores accept. */
 const MAX_VERSION_CODE = 2_100_000_000;
 
 interface AndroidFormProps {

@@ -43,7 +43,8 @@ export function PackagingSigningSection({ projectRoot, android: { appName, signi
     }
     setState('idle');
   }
-  // Earlier packages have made a key too, of which the settings know nothing.
+  // An earlier export may have made a key that the settings don't know of. So the author is asked before it is
+  // replaced.
   const askOrGenerate = () =>
     getProjectBridge()
       .pathExists(`${projectRoot}/${OWN_KEYSTORE}`)

@@ -139,7 +139,7 @@ function BundleExport({ projectRoot, snapshot, onCancel }: ExportDialogProps) {
     });
   const begin = useEffectEvent(start);
   useEffect(() => {
-    // The timer skips a mount that is undone at once, as happens in development.
+    // React may mount a component twice in development. The timer keeps the first mount from starting an export.
     const timer = setTimeout(() => void begin());
     return () => clearTimeout(timer);
   }, []);
@@ -192,7 +192,7 @@ function Actions({ run, path, onStart, onStartOver, onClose }: ActionsProps) {
       <StudioButton
         variant="danger"
         loading={run.cancelling}
-        // The second half of a double click on the start button lands here.
+        // Ignores the second click of a double click on the start button, which was in the same place.
         onClick={onFirstClick(() => run.cancel(t('webExport.cancelling', '正在中断并清理导出进程...')))}
       >
         {!run.cancelling && <X />}

@@ -1,4 +1,4 @@
-// The two exports of the web dialog, as its progress view tells them.
+// The steps and messages of the web dialog's two exports: the website, and the project file.
 import { translate } from '#studio/i18n/language.tsx';
 import { translateReport } from '#studio/i18n/reports.ts';
 import type { PackagingLogLine } from '#studio/platform/desktopBridge.ts';
@@ -26,7 +26,7 @@ export const info = (text: string): PackagingLogLine => ({ kind: 'info', text })
 
 export function progressUpdate(event: ExportProgressEvent): RunUpdate {
   const { stage, percent, title, detail, current, total, currentFile, buildsLauncher } = event;
-  // Without its percent, the many reports of one task make one line of the log.
+  // Removes the percentage, so that repeated reports of one task make a single line of the log.
   const activity = translateReport(title).replace(/ \d+%(?=])| \(\d+%\)$/, '');
   const lines: Partial<Record<typeof stage, PackagingLogLine>> = {
     exporting_assets: info(
@@ -54,7 +54,7 @@ export const unfinished = () => ({
     errorMessage: translate('webExport.cancelled', '导出已被用户手动取消'),
     log: warning(translate('export_log.export_was_cancelled', '操作中断：已取消导出')),
   } satisfies RunUpdate,
-  /** Each broken file has a line of its own in the message. */
+  /** The message has a line for each broken file, and so has the log. */
   failed: (message: string, error: unknown): RunUpdate => ({
     title:
       error instanceof BuildAssetsError
