@@ -16,7 +16,7 @@ import {
 
 export interface DocumentDialogProps {
   open: boolean;
-  /** The place that a link in the other dialog has opened. */
+  /** Where to start, if a link in the other help dialog has led here. */
   initialPlace?: DocumentPlace;
   onCancel: () => void;
 }
@@ -39,7 +39,7 @@ export function DocumentWindow({ title, place, contentRef, children, onGo, onClo
   const followLink = (event: MouseEvent) => {
     const href = (event.target as Element).closest('a')?.getAttribute('href');
     if (!href) return;
-    // Links must not lead the studio's own page away.
+    // A followed link would replace the studio's own page.
     event.preventDefault();
     const target = resolveDocumentLink(href, place.doc);
     if (!target) return void window.open(href, '_blank', 'noreferrer');

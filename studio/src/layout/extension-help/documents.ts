@@ -1,8 +1,8 @@
-/** The documents for those who write extensions. */
+/** The help documents for authors of extensions. */
 import { DOC_CONTENT_MAP } from '#studio/core-api/help/texts.ts';
 
 export interface ExtensionSdkDoc {
-  /** The file's name without its ending. */
+  /** The file's name without ".md". */
   id: string;
   title: string;
   content: string;
@@ -25,7 +25,7 @@ export const extensionSdkDocs: readonly ExtensionSdkDoc[] = [...DOC_CONTENT_MAP]
 export const API_REFERENCE_DOC = extensionSdkDocs.find(({ id }) => id === '06-api-reference')!;
 export const IN_APP_DOCS = extensionSdkDocs.filter((doc) => doc !== API_REFERENCE_DOC);
 
-/** Where the file lies for outside tools; while the folder isn't known, its place in the repository. */
+/** The document's file path, for use in other programs. Until the folder is known, it is the path in the repository. */
 export function documentPath({ id, repoPath }: ExtensionSdkDoc, folder?: string): string {
   return folder ? `${folder}${folder.includes('\\') ? '\\' : '/'}${id}.md` : repoPath;
 }
@@ -36,7 +36,7 @@ export interface DocumentPlace {
   anchor?: string;
 }
 
-/** Nothing for a link that leads out of the set. */
+/** Finds the place that a link leads to. Undefined if it is outside of these documents. */
 export function resolveDocumentLink(href: string, from: ExtensionSdkDoc): DocumentPlace | undefined {
   const [file, anchor] = decodeURI(href).split('#');
   const doc = file ? extensionSdkDocs.find(({ id }) => file === `./${id}.md`) : from;

@@ -1,4 +1,4 @@
-/** The source texts to copy. Each is a whole module of an editor extension. */
+/** The code samples of the gallery, for copying. Each is a whole module of an editor extension. */
 import { buildDemoCard } from './demoCards.ts';
 import type { DemoId, DemoParameters, EntryId } from './entries.ts';
 
@@ -107,9 +107,9 @@ ${renderer('      ')}
 interface Sample {
   id: string;
   title: string;
-  /** In place of the live card's properties. */
+  /** Source text to show in place of the live card's properties. */
   body?: string;
-  /** Members after the properties. */
+  /** Source text of further members, after the properties. */
   extras?: string;
   /** The source of the component that draws the card. */
   panel?: string;
@@ -144,7 +144,7 @@ export function buildCodeSample(entry: EntryId, parameters: DemoParameters): str
   return [IMPORT, schema.filter(Boolean).join('\n'), panel].filter(Boolean).join('\n\n');
 }
 
-/** Plain data as a literal, a member on each line. */
+/** Writes plain data as source text, with each member on its own line. */
 function toSource(value: unknown, indent: string): string {
   if (typeof value === 'string') return `'${value.replace(/['\\]/g, '\\$&')}'`;
   if (typeof value !== 'object' || !value) return String(value);

@@ -154,7 +154,7 @@ const WORKSHOP_CARD: ComponentSchema = {
   ],
 };
 
-/** The part of the state that a card edits; buttons have none of their own and show all of it. */
+/** The fields of the state that a card edits. A card of buttons edits none, so it shows all of them. */
 export function liveStateOf({ properties, inheritance }: ComponentSchema, state: Record<string, unknown>) {
   const keys = [inheritance?.inheritKey, ...properties.map(({ key }) => key)];
   const edited = Object.entries(state).filter(([key]) => keys.includes(key));
