@@ -40,7 +40,10 @@ export function ExtensionsPane() {
   );
 }
 
-/** What comes from the backend is read again when `backendReading` changes: at a sign-in, and at the refresh button. */
+/**
+ * Shows the three tabs. Data from the backend is read again when `backendReading` changes: at a sign-in, and at the
+ * refresh button.
+ */
 function ExtensionTabs({ lists, backendReading }: { lists: ExtensionLists; backendReading: string }) {
   const { t } = useLanguage();
   const [tab, setTab] = useState<'market' | 'publish' | 'installed'>('market');

@@ -19,7 +19,7 @@ export interface BuiltinExtensionCard {
   readme: string;
 }
 
-/** For the detail dialog of an extension whose own manifest isn't at hand. */
+/** Makes a manifest for the detail dialog when the extension's own isn't at hand. */
 export const displayManifest = (
   known: Pick<ExtensionManifest, 'id' | 'name' | 'publisher' | 'version' | 'description'>,
 ): ExtensionManifest => ({

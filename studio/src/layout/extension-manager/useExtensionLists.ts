@@ -9,10 +9,13 @@ import { openDocument, useOpenWork, useWork } from '#studio/state/document/openW
 import { hasRuntimeManifest } from '#studio/state/files/assetFiles.ts';
 import { sourceText } from '#studio/state/files/extensionSources.ts';
 
-/** Installed or under development; the manifest of the latter may lack anything but its id. */
+/** An extension that is installed or under development. The manifest of the latter may lack anything but its id. */
 export type ListedExtension = Pick<DevExtensionItem, 'manifest' | 'enabled'>;
 
-/** What the work carries of a runtime extension that is neither installed nor in its folder any more. */
+/**
+ * A runtime extension that only the work still holds: it is neither installed nor in the project's folder of
+ * extensions.
+ */
 export interface CarriedExtension extends ListedExtension {
   readme: string;
 }
@@ -41,12 +44,12 @@ export function useExtensionLists(): ExtensionLists | null {
   }, [projectRoot]);
 
   const activationErrors = useExtensionActivationErrors();
-  // An undo or the agent may switch, add or remove an extension too.
+  // An undo or the agent may switch, add or remove an extension too, so the lists follow the work.
   const inWork = useWork((work) =>
     work.runtimeExtensions?.map(({ id, enabled, source }) => `${id}:${enabled}:${source.channel}`).join(),
   );
   useEffect(() => void refresh(), [refresh, activationErrors, inWork]);
-  // Another window or program may have changed the lists too.
+  // Another window or program may have changed the lists too, so they are read again when the window gets the focus.
   useEffect(() => {
     const follow = () => void refresh();
     const stopWatching = projectRoot ? getProjectBridge().onDevExtensionsDirChanged(follow) : undefined;
@@ -71,7 +74,7 @@ function listCarried(installed: readonly ListedExtension[], devItems: readonly L
     });
 }
 
-/** One list that can't be read doesn't hide the others. */
+/** Gives an empty list for one that can't be read, so that the other lists still show. */
 async function orNone<Item>(reading: Promise<Item[]> | undefined): Promise<Item[]> {
   try {
     return (await reading) ?? [];

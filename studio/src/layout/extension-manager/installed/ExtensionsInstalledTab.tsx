@@ -31,7 +31,7 @@ interface ExtensionsInstalledTabProps {
 
 const DETAIL_DIALOG = 'builtin.dialog.extensionDetail';
 
-/** A dialog's code loads at its first use, and until then the button can be pressed again. */
+/** Opens a dialog only once. Its code loads at its first use, and until then the button can be pressed again. */
 const openOnce = (id: string, props: Record<string, unknown>) =>
   dialogRegistry.open(id, props, { id: `extensions:${id}` });
 
@@ -42,7 +42,7 @@ export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstal
   const [busyIds, setBusyIds] = useState<readonly string[]>([]);
   const [installError, setInstallError] = useState('');
 
-  /** The rows take no further clicks until the lists show what came of it. */
+  /** Runs an action on the given rows. They are disabled until the lists show its result. */
   async function act(rows: readonly ListedExtension[], action: () => Promise<unknown>) {
     const ids = rows.map(({ manifest }) => manifest.id);
     setBusyIds((busy) => [...busy, ...ids]);
@@ -66,7 +66,7 @@ export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstal
       setInstallError('');
       const { manifest } = await getExtensionsBridge().installFromZip(path);
       await refresh();
-      // What the new row says holds from now on, and not from the next start.
+      // An extension that is switched on runs at once, not only after the next start.
       const isOn = (await listInstalledExtensions()).some((item) => item.manifest.id === manifest.id && item.enabled);
       if (isOn) await Promise.allSettled([reloadInstalledExtension(manifest.id)]);
       else tellNotInWork(manifest.name, t);
@@ -100,7 +100,7 @@ export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstal
     ask(item, question, () => uninstallExtension(item));
   };
 
-  /** A copied folder has the same id, and mostly the same name. */
+  /** The name of a row. A copied folder has the same id and mostly the same name, so the folder's name is added. */
   const nameOf = ({ manifest, folderPath }: DevExtension) => {
     const isCopied = devItems.filter((other) => other.manifest.id === manifest.id).length > 1;
     return runtimeExtensionLabel(manifest) + (isCopied ? ` · ${folderName(folderPath)}` : '');
@@ -150,7 +150,7 @@ export function ExtensionsInstalledTab({ lists, builtinItems }: ExtensionsInstal
               onSwitch={(enabled) => void act([item], () => switchDevExtension(projectRoot, item, enabled, t))}
               onOpen={() => {
                 const { manifest, folderPath } = item;
-                // A reload by hand in there switches a received extension on.
+                // Closing the dialog reads the lists again, since a reload in there may have switched the extension on.
                 openOnce('builtin.dialog.devExtensionDetail', { manifest, folderPath, projectRoot, onCancel: refresh });
               }}
             >

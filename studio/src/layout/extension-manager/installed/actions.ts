@@ -1,4 +1,7 @@
-/** What the rows of the installed tab do. Failures are thrown, except those of an activation, which the row's badge shows. */
+/**
+ * The actions of the rows in the installed tab. A failure is thrown, but a failed activation only shows as the row's
+ * badge.
+ */
 import type { PloqRuntimeExtension } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
@@ -34,7 +37,7 @@ export const switchInstalledExtension = ({ manifest }: InstalledExtension, enabl
 
 export const switchDevExtension = (projectRoot: string, item: DevExtension, enabled: boolean, t: TranslateFn) =>
   switchExtension(item.manifest, enabled, t, {
-    // The click that loads it is also the yes that keeps it on.
+    // Switching on stores nothing here, since `reloadDevExtension` records the author's consent.
     keep: async () => enabled || withdrawDevExtensionConsent(item.folderPath, item.manifest.id),
     load: () => reloadDevExtension(item),
     isCarried: async (record) => !(await isInstalledVersion(record)),
@@ -42,17 +45,18 @@ export const switchDevExtension = (projectRoot: string, item: DevExtension, enab
   });
 
 interface Version {
-  /** Keeps on this machine whether it is on. */
+  /** Stores on this machine whether the extension is on. */
   keep: () => Promise<unknown>;
   load: () => Promise<void>;
-  /** Whether the work's record holds this version's code, and not that of the other row with the same id. */
+  /** Whether the work's record holds this version's code, not that of the other version with the same id. */
   isCarried: (record: PloqRuntimeExtension) => Promise<boolean>;
   tellOff: (name: string) => string;
 }
 
 async function switchExtension(manifest: DevExtensionManifest, enabled: boolean, t: TranslateFn, version: Version) {
   const { work } = openDocument;
-  // The work alone keeps that a runtime extension is off: an undo or a crash takes the edit back, and the row with it.
+  // That a runtime extension is off is stored in the work alone. So when an undo or a crash takes that edit back, the
+  // row shows the extension as on again.
   if (enabled || !hasRuntimeManifest(manifest)) await version.keep();
   if (enabled) await Promise.allSettled([version.load()]);
   const record = findRecord(work, manifest.id);
@@ -66,7 +70,7 @@ const findRecord = ({ current }: OpenWork, id: string) =>
 
 const contextOf = (work: OpenWork) => createStudioExecutionContext(work, { caller: { source: 'ui' } });
 
-/** A work that was closed meanwhile stays as it is. */
+/** Switches the work's record of an extension. Does nothing if the work was closed meanwhile. */
 export function switchInWork(
   work: OpenWork,
   { id, name = id }: DevExtensionManifest,
@@ -80,17 +84,17 @@ export function switchInWork(
   notify('warning', t('left_sidebar.extensions.reenable_conflict', text, { name, n }));
 }
 
-/** A work that has compiled the extension keeps its copy. */
+/** Uninstalls an extension. A work that has compiled it keeps its copy. */
 export async function uninstallExtension({ manifest }: InstalledExtension) {
   await getExtensionsBridge().uninstall(manifest.id);
   await withdraw(manifest, (name) => translate('extensions.log.uninstalled', '[扩展] 已卸载 {name}', { name }));
   triggerSimulatorReload();
 }
 
-/** Deletes the folder, and what the work carries of it, which would bring the folder back. */
+/** Deletes an extension's folder and the work's record of it; else the next opening would restore the folder. */
 export async function deleteDevExtension(projectRoot: string, { manifest, folderPath }: DevExtension) {
   const { work } = openDocument;
-  // A compile that is under way would put it into the work again.
+  // Waits for a running compile, which would put the extension into the work again.
   await inCompileOrderForAuthor(projectRoot, async () => {
     await getProjectBridge().deletePath(folderPath, projectRoot);
     const isInCopy = (await listDevExtensions(projectRoot)).some((other) => other.manifest.id === manifest.id);
@@ -99,7 +103,7 @@ export async function deleteDevExtension(projectRoot: string, { manifest, folder
   });
   await withdraw(manifest, (name) => translate('extensions.log.deleted', '[扩展] 已删除 {name}', { name }));
   triggerSimulatorReload();
-  // After a crash, what the disk still had of it would bring the folder back.
+  // Saves at once: after a crash, the record in the saved work would restore the folder.
   await projectSaveController.flush(projectRoot);
 }
 
@@ -112,7 +116,7 @@ async function withdraw({ id, name = id }: DevExtensionManifest, tell: (name: st
   await stopExtension(id);
 }
 
-/** Numbers the whole list anew: two neighbours may have the same number. */
+/** Moves an extension up or down. The whole list is numbered anew, since two neighbours may have the same number. */
 export async function moveExtension(
   items: readonly ListedExtension[],
   index: number,

@@ -2,7 +2,7 @@ import { HAS_HUNG } from '#studio/extensibility/host/hangs.ts';
 import { AWAITING_YES } from '#studio/extensibility/host/status.ts';
 import { translate } from '#studio/i18n/language.tsx';
 
-/** Named as in the dictionaries. */
+/** For each hint: words of the error messages that it fits, its dictionary key, and its text. */
 const HINTS: readonly [words: string[], key: string, hint: string][] = [
   [
     ['作品上下文', '作品已切换', 'RUNTIME_PROJECT_MISMATCH'],

@@ -23,7 +23,7 @@ import { useMarketplaceCategories, useMarketplaceListing } from './useMarketplac
 
 interface ExtensionsMarketplaceTabProps {
   backendReading: string;
-  /** Of the built-in, the installed and the project's own extensions. */
+  /** The ids of all extensions that are there: built-in, installed and the project's own. */
   installedIds: readonly string[];
   onRefreshInstalled: () => Promise<void>;
   onSwitchTab: (tab: 'publish' | 'installed') => void;
@@ -86,7 +86,7 @@ async function installPackage({ id, name }: MarketplacePackage, onInstalled: () 
   const { downloadUrl, sha256 } = await downloadMarketplacePackage(id);
   // A package that names another id would replace that extension.
   const { manifest } = await store.installFromUrl(downloadUrl, sha256, { allowUpgrade: true, expectedId: id });
-  // A failed activation shows on the extension's row.
+  // A failed activation shows on the extension's row, so it isn't reported here.
   await Promise.allSettled([reloadInstalledExtension(manifest.id)]);
   await onInstalled();
   triggerSimulatorReload();

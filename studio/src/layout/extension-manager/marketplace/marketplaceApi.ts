@@ -6,7 +6,7 @@ import { translate } from '#studio/i18n/language.tsx';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
 import { normalizeSlotTags } from '#studio/player-extensibility/mounts/slots.ts';
 
-/** These ship with the player: they are neither listed nor published. */
+/** Whether it is an official extension. These ship with the player, so they are neither listed nor published here. */
 export const isOfficialId = (id: string): boolean => id.toLowerCase().startsWith('ext.vantoro.');
 
 const textOr = (fallback: string) => z.string().min(1).catch(fallback);
@@ -55,7 +55,7 @@ async function ask(path: string, failure: string, method = 'GET'): Promise<unkno
   return response.json().catch(() => undefined);
 }
 
-/** The items that can be read; nothing when the answer is no list. */
+/** Reads the items of an answer, leaving out malformed ones. Undefined if the answer holds no list. */
 function readItems<Item>(answer: unknown, schema: z.ZodType<Item>): Item[] | undefined {
   const list = z.object({ success: z.literal(true), items: z.array(z.unknown()) }).safeParse(answer).data;
   return list?.items.flatMap((item) => schema.safeParse(item).data ?? []);
@@ -85,7 +85,10 @@ export async function fetchMarketplaceCategories(): Promise<MarketplaceCategory[
   );
 }
 
-/** Where the package lies, and the digest without which nothing is installed. */
+/**
+ * Asks for the package's address and its SHA-256 digest. Throws without a valid digest, so nothing unchecked is
+ * installed.
+ */
 export async function downloadMarketplacePackage(extensionId: string) {
   const answer = await ask(
     `extensions/${encodeURIComponent(extensionId)}/download`,

@@ -12,7 +12,10 @@ const TYPING_PAUSE_MS = 180;
 
 type Listing = { packages: MarketplacePackage[] } | { error: string };
 
-/** Null while the answer to this very query is on its way. A copy of the query asks again. */
+/**
+ * Reads the marketplace's list for a query; null until the answer is there. A new query object asks again, even an
+ * equal one.
+ */
 export function useMarketplaceListing(query: MarketplaceQuery, backendReading: string): Listing | null {
   const [answer, setAnswer] = useState<{ query: MarketplaceQuery; listing: Listing }>();
   useEffect(() => {
@@ -32,7 +35,7 @@ export function useMarketplaceListing(query: MarketplaceQuery, backendReading: s
   return answer?.query === query ? answer.listing : null;
 }
 
-/** Empty when they can't be had: finding and publishing work without them. */
+/** Reads the marketplace's categories. Empty if that fails: finding and publishing work without them. */
 export function useMarketplaceCategories(backendReading: string): MarketplaceCategory[] {
   const [categories, setCategories] = useState<MarketplaceCategory[]>([]);
   useEffect(() => void fetchMarketplaceCategories().then(setCategories, () => setCategories([])), [backendReading]);

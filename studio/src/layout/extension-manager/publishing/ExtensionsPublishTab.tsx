@@ -32,7 +32,10 @@ const fieldsOf = ({ manifest: { version, description } }: PublishSource) => ({
   slotTags: [],
 });
 
-/** The form follows the choice of a source, not the lists: they are read again while the author types. */
+/**
+ * The fields of the form. They are filled in when the author picks a source, not when the lists are read again, which
+ * happens while the author types.
+ */
 function usePublishForm(first: PublishSource) {
   const [chosen, setChosen] = useState(first);
   const [detected, setDetected] = useState<PublishSource>();
@@ -96,7 +99,7 @@ function Publishing({ sources, backendReading, onPublished }: PublishingProps) {
       await onPublished();
     } catch (failure) {
       notify('error', errorText(failure));
-      // It may have left a draft there, for the author to withdraw.
+      // A failed submission may have left a draft in the list, for the author to withdraw.
       await readHistory();
       setError(errorText(failure));
     }

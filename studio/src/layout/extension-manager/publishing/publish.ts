@@ -1,4 +1,4 @@
-/** From an extension of the author's to a submission that waits for review. */
+/** Publishes an extension of the author's: packs it, uploads the package and submits it for review. */
 import { deriveExtensionSlotTags, type ExtensionSlotTag } from '#schema';
 import { packageDevExtension, runtimeExtensionLabel } from '#studio/extensibility/workspace/devState.ts';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
@@ -13,7 +13,7 @@ export interface PublishSource {
   label: string;
   manifest: Pick<ExtensionManifest, 'id' | 'name' | 'publisher' | 'version' | 'description' | 'main'>;
   readEntry: () => Promise<string | null>;
-  /** Answers the path of the package. */
+  /** Makes the package, and returns its path. */
   pack: () => Promise<string>;
 }
 
@@ -39,7 +39,7 @@ export function listPublishSources(
     devItems.map(({ manifest, folderPath }) => ({
       key: `dev:${manifest.id}`,
       label: t('extensions.publish.of_project', '{name}（工程内开发）', { name: runtimeExtensionLabel(manifest) }),
-      // Packing refuses a manifest that lacks any of these.
+      // A manifest under development may lack these fields. Packing refuses it then.
       manifest: { name: '', publisher: '', version: '', description: '', main: '', ...manifest },
       readEntry: () => getProjectBridge().readTextFile(`${folderPath}/${manifest.main}`),
       pack: () => packageDevExtension(root, folderPath),
