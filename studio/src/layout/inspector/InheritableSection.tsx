@@ -58,7 +58,7 @@ interface InheritanceRowProps {
   extra?: ReactNode;
 }
 
-/** Says where a section's values come from, and changes that. */
+/** Shows whether a section's values are inherited, and changes that. */
 function InheritanceRow({ label, inherited, sourceLabel, onOverride, onRestore, extra }: InheritanceRowProps) {
   const { t } = useLanguage();
   const source = inherited

@@ -13,7 +13,7 @@ export interface InspectorSchemaRendererProps extends Omit<InspectorContextInput
   appearance?: UnityComponentProps['appearance'];
 }
 
-/** Draws panels from their description. Their owner keeps the record and hears of every edit. */
+/** Draws inspector panels from their schemas. The caller holds the edited record, and gets every edit. */
 export function InspectorSchemaRenderer({
   components,
   appearance = 'default',

@@ -52,7 +52,7 @@ export function PropertyControlDispatcher(props: PropertyControlDispatcherProps)
 }
 
 function PropertyControl({ schema, context, disabled = false }: PropertyControlDispatcherProps) {
-  // A draft may be committed long after this render, and must then join the node's latest record.
+  // Typed text may be committed long after this render, so it is written into the node's latest record.
   const latestContext = useLatest(context);
   if (schema.visibleIf?.(context) === false) return null;
   if (schema.type === 'host') return <HostControlRenderer schema={schema} context={context} />;

@@ -3,14 +3,14 @@ import type { NodeDataUpdate } from '#studio/state/edits/chapterEditor.ts';
 import type { StoryNode } from '#studio/state/edits/connections.ts';
 import { changedFields, changesFor } from '#studio/components/inspector/paths.ts';
 
-/** Writes fields of the inspected node. Lists that others edit too are given as a function of the latest node. */
+/** Writes fields of the inspected node. For lists that others edit too, pass a function of the latest node. */
 export type UpdateNode = (change: NodeDataUpdate, meta?: DocumentEditMeta) => void;
 
 export type UpdateNodeById = (nodeId: string, change: NodeDataUpdate, meta?: DocumentEditMeta) => void;
 
 /**
- * Bound to the node that the inspector was drawn for, whatever is selected when a draft comes in. Controls may hand back the
- * whole record that they were given: only what they changed of it is written.
+ * Writes to the node that the inspector was drawn for, even if another is selected when typed text is committed.
+ * Controls may hand back the whole record, so only the fields that they changed are written.
  */
 export function createNodeUpdate(shown: StoryNode, onUpdateNode: UpdateNodeById): UpdateNode {
   return (change, meta) => {

@@ -19,7 +19,7 @@ export interface EventKind {
   texts: Record<'title' | 'add' | 'none' | 'target' | 'operator' | 'value' | 'remove' | 'removeTitle', Text>;
   /** The operators to choose from; none when only one makes sense for the target. */
   operatorsFor: (target: EventTarget, operator: string) => readonly { value: string; label: string | Text }[];
-  /** For an item and for a switch: how true and false are called. */
+  /** What true and false are called: for a prop here, for a switch below. */
   itemStates: readonly [Text, Text];
   switchStates: readonly [Text, Text];
   placeholderFor: (operator: string | undefined) => Text;
@@ -140,7 +140,8 @@ function EventRow({ kind, event, index, count, optionId, edits, ...targets }: Ev
         />
       )}
       <EventValue
-        // What was typed belongs to this event, not to the one that takes its place in the list.
+        // Removing an event makes all fields anew, so text typed for one never ends up in the event that takes its
+        // place.
         key={`${count}/${variableName}/${target.type}`}
         kind={kind}
         event={event}
@@ -212,7 +213,7 @@ function EventValue({ kind, event: { operator, value }, target, ariaLabel, onCha
   );
 }
 
-/** Works that others wrote may hold a number as text. */
+/** Reads a number. Works that others wrote may hold it as text. */
 function toNumber(value: unknown): number | null {
   const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
   return typeof number === 'number' && Number.isFinite(number) ? number : null;

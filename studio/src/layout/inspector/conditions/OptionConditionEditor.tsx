@@ -43,7 +43,7 @@ const CONDITIONS: EventKind = {
   readNumber: (typed) => typed,
 };
 
-/** What a player must know or own to take a branch. */
+/** Edits the conditions for taking a branch. */
 export function OptionConditionEditor({ conditions, ...list }: EventListProps & { conditions: PloqCondition[] }) {
   const { t } = useLanguage();
   const badge = conditions.length > 1 && (

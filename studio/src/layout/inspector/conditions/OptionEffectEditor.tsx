@@ -37,11 +37,11 @@ const EFFECTS: EventKind = {
     operator === '='
       ? ['inspector.interaction.eff_set_placeholder', '设定值']
       : ['inspector.interaction.eff_delta_placeholder', '变化量'],
-  // Without the sign that -0.4 leaves on its 0.
+  // Adding 0 turns -0, to which -0.4 is rounded, into 0.
   readNumber: (typed) => Math.round(typed) + 0,
 };
 
-/** What taking a branch changes. */
+/** Edits the changes of variables and props that taking a branch causes. */
 export function OptionEffectEditor({ effects, ...list }: EventListProps & { effects: PloqVariableEffect[] }) {
   return <EventEditor {...list} kind={EFFECTS} events={effects} />;
 }

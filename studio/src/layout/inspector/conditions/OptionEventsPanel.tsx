@@ -24,7 +24,7 @@ export interface OptionEventsPanelProps {
 
 type Section = 'conditions' | 'effects';
 
-/** The logic of one branch: what it asks for and what it changes, in words, and one of the two open for editing. */
+/** The conditions and effects of one branch, summarised in words. When expanded, one of the two lists can be edited. */
 export function OptionEventsPanel({
   optionId,
   isExpanded,

@@ -1,4 +1,4 @@
-/** Edits of what a branch asks for and what it changes. */
+/** Edits the conditions and effects of a branch. */
 import type { PloqCondition, PloqVariableEffect, StageOutput } from '#schema';
 import type { DocumentEditMeta } from '#studio/state/document/commitDocumentEdit.ts';
 import type { VariableOption } from './targets.ts';
@@ -6,7 +6,7 @@ import type { VariableOption } from './targets.ts';
 type EventField = 'variableName' | 'operator' | 'value';
 type OptionEvent = PloqCondition | PloqVariableEffect;
 
-/** Conditions and effects have no ids: they are known by their place in the list. */
+/** Conditions and effects have no ids, so they are addressed by their position in the list. */
 export interface EventEdits {
   add: (optionId: string) => void;
   change: (optionId: string, index: number, field: EventField, value: unknown) => void;
@@ -18,7 +18,7 @@ export interface OptionEvents {
   effects: EventEdits;
 }
 
-/** Changes an option as it is by then, which may be newer than what is on the screen. */
+/** Changes the latest version of an option, which may be newer than the one on the screen. */
 export type UpdateOption = (
   optionId: string,
   change: (option: StageOutput) => Partial<StageOutput> | null,
@@ -44,7 +44,7 @@ export function createOptionEventMutations(
       const target = variableOptions.find(({ key }) => key === variableName);
       return { variableName, ...startWith(target) } as Event;
     };
-    /** The event may have moved or gone since it was drawn. */
+    /** Replaces one event, unless it is gone: the list may have changed since it was drawn. */
     const replace = (optionId: string, index: number, edit: (event: Event) => Event[], meta?: DocumentEditMeta) => {
       const drawn = read(options.find(({ id }) => id === optionId));
       const change = (option: StageOutput) => {
@@ -75,7 +75,7 @@ function findAgain<Event>(events: readonly Event[], drawn: readonly Event[], ind
   return events.length === drawn.length && index < events.length ? index : -1;
 }
 
-/** What a new condition asks of its target: that it is there, or not negative. */
+/** The comparison of a new condition: at least 0 for a number, true for a switch or prop, empty for a text. */
 function defaultComparison(target: VariableOption | undefined): Omit<PloqCondition, 'variableName'> {
   if (target?.type === 'number') return { operator: '>=', value: 0 };
   return { operator: '==', value: target?.type === 'boolean' ? true : '' };

@@ -1,4 +1,4 @@
-/** What the conditions and effects of a branch can refer to. */
+/** The variables and props that the conditions and effects of a branch can refer to. */
 import { PRESENTED_PROP_VARIABLE } from '#core';
 import type { PloqVariablesFile, UniversalStageData } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
@@ -16,7 +16,7 @@ export interface VariableOption {
   /** Lives only while the node's stage runs. */
   isTemporary?: true;
   fromExtension?: true;
-  /** The text is a prop's id. */
+  /** The variable's value is the id of a prop. */
   namesProp?: true;
 }
 
@@ -27,8 +27,8 @@ export interface BranchTargets {
 }
 
 /**
- * The stage's own variables, which hide those of the work with the same key, then story variables and props. A variable
- * that an extension fills counts only while its view is mounted on the node.
+ * Lists the stage's own variables, then the story's variables and props. A stage variable hides one of the work with
+ * the same key. A variable that an extension fills counts only while its view is mounted on the node.
  */
 export function extractVariableOptions(
   variables: WorkVariables,
@@ -83,7 +83,7 @@ export function buildVariableDisplayNames(variables: WorkVariables, stage: Stage
   return names;
 }
 
-/** What a condition or effect refers to. One that is gone is treated as a number. */
+/** The variable or prop that a condition or effect refers to. A missing one is treated as a number. */
 export interface EventTarget extends Pick<VariableOption, 'type' | 'isProp'> {
   name: string;
   /** The variable or prop is no longer offered. */

@@ -44,7 +44,7 @@ function isUnavailable({ host }: InspectorActionSchema, { hostCapabilities }: In
 /** A row of buttons, of which one runs at a time. */
 export function ActionButtonsControl({ schema, actions, context, disabled = false }: ActionButtonsControlProps) {
   const [runningId, setRunningId] = useState<string>();
-  // An action may take long, and the author goes on editing: its result joins what the record holds by then.
+  // The author may go on editing during a long action, so its result is written into the latest record.
   const latestContext = useLatest(context);
   const shown = (actions ?? actionsOf(schema)).filter((action) => action.visibleIf?.(context) !== false);
   if (!shown.length) return null;

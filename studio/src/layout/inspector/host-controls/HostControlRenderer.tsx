@@ -10,7 +10,7 @@ export interface HostControlRendererProps {
   context: InspectorContext;
 }
 
-/** Draws a control of the studio that a panel names by id, or says why it can't. */
+/** Draws a studio control that a schema names by id, or says why it isn't available. */
 export function HostControlRenderer({ schema, context }: HostControlRendererProps) {
   const latestContext = useLatest(context);
   const id = schema.host?.id ?? '';

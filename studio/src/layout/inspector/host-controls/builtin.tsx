@@ -7,7 +7,7 @@ import { registerHudButtonStyleHostInspector } from './HudButtonStyleHost.tsx';
 import { registerPickerHostInspectors } from './pickers.tsx';
 import { type HostInspectorProps, registerHostInspectorComponent } from '#studio/registries/host-inspector/registry.ts';
 
-/** An editor that takes the whole width of the panel stands below its name. */
+/** Puts the name above an editor that takes the whole width of the panel. */
 function WideField({ label, help, children }: Pick<HostInspectorProps, 'label' | 'help'> & { children: ReactNode }) {
   return (
     <section className="prop-rows" aria-label={label}>
@@ -33,7 +33,7 @@ function OptionIntentsHost({ value, onChange, context, node, label, help }: Host
 
 const DEFAULT_LEAD_MARGIN = 30;
 
-/** In percent. */
+/** The confidence, in percent, that an answer needs to count as a match. */
 function resolveLeadMargin(value: unknown): number {
   const margin = Number(value);
   return Number.isFinite(margin) && margin > 0 ? margin : DEFAULT_LEAD_MARGIN;
@@ -61,7 +61,7 @@ function IntentTrialHost({ context, node, label: name, help }: HostInspectorProp
 
 let isRegistered = false;
 
-/** What panels may name by id from the start. */
+/** Registers the built-in controls and actions that schemas can name by id. */
 export function registerBuiltinHostInspectors(): void {
   if (isRegistered) return;
   isRegistered = true;

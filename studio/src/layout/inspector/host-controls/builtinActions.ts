@@ -5,7 +5,7 @@ import { type IntentProbeResult, matchIntentRemotely } from '#studio/player-exte
 import { asRecord, hintsOf } from '#studio/registries/host-inspector/hostContext.ts';
 import { type HostActionArgs, registerHostInspectorAction } from '#studio/registries/host-inspector/registry.ts';
 
-/** Finds out which option a sentence means: by plain rules, and by a language model where those are not sure. */
+/** Finds the option that a sentence means: by plain rules, and by a language model if the rules aren't sure. */
 async function runProbe(args: HostActionArgs): Promise<IntentProbeResult> {
   const { options, hints, prompt, leadMargin, signal, onLocal } = args;
   const text = args.text?.trim() ?? '';
@@ -28,7 +28,7 @@ export function registerBuiltinHostActions(): void {
   registerHostInspectorAction({ id: 'intent.clearHints', title: '清空线索', run: () => ({ hints: {} }) });
 }
 
-/** Stores what an action has found out about the options' sentences. */
+/** Stores an action's result in `optionIntents`: `expansions` are merged into the hints there, `hints` replace them. */
 export function applyHostActionResult(context: InspectorContext, result: unknown): void {
   const { expansions, hints } = asRecord(result) ?? {};
   if (asRecord(expansions)) {

@@ -12,7 +12,7 @@ import { StageOutputBranchRow } from './StageOutputBranchRow.tsx';
 
 export interface InteractionBranchesSectionProps {
   stage: UniversalStageData | undefined;
-  /** The exits that a connection of the story leaves by. */
+  /** The exits from which a connection of the story starts. */
   connectedExitIds: ReadonlySet<string>;
   targets: BranchTargets;
   mutations: InteractionNodeMutations;
@@ -21,7 +21,7 @@ export interface InteractionBranchesSectionProps {
   onOpenStageEditor: (exitId: string) => void;
 }
 
-/** The ways out of the node, in the order in which they are tried when nobody chooses. */
+/** The branches of an interaction, in the order in which they are tried when the player doesn't choose. */
 export function InteractionBranchesSection({
   stage,
   connectedExitIds,

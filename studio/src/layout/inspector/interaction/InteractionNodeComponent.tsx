@@ -32,7 +32,7 @@ export interface InteractionNodeComponentProps {
   onJumpToThemes?: ((nodeType?: string) => void) | undefined;
 }
 
-/** Everything about one decision of the player: the branches, the question, and what is seen and heard meanwhile. */
+/** The inspector of an interaction: its branches, its question, and what is seen and heard meanwhile. */
 export function InteractionNodeComponent({ data, onUpdateNode, ...surroundings }: InteractionNodeComponentProps) {
   const { t } = useLanguage();
   const { id, label, stage } = data;
@@ -108,7 +108,7 @@ export function InteractionNodeComponent({ data, onUpdateNode, ...surroundings }
   );
 }
 
-/** What the node's branches can refer to. */
+/** The variables and props that the node's branches can refer to. */
 function useBranchTargets({ id, stage }: PloqInteraction, snapshot: PloqSnapshot | undefined) {
   return useMemo(() => {
     const filled = collectMountedResultVariableNames(snapshot, id);

@@ -15,7 +15,7 @@ export interface StageOutputBranchRowProps {
   index: number;
   targets: BranchTargets;
   events: OptionEvents;
-  /** Whether a connection of the story leaves by this exit. */
+  /** Whether a connection of the story starts from this exit. */
   connected: boolean;
   commercialControl?: ReactNode;
   onRename: (name: string) => void;
@@ -26,7 +26,7 @@ export interface StageOutputBranchRowProps {
   onRemove: () => void;
 }
 
-/** The card of one branch: its text, what it asks for, what it changes, and whether it leads anywhere. */
+/** The card of one branch: its text, its conditions and effects, and whether the story goes on from it. */
 export function StageOutputBranchRow({
   exit,
   index,
@@ -46,7 +46,7 @@ export function StageOutputBranchRow({
   const [isEditingEvents, setEditingEvents] = useState(false);
   const { id, name, boundEntityIds, requiredConditions, variableEffects } = exit;
   const askToRemove = () => {
-    // The question stands in the card.
+    // The confirmation is inside the card, so the card must be open.
     setCollapsed(false);
     setConfirming(true);
   };

@@ -13,7 +13,7 @@ import type { UpdateNode } from '../nodeUpdate.ts';
 
 const SILENCE = { audioAssetId: '', loop: true, volume: 100 };
 
-/** Clicks that follow each other quickly are undone one by one, unlike the letters of a text. */
+/** Makes the edit an undo step of its own. Quick clicks are thus undone one by one, unlike typed letters. */
 const ownStep = (description?: string): DocumentEditMeta => ({
   ...(description && { description }),
   coalesceKey: undefined,
@@ -22,7 +22,7 @@ const ownStep = (description?: string): DocumentEditMeta => ({
 export type ChangeOutput = (output: StageOutput) => Partial<StageOutput> | null;
 
 export function createInteractionNodeMutations(onUpdateNode: UpdateNode, theme: Partial<PloqTheme> | undefined) {
-  /** Edits the node's latest stage, since the assistant may be at work on it too. */
+  /** Edits the node's latest stage, since the agent may be editing it too. */
   const editStage = (edit: (stage: UniversalStageData) => UniversalStageData | null, meta: DocumentEditMeta) =>
     onUpdateNode((node) => {
       const stage = isScene(node) ? null : edit(node.stage ?? UniversalStageDataSchema.parse({}));

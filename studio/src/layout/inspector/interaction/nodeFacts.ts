@@ -7,7 +7,7 @@ import {
   resolveMountedResultVariables,
 } from '#schema';
 
-/** The exits through which the story goes on, in this chapter or into another. */
+/** Finds the exits from which a connection leads on, in this chapter or into another. */
 export function findConnectedExits(
   snapshot: Pick<PloqSnapshot, 'chapters' | 'main'> | undefined,
   nodeId: string,
@@ -19,7 +19,7 @@ export function findConnectedExits(
   return new Set(exits.map(({ id }) => id).filter((id) => findOptionConnection(leaving, exits, id)));
 }
 
-/** The stage variables that the views mounted on the node fill. */
+/** The names of the stage variables that are filled by the views on the node. */
 export function collectMountedResultVariableNames(snapshot: PloqSnapshot | undefined, nodeId: string): Set<string> {
   const mounts = resolveMountedResultVariables(
     snapshot && { ...snapshot, officialViewResultVariables: officialViewResultVariables() },
@@ -28,7 +28,7 @@ export function collectMountedResultVariableNames(snapshot: PloqSnapshot | undef
   return new Set(mounts.map(({ variable }) => variable.name));
 }
 
-/** The node's data with the chapter that it stands in, for what extensions show of it. */
+/** Adds the node's chapter to its data, for extensions that show it. */
 export function attachChapterInfo<Data extends { id?: unknown }>(
   data: Data,
   snapshot: Pick<PloqSnapshot, 'chapters'> | null | undefined,

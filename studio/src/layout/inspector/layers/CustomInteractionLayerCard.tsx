@@ -38,7 +38,7 @@ function useLayerTexts({ extensionId, kind, name, help, schema }: InteractionLay
   }, [t, extensionId, kind, name, help, schema]);
 }
 
-/** A game layer on the node: its settings, and what keeps it from the player. */
+/** A game layer on the node: its settings, and why the player doesn't get it, if so. */
 export function CustomInteractionLayerCard({
   layer,
   nodeId,

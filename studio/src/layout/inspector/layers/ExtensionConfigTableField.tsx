@@ -63,7 +63,8 @@ export function ExtensionConfigTableField({ field, value, exits, onChange }: Ext
             </span>
           ))}
           {rows.map((row, index) => (
-            // What was typed belongs to this row, not to the one that takes its place.
+            // Removing a row makes all fields anew, so text typed for one never ends up in the row that takes its
+            // place.
             <div key={`${rows.length}/${index}`} role="group" aria-label={`${field.label} ${index + 1}`}>
               {field.columns.map((column) => (
                 <Cell

@@ -100,7 +100,10 @@ export interface PendingMountCardProps extends CardProps {
   snapshot: PloqSnapshot;
 }
 
-/** A view that waits for its interaction. It shows on all of them, until one takes it. */
+/**
+ * A view that isn't bound to an interaction yet. All interactions show this card, until the author binds the view to
+ * one.
+ */
 export function PendingMountCard({ mount, nodeId, mounts, ...surroundings }: PendingMountCardProps) {
   const { t } = useLanguage();
   const { refusal, attempt } = useRefusal();

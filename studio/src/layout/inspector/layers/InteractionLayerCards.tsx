@@ -15,7 +15,7 @@ export interface InteractionLayerCardsProps {
   onChosen: () => void;
 }
 
-/** What extensions have on the node, and what they could have there. */
+/** The cards of the extension views that are on the node, and of those that can be bound to it. */
 export function InteractionLayerCards({ choosingExtensionId, onChosen, ...surroundings }: InteractionLayerCardsProps) {
   const mounts = useExtensionViewMounts();
   const { snapshot, nodeId } = surroundings;

@@ -14,7 +14,7 @@ export interface InteractionLayerMenuProps {
   nodeId: string;
   snapshot: PloqSnapshot | undefined;
   close: () => void;
-  /** Asked when an extension has several views for the node. */
+  /** Called when an extension has several views for the node. */
   onChooseView: (extensionId: string) => void;
 }
 

@@ -23,22 +23,22 @@ export interface LayerInspectorRendererProps {
   onChange: (change: RuntimeExtensionService.ConfigChange) => void;
 }
 
-/** Which files a setting may name. Official extensions bring none along. */
+/** The files of an extension that its settings may name. Official extensions bring none. */
 function assetScopeOf({ runtimeExtensions }: PloqSnapshot, extensionId: string): AssetScope | undefined {
   const extension = runtimeExtensions?.find(({ id }) => id === extensionId);
   return extension && { dir: settingsFolderOf(extension), knownRefs: Object.keys(extension.assets) };
 }
 
-/** What is stored after an edit: all that the form shows, since views are not given the defaults of absent settings. */
+/** Completes the settings before they are stored: views don't get the defaults of missing settings. */
 function storedConfig(schema: ConfigSchema, config: Record<string, unknown>): Record<string, unknown> {
   const defaults = defaultConfigFromSchema(Object.entries(schema).map(([key, field]) => ({ ...field, key })));
-  // A removed asset is an empty text only where it stands against a default.
+  // A removed asset is stored as an empty text only if the setting has a default, which would return otherwise.
   const isChosen = ([key, value]: [string, unknown]) =>
     value !== undefined && (value !== '' || schema[key]?.type !== 'asset' || key in defaults);
   return { ...defaults, ...Object.fromEntries(Object.entries(config).filter(isChosen)) };
 }
 
-/** The settings of a view, wherever they are edited. */
+/** The form for a view's settings, used by all panes that edit them. */
 export function LayerInspectorRenderer({
   extensionId,
   schema,

@@ -17,7 +17,7 @@ export interface SearchableMenuItem {
 export interface SearchableMenuListProps {
   items: readonly SearchableMenuItem[];
   onPick: (id: string) => void;
-  /** Fewer items are found without a search. */
+  /** From this number of items on there is a search field. */
   searchThreshold?: number;
   placeholder: string;
   emptyLabel: string;

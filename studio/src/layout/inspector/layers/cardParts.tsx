@@ -3,7 +3,7 @@ import { getSemanticBadgeStyle, type SemanticRole } from '#core';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 
-/** Runs what the work may refuse. The reason stays for the card to show until something succeeds. */
+/** Runs an action that may be refused, and keeps the reason for the card to show until an action succeeds. */
 export function useRefusal() {
   const [refusal, setRefusal] = useState('');
   const attempt = (action: () => void) => {

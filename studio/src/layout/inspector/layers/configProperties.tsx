@@ -1,4 +1,4 @@
-/** The rows of the inspector by which the settings of a view are edited. */
+/** Builds the inspector rows for the settings of a view. */
 import { createContext, useContext } from 'react';
 import type { ConfigField, ConfigSchema } from '#schema';
 import { parseToRgba, rgbaToCss } from '#studio/components/inputs/colors.ts';
@@ -8,7 +8,7 @@ import type { InteractionExit } from '#studio/player-extensibility/mounts/nodeMo
 import { ColorFieldControl } from '../declarative/controls/TypedFieldControls.tsx';
 import { ExtensionConfigTableField } from './ExtensionConfigTableField.tsx';
 
-/** What rows with a control of their own know of the view. */
+/** The schema and exits of the view, for rows that draw their own control. */
 export const LayerFieldsContext = createContext<{ schema: ConfigSchema; exits: readonly InteractionExit[] }>({
   schema: {},
   exits: [],
@@ -58,7 +58,10 @@ function TableControl({ value, onChange, schema: { key } }: CustomControlProps) 
   );
 }
 
-/** Views take colours in hexadecimal digits alone, which the colour picker only writes for opaque ones. */
+/**
+ * Edits a colour and stores it in hexadecimal digits, since views take no other form. The picker writes translucent
+ * colours as `rgba()`.
+ */
 function HexColorControl({ value, onChange, ...row }: CustomControlProps) {
   const shown = typeof value === 'string' && value ? rgbaToCss(parseToRgba(value)) : '';
   return (
@@ -66,7 +69,7 @@ function HexColorControl({ value, onChange, ...row }: CustomControlProps) {
   );
 }
 
-/** No colour at all leaves the choice to the view. */
+/** Converts a colour to hexadecimal digits. An empty one becomes undefined, so the view chooses. */
 function toHexColor(color: unknown): unknown {
   if (color === '') return undefined;
   if (typeof color !== 'string' || !/^(rgba?\(|transparent$)/.test(color)) return color;
@@ -74,7 +77,7 @@ function toHexColor(color: unknown): unknown {
   return `#${[r, g, b, a * 255].map((part) => Math.round(part).toString(16).padStart(2, '0')).join('')}`;
 }
 
-/** With both numbers of each vector: an edit of one of them stores the other too. */
+/** Adds the missing number of each vector, so that an edit of one number stores both. */
 export function withWholeVectors(schema: ConfigSchema, config: Record<string, unknown>): Record<string, unknown> {
   const vectors = Object.entries(schema).flatMap(([key, field]) =>
     field.type === 'vec2' ? [[key, { x: 0, y: 0, ...field.default, ...(config[key] as object | undefined) }]] : [],

@@ -59,7 +59,7 @@ export interface MenuRowProps {
   onClick: () => void;
 }
 
-/** One entry of such a menu, within reach of its arrow keys. */
+/** An entry of the add menu, which its arrow keys reach. */
 export function MenuRow({
   icon: Icon,
   label,

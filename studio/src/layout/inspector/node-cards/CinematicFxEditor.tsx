@@ -43,10 +43,10 @@ const INTENSITY_LABELS: Readonly<Record<CinematicIntensity, Label>> = {
 const ALL_SLOTS = Object.keys(SLOT_LABELS) as FxSlot[];
 const INTENSITIES = Object.keys(INTENSITY_LABELS) as CinematicIntensity[];
 
-/** Moments that pass at once: an effect that lasts has no place there. */
+/** Moments that pass at once, so lasting effects can't play there. */
 const ONE_SHOT_SLOTS: ReadonlySet<FxSlot> = new Set<FxSlot>(['enter', 'hit', 'exit']);
 
-/** Keeps the strength for the new effect; its length was chosen for the old one. */
+/** Sets another effect. The intensity stays, but the length was chosen for the old effect and goes. */
 function withFxPreset(fx: CinematicFx, slot: FxSlot, preset: CinematicPreset): CinematicFx {
   if (preset === 'none') return withoutField(fx, slot);
   return { ...fx, [slot]: { preset, intensity: fx[slot]?.intensity ?? 'm' } };
@@ -57,7 +57,7 @@ export interface CinematicFxEditorProps {
   onUpdate: (fx: CinematicFx) => void;
   slots?: readonly FxSlot[];
   hasCountdown?: boolean;
-  /** Whether players can click an option that they don't meet the conditions of. */
+  /** Whether options with unmet conditions are shown, so that players can click them. */
   hitReachable?: boolean;
   hasInputLayer?: boolean;
 }

@@ -48,7 +48,7 @@ export function createNodeGroupComponentSchema(t: TranslateFn, existingGroupName
   };
 }
 
-/** A name typed freely or taken from the property's options. */
+/** A field for a name, typed or chosen from the property's options. */
 function NodeGroupComboboxField({ schema, value, onChange, context }: CustomControlProps) {
   const { t } = context;
   const current = asText(value);
@@ -60,7 +60,7 @@ function NodeGroupComboboxField({ schema, value, onChange, context }: CustomCont
         <DebouncedTextField
           value={current}
           onCommit={onChange}
-          // An emptied name takes the card away, which must not happen while the next one is being thought of.
+          // An empty name removes the card. So the text is taken over only when the author leaves the field.
           debounceMs={Infinity}
           placeholder={schema.placeholder ?? t('inspector.nodeGroup.placeholder', '输入或选择分组名称')}
           ariaLabel={schema.label}

@@ -27,7 +27,7 @@ export interface InspectorPaneProps {
 
 /** The property sheet of the one selected story node. */
 export function InspectorPane({ selectedNode, ...props }: InspectorPaneProps) {
-  // Fields with a draft belong to one node: the next one gets fields of its own.
+  // Each node gets fields of its own, so text typed for one never ends up in the next.
   return selectedNode && <NodeSheet key={selectedNode.id} node={selectedNode} {...props} />;
 }
 

@@ -26,7 +26,7 @@ function matchSelection(chapter: PloqChapter | undefined, selectedNodeIds: reado
   };
 }
 
-/** What can be done to several selected nodes at once. The canvas does it. */
+/** The actions for several selected nodes, which the canvas carries out. */
 export function MultiNodeInspectorPane({
   selectedNodeIds,
   snapshot,

@@ -1,11 +1,11 @@
 /** Which headings of an inspector stay in view while it scrolls. The stylesheet pins them below the heights given here. */
 import { type RefObject, useLayoutEffect } from 'react';
 
-/** Room that pinned headings leave for the rest, in pixels: one heading, and one below another. */
+/** The height of pinned headings in pixels: a group's alone, and with a section's below it. */
 const GROUP_ROOM = 24;
 const SECTION_ROOM = 48;
 
-/** Headings may take a third of the height. */
+/** Tells which headings are pinned: together they may take a third of the height. */
 function pinnedTiers(scrollerHeight: number, headHeight: number): { groups: boolean; sections: boolean } {
   const budget = scrollerHeight / 3;
   return { groups: budget >= headHeight + GROUP_ROOM, sections: budget >= headHeight + SECTION_ROOM };
@@ -41,7 +41,7 @@ function pinHeadings(scroller: HTMLElement, head: HTMLElement): () => void {
     frame ||= requestAnimationFrame(followScroll);
   };
 
-  // Also measures at once, after the page's own layout.
+  // A new observer reports at once, which makes the first measurement.
   const sizes = new ResizeObserver(measure);
   sizes.observe(scroller);
   sizes.observe(head);

@@ -13,7 +13,7 @@ import { PresetChipRow } from '../declarative/controls/PresetChipRow.tsx';
 
 const SCENE_DURATION_PRESETS = [5, 10, 15, 30] as const;
 
-/** Seconds by which a scene and its video may differ without a word. */
+/** Seconds by which the length of a scene and of its video may differ without a warning. */
 const ALIGN_EPSILON = 0.05;
 
 const FIXED_DURATION = 15;
@@ -23,7 +23,10 @@ const isNumericPresetActive = (value: unknown, preset: number): boolean =>
 
 const oneDecimal = (seconds: number): number => Math.round(seconds * 10) / 10;
 
-/** Seconds of the scene's video; null when it can't be read, and nothing while it is being read or without a video. */
+/**
+ * The length of the scene's video in seconds. Null if it can't be read; undefined while it is being read, or without a
+ * video.
+ */
 function useVideoDuration(videoAssetId: string, resources: PloqResources | undefined): number | null | undefined {
   const [probe, setProbe] = useState<{ videoAssetId: string; address: string; seconds: number | null }>();
   const address = videoAssetId ? resolveSceneVideoUrl(resources, videoAssetId) : '';
@@ -40,7 +43,7 @@ function useVideoDuration(videoAssetId: string, resources: PloqResources | undef
   return probe?.videoAssetId === videoAssetId && probe.address === address ? probe.seconds : undefined;
 }
 
-/** What is to be said about a scene's length, and the one click that mends it. */
+/** The text about a scene's length, and the correction that a button offers. */
 function describeSceneDuration(
   duration: number,
   hasVideo: boolean,
@@ -74,7 +77,10 @@ function describeSceneDuration(
   return { text: t('inspector.scene.duration_hint_estimate', '未关联视频，按这个时长停留') };
 }
 
-/** A scene lasts as long as its video. Without one, or one whose length can't be read, the author says how long. */
+/**
+ * Shows how long a scene lasts: as long as its video. The author sets the length if there is no video, or if the
+ * video's length can't be read.
+ */
 export function SceneDurationField({ schema, value, context }: CustomControlProps) {
   const { t, getValue, updateFields, resources } = context;
   const totalDuration = firstNumber(value, schema.defaultValue, FIXED_DURATION);

@@ -8,16 +8,16 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 export interface SceneEndingSectionProps {
   endingType: EndingType | undefined;
   endingStage: PloqScene['endingStage'];
-  /** What the next chapter is called. Only a good ending leads there. */
+  /** The title of the next chapter. Only a good ending leads there. */
   nextChapter: string | undefined;
   onUpdateEndingType: (type: EndingType) => void;
   onOpenStageEditor: () => void;
   onRestoreInherit: () => void;
-  /** Leads to the work's own ending screens. */
+  /** Opens the ending screens of the whole work. */
   onOpenDefaults: () => void;
 }
 
-/** How a scene that leads nowhere ends the story, and what its end looks like. */
+/** The ending of a scene after which nothing follows: good or bad, and with which screen. */
 export function SceneEndingSection({
   endingType = 'failure',
   endingStage,

@@ -36,7 +36,7 @@ export interface SceneNodeComponentProps {
   onJumpToThemes?: ((nodeType?: string) => void) | undefined;
 }
 
-/** Everything about one scene: its film, how it ends, where it can be left before, and what else it carries. */
+/** The inspector of a scene: its video, its ending, the exits before its end, and further cards. */
 export function SceneNodeComponent({ data, onUpdateNode, ...surroundings }: SceneNodeComponentProps) {
   const { t } = useLanguage();
   const { snapshot } = surroundings;
@@ -89,7 +89,7 @@ export function SceneNodeComponent({ data, onUpdateNode, ...surroundings }: Scen
   );
 }
 
-/** Whether the story goes on from here within a chapter. */
+/** Whether a connection within a chapter leads on from the scene. */
 function useLeadsOn({ id }: PloqScene, snapshot: PloqSnapshot | undefined) {
   const chapters = snapshot?.chapters;
   return useMemo(
@@ -145,7 +145,7 @@ interface AddSceneComponentProps extends Pick<SceneNodeComponentProps, 'data' | 
 
 function AddSceneComponent({ data, onUpdateNode, onAddHandle }: AddSceneComponentProps) {
   const { t } = useLanguage();
-  /** A card that a scene has once. */
+  /** Disables the menu entry of a card that a scene can have only once. */
   const single = (isMounted: boolean) =>
     isMounted && { disabled: true, badge: t('inspector.common.added', '已添加'), badgeTone: 'muted' as const };
   return (

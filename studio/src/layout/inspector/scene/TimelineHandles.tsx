@@ -8,7 +8,7 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 import { PresetChipRow } from '../declarative/controls/PresetChipRow.tsx';
 import { roundTime, withLoopDuration, withTriggerTime } from './timelineHandles.ts';
 
-/** Time and loop depend on each other, so an edit starts from both as they are by then. */
+/** Computes changes from the latest exit, since its time and its loop limit each other. */
 type ChangeHandle = (latest: PloqHandle) => Partial<PloqHandle>;
 
 export interface TimelineHandleListProps {
@@ -32,7 +32,7 @@ export function TimelineHandleList({ handles, duration, onUpdateHandle, onRemove
 interface TimelineHandleEditorProps {
   handle: PloqHandle;
   index: number;
-  /** Seconds of the scene. */
+  /** The scene's length in seconds. */
   duration: number;
   onUpdate: (change: ChangeHandle) => void;
   onRemove: () => void;

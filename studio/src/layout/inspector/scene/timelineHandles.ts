@@ -17,7 +17,7 @@ export function midVideoHandles({ id, handles, totalDuration }: SceneTimes): Plo
 
 type Stretch = Pick<PloqHandle, 'timestamp' | 'loopDuration'>;
 
-/** Moves an exit. A later time shortens its loop. */
+/** Moves an exit. If its loop would run past the scene's end, it gets shorter. */
 export function withTriggerTime(handle: Stretch, time: number, sceneDuration: number): Stretch {
   const timestamp = roundTime(time);
   const room = roundTime(sceneDuration - timestamp);
@@ -31,7 +31,7 @@ export function withLoopDuration(handle: Stretch, loop: number, sceneDuration: n
   return { timestamp: Math.min(roundTime(handle.timestamp), latest), loopDuration };
 }
 
-/** A new exit, one second after the last. */
+/** Makes a new exit, one second after the last. */
 export function createTimelineHandle(scene: SceneTimes): PloqHandle {
   const others = midVideoHandles(scene);
   const next = others.length > 0 ? round2(Math.max(...others.map(({ timestamp }) => timestamp ?? 0)) + 1) : 1;

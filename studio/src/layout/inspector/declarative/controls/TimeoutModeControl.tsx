@@ -11,13 +11,13 @@ import {
   timeoutSecondsToMode,
 } from './timeout.ts';
 
-/** How long an interaction waits for the player: for ever, not at all, or so many seconds. */
+/** Edits how long an interaction waits for the player: without limit, not at all, or for a number of seconds. */
 export function TimeoutModeControl({ schema, value, disabled, onChange, context: { t } }: FieldControlProps) {
   const stored = firstNumber(value, schema.defaultValue, -1);
   const mode = timeoutSecondsToMode(stored);
   const isCountdown = mode === 'countdown';
 
-  // Trying another mode and coming back finds the seconds again.
+  // Keeps the seconds, so that they are back when the author tries another mode and returns.
   const [lastCountdown, setLastCountdown] = useState(() => resolveCountdownSeconds(stored));
   const countdown = isCountdown ? stored : lastCountdown;
   if (countdown !== lastCountdown) setLastCountdown(countdown);

@@ -30,7 +30,7 @@ export function TextFieldControl(props: FieldControlProps) {
   );
 }
 
-/** Takes a number when the field is left: on the way to "15" nobody means "1". */
+/** Commits the number when the field is left; else typing "15" would store "1" on the way. */
 export function NumberFieldControl(props: FieldControlProps) {
   const { schema, value, disabled, onChange } = props;
   return (

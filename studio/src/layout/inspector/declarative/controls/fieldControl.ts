@@ -1,6 +1,6 @@
 import type { InspectorContext, PropertyControlSchema } from '#studio/components/inspector/schema.ts';
 
-/** What each field control is given. */
+/** The props of every field control. */
 export interface FieldControlProps {
   schema: PropertyControlSchema;
   /** The stored value, or the property's default. */
@@ -12,7 +12,7 @@ export interface FieldControlProps {
 
 const isNumber = (value: unknown) => typeof value === 'number';
 
-/** How a stored value is shown and compared as text. */
+/** Turns a stored value into text, to show and to compare it. */
 export function asText(value: unknown): string {
   if (value === undefined || value === null) return '';
   return typeof value === 'object' ? JSON.stringify(value) : String(value as string | number | boolean);

@@ -1,4 +1,4 @@
-// How long an interaction waits is one number of seconds, whose sign says what happens then.
+// The time limit of an interaction is stored in seconds: negative for no limit, 0 to go on at once, else a countdown.
 
 export type TimeoutMode = 'unlimited' | 'auto' | 'countdown';
 
