@@ -18,7 +18,7 @@ interface Pool {
   resources: PloqResources | null;
 }
 
-/** How one option button looks. */
+/** The settings for the look of an option button. */
 export function ButtonAppearanceSection({ resources }: Pool) {
   const text = useLayoutText();
   return (

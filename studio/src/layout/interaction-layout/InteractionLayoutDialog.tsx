@@ -19,7 +19,7 @@ export interface InteractionLayoutDialogProps {
   onCancel: () => void;
 }
 
-/** The full editor of an option menu's layout. Every change holds at once; closing takes nothing back. */
+/** The full editor of an option menu's layout. Changes apply at once, and closing the dialog doesn't undo them. */
 export function InteractionLayoutDialog(props: InteractionLayoutDialogProps) {
   const { layout, resources, onUpdate, scopeLabel, isBranchScope = false, optionText = '', onCancel } = props;
   const text = useLayoutText();

@@ -19,7 +19,7 @@ interface LayoutPreviewCardProps {
   branchText: string | undefined;
 }
 
-/** One that is held as the players of this work hold theirs. */
+/** The first device with the orientation of the work. */
 const firstDevice = (isLandscape: boolean) =>
   DEVICE_PRESETS.find(({ width, height }) => width > height === isLandscape) ?? DEVICE_PRESETS[0];
 

@@ -10,7 +10,7 @@ export interface DeviceSize {
 const TICK_MS = 80;
 const TICKS_PER_LOOP = 10_000 / TICK_MS;
 
-/** Falls from 1 towards 0, and starts again. */
+/** Returns a value that falls from 1 towards 0, again and again. */
 function usePreviewCountdown(): number {
   const [ticks, setTicks] = useState(0);
   useEffect(() => {
@@ -20,7 +20,7 @@ function usePreviewCountdown(): number {
   return (TICKS_PER_LOOP - ticks) / TICKS_PER_LOOP;
 }
 
-/** The progress lives here, so that a tick redraws nothing else. */
+/** Holds the progress itself, so that a tick redraws only this bar. */
 export function PreviewCountdownBar({ layout, device }: { layout: InteractionLayout; device: DeviceSize }) {
   const { countdownPosition: position, countdownHeight: height, countdownMargin: margin, overlayPadding } = layout;
   const progress = usePreviewCountdown();

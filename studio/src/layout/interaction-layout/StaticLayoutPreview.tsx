@@ -9,7 +9,7 @@ import { type DeviceSize, PreviewCountdownBar } from './PreviewCountdownBar.tsx'
 
 interface StaticLayoutPreviewProps {
   layout: InteractionLayout;
-  /** One for each option. */
+  /** One text for each option. */
   texts: readonly string[];
   resources: PloqResources | null;
   device: DeviceSize;

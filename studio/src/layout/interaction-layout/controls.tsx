@@ -13,7 +13,7 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 import { VideoAssetPicker } from '#studio/layout/assets/VideoAssetPicker.tsx';
 import { type FieldOf, useLayout, useLayoutDraft, useLayoutField, useLayoutText } from './layoutDraft.ts';
 
-/** A choice by its key in the dictionaries, without their group, and its Chinese text. */
+/** An option to choose. `text` is a dictionary key without its `inspector.interaction` prefix, and the Chinese text. */
 type Choice<Value extends string = string> = Readonly<{ value: Value; text: readonly [key: string, text: string] }>;
 
 export const TEXT_ALIGN_OPTS = [
@@ -61,7 +61,7 @@ interface PropNumberProps extends FieldProps<number> {
   min?: number;
   max: number;
   unit?: string;
-  /** Stands in the place of the unit while the value is 0. */
+  /** Shown instead of the unit while the value is 0. */
   hintAtZero?: string;
 }
 
@@ -201,7 +201,7 @@ interface PropAnchorEditorProps {
   disableAlign?: boolean;
 }
 
-/** Where a block stands on the screen. */
+/** Edits where a block stands on the screen. */
 export function PropAnchorEditor({ field, disabled = false, disableAlign = false }: PropAnchorEditorProps) {
   const text = useLayoutText();
   const originLabel = text('layout_origin_line', '起点线');

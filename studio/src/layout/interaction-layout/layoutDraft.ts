@@ -1,4 +1,4 @@
-/** The layout as the dialog shows it. Each field follows its own value, so that a change redraws little. */
+/** The state of the layout dialog. Each field subscribes to its own value, so that a change redraws little. */
 import { createContext, use, useSyncExternalStore } from 'react';
 import type { InteractionLayout } from '#schema';
 import { type TextValues, useLanguage } from '#studio/i18n/language.tsx';
@@ -9,7 +9,7 @@ export type LayoutPatch = Partial<InteractionLayout>;
 
 const SEND_DELAY_MS = 150;
 
-/** Changes show at once and are sent in batches. */
+/** Creates the state. Changes show at once and are sent to the work in batches. */
 export function createLayoutDraft(layout: LayoutPatch, send: (patch: LayoutPatch) => void) {
   const store = createSignalStore(layout);
   let pending: LayoutPatch | undefined;
@@ -29,11 +29,11 @@ export function createLayoutDraft(layout: LayoutPatch, send: (patch: LayoutPatch
       store.set((shown) => ({ ...shown, ...patch }));
       pending = { ...pending, ...patch };
       clearTimeout(timer);
-      // Fields commit their last value when they unmount, which is after the dialog has closed.
+      // Fields commit their last value when they unmount, after the dialog has closed. So it is sent at once.
       if (isOpen) timer = setTimeout(flush, SEND_DELAY_MS);
       else flush();
     },
-    /** Opens the draft, and gives the function that closes it. */
+    /** Opens the draft, and returns the function that closes it. */
     open: () => {
       isOpen = true;
       return () => {
@@ -48,7 +48,7 @@ export const LayoutDraftContext = createContext<ReturnType<typeof createLayoutDr
 
 export const useLayoutDraft = () => use(LayoutDraftContext)!;
 
-/** `select` must not make a new object. */
+/** Reads a part of the layout. `select` must not make a new object, else React redraws without end. */
 export function useLayout<Part>(select: (layout: LayoutPatch) => Part): Part {
   const { subscribe, get } = useLayoutDraft();
   return useSyncExternalStore(subscribe, () => select(get()));
@@ -58,7 +58,7 @@ export type FieldOf<Value> = {
   [Name in keyof InteractionLayout]-?: InteractionLayout[Name] extends Value ? Name : never;
 }[keyof InteractionLayout];
 
-/** The fallback shows while the field is absent; it is not written. */
+/** Reads and writes one field. The fallback shows while the field is absent, and isn't stored. */
 export function useLayoutField<Value>(name: FieldOf<Value>, fallback: Value): [Value, (value: Value) => void] {
   const { update } = useLayoutDraft();
   const value = useLayout((layout) => layout[name]) as Value | undefined;
