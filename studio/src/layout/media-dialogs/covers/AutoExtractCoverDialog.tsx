@@ -14,9 +14,9 @@ import { type CoversProgress, type CoversResult, executeAutoExtractCovers } from
 import { type CoverOptions, findPending, scanVideoScenes } from './sceneCovers.ts';
 
 interface AutoExtractCoverDialogProps {
-  /** The chapter for which it was opened. */
+  /** The chapter for which the dialog was opened. */
   chapterId: string;
-  /** Hears of that chapter's cover, where the run gave it a new one. */
+  /** Called with the cover of that chapter if it has got a new one. */
   onChapterCover?: (coverAssetId: string) => void;
   onCancel: () => void;
 }
@@ -27,7 +27,7 @@ type Run =
   | ({ status: 'completed' } & CoversResult)
   | { status: 'error'; message: string };
 
-/** Gives scenes the first frames of their films as covers. */
+/** Makes covers for scenes from the first frames of their videos. */
 export function AutoExtractCoverDialog({ chapterId, onChapterCover, onCancel }: AutoExtractCoverDialogProps) {
   const { t } = useLanguage();
   const work = useOpenWork();

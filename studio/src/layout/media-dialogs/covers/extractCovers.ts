@@ -11,21 +11,21 @@ const COVER_WIDTH = 480;
 const PAGE_STILL = { width: COVER_WIDTH, type: 'image/webp', quality: 0.85, timeoutMs: 8000 };
 
 export interface CoversProgress {
-  /** Films begun so far. */
+  /** The number of the current video. */
   current: number;
   total: number;
   currentVideoName: string;
 }
 
 export interface CoversResult {
-  /** False when every film failed: then the work stays as it was. */
+  /** False when every video failed, which leaves the work as it was. */
   success: boolean;
   processedVideosCount: number;
   updatedScenesCount: number;
   failedVideos: string[];
 }
 
-/** Makes the covers one film after another, then writes them into the work as it is by then. A cancelled run writes none. */
+/** Makes the covers one video after another, then writes them into the latest work. A cancelled run writes none. */
 export async function executeAutoExtractCovers(
   work: OpenWork,
   options: CoverOptions,
@@ -41,7 +41,7 @@ export async function executeAutoExtractCovers(
   for (const [index, video] of videos.entries()) {
     onProgress({ current: index + 1, total: videos.length, currentVideoName: fileNameOf(video) });
     const usual = getCoverPathForVideo(video);
-    // The author may have painted in it since.
+    // A cover in use is kept as it is, since the author may have edited the picture.
     const isKept = options.skipExistingCover && coversInUse.has(usual);
     const cover = isKept ? usual : await makeCover(work, video, signal).catch(() => null);
     signal.throwIfAborted();
@@ -63,7 +63,7 @@ export async function executeAutoExtractCovers(
   return result;
 }
 
-/** Gives the cover's path in the project. */
+/** Stores the first frame of a video as a picture, and returns its path in the project. */
 async function makeCover({ projectRoot, current }: OpenWork, video: string, signal: AbortSignal) {
   if (!projectRoot) return null;
   const bridge = getProjectBridge();
@@ -73,7 +73,7 @@ async function makeCover({ projectRoot, current }: OpenWork, video: string, sign
     .catch(() => null);
   if (made?.success) return made.outputPath;
 
-  // Where the main process gets no frame, the page may still play the film, for example one that lies online.
+  // If the main process gets no frame, the page may still be able to play the video, for example an online one.
   const url = resolveAssetUrl(current?.resources, 'videos', video);
   if (!url || signal.aborted) return null;
   const still = await readFirstFrame(url, signal, PAGE_STILL);

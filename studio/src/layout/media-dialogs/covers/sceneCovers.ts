@@ -1,9 +1,9 @@
-/** Which scenes get the first frame of their film as a cover, and the edit that gives it to them. */
+/** Finds the scenes that get the first frame of their video as a cover, and gives it to them. */
 import type { PloqChapter, PloqScene, PloqSnapshot } from '#schema';
 import { mapChanged, withFields } from '#studio/state/edits/records.ts';
 
 export interface CoverOptions {
-  /** The id of one chapter, since its position may change while films are read; null for all chapters. */
+  /** The id of one chapter, since its position may change while videos are read; null for all chapters. */
   chapterId: string | null;
   skipExistingCover: boolean;
   syncFirstSceneToChapterCover: boolean;
@@ -16,7 +16,7 @@ const hasCover = (scene: PloqScene): boolean => Boolean(scene.coverAssetId?.trim
 export const scanVideoScenes = ({ chapters }: PloqSnapshot, chapterId: string | null): PloqScene[] =>
   chapters.flatMap((chapter) => (isInScope(chapter, chapterId) ? chapter.scenes.filter(videoOf) : []));
 
-/** Each film is named once, however many scenes play it. */
+/** Counts the scenes that get a cover, and lists their videos, each one once. */
 export function findPending(snapshot: PloqSnapshot, options: CoverOptions): { scenes: number; videos: string[] } {
   const scenes = scanVideoScenes(snapshot, options.chapterId).filter(
     (scene) => !options.skipExistingCover || !hasCover(scene),
@@ -24,7 +24,7 @@ export function findPending(snapshot: PloqSnapshot, options: CoverOptions): { sc
   return { scenes: scenes.length, videos: [...new Set(scenes.map(videoOf))] };
 }
 
-/** `covers` are by film. Nothing but covers changes. */
+/** Sets the covers of scenes and chapters. `covers` maps each video to its cover. */
 export function withCovers(
   snapshot: PloqSnapshot,
   covers: ReadonlyMap<string, string>,
@@ -47,7 +47,10 @@ export function withCovers(
   return { snapshot: withFields(snapshot, { chapters }), updatedScenesCount };
 }
 
-/** Films of one name in different folders get different covers. */
+/**
+ * The path for a video's cover. It contains a hash of the video's path, since two folders may have videos of the same
+ * name.
+ */
 export function getCoverPathForVideo(videoAssetId: string): string {
   const id = videoAssetId.replaceAll('\\', '/');
   const base = (id.split('/').at(-1) || 'video').replace(/\.[^./]+$/, '').replace(/[^\w\u4e00-\u9fa5-]/g, '_');

@@ -27,7 +27,7 @@ const BITRATE_PRESETS = [1500, 2500, 3500, 5000, 8000].map((rate) => {
 
 const KINDS = ['video', 'image', 'audio'];
 
-/** What stands between stars is bold. */
+/** Makes the text between asterisks bold. */
 const emphasise = (text: string) =>
   text.split('*').map((part, index) => (index % 2 ? <b key={index}>{part}</b> : part));
 
@@ -36,7 +36,7 @@ interface ChoiceProps {
   onChange: (patch: Partial<BatchChoice>) => void;
 }
 
-/** How the picked files are to be converted, and where the results go. */
+/** The settings of a batch: how the picked files are converted, and where the results go. */
 export function BatchChoices({ paths, choice, onChange }: ChoiceProps & { paths: readonly string[] }) {
   const { t } = useLanguage();
   const text = (key: string, values?: TextValues) => t(`transcode.dialog.${key}`, '', values);

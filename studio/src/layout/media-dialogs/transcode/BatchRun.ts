@@ -76,7 +76,7 @@ export class BatchRun {
     }
   }
 
-  /** Cancels the batch, which still answers with the files that are done by then. */
+  /** Cancels the batch. Its result still lists the files that were done by then. */
   readonly cancel = (): void => {
     this.#isCancelled = true;
     this.#log('warn', translate('export_log.stopping', '正在中断并清理转码进程...'));
@@ -87,7 +87,7 @@ export class BatchRun {
 
   readonly #follow = ({ current, total, currentFile, percent, stage, fps, speed, detail }: TranscodeProgress): void => {
     if (stage === 'done') this.#log('success', translate('export_log.done', '[完成] {currentFile}', { currentFile }));
-    // All files that are left fail of the cancellation.
+    // After a cancellation all remaining files are reported as failed, which isn't worth showing.
     if (this.#isCancelled) return;
     const speedLine = [fps && `FPS: ${fps}`, speed && translate('transcode.run.speed', '速度: {speed}', { speed })]
       .filter(Boolean)
@@ -117,7 +117,8 @@ export class BatchRun {
       if (names.earlier)
         this.#log('warn', translate('export_log.earlier_kept', '先前的 {earlier} 已保留，新文件是 {name}', names));
     }
-    // The totals count failed files only among the originals, which would read as saved space.
+    // The totals count failed files among the originals but not among the results, so they would show too much saved
+    // space.
     if (failures.length > 0)
       return this.#log(
         'warn',

@@ -8,7 +8,10 @@ import { normalizeSlashes } from '../../assets/fsTree.ts';
 
 type RelinkButtonProps = Pick<TranscodeBatchResult, 'results'> & { projectRoot: string; replacesEarlier?: boolean };
 
-/** Has the work use the new files wherever it names their originals, or else earlier conversions; absent where it names none. */
+/**
+ * Makes the work use the new files instead of their originals, or with `replacesEarlier` instead of earlier
+ * conversions. Hidden if the work uses none of these.
+ */
 export function RelinkButton({ projectRoot, results, replacesEarlier }: RelinkButtonProps) {
   const { t } = useLanguage();
   const work = useOpenWork();

@@ -30,7 +30,10 @@ interface TranscodeMediaDialogProps {
   onCancel: () => void;
 }
 
-/** Makes copies of media that are fit for the web. The story keeps pointing at the originals until the author relinks it. */
+/**
+ * Makes copies of media that are fit for the web. The work keeps using the originals until the author clicks on
+ * `RelinkButton`.
+ */
 export function TranscodeMediaDialog({
   projectRoot,
   targetNodes,
@@ -112,7 +115,7 @@ export function TranscodeMediaDialog({
   );
 }
 
-/** Starts from the project's shared recipe; what the author has set meanwhile stays. */
+/** The settings of the batch: the shared ones of the project, under what the author has changed here. */
 function useBatchChoice(projectRoot: string, onUnreadable: () => void) {
   const [shared, setShared] = useState<BuildTranscodeSelection | null>(null);
   const [own, setOwn] = useState<Partial<BatchChoice>>({});
@@ -124,7 +127,7 @@ function useBatchChoice(projectRoot: string, onUnreadable: () => void) {
   const { preset, custom } = shared ?? DEFAULT_TRANSCODE_SELECTION;
   const choice: BatchChoice = {
     preset,
-    // Of the shared recipe only the values that this dialog shows are applied.
+    // Only the values that this dialog shows are taken from the shared settings.
     custom: { ...DEFAULT_CUSTOM_RECIPE, resolution: custom.resolution, bitrate: custom.bitrate },
     outputMode: 'sibling_copy',
     targetDir: 'build/transcoded',
@@ -136,7 +139,7 @@ function useBatchChoice(projectRoot: string, onUnreadable: () => void) {
 function useHardware(): HardwareProbeResult | null {
   const [hardware, setHardware] = useState<HardwareProbeResult | null>(null);
   useEffect(() => {
-    // Without an answer there is no badge; the batch itself says what is wrong.
+    // If this fails, only the hardware badge is missing. The batch itself reports what is wrong.
     getProjectBridge()
       .probeHardware()
       .then(setHardware, () => setHardware(null));

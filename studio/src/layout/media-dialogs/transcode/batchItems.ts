@@ -5,13 +5,13 @@ import { type BuildTranscodeSelection, resolveBuildTranscodeOptions } from '#stu
 /** What the author can set for a batch. */
 export type BatchChoice = BuildTranscodeSelection & Required<Pick<TranscodeBatchRequest, 'outputMode' | 'targetDir'>>;
 
-/** Whatever is neither film nor sound is tried as a picture, and fails alone if it is none. */
+/** The kind as which a file is converted. An unknown one is tried as a picture; if it is none, only that file fails. */
 export function batchKindOf(path: string): MediaKind {
   const kind = mediaKindOf(path);
   return kind === 'other' ? 'image' : kind;
 }
 
-/** Pictures and sounds are converted alike under every preset, as the engine does by default. */
+/** Lists the files with their settings. The preset is for videos alone: pictures and sounds get the defaults. */
 export function toBatchItems(paths: readonly string[], choice: BatchChoice): TranscodeBatchItem[] {
   const options = resolveBuildTranscodeOptions(choice);
   const videoOptions = {
