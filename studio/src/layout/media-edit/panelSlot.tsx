@@ -1,4 +1,4 @@
-/** The image editor stands in the viewport, and draws its controls into this place of the side bar. */
+/** The place in the side bar where the image editor draws its controls. The editor itself is in the viewport. */
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
 
 const slot = createSignalStore<HTMLElement | null>(null);

@@ -13,7 +13,7 @@ import { ShellPane } from './ShellPane.tsx';
 
 const RATIOS = (['1:1', '16:9', '4:3', '2:3', '9:16'] as const).map((value) => ({ value, label: value }));
 
-/** The player's list of chapters, whose look is stored with the star map's. */
+/** The settings of the player's chapter list. Its look is stored with the star map's. */
 export function ChapterListConfigPane({ snapshot }: { snapshot: PloqSnapshot }) {
   const { t } = useLanguage();
   const text = (key: string, fallback: string) => t(`left_sidebar.chapter_list_config.${key}`, fallback);

@@ -8,7 +8,7 @@ import { ShellPane } from './ShellPane.tsx';
 import { listSlotCandidates } from './shellViews.ts';
 import { ExtensionViewConfigPage } from './ViewSettings.tsx';
 
-/** What the Escape key opens during play. */
+/** Chooses what the Escape key opens during play. */
 export function EscapeDialogConfigPane({ snapshot }: { snapshot: PloqSnapshot }) {
   const { t } = useLanguage();
   const actions = useExtensionViewMounts();

@@ -12,7 +12,7 @@ interface ReplaceablePageProps {
   children: ReactNode;
 }
 
-/** Chooses who draws a page of the player, and shows the settings of whoever does. */
+/** Chooses between the player's own page and an extension's view, and shows the settings of the chosen one. */
 export function ReplaceablePage({ children, ...page }: ReplaceablePageProps) {
   const source = resolveRenderSource(page.snapshot, page.slot);
   return (

@@ -2,13 +2,13 @@ import type { ReactNode } from 'react';
 
 interface ShellPaneProps {
   title: string;
-  /** After the title, in small type. */
+  /** Shown after the title, in small type. */
   subject?: string;
   hintAnchor?: string;
   children: ReactNode;
 }
 
-/** The frame of the panes that set up what the skin preview shows. */
+/** The frame of the panes with settings for the skin preview. */
 export function ShellPane({ title, subject, hintAnchor, children }: ShellPaneProps) {
   return (
     <div className="side-pane" data-hint-anchor={hintAnchor}>

@@ -23,7 +23,7 @@ const PANES: Readonly<Record<string, ComponentType<{ snapshot: PloqSnapshot }>>>
   escapeDialog: EscapeDialogConfigPane,
 };
 
-/** The settings of whatever the skin preview shows. */
+/** The settings of the page or view that the skin preview shows. */
 export function SkinInspector() {
   const { t } = useLanguage();
   const snapshot = useShownWork();
@@ -38,7 +38,7 @@ export function SkinInspector() {
 interface InspectExtensionConfigPaneProps {
   snapshot: PloqSnapshot;
   extensionId: string;
-  /** Null means the first. */
+  /** Null for the extension's first view. */
   viewId: string | null;
 }
 

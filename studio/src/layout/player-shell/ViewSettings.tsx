@@ -1,4 +1,6 @@
-/** The settings of one view of an extension. The forms keep no copy: a change is laid over what is stored by then. */
+/**
+ * The settings of one view of an extension. The forms keep no copy: a change is merged into the latest stored settings.
+ */
 import { useMemo } from 'react';
 import type { OfficialExtensionDefinition } from '#core';
 import type {
@@ -132,7 +134,7 @@ export function OfficialInspectConfigPane({ snapshot, definition, view }: Offici
   );
 }
 
-/** The studio draws the buttons of the player's row, so each has a look to choose, unless it declares its own. */
+/** Adds a setting for the look of the view's button in the player's bar, unless the view declares its own `style`. */
 function withButtonStyle(schema: ConfigSchema, view: PloqExtensionView | undefined, t: TranslateFn): ConfigSchema {
   if (view?.slot !== 'hudItem' || 'style' in schema) return schema;
   const { modes, kind } = view.button ?? {};

@@ -29,7 +29,7 @@ export interface InspectSource {
   group?: OfficialExtensionDefinition['group'];
   views: readonly PloqExtensionView[];
   bindings: readonly PloqExtensionBinding[];
-  /** Every field of a view as its pane shows it: stored, else the default, else undefined. */
+  /** The settings of a view as its pane shows them: the stored value, else the default, else undefined. */
   settingsOf: (viewId: string) => Record<string, unknown>;
 }
 
@@ -40,12 +40,12 @@ export interface InspectedView {
 
 export interface RenderTargetEntry extends DropdownMenuItem {
   label?: string;
-  /** Names a view whose label says less. */
+  /** The readable name of a view whose label is only its id. */
   description?: string;
   children?: RenderTargetEntry[];
 }
 
-/** The work's own extensions come first, and so win over an official one of the same id. */
+/** Lists the extensions with views. The work's own come first, so they win over an official one of the same id. */
 export function listInspectSources(
   work: Pick<PloqSnapshot, 'runtimeExtensions' | 'officialExtensions'>,
 ): InspectSource[] {
@@ -84,7 +84,7 @@ const fillIn = (schema: ConfigSchema, stored: Record<string, unknown> = {}) =>
     ]),
   );
 
-/** A target that names no view means the first. */
+/** Finds the view that a target names. Without a view's id, it is the extension's first. */
 export function resolveInspectViewTarget(target: string, sources: readonly InspectSource[]): InspectedView | undefined {
   const token = parseExtensionModuleToken(target);
   const source = sources.find(({ id }) => id === token?.extensionId);
@@ -99,7 +99,7 @@ const TARGET_OF_SLOT: Partial<Record<PloqExtensionSlot, BuiltinRenderTarget>> = 
   'module:chapterList': 'chapterList',
 };
 
-/** What shows instead of an extension's view that is gone; nothing for a target that can be shown. */
+/** The target to show instead if the given one is a view that is gone; else undefined. */
 export function fallbackRenderTarget(
   target: string,
   sources: readonly InspectSource[],
@@ -165,7 +165,7 @@ function buildViewMenuChildren(extensionId: string, views: readonly PloqExtensio
   );
 }
 
-/** The way through the menu to the target, or its id when the menu doesn't hold it. */
+/** The menu path to a target, or the target's id if the menu doesn't hold it. */
 export function describeRenderTarget(entries: readonly RenderTargetEntry[], target: string): string {
   const pathsIn = (level: readonly RenderTargetEntry[]): string[] =>
     level.flatMap(({ id, label = '', description = label, children = [] }) =>

@@ -47,7 +47,7 @@ export function listSlotCandidates(snapshot: PloqSnapshot, slot: PloqExtensionSl
   );
 }
 
-/** Mounts or unmounts a view. A view that comes back has the settings that it had. */
+/** Mounts or unmounts a view. When mounted, it starts with the settings that are stored for the view. */
 export function setMounted(
   { extension, view, mounts }: SlotCandidate,
   isOn: boolean,
@@ -57,7 +57,7 @@ export function setMounted(
   else actions.removeMounts(mounts);
 }
 
-/** The view that stands in for one of the player's own pages. */
+/** The extension's view that replaces a page of the player, if there is one. */
 export const resolveRenderSource = (snapshot: PloqSnapshot, slot: PloqExtensionSlot): ExtensionViewMount | undefined =>
   listSlotMounts(snapshot, slot).find(({ binding }) => !binding.nodeId);
 
@@ -72,7 +72,10 @@ export interface HudRow {
   setMounted: (isOn: boolean, actions: ExtensionViewMounts) => void;
 }
 
-/** In the order of the row, then those that have no place in it. Buttons of extensions that are off keep theirs unseen. */
+/**
+ * Lists the buttons in the order of the player's bar, then those without a place there. Buttons of disabled extensions
+ * aren't listed, but keep their places.
+ */
 export function listHudRows(snapshot: PloqSnapshot): HudRow[] {
   const { main, runtimeExtensions = [], officialExtensions } = snapshot;
   const own = listSlotCandidates(snapshot, 'hudItem').map((candidate) => ({
