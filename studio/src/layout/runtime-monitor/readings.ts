@@ -1,4 +1,4 @@
-/** What the monitor makes of the values that the player reports. */
+/** Turns the values that the player reports into the rows of the monitor. */
 import { clamp } from '#core';
 import type { PloqSnapshot, VariableValue } from '#schema';
 import type { RuntimeState } from '#studio/registries/signals/runtimeState.ts';
@@ -11,7 +11,9 @@ export interface VariableReading {
   isLocal: boolean;
   text: string;
   meter: 'number' | 'boolean' | 'string';
-  /** From 0 to 100: how full the bar is, or whether the lamp is lit. Nothing for a number without a range. */
+  /**
+   * How full the bar is, from 0 to 100; for a switch, 0 or 100. Undefined for a text, and for a number without a range.
+   */
   level: number | undefined;
 }
 

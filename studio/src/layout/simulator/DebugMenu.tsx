@@ -28,7 +28,7 @@ function reload(): void {
   triggerSimulatorReload();
 }
 
-/** Stays open while options are tried out. */
+/** The menu for trying out the work. It stays open, so that several options can be changed. */
 export function SimulatorDebugConfigMenu(props: SimulatorDebugConfigMenuProps) {
   const { autoTour, debugProgressBar, showRulers, microphones, selectedMicrophoneId } = props;
   const { t } = useLanguage();

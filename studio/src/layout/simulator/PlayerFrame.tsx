@@ -8,7 +8,7 @@ import { resolveModulePlayerUrl } from './playerPages.ts';
 import { StorySession, type StorySessionInput } from './StorySession.ts';
 
 interface PlayerFrameProps extends StorySessionInput {
-  /** Phones and tablets that are held across the work turn its page by a quarter. */
+  /** Whether the page is turned by 90 degrees, as on phones and tablets that are held across the work's orientation. */
   isTurned: boolean;
 }
 

@@ -119,7 +119,7 @@ function useFullscreen(container: React.RefObject<HTMLDivElement | null>) {
   }, []);
   const toggleFullscreen = () => {
     const change = document.fullscreenElement ? document.exitFullscreen() : container.current!.requestFullscreen();
-    // The system may refuse; then everything stays as it is.
+    // The system may refuse the change; then everything stays as it is.
     change.catch(() => undefined);
   };
   return { isFullscreen, toggleFullscreen };
@@ -162,7 +162,7 @@ const SimulatorViewport = memo(function SimulatorViewport({
   );
 });
 
-/** On the screen while there is nothing to play. */
+/** Shown while there is nothing to play. */
 function BrandLogoCenter() {
   const { t } = useLanguage();
   return (

@@ -26,9 +26,9 @@ export interface StorySessionInput {
   selectedMicrophoneId: string;
 }
 
-/** Typing doesn't send its chapter with every letter. */
+/** Edits wait this long, so that typing doesn't send a whole chapter with every letter. */
 const SEND_DELAY_MS = 300;
-/** A variable that changes later has another reason than the last step of the story. */
+/** How long the last step of the story counts as the reason for a changed variable. */
 const REASON_LIFETIME_MS = 5000;
 const TOUR_DELAYS_MS = { storyReady: 1500, interaction: 3000, switchedOn: 1000, ending: 3000 };
 
@@ -47,7 +47,7 @@ export class StorySession {
   #isPageReady = false;
   #isStoryReady = false;
   #isRunning = false;
-  /** The page has loaded anew in the middle of the story, for another language for instance. */
+  /** Whether the page was loaded again in the middle of the story, for instance for another language. */
   #wasInterrupted = false;
   #sendTimer: ReturnType<typeof setTimeout> | undefined;
   #tourTimer: ReturnType<typeof setTimeout> | undefined;
@@ -107,8 +107,8 @@ export class StorySession {
   }
 
   /**
-   * Starts the talk with a page that has loaded, perhaps anew: such a page knows nothing of an answer that is being
-   * spoken.
+   * Sends the story to a page that has loaded. An answer that is being spoken is cancelled, since a page that was
+   * loaded again knows nothing of it.
    */
   #greetPage(): void {
     this.#isPageReady = true;
@@ -173,7 +173,10 @@ export class StorySession {
     this.#tellAutoTour();
   }
 
-  /** The code editor takes the simulator's place: who comes back from it sees the change where they left the story. */
+  /**
+   * Plays at once if the author left a running story to change an extension's code. The code editor takes the
+   * simulator's place, so the author comes back to a new session.
+   */
   #goOnWithNewCode(): void {
     const { snapshot } = this.#input;
     if (leftRunning?.scope !== saveScopeOf(snapshot) || leftRunning.code === extensionCodeOf(snapshot)) return;
@@ -256,7 +259,7 @@ export class StorySession {
     else this.bridge.play();
   }
 
-  /** Plans the automatic tour's next step, in place of one that still waits. */
+  /** Plans the automatic tour's next step, and cancels one that still waits. */
   #tourIn(delayMs: number, step: () => void): void {
     clearTimeout(this.#tourTimer);
     if (this.#input.autoTour) this.#tourTimer = setTimeout(step, delayMs);
@@ -277,7 +280,7 @@ export class StorySession {
 
 const playedExtensions = new WeakMap<PloqRuntimeExtension[], PloqRuntimeExtension[]>();
 
-/** The same list for the same records: a player that holds it isn't sent it again. */
+/** Removes the sources, and caches the result: a list that is the same object isn't sent to the player again. */
 function withoutAnySources(extensions: PloqRuntimeExtension[]): PloqRuntimeExtension[] {
   const played = playedExtensions.get(extensions) ?? extensions.map(withoutSources);
   playedExtensions.set(extensions, played);
@@ -285,8 +288,8 @@ function withoutAnySources(extensions: PloqRuntimeExtension[]): PloqRuntimeExten
 }
 
 /**
- * Without the sources of extensions. Files of a cloud draft that haven't arrived yet are played from where they lie. The work
- * itself stays as it is.
+ * The work as it is sent to the player: without the sources of extensions, and with online addresses for files of a
+ * cloud draft that aren't downloaded yet.
  */
 export function projectSnapshotForPlayback(work: PloqSnapshot, projectRoot: string | null): PloqSnapshot {
   const { runtimeExtensions } = work;

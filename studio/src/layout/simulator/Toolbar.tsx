@@ -12,13 +12,13 @@ import { readDeviceSide } from './settings.ts';
 export interface SimulatorToolbarProps extends SimulatorDebugConfigMenuProps {
   selectedPresetId: string;
   onPresetChange: (presetId: string) => void;
-  /** The screen as it is held. */
+  /** The screen's size as the device is held. */
   width: number;
   height: number;
   onSizeChange: (width: number, height: number) => void;
   scaleMode: ScaleMode;
   onScaleModeChange: (mode: ScaleMode) => void;
-  /** The scale in use, also a fixed one. */
+  /** The scale in use, automatic or fixed. */
   currentScalePercentage: number;
   onRotate: () => void;
   isFullscreen: boolean;
@@ -112,7 +112,9 @@ interface SizeFieldProps {
   onCommit: (value: number) => void;
 }
 
-/** Takes effect when it is left, and then shows what holds. */
+/**
+ * A field for one side of the screen. Its text is taken over when the field is left, which then shows the side in use.
+ */
 function SizeField({ title, value, fallback, onCommit }: SizeFieldProps) {
   const [draft, setDraft] = useState<string | null>(null);
   const [shown, setShown] = useState(value);

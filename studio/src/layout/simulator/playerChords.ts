@@ -1,7 +1,9 @@
 import { useEffect } from 'react';
 import { PLAYER_CHORD_SOURCE, type PlayerChordMessage } from '#core';
 
-/** Shortcuts work on while the player in a frame has the focus: the frame gets the keys that the page inside was given. */
+/**
+ * Passes key presses on from the player's frame, so that the studio's shortcuts work while the player has the focus.
+ */
 export function usePlayerChords(frame: React.RefObject<HTMLIFrameElement | null>): void {
   useEffect(() => {
     const receive = ({ data, source }: MessageEvent<Partial<PlayerChordMessage> | null>) => {

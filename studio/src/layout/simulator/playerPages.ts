@@ -1,4 +1,4 @@
-/** Where the pages of the player lie that the studio shows in frames. */
+/** The player's pages that the studio shows in frames. */
 import { currentLang } from '#studio/i18n/language.tsx';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 
@@ -9,7 +9,7 @@ const MODULE_PAGE_PATH = {
   preview: 'pages/preview/index',
 } as const;
 
-/** Tells the player that a studio is around it. */
+/** Tells the player that it runs inside the studio. */
 const STUDIO_PREVIEW_QUERY = 'studioPreview=1';
 
 function withStudioPreviewFlag(address: string): string {
@@ -17,7 +17,10 @@ function withStudioPreviewFlag(address: string): string {
   return `${page}${page.includes('?') ? '&' : '?'}${STUDIO_PREVIEW_QUERY}${fragment === '#' ? '' : fragment}`;
 }
 
-/** The desktop application brings the built player along; a plain browser finds it on its development server. */
+/**
+ * The address of a player page. The desktop application contains the built player; a plain browser uses the player's
+ * development server.
+ */
 export function resolveModulePlayerUrl(module: keyof typeof MODULE_PAGE_PATH): string {
   const page = isDesktopRuntime() ? 'vantoro-player://player/index.html' : 'http://127.0.0.1:5174/';
   const language = currentLang() === 'en' ? '?lang=en' : '';

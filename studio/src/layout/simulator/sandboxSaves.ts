@@ -1,4 +1,4 @@
-/** What players keep of a work, and how the author has it forgotten. */
+/** The scope under which players keep a work's saves, and the author's request to delete them. */
 import type { PloqSnapshot } from '#schema';
 
 export const saveScopeOf = ({ main, chapters }: PloqSnapshot): string =>
@@ -9,16 +9,16 @@ const scopesToClear = new Set<string>();
 /** Asks the player to delete the work's saves before it plays the work the next time. */
 export const requestSandboxSaveClear = (scope: string): void => void scopesToClear.add(scope);
 
-/** Takes the request, so that it counts once. */
+/** Tells whether there is a request, and removes it so that it counts once. */
 export const consumeSandboxSaveClear = (scope: string): boolean => scopesToClear.delete(scope);
 
 const FORMER_SAVES = /^brimvale_simulator_saves_(v2|cleared)_/;
 
-/** Earlier versions kept the saves in the studio's own storage. */
+/** Deletes the saves that earlier versions kept in the studio's own storage. */
 export function removeFormerSaves(): void {
   try {
     for (const key of Object.keys(localStorage)) if (FORMER_SAVES.test(key)) localStorage.removeItem(key);
   } catch {
-    // A blocked storage holds no saves.
+    // If the storage is blocked, it holds no saves.
   }
 }

@@ -1,4 +1,4 @@
-/** How the console tells a play-through: nodes and variables by the names that the author gave them. */
+/** The console's texts about a play-through. Nodes and variables have the names that the author gave them. */
 import type { PloqInteraction, PloqScene, PloqSnapshot, VariableValue } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 
@@ -56,7 +56,7 @@ function formatValue(value: VariableValue | undefined): string {
   return String(value);
 }
 
-/** Nothing has changed when there was nothing to compare with. */
+/** Lists the variables that changed; none if there is nothing to compare with. */
 export function diffVariables(before: VariableMap | null, after: VariableMap | null): VariableDelta[] {
   if (!before || !after) return [];
   return Object.keys({ ...before, ...after })

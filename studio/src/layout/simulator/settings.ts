@@ -7,7 +7,7 @@ import type { ScaleMode } from './device-shell/geometry.ts';
 export interface SimulatorSettings {
   /** The id of a device preset. */
   presetId: string;
-  /** The device is turned from the way in which it is usually held. */
+  /** Whether the device is turned from its usual orientation. */
   isRotated: boolean;
   /** Null for the preset's own size. */
   customW: number | null;
@@ -38,7 +38,7 @@ function resolveInitialSimulatorState(
 
 const findPreset = (presetId: string) => DEVICE_PRESETS.find(({ id }) => id === presetId);
 
-/** A stored device that is no longer listed counts as landscape, however it was held. */
+/** Replaces a device that is no longer listed by a phone, which is shown in landscape whether it is rotated or not. */
 function unlistedDevice(isRotated: boolean): DevicePreset {
   const [phone] = DEVICE_PRESETS;
   return isRotated ? phone : { ...phone, width: phone.height, height: phone.width };
@@ -46,7 +46,7 @@ function unlistedDevice(isRotated: boolean): DevicePreset {
 
 type Held = Pick<SimulatorSettings, 'presetId' | 'isRotated' | 'customW' | 'customH'>;
 
-/** The size of the screen in the way in which the author holds the device. */
+/** The size of the screen as the author holds the device. */
 export function resolveScreen({ presetId, isRotated, customW, customH }: Held) {
   const preset = findPreset(presetId) ?? unlistedDevice(isRotated);
   const [width, height] = [customW ?? preset.width, customH ?? preset.height];
@@ -64,7 +64,7 @@ export function choosePreset(held: Held, presetId: string): Held {
 const LEAST_SIDE = 100;
 const GREATEST_SIDE = 4000;
 
-/** What isn't a length stands for the usual phone's. */
+/** Reads a typed length, within the limits. Text without a number gives the fallback. */
 export function readDeviceSide(text: string, fallback: number): number {
   const side = Number.parseInt(toHalfWidth(text), 10) || fallback;
   return Math.min(GREATEST_SIDE, Math.max(LEAST_SIDE, side));
@@ -92,7 +92,7 @@ async function writeSettings({ projectRoot, bundleId }: Place, simulator: Simula
 
 const SAVE_DELAY_MS = 300;
 
-/** The simulator's settings for one work, as they were left. */
+/** Reads and keeps the simulator's settings for one work. */
 export function useSimulatorLocalState(
   projectRoot: string | null,
   bundleId: string | undefined,
@@ -127,8 +127,8 @@ export function useSimulatorLocalState(
       save.current = null;
       write();
     };
-    // Turning the work's own orientation leaves the device in the author's hand as it is.
-    // oxlint-disable-next-line react-hooks/exhaustive-deps
+    // `screenOrientation` is left out: when the work's orientation changes, the simulated device stays as the author
+    // holds it.
   }, [projectRoot, bundleId]);
 
   const change = useCallback(

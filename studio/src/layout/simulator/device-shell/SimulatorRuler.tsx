@@ -5,7 +5,7 @@ export interface SimulatorRulerProps extends RulerRange {
   orientation: 'horizontal' | 'vertical';
 }
 
-/** Device pixels along one edge of the shell. */
+/** Shows the device's pixels along one edge of the shell. */
 export const SimulatorRuler = memo(function SimulatorRuler({ orientation, ...range }: SimulatorRulerProps) {
   const canvas = useRef<HTMLCanvasElement>(null);
   const isHorizontal = orientation === 'horizontal';
@@ -20,7 +20,7 @@ export const SimulatorRuler = memo(function SimulatorRuler({ orientation, ...ran
   return <canvas ref={canvas} className={`sim-ruler is-${orientation}`} style={{ width, height }} />;
 });
 
-/** Drawn as if it lay along the top; a vertical one is turned. */
+/** Draws the ruler as if it lay along the top; for a vertical one the axes are swapped. */
 function drawRuler(context: CanvasRenderingContext2D, isHorizontal: boolean, range: RulerRange): void {
   const { canvas } = context;
   const density = window.devicePixelRatio || 1;

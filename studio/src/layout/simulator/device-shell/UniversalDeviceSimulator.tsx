@@ -21,18 +21,18 @@ export interface UniversalDeviceSimulatorProps extends Size {
   deviceType?: DeviceType;
   showRulers?: boolean;
   allowPan?: boolean;
-  /** Hears the scale in use, also a fixed one. */
+  /** Called with the scale in use, automatic or fixed. */
   onAutoScaleComputed?: (scale: number) => void;
   children?: ReactNode | ((scale: number) => ReactNode);
   className?: string;
   style?: CSSProperties;
-  /** Screenshots for tools are taken of this screen. */
+  /** Whether screenshots for tools are taken of this screen. */
   captureSurface?: boolean;
 }
 
 const CENTRED = { x: 0, y: 0 };
 const ROOM_BEFORE_MEASURING: Size = { width: 800, height: 500 };
-/** Presses on these belong to the screen's content. */
+/** Presses on these elements belong to the screen's content, so they don't move the device. */
 const CONTENT = 'button, select, input, textarea, .sim-screen, .sim-naked-landscape-viewport';
 
 /** Shows a page at the size of a device, scaled into the room there is. */
@@ -98,11 +98,11 @@ export const UniversalDeviceSimulator = memo(function UniversalDeviceSimulator({
             height,
             margin: `${-height / 2}px 0 0 ${-width / 2}px`,
             transform: `translate(${pan.x}px, ${pan.y}px) scale(${scale})`,
-            // At an assumed size the device would be painted once too large, and then jump.
+            // Hidden until the room is measured; else the device would first be painted too large, and then jump.
             visibility: measuredRoom ? undefined : 'hidden',
           }}
         >
-          {/* The same elements for every device: a page in a frame starts anew when it is moved. */}
+          {/* All devices use the same elements: a frame that is moved to another element loads its page again. */}
           <div
             className={clsx('sim-body', hasBody && `sim-smartphone-shell ${width > height ? 'landscape' : 'portrait'}`)}
           >
@@ -151,7 +151,7 @@ function useRoom(shell: React.RefObject<HTMLDivElement | null>): Size | null {
   return room;
 }
 
-/** The author moves the device about by the ground around it, or anywhere with the middle button. */
+/** Lets the author drag the device by the background around it, or anywhere with the middle button. */
 function usePan(allowPan: boolean) {
   const [pan, setPan] = useState(CENTRED);
   const [grip, setGrip] = useState<{ x: number; y: number } | null>(null);
@@ -167,7 +167,7 @@ function usePan(allowPan: boolean) {
       event.currentTarget.setPointerCapture(event.pointerId);
       setGrip({ x: event.clientX - pan.x, y: event.clientY - pan.y });
     },
-    /** The browser would scroll with the middle button, or select text. */
+    /** Keeps the browser from scrolling with the middle button, and from selecting text. */
     onMouseDownCapture(event: MouseEvent) {
       if (allowPan && (event.button === 1 || !(event.target as Element).closest(CONTENT))) event.preventDefault();
     },

@@ -1,4 +1,4 @@
-/** The screens on which authors see their work: as a whole in the simulator, and stage by stage while they lay one out. */
+/** The devices for previews: of the whole work in the simulator, and of one stage in its editor. */
 import type { PloqScreenOrientation, UniversalStageData } from '#schema';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
 
@@ -29,7 +29,7 @@ export interface TestDevicePreset extends DevicePreset {
   type: Exclude<DeviceType, 'custom'>;
 }
 
-/** The devices to choose from. The first one stands in for a device that is no longer listed. */
+/** The devices of the stage editor. The first one replaces a stored device that is no longer listed. */
 export const TEST_DEVICE_PRESETS: readonly [TestDevicePreset, ...TestDevicePreset[]] = [
   { id: 'phone-9-16', name: '标配手机 (390×844)', width: 390, height: 844, type: 'mobile' },
   { id: 'phone-19-5-9', name: '全面屏手机 (430×932)', width: 430, height: 932, type: 'mobile' },

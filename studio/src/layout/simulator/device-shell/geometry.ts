@@ -7,10 +7,10 @@ export type ScaleMode = 'fit' | number;
 
 /** The strip that a ruler takes at its edge of the shell. */
 export const RULER_SIZE = 24;
-/** Room for the device's body and some air, on both sides. */
+/** Room for the device's body and a margin, both sides together. */
 const MARGIN = 56;
 const LEAST_ROOM = 80;
-/** Small devices don't fill a large screen: their pixels would show. */
+/** The largest automatic scale. A larger one would show the pixels of small devices. */
 const MAX_FIT_SCALE = 1.5;
 
 export function fitScale(room: Size, device: Size, showRulers = false): number {
@@ -22,21 +22,21 @@ export function fitScale(room: Size, device: Size, showRulers = false): number {
 const FILM_RATIO = 16 / 9;
 
 /**
- * The next scale at which the sides that a film reaches are whole pixels long. With a part of a pixel left over, the film shines
- * through as a thin line beneath everything that darkens it.
+ * Rounds the scale so that the edges of a video fall on whole pixels. Else the video would show as a thin line along
+ * the edge of everything that darkens it.
  */
 export function wholePixelScale(scale: number, { width, height }: Size): number {
   const [short, long] = width < height ? [width, height] : [height, width];
-  // On a device of the film's own shape the film reaches all four sides.
+  // On a 16:9 device the video reaches all four sides.
   const sameShape = long * 9 === short * 16;
   const steps = sameShape ? short / 9 : long / short > FILM_RATIO ? short : long;
   return Math.max(1, Math.round(steps * scale)) / steps;
 }
 
 export interface RulerRange {
-  /** Along the ruler, in screen pixels. */
+  /** The ruler's length in screen pixels. */
   length: number;
-  /** In device pixels. */
+  /** The device's side in device pixels. */
   deviceSize: number;
   scale: number;
   /** Where the device's centre lies along the ruler. */

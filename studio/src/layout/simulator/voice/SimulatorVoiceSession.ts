@@ -60,7 +60,7 @@ type AnswerPort = Pick<StoryBridgeDriver, 'resolveVoiceIntent' | 'setVoiceAudioL
 type Answer = (optionId: string, text: string) => void;
 
 const LEVELS_EVERY_MS = 50;
-/** The author pays for what a model judges, and any code in the player can send answers. Nobody talks faster than this. */
+/** How many answers a model may judge. The author pays for each, and any code in the player can send them. */
 const MOST_PAID_PER_MINUTE = 10;
 
 /** Finds the option that a player means by a sentence, spoken or typed into the simulated device. */
@@ -97,7 +97,7 @@ export class SimulatorVoiceSession {
     else if (text.trim()) await this.#answerText(turn, text.trim());
   }
 
-  /** The microphone itself stays open: others share it. */
+  /** Cancels the current answer. The microphone stays open, since others share it. */
   cancelRecordingSession(): void {
     const turn = this.#turn;
     this.#turn = null;
@@ -139,7 +139,7 @@ export class SimulatorVoiceSession {
     }
   }
 
-  /** The meter on the device moves with the voice, but not with every frame. */
+  /** Reports the voice's levels to the meter on the device, but not for every frame. */
   #createLevelReport(): (levels: readonly number[]) => void {
     let reportedAt = 0;
     return (levels) => {
@@ -307,7 +307,7 @@ export class SimulatorVoiceSession {
     });
   }
 
-  /** The story goes on, also when nobody could tell what the player meant. */
+  /** Takes the fallback branch, or a random one, when no option fits the answer. So the story always goes on. */
   executeFallback({ candidates, fallbackOptionId }: SpokenQuestion, answer: Answer): void {
     const preset = candidates.find(({ id }) => id === fallbackOptionId);
     const option = preset ?? candidates[Math.floor(Math.random() * candidates.length)];

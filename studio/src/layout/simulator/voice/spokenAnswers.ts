@@ -1,4 +1,4 @@
-/** What an interaction can be answered with by voice or in writing, and how the console tells who decided. */
+/** The options that can be chosen by voice or in writing, and the console's texts about how an answer was judged. */
 import {
   createInitialVars,
   getUnifiedInteractionOptions,
@@ -16,7 +16,7 @@ export interface SpokenQuestion {
   interaction: PloqInteraction;
   candidates: (IntentCandidate & { text: string })[];
   hints: OptionIntents;
-  /** How sure an answer must be, as a share of 1. */
+  /** The confidence that an answer needs, from 0 to 1. */
   threshold: number;
   fallbackOptionId: string | undefined;
   variables: Record<string, unknown>;
@@ -28,7 +28,7 @@ interface VoiceConfig {
   fallbackOptionId?: string;
 }
 
-/** Null where the author has allowed no such answers. */
+/** Null if the interaction takes no spoken or typed answers. */
 export function findSpokenQuestion(snapshot: PloqSnapshot, interactionId: string): SpokenQuestion | null {
   const nodes = snapshot.chapters.flatMap(({ interactions }) => interactions);
   const interaction = nodes.find(({ id }) => id === interactionId);
