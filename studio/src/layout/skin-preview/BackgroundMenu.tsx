@@ -102,7 +102,7 @@ export function StarChartBackgroundMenu({ starMap }: { starMap: PloqButtonConfig
         onChange={({ currentTarget: input }) => {
           const file = input.files?.[0];
           if (file) void upload(file);
-          // So that the same file can be chosen again.
+          // Emptied, since the browser reports no change when the same file is chosen again.
           input.value = '';
         }}
       />
@@ -110,7 +110,7 @@ export function StarChartBackgroundMenu({ starMap }: { starMap: PloqButtonConfig
   );
 }
 
-/** Without a project folder the picture is known by its name alone. */
+/** Copies a picture into the project, and returns its path. Without a project folder it is only known by its name. */
 async function copyIntoProject(file: File, projectRoot: string | null): Promise<string> {
   if (!projectRoot || !isDesktopRuntime()) return file.name;
   const path = getProjectBridge().getPathForFile(file);

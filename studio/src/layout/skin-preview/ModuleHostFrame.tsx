@@ -16,12 +16,12 @@ interface ModuleHostFrameProps {
   ref: Ref<ModuleHostHandle>;
   snapshot: PloqSnapshot;
   address: ModuleAddress;
-  /** Shown in place of the view's own. */
+  /** Settings to show instead of the view's own. */
   settings: Record<string, unknown> | undefined;
   projectRoot: string | null;
 }
 
-/** One module of the player, fed with the open work. Tool operations drive the same page. */
+/** Shows one module of the player with the open work. Tool operations use the same page. */
 export function ModuleHostFrame({ ref, snapshot, address, settings, projectRoot }: ModuleHostFrameProps) {
   const { t } = useLanguage();
   const frame = useRef<HTMLIFrameElement>(null);
@@ -54,7 +54,7 @@ export function ModuleHostFrame({ ref, snapshot, address, settings, projectRoot 
     };
   }, [projectRoot]);
 
-  // The story is sent before the module that shows it.
+  // This effect comes first, since the page needs the story before the module that shows it.
   useEffect(() => {
     if (isReady) client.current?.followStory(snapshot);
   }, [isReady, snapshot]);

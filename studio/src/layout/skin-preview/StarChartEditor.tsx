@@ -29,7 +29,7 @@ const choices = <const Value extends string>(t: TranslateFn, values: readonly Va
 
 interface StarChartEditorProps {
   snapshot: PloqSnapshot;
-  /** Loads the page anew whenever it changes. */
+  /** The page is loaded again whenever this changes. */
   surfaceKey: string;
 }
 

@@ -26,7 +26,7 @@ export function StarChartEditorView() {
   const { t } = useLanguage();
   const snapshot = useShownWork();
   useEffect(() => {
-    // On the way down, before a menu or dialog that the key is meant for has closed.
+    // Listens in the capture phase: a menu or dialog that the key is meant for is then still open, and found below.
     window.addEventListener('keydown', leaveOnEscape, { capture: true });
     return () => window.removeEventListener('keydown', leaveOnEscape, { capture: true });
   }, []);
@@ -61,7 +61,8 @@ function SkinPreview({ snapshot }: { snapshot: PloqSnapshot }) {
     [runtimeExtensions, officialExtensions],
   );
   const inspected = resolveInspectViewTarget(target, sources);
-  // The pane beside a game edits what new mounts start from, not the mount that lends the preview its node.
+  // For a game layer, the pane edits the settings that new mounts start from. So the preview shows these, not the
+  // settings of the mount whose interaction it is shown with.
   const template = useMemo(() => {
     const shown = resolveInspectViewTarget(target, sources);
     return shown?.view.slot === 'interaction' ? shown.source.settingsOf(shown.view.id) : undefined;
@@ -74,7 +75,7 @@ function SkinPreview({ snapshot }: { snapshot: PloqSnapshot }) {
   const isTakenOver = target === 'starchart' && activeModuleReplacementSlots(snapshot).has('module:starchart');
   const module = isTakenOver ? 'module:starchart' : target;
   const isInPlay = inspected ? inspected.view.slot !== 'entry' : ['controlBar', 'overlayStage'].includes(target);
-  // A page is told the work once, and speaks one language: another folder or language needs a new one.
+  // A page keeps its project folder and its language, so a change of either needs a new page.
   const surfaceKey = `${module}-${revision}-${reloads}-${projectRoot}-${lang}`;
   return (
     <div className="skin-preview" data-background={background}>
@@ -111,7 +112,7 @@ function SkinPreview({ snapshot }: { snapshot: PloqSnapshot }) {
   );
 }
 
-/** A view that is mounted on an interaction is shown with that one. */
+/** A view that is mounted on an interaction is shown with that interaction, any other with the whole work. */
 function moduleTargetOf(inspected: InspectedView | undefined, { chapters }: PloqSnapshot): ModuleTarget {
   const nodeId = inspected?.source.bindings.find(
     (binding) => binding.enabled && binding.nodeId && (!binding.viewId || binding.viewId === inspected.view.id),

@@ -15,11 +15,11 @@ interface ViewportShellBarProps {
   background: keyof typeof VIEWPORT_BACKGROUNDS;
   onBackgroundChange: (background: string) => void;
   onReload: () => void;
-  /** Absent where the Escape key opens nothing. */
+  /** Absent if the Escape key opens nothing. */
   onEscape: (() => void) | undefined;
 }
 
-/** Chooses what the viewport shows, and on what ground. */
+/** Chooses what the viewport shows, and the background. */
 export function ViewportShellBar({
   targets,
   target,

@@ -1,4 +1,4 @@
-/** The studio's end of one module host page. */
+/** The studio's end of the connection to a page that shows one module of the player. */
 import {
   computeStoryRevision,
   type ModuleAddress,
@@ -29,7 +29,7 @@ export class ModuleHostClient implements PreviewHostBridge {
   #isReady = false;
   readonly #work = new WorkSender();
   #hasStory = false;
-  /** Of the page's story, unless that was edited since. */
+  /** The revision of the page's story; undefined once the story was edited. */
   #revision: string | undefined;
   #address: ModuleAddress | null = null;
   #view: ReturnType<PreviewHostBridge['getMountedView']> = null;
@@ -57,7 +57,7 @@ export class ModuleHostClient implements PreviewHostBridge {
     return revision;
   };
 
-  /** For every edit. Only tools ask for the revision, which takes the longer the larger the work is. */
+  /** Sends an edit without computing its revision: only tools need the revision, and it takes long for a large work. */
   followStory = (work: PloqSnapshot): void => {
     if (this.#hasStory) this.#sendStory(work);
     else this.patchStory(work);

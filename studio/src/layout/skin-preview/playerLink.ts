@@ -10,7 +10,7 @@ interface LinkOptions {
   onMessage: (message: Record<string, unknown>) => void;
 }
 
-/** Window messages to and from the player's page in a frame. */
+/** Exchanges window messages with the player's page in a frame. */
 export function linkToPlayer<Command extends object>(frame: HTMLIFrameElement, options: LinkOptions) {
   const { version, onMessage } = options;
   const sessionId = newMessageId(options.sessionPrefix);

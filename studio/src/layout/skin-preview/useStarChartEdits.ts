@@ -1,4 +1,4 @@
-/** What the author does to the chart's layout. Each edit starts from the work as it is by then. */
+/** The edits of the star chart's layout. Each starts from the latest work. */
 import { transformBlueprintToStarChartPositions } from '#core';
 import type { PloqSnapshot, PloqVariablesFile } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
@@ -8,7 +8,7 @@ import { withFields } from '#studio/state/edits/records.ts';
 import * as chart from '#studio/state/star-map/edits.ts';
 import { getView } from '#studio/state/view/viewState.ts';
 
-/** Quick edits replace each other's notices. */
+/** All these notices have one id, so that those of quick edits replace each other. */
 const tellChartEdit = (text: string): void => void notify('success', text, { id: 'star-chart' });
 
 const notice = (key: string, values?: TextValues): string => translate(`starchart.notice.${key}`, '', values);
