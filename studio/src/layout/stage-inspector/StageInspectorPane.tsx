@@ -16,7 +16,7 @@ const modes = (t: TranslateFn) => ({
 
 /** The stickers of the open stage, the selected one with all its settings, and the stage's own variables. */
 export function StageInspectorPane() {
-  // Stages may share sticker ids, and the selection outlives a change of stage.
+  // The key makes everything anew for another stage, since its stickers may have the same ids.
   const stageKey = useStageSession((session) => session.stageKey);
   const isReady = useStageSession((session) => session.presetEditReady);
   return (

@@ -19,7 +19,7 @@ const types = (t: TranslateFn) =>
   });
 const FIRST_VALUES = { number: 0, boolean: false, string: '' };
 
-/** Variables that live only while their stage runs. */
+/** Edits the variables that live only while their stage runs. */
 export function StageLocalVariablesSection() {
   const { t } = useLanguage();
   const variables = useStageSession((session) => session.localVariables);

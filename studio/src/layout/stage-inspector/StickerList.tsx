@@ -44,7 +44,7 @@ export function StickerList() {
   );
 }
 
-/** The list hears the drags of all its rows, so that a row is drawn again only when its sticker changes. */
+/** Handles the drags of all rows in the list itself, so that a row is drawn again only when its sticker changes. */
 function useStageEntityOrdering(sorted: readonly StageEntity[]) {
   const [draggedId, setDraggedId] = useState<string>();
   const [insertionGap, setInsertionGap] = useState<number>();
@@ -61,7 +61,7 @@ function useStageEntityOrdering(sorted: readonly StageEntity[]) {
   };
   const dragHandlers = {
     onDragStart(event: DragEvent) {
-      // Selected text in a field can be dragged too.
+      // Selected text in a field can be dragged too, which must not move the sticker.
       if (!(event.target instanceof Element) || !event.target.matches('.uc-header')) return;
       const id = rowOf(event)!.dataset.stickerRow!;
       event.dataTransfer.setData('text/plain', id);
@@ -92,7 +92,7 @@ interface StickerRowProps {
   entity: StageEntity;
   isSelected: boolean;
   isDragged: boolean;
-  /** Where a dragged sticker would go in. */
+  /** The edge at which a dragged sticker would go in. */
   line: 'top' | 'bottom' | undefined;
   onMenu: (x: number, y: number, entity: StageEntity) => void;
 }
@@ -105,7 +105,7 @@ const StickerRow = memo(function StickerRow({ entity, isSelected, isDragged, lin
   useEffect(() => {
     if (!isSelected) return;
     row.current?.scrollIntoView({ block: 'nearest' });
-    // A card that is taller than the list may be in sight with its middle alone.
+    // Of a card that is taller than the list, only the middle may be visible. So the header is scrolled into view too.
     row.current?.querySelector('.uc-header')?.scrollIntoView({ block: 'nearest' });
   }, [isSelected]);
   return (

@@ -6,7 +6,10 @@ import { sortStageEntities } from './entities/entityOrder.ts';
 
 const countContent = (stickers: readonly StageEntity[]) => stickers.filter(({ type }) => type !== 'canvas').length;
 
-/** Gap g lies before row g. Canvases stay below all other stickers. Nothing for a move that changes nothing. */
+/**
+ * Resolves a drop into a gap; gap g lies before row g. Canvases stay below all other stickers. Undefined if nothing
+ * would change.
+ */
 export function resolveInsertion(sorted: readonly StageEntity[], sourceId: string, wantedGap: number) {
   const from = sorted.findIndex(({ id }) => id === sourceId);
   if (from < 0) return undefined;

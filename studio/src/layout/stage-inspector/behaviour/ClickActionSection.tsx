@@ -30,7 +30,7 @@ const systemActions = (t: TranslateFn) =>
     restart: t('stage.behaviour.restart', '回到起点 (返回全剧开局序章)'),
   });
 
-/** What a tap on the sticker does by itself, without signals. */
+/** Edits what a tap on the sticker does directly, without signals. */
 export function StageInspectorActionSection(props: StickerSectionProps) {
   return useCardSurroundings().stageKind === 'loading' ? (
     <StageBootActionControl {...props} />
@@ -41,7 +41,7 @@ export function StageInspectorActionSection(props: StickerSectionProps) {
 
 function TriggerSection({ entity, update }: StickerSectionProps) {
   const { t } = useLanguage();
-  // The countdown's exit is no branch that a tap could take, which leaves the stage's own outputs.
+  // `outputs` are the stage's own. The countdown's exit isn't among them, since no tap can take it.
   const { stageKind, outputs } = useCardSurroundings();
   const { mode, outputId = '', systemAction = 'retry' } = entity.triggerBinding;
   const bind = (triggerBinding: Binding) => update({ triggerBinding });

@@ -39,7 +39,7 @@ const reboundSpeeds = (t: TranslateFn) =>
     description: `${speed.label} (${REBOUND_SECONDS[speed.value]}s)`,
   }));
 
-/** To the right of the sticker and of its size; the schema keeps it inside the box. */
+/** A target zone to the right of the sticker, and as large. The schema keeps the zone inside the box. */
 const zoneBeside = ({ transform: { x, y, w, h } }: StageEntity) =>
   StageTargetZoneSchema.parse({ x: x + 0.25, y, w: w || undefined, h: h || undefined });
 

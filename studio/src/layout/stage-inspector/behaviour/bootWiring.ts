@@ -17,13 +17,16 @@ const isBootAction = ({ actionType, pluginId }: StageReceiverActionItem) =>
 const bootReceiverOf = ({ receivers }: StageEntity) =>
   receivers.find((receiver) => actionsOf(receiver).some(isBootAction));
 
-/** Empty for a sticker that only shows. */
+/** The sticker's boot action; empty if a tap triggers none. */
 export function bootActionOf(entity: StageEntity): string {
   const receiver = bootReceiverOf(entity);
   return (receiver && actionsOf(receiver).find(isBootAction)?.pluginActionId) ?? '';
 }
 
-/** An empty action takes the wiring away. Whatever else the tap sets off, such as a sound, stays. */
+/**
+ * Sets the sticker's boot action; an empty one removes the wiring. Everything else that the tap triggers, such as a
+ * sound, stays.
+ */
 export function wireBootAction(entity: StageEntity, pluginActionId: string): StickerPatch {
   const old = bootReceiverOf(entity);
   const signalName = old?.listenSignal || `BOOT:editor:${entity.id}`;

@@ -14,7 +14,7 @@ import { type CardSurroundings, CardSurroundingsContext, stageKindOf } from './s
 import { TransformSection } from './TransformSection.tsx';
 import { stageVariableCandidates } from './variableCandidates.ts';
 
-/** Everything that can be set of the selected sticker. */
+/** All settings of the selected sticker. */
 export function StageEntityCardBody({ entity }: { entity: StageEntity }) {
   const { t } = useLanguage();
   const updateEntity = useStageSession((session) => session.updateEntity);

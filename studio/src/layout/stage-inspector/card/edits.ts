@@ -1,6 +1,6 @@
 /**
- * How inspectors write. What they draw trails the work, so an edit names only what it changes, and the records and lists
- * around that are taken from the sticker as it is by then.
+ * How inspectors write. The drawn sticker may be outdated, so an edit names only what it changes, and is merged into
+ * the latest sticker.
  */
 import type { StageEntity } from '#schema';
 import { toHalfWidth } from '#studio/components/keyboard.ts';
@@ -16,7 +16,7 @@ export interface StickerSectionProps {
 export type Change<Record> = Partial<Record> | ((latest: Record) => Partial<Record>);
 export type Edit<Record> = (change: Change<Record>) => void;
 
-/** A field that the change names without a value is removed. */
+/** Merges a change into a record. A field whose new value is undefined is removed. */
 export function applyChange<Record extends object>(record: Record, change: Change<Record>): Record {
   const changed = { ...record, ...(typeof change === 'function' ? change(record) : change) };
   return Object.fromEntries(Object.entries(changed).filter(([, value]) => value !== undefined)) as Record;
@@ -24,7 +24,10 @@ export function applyChange<Record extends object>(record: Record, change: Chang
 
 type EditOwner<Owner> = (change: (latest: Owner) => Partial<Owner>) => void;
 
-/** Edits the record in one field of another. `read` gives that record, or what stands in while there is none. */
+/**
+ * Makes the edits of a record that is a field of another one. `read` returns the record, or a default while there is
+ * none.
+ */
 export function editField<Owner, Name extends keyof Owner>(
   editOwner: EditOwner<Owner>,
   name: Name,
@@ -48,7 +51,9 @@ export function editList<Item extends object>(write: (change: (latest: Item[]) =
   };
 }
 
-/** Nothing for a blank text, and for "Infinity" or "1e999", which a file would store as null. */
+/**
+ * Reads a typed number. Undefined for a blank text, and for "Infinity" or "1e999", which a file would store as null.
+ */
 export function readNumber(text: string): number | undefined {
   const number = Number(toHalfWidth(text));
   return text.trim() !== '' && Number.isFinite(number) ? number : undefined;

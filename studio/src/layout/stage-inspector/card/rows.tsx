@@ -1,4 +1,4 @@
-/** The kit's widgets as the sections of a sticker's card put them together. */
+/** Rows and sections for the cards of stickers, made of the UI kit's widgets. */
 import clsx from 'clsx';
 import { Check, Info, Plus, Trash2, TriangleAlert } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
@@ -20,7 +20,7 @@ export const optionsOf = <Value extends string>(
   (Object.entries(labels) as [Value, string][]).map(([value, label]) => ({ value, label, group }));
 
 interface SectionProps extends Pick<UnityComponentProps, 'title' | 'help' | 'defaultCollapsed' | 'children'> {
-  /** What the section holds, in a word that shows while it is collapsed too. */
+  /** The section's state in a word, shown even while the section is collapsed. */
   status?: string;
   isActive?: boolean;
 }
@@ -30,7 +30,7 @@ export function Section({ status, isActive, ...section }: SectionProps) {
   return <UnityComponent {...section} showChevron headerActions={summary} />;
 }
 
-/** A stored value that is not offered, such as a deleted variable, shows as it is stored. */
+/** A select that shows a stored value even if it isn't offered, such as a deleted variable. */
 export function Select<Value>({ ariaLabel, ...select }: RowSelectProps<Value> & { ariaLabel: string }) {
   return <RowSelect placeholder={String(select.value)} ariaLabel={ariaLabel} {...select} />;
 }
@@ -43,7 +43,7 @@ export function SelectRow<Value>({ label, ...select }: RowSelectProps<Value> & {
   );
 }
 
-/** A short number that never parts from the words around it. */
+/** A short number field that stays on one line with the words around it. */
 export function Measure({ before, unit, ...field }: DebouncedNumberFieldProps & { before?: string; unit?: string }) {
   return (
     <span className="prop-measure">
@@ -62,7 +62,7 @@ interface ColorRowProps {
   label: string;
   value: string;
   onChange: (color: string) => void;
-  /** Stands in place of the colour's text while there is no colour to see. */
+  /** Shown instead of the colour's text while the colour is transparent. */
   clearCaption?: string;
 }
 
@@ -76,7 +76,7 @@ export function ColorRow({ label, value, onChange, clearCaption }: ColorRowProps
   );
 }
 
-/** Nothing in a work without a pool of assets. */
+/** A row to pick an asset. Absent if the work has no pool of assets. */
 export function AssetRow({ label, ...picker }: Omit<VideoAssetPickerProps, 'root'> & { label?: string }) {
   const { resources } = useCardSurroundings();
   if (!resources) return null;

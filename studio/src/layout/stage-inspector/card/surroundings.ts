@@ -3,7 +3,10 @@ import type { PloqResources, StageOutput } from '#schema';
 import type { StageTarget } from '#studio/state/view/viewState.ts';
 import type { VariableCandidate } from './variableCandidates.ts';
 
-/** Decides what a tap may lead to: a branch of the story, a function of the player, or a step of the boot. */
+/**
+ * The kind of stage. It decides what a tap may lead to: a branch of the story, a function of the player, or a step of
+ * the boot.
+ */
 export type StageKind = 'story' | 'ending' | 'loading';
 
 export function stageKindOf(target: StageTarget | null): StageKind {

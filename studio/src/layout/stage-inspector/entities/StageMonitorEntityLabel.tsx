@@ -7,13 +7,13 @@ import { StageEntityIcon } from './StageEntityIcon.tsx';
 import { entitySummary, entityTypeLabel } from './typeLabels.ts';
 
 const MAX_WIDTH = 220;
-/** Between the label and its sticker, clear of the resize handles. */
+/** The distance between the label and its sticker, which keeps the resize handles free. */
 const GAP = 9;
 /** The larger distance of a polygon's label, which leaves room for the names of the vertices. */
 const POLYGON_GAP = 28;
 
 interface StageMonitorEntityLabelProps {
-  /** As the monitor presents them. */
+  /** The stickers as the monitor shows them. */
   entities: readonly StageEntity[];
   outputs: readonly StageOutput[];
   selectedEntityId?: string | null | undefined;
@@ -26,7 +26,10 @@ interface StageMonitorEntityLabelProps {
   suppressed: boolean;
 }
 
-/** Names the sticker under the pointer, or else the selected one. Stands outside the scaled surface, at its origin. */
+/**
+ * Names the sticker under the pointer, or else the selected one. The label lies over the scaled surface, not in it, so
+ * its text keeps its size.
+ */
 export function StageMonitorEntityLabel(props: StageMonitorEntityLabelProps) {
   const { entities, outputs, selectedEntityId, hoveredEntityId, scale, devBox, contentBox } = props;
   const { t } = useLanguage();

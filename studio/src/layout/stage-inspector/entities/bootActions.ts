@@ -1,7 +1,7 @@
 import { BOOT_ACTIONS } from '#schema';
 import { type TranslateFn } from '#studio/i18n/language.tsx';
 
-/** What a sticker of the loading screen can make the player do. */
+/** The steps of the loading screen that a tap on a sticker can trigger. */
 export const bootActionOptions = (t: TranslateFn) =>
   [
     { id: BOOT_ACTIONS.advance, label: t('stage.inspector.allow_start_continue', '授权 / 开始 / 继续') },

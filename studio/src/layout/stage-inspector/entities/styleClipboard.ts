@@ -1,4 +1,6 @@
-/** One sticker's style, waiting to be given to others. The whole page shares it, apart from the system's clipboard. */
+/**
+ * The style of a copied sticker, to be pasted onto others. The whole page shares it; the system's clipboard isn't used.
+ */
 import type { StageEntity, StageTransform, StageVisualConfig } from '#schema';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
 import { walkAssetIdFields } from '#studio/state/export/assetReferences.ts';
@@ -7,7 +9,7 @@ import { followReference } from '#studio/state/files/renamedPaths.ts';
 
 export interface StickerStyle {
   sourceType: StageEntity['type'];
-  /** Without the text, which is the sticker's own. */
+  /** The look without the text, which stays the sticker's own. */
   visual: Partial<StageVisualConfig>;
   size: Omit<StageTransform, 'x' | 'y'>;
 }

@@ -31,7 +31,10 @@ export const canvasRatioOf = ({ canvasConfig }: StageEntity): StageCanvasPresetR
 
 const wholeDegrees = (rotation: number) => Math.round(rotation) % 360;
 
-/** The format knows four orientations, and drops a canvas that has any other. */
+/**
+ * Sets the ratio and the rotation of a canvas. The format drops a canvas whose orientation isn't one of four, so any
+ * other rotation is stored there as 0.
+ */
 function shapeCanvas(canvas: StageEntity, aspectRatio: StageCanvasPresetRatio, rotation: number): StickerPatch {
   const orientation = StageCanvasConfigSchema.shape.orientation.catch('0').parse(String(wholeDegrees(rotation)));
   return { canvasConfig: { aspectRatio, orientation }, transform: { ...canvas.transform, rotation } };

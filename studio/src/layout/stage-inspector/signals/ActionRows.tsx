@@ -71,7 +71,7 @@ const stickerActions = (t: TranslateFn) => [
   ),
 ];
 
-/** What the assistant can give a sticker, and this inspector can't. */
+/** Types of actions that the agent can give a sticker, but that this inspector doesn't offer. */
 const unofferedActions = (t: TranslateFn): Partial<Record<string, string>> => ({
   stream_audio_pulse: t('stage.signals.sound_pulse', '跟随输入 (音效脉冲)'),
   stream_audio_varispeed: t('stage.signals.sound_speed', '跟随输入 (音效变速)'),

@@ -158,7 +158,7 @@ function SignalPicker({ receiver, edit, senders }: ReceiverProps & { senders: St
   );
 }
 
-/** What a receiver that watches variables waits for; for any other, its optional guard. */
+/** The condition that a receiver of variables waits for; for any other receiver, an optional condition for reacting. */
 function Conditions({ receiver, edit }: ReceiverProps) {
   const { t } = useLanguage();
   const { candidates } = useCardSurroundings();
@@ -167,7 +167,7 @@ function Conditions({ receiver, edit }: ReceiverProps) {
     latest.variableConditions ?? { matchType: 'all' as const, conditions: [single(latest)] };
   const isWatcher = receiver.listenSourceType === 'variable';
   const stored = receiver.variableConditions;
-  // Once a group names a variable the player obeys it, and not the watcher's single condition.
+  // As soon as a group names a variable, the player uses the group instead of the receiver's single condition.
   const group = !isWatcher || stored?.conditions.some(({ variableName }) => variableName.trim()) ? stored : undefined;
   const hasCondition = isWatcher || Boolean(stored ?? receiver.variableCondition);
   const switchForm = () =>

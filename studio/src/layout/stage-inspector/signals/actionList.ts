@@ -1,6 +1,6 @@
 /**
- * A receiver runs its list of actions, or, while that is empty, the one action that its own fields describe. The inspector
- * always shows a list, and keeps those fields equal to its first action.
+ * A receiver runs its list of actions, or while the list is empty, the one action that its own fields describe. The
+ * inspector always shows a list, and keeps the receiver's own fields equal to the list's first action.
  */
 import {
   BOOT_ACTIONS,
@@ -15,7 +15,7 @@ import type { StageKind } from '../card/surroundings.ts';
 
 type Action = StageReceiverActionItem;
 
-/** An ending has no branches: there, taking one counts as trying again. */
+/** An ending has no branches, so taking a branch counts as trying again there. */
 export const effectiveActionType = (type: StageActionType, stageKind: StageKind): StageActionType =>
   stageKind === 'ending' && type === 'trigger_output' ? 'system_retry' : type;
 
@@ -27,14 +27,14 @@ export function actionsOf(receiver: StageSignalReceiver, stageKind: StageKind = 
 
 const MIRRORED_FIELDS = StageReceiverActionItemSchema.omit({ id: true, delaySec: true }).keyof().options;
 
-/** The change to a receiver that gives it this list. It is never left without an action. */
+/** The fields that give a receiver this list of actions. An empty list gets a default action. */
 export function withActions(receiver: StageSignalReceiver, list: Action[]): Partial<StageSignalReceiver> {
   const [first = createAction('play_animation'), ...others] = list;
   return {
     ...Object.fromEntries(MIRRORED_FIELDS.map((name) => [name, first[name]])),
     actions: [first, ...others],
-    // A receiver without a list waits its delay and then runs its action. In the list that action keeps the delay,
-    // which must not count twice.
+    // A receiver without a list waits for its delay, then runs its action. Moved into a list, the action keeps the
+    // delay, which must not count twice.
     delaySec: receiver.actions.length > 0 ? receiver.delaySec : 0,
   };
 }
@@ -65,13 +65,16 @@ export function createReceiver(stageKind: StageKind, listenSignal = '', firstOut
 
 export const pluginActionChoice = (pluginId = '', actionId = ''): string => `plugin_action:${pluginId}:${actionId}`;
 
-/** The settings of the former type stay, so that they are there again when the author goes back to it. */
+/**
+ * Changes the type of an action. The settings of the old type stay, so that they are back when the author returns to
+ * it.
+ */
 export function chooseActionType(
   action: Action,
   choice: string,
   firsts: { outputId: string | undefined; variableName: string | undefined },
 ): Partial<Action> {
-  // The action's present choice is compared whole, since its ids may hold colons.
+  // The current choice is compared as a whole, since its ids may hold colons, at which the code below splits.
   if (choice === pluginActionChoice(action.pluginId, action.pluginActionId)) return { actionType: 'plugin_action' };
   const [type, pluginId = '', pluginActionId = ''] = choice.split(':');
   const chosen: Partial<Action> = { actionType: type as StageActionType, pluginId, pluginActionId };

@@ -1,4 +1,4 @@
-/** What emitters and actions both edit. */
+/** Fields that emitters and actions have in common. */
 import clsx from 'clsx';
 import type { VariableValue } from '#schema';
 import { DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
@@ -11,7 +11,7 @@ import type { VariableMutation } from './actionList.ts';
 const operators = (t: TranslateFn) =>
   optionsOf({ add: '+', sub: '-', mul: '*', div: '/', set: '=', append: t('stage.signals.append', '追加') });
 
-/** Unlike in a condition, "true" stays a text here and a blank field counts as 0. */
+/** Reads the value of a variable change. Unlike in a condition, "true" stays a text, and a blank field counts as 0. */
 const readMutationValue = (text: string): VariableValue => (text.trim() === '' ? 0 : (readNumber(text) ?? text));
 
 interface MutationFieldsProps {

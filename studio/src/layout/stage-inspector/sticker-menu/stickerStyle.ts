@@ -2,7 +2,7 @@ import { buttonSizeFromLayout, type InteractionLayout, resolveStickerVisual, typ
 import type { StickerPatch } from '#studio/state/stages/stickers.ts';
 import type { StickerStyle } from '../entities/styleClipboard.ts';
 
-/** The look and size of a sticker as they show: the theme's, for a button that follows it. */
+/** The shown look and size of a sticker: the theme's, for a button that follows the theme. */
 export function pickStickerStyle(source: StageEntity, themeLayout: InteractionLayout | undefined): StickerStyle {
   const { text: _text, ...visual } = resolveStickerVisual(source, themeLayout);
   const followsTheme = source.styleInherit === true && source.layoutMode === 'layout';
@@ -14,7 +14,7 @@ export function pickStickerStyle(source: StageEntity, themeLayout: InteractionLa
   };
 }
 
-/** The target keeps its text, its place and its behaviour; in layout mode its size too. */
+/** Applies a copied style. The sticker keeps its text, its position and its behaviour; in layout mode its size too. */
 export function buildStickerStylePatch(
   { layoutMode, transform }: StageEntity,
   { visual, size }: StickerStyle,

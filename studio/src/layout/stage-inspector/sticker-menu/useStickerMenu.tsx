@@ -1,4 +1,4 @@
-/** What a right click on a sticker offers, on the monitor and in the list, and the keys that do the same. */
+/** The menu for a right click on a sticker, on the monitor and in the list, and the keys for the same commands. */
 import { Bot, ClipboardPaste, Copy, Paintbrush, Trash2 } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import type { StageEntity } from '#schema';
@@ -57,7 +57,9 @@ interface OpenMenu {
   stickerId: string;
 }
 
-/** Only one host at a time may register the keys. */
+/**
+ * The stickers' context menu. Only one view at a time may register its keys, else a key would run its command twice.
+ */
 export function useStageEntityContextMenu({ registerShortcuts = true } = {}) {
   const [open, setOpen] = useState<OpenMenu | null>(null);
   useEffect(() => {

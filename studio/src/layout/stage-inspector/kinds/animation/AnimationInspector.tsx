@@ -30,7 +30,7 @@ const formatOf = ({ type }: StageEntity) => (type === 'pag' ? 'pag' : 'lottie');
 const animatedOf = (entity: StageEntity) =>
   entity.animated ?? StageAnimatedPropsSchema.parse({ format: formatOf(entity) });
 
-/** For Lottie and PAG stickers, which differ only in their words and files. */
+/** The settings of Lottie and PAG stickers, which differ only in their texts and files. */
 export function StageAnimationInspector({ entity, update }: StickerSectionProps) {
   const { t } = useLanguage();
   const { resources } = useCardSurroundings();

@@ -8,7 +8,7 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 import { Measure } from '../../card/rows.tsx';
 import { useFrameMetadata } from './frameMetadata.ts';
 
-/** A part of the track that is narrower, in percent, has no room for its label. */
+/** The least width, in percent of the track, at which a part has room for its label. */
 const LABEL_ROOM = 22;
 
 interface FrameTimelineProps {
@@ -24,7 +24,7 @@ export function AnimationFrameTimeline({ assetUrl, format, introEndSec, onChange
   const { totalFrames, fps } = useFrameMetadata(assetUrl, format);
   const toFrame = (frame: number) => clamp(Math.round(frame), 0, totalFrames);
   const toSeconds = (frame: number) => Number((frame / fps).toFixed(3));
-  // A drag shows at once, and is one edit when it ends.
+  // While the cut is dragged, only the display follows. The end of the drag makes one edit.
   const cut = useBufferedEdit<number, number>({
     value: toFrame(introEndSec * fps),
     pauseMs: Infinity,

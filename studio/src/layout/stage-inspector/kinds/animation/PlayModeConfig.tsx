@@ -40,7 +40,7 @@ interface PlayModeConfigProps {
   /** The sticker whose animation is played. */
   entity: StageEntity;
   values: PlayModeValues;
-  /** Rows for the sticker's own inspector, the card for an action that switches the mode. */
+  /** Rows in the sticker's own inspector, or a compact card in an action that switches the mode. */
   layoutMode: keyof ReturnType<typeof playModes>;
   onChange: (change: Partial<PlayModeValues>) => void;
 }

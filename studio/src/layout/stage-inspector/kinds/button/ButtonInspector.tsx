@@ -24,7 +24,7 @@ import { lookOf, StageCommonContainerVisual } from '../look/containerRows.tsx';
 import { BackgroundRows, StageButtonAdvancedVisual, TextRows } from './lookRows.tsx';
 import { StageTextSourceInspector } from './TextSourceSection.tsx';
 
-/** For buttons, quick-time events and counters. */
+/** The settings of buttons, quick-time events and counters. */
 export function StageButtonInspector({ entity, update }: StickerSectionProps) {
   const { t } = useLanguage();
   const theme = useWork((work) => resolveActiveTheme(work.main.themes, 'interaction'));
@@ -45,7 +45,7 @@ export function StageButtonInspector({ entity, update }: StickerSectionProps) {
   );
 }
 
-/** Whether the theme places the sticker, and whether it gives it its look. */
+/** Chooses whether the theme places the sticker, and whether the theme gives it its look. */
 function ThemeBondSection({ entity, update }: StickerSectionProps) {
   const { t } = useLanguage();
   const mode = entity.layoutMode ?? 'free';
@@ -106,7 +106,7 @@ interface Overwrite {
   theme: PloqTheme | undefined;
 }
 
-/** A work brings its basic theme along in Chinese. */
+/** The theme's name in the studio's language. Works store that of their basic theme in Chinese. */
 const nameOf = (theme: PloqTheme | undefined): string => translateReport(theme?.name ?? '');
 
 function ThemeOverwriteRow({ name, visual, theme }: Overwrite) {
@@ -120,7 +120,7 @@ function ThemeOverwriteRow({ name, visual, theme }: Overwrite) {
     setAsked(null);
     let isWritten = false;
     edit((work) => {
-      // Another theme may have become the active one while the question stood.
+      // Another theme may have become active while the question was open.
       const active = resolveActiveTheme(work.main.themes, 'interaction');
       if (!active?.layout || active.id !== request.theme?.id) return work;
       isWritten = true;

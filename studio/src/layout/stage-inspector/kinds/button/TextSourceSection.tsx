@@ -27,7 +27,7 @@ const boundTo = (candidate: VariableCandidate | undefined): Partial<StageDataBin
   variableName: candidate?.rawName ?? '',
 });
 
-/** Where a sticker's text comes from: the author, a variable, or the player. */
+/** Chooses where a sticker's text comes from: the author, a variable, or the player. */
 export function StageTextSourceInspector({ entity, update }: StickerSectionProps) {
   const { t } = useLanguage();
   const { candidates, stageKind } = useCardSurroundings();

@@ -11,7 +11,7 @@ import type { UpdateSticker } from '../../card/edits.ts';
 import { Fold, optionsOf } from '../../card/rows.tsx';
 
 export interface LookProps {
-  /** The look on show, which for a button may be the theme's. */
+  /** The shown look, which for a button may be the theme's. */
   visual: StageVisualConfig;
   /** Called with the changed fields alone, which the session adds to the look. */
   restyle: (change: Partial<StageVisualConfig>) => void;

@@ -31,7 +31,7 @@ export function nineSliceGuidePercent(side: NineSliceSide, insets: NineSlice, si
 
 export type NineSliceIssue = 'horizontal_overlap' | 'vertical_overlap';
 
-/** Opposite insets that meet leave nothing of the middle. */
+/** Reports opposite insets that meet, since they leave no middle part to stretch. */
 export function detectNineSliceIssues(
   { top, right, bottom, left }: NineSlice,
   size: ImageSize | undefined,

@@ -1,4 +1,4 @@
-/** Pictures and clips come from an asset, or from a variable that holds an address. */
+/** Where a picture or video comes from: an asset, or a variable that holds an address. */
 import { resolveAssetUrl, type StageEntity, StageVideoConfigSchema, type StageVisualConfig } from '#schema';
 import { changedFields } from '#studio/components/inspector/paths.ts';
 import type { ComponentSchema, InspectorContext, SelectOptionItem } from '#studio/components/inspector/schema.ts';

@@ -11,7 +11,7 @@ const KINDS = [
 
 const ADDRESS = /^(?:(?:https?|file|vantoro-asset|vantoro-local|game-asset):\/\/|blob:)/i;
 
-/** The text variables that may feed a picture or a clip, judged by what they hold at the start. */
+/** The text variables that may hold a picture or a video, judged by their initial values. */
 export function stageMediaVariableCandidates(
   candidates: readonly VariableCandidate[],
   resources: PloqResources | undefined,

@@ -5,7 +5,9 @@ import { hasDefaultSize } from '#studio/state/stages/newStickers.ts';
 
 type Size = Pick<StageTransform, 'w' | 'h'>;
 
-/** Another shape for a sticker that covers as much of its box as before, or as much as the box has room for. */
+/**
+ * The size of a sticker in another shape. It covers the same area as before, or less if the box has no room for that.
+ */
 export function sizeInShape(
   { w, h }: Size,
   { width, height }: Pick<StageBox, 'width' | 'height'>,
@@ -16,12 +18,15 @@ export function sizeInShape(
   return { w: roundTo(w * stretch * shrink, 4), h: roundTo((h / stretch) * shrink, 4) };
 }
 
-/** The size that the first picture gives a new sticker. None once the author has sized it, or without a readable picture. */
+/**
+ * The size that a new sticker gets from its first picture. Undefined if the author has sized it already, or if the
+ * picture can't be read.
+ */
 export async function sizeForPicture(sticker: StageEntity, address: string): Promise<Size | undefined> {
   if (!hasDefaultSize(sticker)) return undefined;
   const picture = new Image();
   picture.src = address;
-  // The sticker itself tells of a picture that can't be read.
+  // The sticker itself shows the author that its picture can't be read.
   await picture.decode().catch(() => undefined);
   const ratio = picture.naturalWidth / picture.naturalHeight;
   const { layoutBoxes, entities } = getStageSession();

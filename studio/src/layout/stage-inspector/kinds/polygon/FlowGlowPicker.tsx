@@ -20,7 +20,7 @@ const PREVIEW_POINTS = [
   { id: 'd', name: 'D', x: 0.57, y: 0.82 },
   { id: 'e', name: 'E', x: 0.18, y: 0.69 },
 ];
-/** A preview that stands still shows its effect under way. */
+/** Shifts the animation of previews that stand still, so that they show their effect in the middle. */
 const PREVIEW_PHASE_SHIFT = 0.35;
 const PREVIEW_SIZE = 44;
 
@@ -125,7 +125,7 @@ function moveFocus(event: KeyboardEvent<HTMLElement>, index: number): void {
   const step = steps[event.key];
   if (step === undefined) return;
   event.preventDefault();
-  // The same keys step the stage's playhead.
+  // Keeps the key from the stage, where it would move the playhead.
   event.stopPropagation();
   (gallery.children[clamp(index + step, 0, CARD_ORDER.length - 1)] as HTMLElement).focus();
 }

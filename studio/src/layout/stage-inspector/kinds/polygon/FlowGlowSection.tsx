@@ -23,7 +23,7 @@ const glowOf = ({ glowEffect }: PolygonConfig) => glowEffect ?? DEFAULT_FLOW_GLO
 export function StageFlowGlowSection({ polygon, edit }: { polygon: PolygonConfig; edit: Edit<PolygonConfig> }) {
   const { t } = useLanguage();
   const glow = glowOf(polygon);
-  // Once changed, it is no preset any more.
+  // A changed glow differs from its preset, so the preset's id is removed.
   const change = (fields: Partial<FlowGlowConfig>) =>
     editField(edit, 'glowEffect', glowOf)({ ...fields, presetId: undefined });
   return (

@@ -7,7 +7,7 @@ export const MIN_POINTS = 3;
 
 export type PolygonConfig = NonNullable<StageEntity['polygonConfig']>;
 
-/** Fewer than three vertices are drawn as the square, so that is what is edited too. */
+/** The polygon to edit. One with fewer than three vertices is drawn as a square, so the square is what is edited. */
 export function polygonOf({ polygonConfig }: StageEntity): PolygonConfig {
   if (polygonConfig && polygonConfig.points.length >= MIN_POINTS) return polygonConfig;
   return StagePolygonConfigSchema.parse({ ...polygonConfig, points: undefined });
@@ -76,7 +76,7 @@ export const roundShare = (share: number): number => Math.round(share * 1000) / 
 
 type Vertices = Pick<PolygonConfig, 'points' | 'activePointId'>;
 
-/** Halfway from the active vertex, or else the last, to the next one. The new vertex becomes the active one. */
+/** Adds a vertex halfway from the active one, or else the last, to the next. The new vertex becomes the active one. */
 export function insertPointAfter({ points, activePointId }: Vertices): Vertices {
   const index = points.findIndex(({ id }) => id === activePointId) + 1 || points.length;
   const before = points[index - 1]!;

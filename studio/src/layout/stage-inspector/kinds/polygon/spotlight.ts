@@ -1,9 +1,9 @@
-/** Which cards of the glow gallery are worth drawing, and whose turn it is to move. */
+/** Tells which cards of the glow gallery are drawn, and which one moves. */
 import { type RefObject, useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react';
 
 const PREVIEW_SPOTLIGHT_MS = 3000;
 
-/** The next one that can be seen, going round; -1 when none can. */
+/** The index of the next visible card, starting again after the last; -1 if none is visible. */
 export function nextVisibleIndex(order: readonly string[], visible: ReadonlySet<string>, start: number): number {
   const count = order.length;
   for (let step = 0; step < count; step += 1) {
@@ -29,7 +29,9 @@ export function useSpotlight(
   return isOn ? order[index] : undefined;
 }
 
-/** Cards carry their id in `data-card`. One that has been near the view stays in `near`. */
+/**
+ * Watches which cards are on the screen, and which have ever been near the view. Cards have their id in `data-card`.
+ */
 export function useCardsInView(gallery: RefObject<HTMLElement | null>) {
   const [near, setNear] = useState<ReadonlySet<string>>(new Set());
   const [onScreen, setOnScreen] = useState<ReadonlySet<string>>(new Set());
