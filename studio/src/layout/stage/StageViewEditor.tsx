@@ -21,7 +21,9 @@ import './stage.css';
 const FITTED: Record<'edit' | 'trial', ScaleMode> = { edit: 'fit', trial: 'fit' };
 const HISTORY_CHORDS = ['Primary+Z', 'Primary+Shift+Z', 'Primary+Y'];
 
-/** Undo is the whole work's, and could take back what is not in sight here. */
+/**
+ * Refuses undo and redo in the stage editor. They work on the whole work, so they could change what isn't visible here.
+ */
 function refuseHistory(): void {
   const text = getStageSession().isPresetEditing
     ? presetUndoNote()
@@ -49,7 +51,8 @@ export function StageViewEditor() {
     [story, locals, hostVariables],
   );
 
-  // The loading screen plays only on trial, and the trial has to hold the transport before that starts.
+  // The loading screen plays only on trial. The trial has to take over the transport first, so playing starts in this
+  // effect.
   const startsOnTrial = useRef(false);
   useEffect(() => {
     if (startsOnTrial.current && mode === 'trial') void transport.play();
@@ -63,7 +66,7 @@ export function StageViewEditor() {
   const restartTrial = () => setResetKey((key) => key + 1);
 
   const [isTimelineFolded, setIsTimelineFolded] = useState(false);
-  // The play button is folded away too.
+  // The folded timeline hides the play button, so the trial starts by itself.
   const startsByItself = mode === 'trial' && isTimelineFolded;
   useEffect(() => {
     if (startsByItself) void transport.play();
@@ -116,7 +119,9 @@ export function StageViewEditor() {
   );
 }
 
-/** Monitor and trial fit the device alike, so that nothing moves when one takes the other's place. */
+/**
+ * Measures the room and the device's scale, for monitor and trial alike. So nothing moves when one replaces the other.
+ */
 function useRoom(zoom: ScaleMode) {
   const area = useRef<HTMLDivElement>(null);
   const [room, setRoom] = useState<Size | null>(null);
@@ -134,7 +139,10 @@ function useRoom(zoom: ScaleMode) {
   return { area, room, scale };
 }
 
-/** A stage that is opened for one of its exits shows the monitor, and selects the exit's sticker as soon as there is one. */
+/**
+ * Answers the request to open a stage for one of its exits: shows the monitor, and selects the exit's sticker as soon
+ * as there is one.
+ */
 function useFocusRequest(showMonitor: () => void): void {
   const requestId = useStageSession(({ context }) => context?.focusRequestId);
   const stickerId = useStageSession((session) => findFocusedSticker(session)?.id);

@@ -1,20 +1,22 @@
 import type { PointerEvent } from 'react';
 
 interface PointerDrag {
-  /** In screen pixels from the press. */
+  /** Called with the distance from the press, in screen pixels. */
   move: (dx: number, dy: number, event: globalThis.PointerEvent) => void;
   end: (isReleased: boolean) => void;
   /** Called on Escape during the drag. When absent, the key is left to others. */
   takeBack?: () => void;
 }
 
-/** How many drags wait for an Escape that takes them back. */
+/** The number of running drags that Escape can cancel. */
 let takeable = 0;
 
-/** Whether Escape belongs to a drag. Views that hear keys before it ask. */
+/** Whether Escape belongs to a running drag. Views that get the key before the drag must check this. */
 export const isEscapeOfDrag = ({ key }: KeyboardEvent): boolean => key === 'Escape' && takeable > 0;
 
-/** Follows the pointer of a press until it is let go, wherever it goes and whatever becomes of the pressed element. */
+/**
+ * Follows the pointer from a press to its release, even outside the pressed element, and after that element is removed.
+ */
 export function followPointer(press: PointerEvent, { move, end, takeBack }: PointerDrag): void {
   const { pointerId, clientX, clientY } = press;
   press.currentTarget.setPointerCapture(pointerId);

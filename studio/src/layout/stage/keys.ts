@@ -2,8 +2,9 @@ import { useWindowKeys } from '#studio/components/keyboard.ts';
 import { isKeyOfField, isKeyOfOthers } from '#studio/state/shortcuts/dispatch.ts';
 
 /**
- * Keys that are pressed anywhere in the window but in a field, a dialog or a menu. `actionOf` says what a key does, and nothing
- * for one that it leaves to others. With `isFirst` it comes before the studio's shortcuts and the focused control.
+ * Handles keys that are pressed anywhere in the window, except in a field, a dialog or a menu. `actionOf` returns what
+ * a key does, or nothing for a key that it leaves to others. With `isFirst` it comes before the studio's shortcuts and
+ * the focused control.
  */
 export function useStageKeys(
   actionOf: (event: KeyboardEvent) => (() => void) | undefined | false,

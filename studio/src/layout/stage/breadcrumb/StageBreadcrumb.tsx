@@ -168,7 +168,10 @@ function TrialClocks() {
   );
 }
 
-/** Only a preset holds both endings; a scene's is set in its properties. */
+/**
+ * Shows which ending this is. Only a preset holds both, and can be switched here; a scene's ending is set in its
+ * properties.
+ */
 function EndingKind({ target }: { target: StageTarget }) {
   const { t } = useLanguage();
   const { endingVariant = 'failure' } = target;

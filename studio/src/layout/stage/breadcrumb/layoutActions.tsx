@@ -1,4 +1,4 @@
-/** Clearing a stage, and putting its default stickers back. Both ask first. */
+/** The actions that clear a stage or restore its default stickers. Both ask first. */
 import { RotateCcw, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { type PloqSnapshot, resolveEndingCopy, type UniversalStageData } from '#schema';
@@ -24,7 +24,7 @@ export function getStageLayoutRestoreKind({ targetType, presetKind }: StageTarge
   return targetType === 'ending' || targetType === 'ending-default' || presetKind === 'ending' ? 'ending' : undefined;
 }
 
-/** Only the stickers are replaced. */
+/** Puts the default stickers in place of the stage's own. All else stays. */
 function restoreStageToolbarLayout(
   stage: UniversalStageData,
   snapshot: PloqSnapshot,
@@ -45,7 +45,10 @@ function restoreStageToolbarLayout(
   return { ...stage, entities };
 }
 
-/** An action is there when it is offered. The caller is keyed by the stage, so no question outlives the one it was asked about. */
+/**
+ * Offers the actions that the stage allows; others are undefined. The caller is keyed by the stage, so a question
+ * disappears together with its stage.
+ */
 export function useStageViewEditorLayoutActions(target: StageTarget) {
   const { t } = useLanguage();
   const { snapshot, entities, presetEditReady, updateCurrentStage, setSelectedEntityId } = useStageSession();
@@ -83,7 +86,7 @@ export function useStageViewEditorLayoutActions(target: StageTarget) {
 
 interface ClearStageLayoutDialogProps {
   kind: 'clear' | RestoreKind;
-  /** Its edits are no part of the work's history. */
+  /** The edits of a preset aren't in the work's history, so they can't be undone. */
   isPreset: boolean;
   count: number;
   onConfirm: () => void;

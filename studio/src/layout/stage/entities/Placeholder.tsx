@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import type { StageEntityProps } from './stickerProps.ts';
 
-/** Stands where a sticker's media should be. It reads the same at every zoom. */
+/** Shown in place of a sticker's missing media. The text has the same size at every zoom. */
 export function Placeholder({ of, note, isFailure }: { of: StageEntityProps; note: string; isFailure?: boolean }) {
   const { entity, monitorScale } = of;
   return (
@@ -19,7 +19,10 @@ export function Placeholder({ of, note, isFailure }: { of: StageEntityProps; not
   );
 }
 
-/** Pictures are also drawn as backgrounds and borders, which tell of no failure. */
+/**
+ * Loads a picture only to learn whether it fails: pictures are also drawn as backgrounds and borders, which report no
+ * failure.
+ */
 export function MissingPicture({ of }: { of: StageEntityProps }) {
   const { t } = useLanguage();
   const { mediaUrl } = of;

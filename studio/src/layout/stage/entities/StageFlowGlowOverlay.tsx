@@ -10,12 +10,12 @@ interface StageFlowGlowOverlayProps {
   entityId?: string;
   points: readonly StagePolygonPoint[];
   glowConfig: FlowGlowConfig | undefined;
-  /** Without them it measures its parent. */
+  /** Without width and height, the size of the parent is used. */
   width?: number;
   height?: number;
   opacity?: number;
   playing?: boolean;
-  /** Another value starts every animation again. */
+  /** A new value starts all animations again. */
   resetKey?: number;
   phaseShift?: number;
   quality?: FlowGlowQuality;

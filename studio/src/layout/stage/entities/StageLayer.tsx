@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 
-/** One layer of what viewers see. Its fonts go by the language, as in the player. */
+/** One layer of what viewers see. Its language selects the fonts, as in the player. */
 export function StageLayer({ children }: { children: ReactNode }) {
   const { lang } = useLanguage();
   return (

@@ -33,9 +33,9 @@ export interface StickerHandlers {
   onContextMenuEntity: (event: MouseEvent, entity: StageEntity) => void;
 }
 
-/** What the edit monitor adds to a mere preview. It should stay the same object. */
+/** What only the edit monitor passes. It should stay the same object; else every sticker is drawn again. */
 export interface LayerEditor extends StickerEditor, StickerHandlers {
-  /** The sticker under the author's hand as it looks now. Only its own box is drawn again when it moves. */
+  /** The sticker that is being dragged, as it looks now. Only its own box is drawn again when it moves. */
   dragged: SignalStore<StageEntity | null>;
 }
 
@@ -87,7 +87,7 @@ export function StageMonitorEntityLayer(props: StageMonitorEntityLayerProps) {
   );
 }
 
-/** The same list for as long as it holds the same things. */
+/** Returns the earlier list as long as the items are the same, so that no sticker is drawn again for a mere copy. */
 function useSameList<Item>(list: Item[]): Item[] {
   const [kept, keep] = useState(list);
   if (kept.length === list.length && kept.every((item, index) => item === list[index])) return kept;
@@ -103,7 +103,7 @@ interface Setting extends Pick<StageMonitorEntityLayerProps, 'resources' | 'vari
 }
 
 const NOTHING_DRAGGED = createSignalStore<StageEntity | null>(null);
-/** Screen pixels over which even the thinnest bar can be grasped. */
+/** The least size, in screen pixels, of the area by which a thin bar can be dragged. */
 const GRIP = 14;
 
 const StickerBox = memo(function StickerBox({

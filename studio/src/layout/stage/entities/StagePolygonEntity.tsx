@@ -9,7 +9,7 @@ import { MissingPicture } from './Placeholder.tsx';
 import { StageFlowGlowOverlay } from './StageFlowGlowOverlay.tsx';
 import type { StageEntityProps } from './stickerProps.ts';
 
-/** Lets the author see a hot zone that the audience doesn't. */
+/** A faint fill, so that the author sees a hot zone that is invisible to viewers. */
 const FAINT_FILL = 'rgba(255, 255, 255, 0.08)';
 
 export const hasEditablePoints = ({ type, isLocked, polygonConfig }: StageEntity): boolean =>
@@ -84,7 +84,7 @@ function VertexHandles({ of, points, activeId, onMove, onDrop }: VertexHandlesPr
   const { entity, geometry, monitorScale } = of;
   const press = useRef<{ x: number; y: number; point: StagePolygonPoint } | null>(null);
 
-  /** The pointer moves on the screen, the vertex in a box that may be turned. */
+  /** The vertex under the pointer. The pointer's movement is rotated back, since the sticker's box may be rotated. */
   function pointUnder({ clientX, clientY }: PointerEvent): StagePolygonPoint {
     const { x, y, point } = press.current!;
     const moved = new DOMMatrix().rotate(-entity.transform.rotation).transformPoint({ x: clientX - x, y: clientY - y });

@@ -1,4 +1,7 @@
-/** The core says how stickers look. Here they come to life, and get what only the author sees. */
+/**
+ * The elements of all kinds of stickers. The core decides how they look; this file adds playback, and what only the
+ * author sees.
+ */
 import { type ComponentType, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import {
   drawAnimation,
@@ -49,13 +52,13 @@ function StageProgressEntity(props: StageEntityProps) {
 const StageQteEntity = (props: StageEntityProps) => <Drawn drawing={drawQte(props)} />;
 const StageCounterEntity = (props: StageEntityProps) => <Drawn drawing={drawCounter(props)} />;
 
-/** The failure of the latest run; `runKey` tells the runs apart. */
+/** Holds the failure of an attempt to play. Another `runKey` means another attempt, which has no failure yet. */
 function useFailure(runKey: string): [string, (text: string) => void] {
   const [failure, setFailure] = useState({ runKey, text: '' });
   return [failure.runKey === runKey ? failure.text : '', (text) => setFailure({ runKey, text })];
 }
 
-/** Plays by itself and without sound, whatever the playhead does. */
+/** A video that plays by itself and muted, independent of the playhead. */
 function StageVideoEntity(props: StageEntityProps) {
   const { t } = useLanguage();
   const { entity, mediaUrl, posterUrl } = props;
@@ -120,7 +123,7 @@ function StageAnimationEntity(props: StageEntityProps) {
   } = entity.animated ?? {};
   const { imageFit: fit } = entity.visual;
   const { pixelW, pixelH } = geometry;
-  /** A gauge shows the frame of its variable's value and never plays. */
+  /** An animation that follows a variable shows the frame for the variable's value, and never plays. */
   const gauge = variableBinding?.variableName ? props.ratio : undefined;
   const playsByItself = autoplay !== false && gauge === undefined;
 
@@ -159,7 +162,7 @@ function StageAnimationEntity(props: StageEntityProps) {
   const note = url
     ? failure
     : t('stage.monitor.no_animation_chosen', '{value} 动效未配置资源', { value: kind === 'pag' ? 'PAG' : 'Lottie' });
-  // A canvas keeps the last frame that was drawn on it.
+  // A canvas keeps the last frame that was drawn on it, so another file gets a new canvas.
   return (
     <Drawn key={url} drawing={drawAnimation(props)} ref={frame}>
       {note && <Placeholder of={props} note={note} isFailure={!!url} />}

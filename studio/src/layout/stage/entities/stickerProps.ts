@@ -2,13 +2,13 @@ import type { StickerLook } from '#core';
 import type { StickerChange } from '#studio/state/stages/stickers.ts';
 import type { StageTransportController } from '../session/transport.ts';
 
-/** What stickers have of the stage editor. In a mere preview they have none. */
+/** What stickers get from the stage editor. In a preview they get nothing. */
 export interface StickerEditor {
   transport: StageTransportController;
   updateEntity: (id: string, change: StickerChange) => void;
 }
 
-/** A renderer fills the box that the layer has placed, turned and faded for it. */
+/** The props of a renderer. It fills the box that the layer has already placed, rotated and faded. */
 export interface StageEntityProps extends StickerLook {
   isSelected: boolean;
   isDragged: boolean;

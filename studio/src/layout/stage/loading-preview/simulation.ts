@@ -1,4 +1,7 @@
-/** A pretended boot, by which the author checks the loading screen. Nothing of it is written into the work. */
+/**
+ * A simulated loading of the work, with which the author checks the loading screen. Nothing of it is written into the
+ * work.
+ */
 import { clamp } from '#core';
 import type { LoadingPreviewState } from '#studio/state/export/loadingScreen.ts';
 
@@ -7,9 +10,9 @@ export interface LoadingSimulation {
   /** In percent. */
   progress: number;
   running: boolean;
-  /** The pretended boot has run since it was last reset. */
+  /** Whether the simulation has run since it was last reset. */
   started: boolean;
-  /** The start button was pressed. */
+  /** Whether the start button was pressed. */
   completed: boolean;
 }
 

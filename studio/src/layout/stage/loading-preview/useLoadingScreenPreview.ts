@@ -12,7 +12,10 @@ const CLOCK_END_TOLERANCE_SEC = 0.05;
 
 export type LoadingScreenPreview = ReturnType<typeof useLoadingScreenPreview>;
 
-/** Runs the pretended boot with the stage's transport, and gives any stage the variables that the player would. */
+/**
+ * Runs the simulated loading with the stage's transport. Also gives every stage the variables that the player would
+ * provide.
+ */
 export function useLoadingScreenPreview({
   previewMode,
   onRequestPreview,
@@ -33,7 +36,7 @@ export function useLoadingScreenPreview({
       if (isPlaying === wasPlaying) return;
       wasPlaying = isPlaying;
       if (isPlaying) requestPreview();
-      // A load that is resumed may outlast the stage's clock.
+      // A resumed loading may take longer than the stage's clock runs, so the end of the clock doesn't pause it.
       else if (videoTime >= duration - CLOCK_END_TOLERANCE_SEC) return;
       dispatch({ type: isPlaying ? 'play' : 'pause' });
     });

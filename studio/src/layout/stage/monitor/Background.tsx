@@ -5,7 +5,7 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 import { releaseVideo } from '#studio/state/media/decodeFirstFrame.ts';
 import { getStageSession, useStageSession } from '../session/session.ts';
 
-/** The film or picture under the stickers. It is stretched over the content box, which has its proportions. */
+/** The video or picture under the stickers. It is stretched over the content box, which has the same proportions. */
 export function StageMonitorVideoLayer({ contentBox, scale }: { contentBox: StageBox; scale: number }) {
   const { t } = useLanguage();
   const url = useStageSession((session) => session.bgMediaUrl);
@@ -89,7 +89,8 @@ function Film(props: MediaProps) {
         playsInline
         preload="auto"
         onLoadedMetadata={reportDuration}
-        // The browser may go on painting a first frame that was seen before the film stood at the stage's moment.
+        // The video stays invisible until it has loaded: else the browser might keep showing its first frame instead of
+        // the one at the stage's time.
         onLoadedData={() => setState('loaded')}
         onError={reportFailure}
       />

@@ -1,4 +1,6 @@
-/** What lies over the device and keeps its size on the screen: frames, handles, guides. None of it is in screenshots. */
+/**
+ * The frames, handles and guides over the device. They keep their size on the screen, and are left out of screenshots.
+ */
 import clsx from 'clsx';
 import { LayoutTemplate } from 'lucide-react';
 import { type PointerEvent, useState } from 'react';
@@ -24,7 +26,7 @@ import { type DragMode, editTargetZone, getTargetZone, type Handle, HANDLES, typ
 import type { Hand } from './hand.ts';
 
 interface OverlayProps {
-  /** The stickers as the monitor presents them. */
+  /** The stickers as the monitor shows them. */
   stickers: readonly StageEntity[];
   boxes: StageAnchorBoxes;
   time: number;
@@ -106,7 +108,7 @@ export function SelectedStickerOverlays({
 const FREE_MIDDLE = 26;
 
 function Handles({ purpose, onPress }: { purpose: string; onPress: (event: PointerEvent, handle: Handle) => void }) {
-  // On a thin sticker the handles stand off, or a press on its middle would resize it instead of moving it.
+  // On a thin sticker the handles keep a distance; else a press on its middle would resize it instead of moving it.
   const standOff = `max(0px, ${FREE_MIDDLE / 2}px - 50%)`;
   const along = (handle: Handle, near: string, far: string) =>
     handle.includes(near) ? `calc(-1 * ${standOff})` : handle.includes(far) ? `calc(100% + ${standOff})` : '50%';
@@ -139,7 +141,7 @@ function CanvasFrame({ canvas, rectangle }: { canvas: StageEntity; rectangle: St
   );
 }
 
-/** Where the player has to drag the sticker. */
+/** The zone to which the player has to drag the sticker. */
 function TargetZoneOverlay({ sticker, box, scale }: { sticker: StageEntity; box: StageBox; scale: number }) {
   const { t } = useLanguage();
   const [edited, setEdited] = useState<TargetZone | null>(null);

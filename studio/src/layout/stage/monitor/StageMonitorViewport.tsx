@@ -24,7 +24,7 @@ interface StageMonitorViewportProps {
   onTogglePlay: () => void;
 }
 
-/** Free ground around a device that is larger than the viewport, so that its edges can be reached. */
+/** Empty space around a device that is larger than the viewport, so that its edges can be reached. */
 const MARGIN = 80;
 
 /** The test device on which stickers are laid out by hand. */
@@ -156,7 +156,7 @@ export function StageMonitorViewport({ room, scale, variableValueMap, onTogglePl
   );
 }
 
-/** Stays the same object through edits of stickers, or each of them would be drawn again. */
+/** Returns the same object through edits of stickers; else each edit would draw all of them again. */
 function useSurface() {
   const { currentStage, deviceW, deviceH, bgNaturalRatio } = useStageSession();
   const measures = JSON.stringify(resolveStageSurface(currentStage, deviceW, deviceH, bgNaturalRatio));

@@ -1,4 +1,4 @@
-/** The corridors that damping spans between a draggable sticker and its zone: the free one, and the furthest stretch. */
+/** The corridors between a draggable sticker and its zone: the inner one has no damping, the outer one is the limit. */
 import { clamp, resolveCorridorRadii } from '#core';
 import type { StageDraggableConfig, StageTransform } from '#schema';
 import type { TargetZone } from './drag.ts';
@@ -6,7 +6,7 @@ import type { TargetZone } from './drag.ts';
 type Size = { width: number; height: number };
 type Damping = NonNullable<StageDraggableConfig['damping']>;
 
-/** The outline around two circles. */
+/** The SVG path around two circles and the space between them. */
 function buildSweptCorridorSvgPath(x1: number, y1: number, r1: number, x2: number, y2: number, r2: number): string {
   const distance = Math.hypot(x2 - x1, y2 - y1);
   if (distance <= Math.abs(r1 - r2) + 0.0001) {
@@ -23,7 +23,7 @@ function buildSweptCorridorSvgPath(x1: number, y1: number, r1: number, x2: numbe
   return `M ${start} L ${touch(x2, y2, r2, -1)} ${arc(r2, r2 > r1)} ${touch(x2, y2, r2, 1)} L ${touch(x1, y1, r1, 1)} ${arc(r1, r2 < r1)} ${start} Z`;
 }
 
-/** In pixels of the device, from the top left corner of the sticker. */
+/** The geometry of the corridors in pixels of the device, from the sticker's top left corner. */
 export function computeCorridorGizmoGeometry(transform: StageTransform, zone: TargetZone, damping: Damping, box: Size) {
   const size = { width: (transform.w || 0.18) * box.width, height: (transform.h || 0.065) * box.height };
   const [sX, sY] = [size.width / 2, size.height / 2];

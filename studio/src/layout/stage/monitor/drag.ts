@@ -1,4 +1,4 @@
-/** From the way of the pointer to a sticker's new place and size. */
+/** Turns the movement of the pointer into a sticker's new place and size. */
 import {
   centreOf,
   clamp,
@@ -20,7 +20,7 @@ export type DragMode = Handle | 'move';
 
 export interface StageMonitorDrag {
   mode: DragMode;
-  /** Bars may be as thin as the author likes, and never snap. */
+  /** Progress bars may be as thin as the author likes, and never snap. */
   isProgress: boolean;
   targetBox: StageBox;
   anchorMode: StageAnchorMode;
@@ -28,13 +28,13 @@ export interface StageMonitorDrag {
   /** The drawn size, as shares of the box. */
   initialW: number;
   initialH: number;
-  /** How much larger it is drawn than it is stored. */
+  /** The factors by which the sticker is drawn larger than it is stored. */
   grown: { width: number; height: number };
-  /** Given when the sticker may change between the picture and the device. */
+  /** Set if the sticker may switch between the box of the picture and that of the device. */
   anchorBoxes: StageAnchorBoxes | undefined;
 }
 
-/** Where the guides lie, in pixels of the device. */
+/** The positions of the guides, in pixels of the device. */
 export interface SnapLines {
   x: number | null;
   y: number | null;
@@ -77,7 +77,10 @@ interface Span {
   size: number;
 }
 
-/** `pull` is 1 for the far edge and -1 for the near one. The other edge stays, and the centre within `reach` of the middle. */
+/**
+ * Moves one edge of a span: the far one if `pull` is 1, the near one if it is -1. The other edge stays, and the centre
+ * stays within `reach` of the box's middle.
+ */
 function stretch({ centre, size }: Span, pull: number, delta: number, least: number, reach: number): Span {
   if (pull === 0) return { centre, size };
   const towards = centre * pull;
@@ -117,7 +120,9 @@ function followDrag(drag: StageMonitorDrag, pixelDx: number, pixelDy: number, re
   return follow(across, down, drag.mode, pixelDx / box.width, pixelDy / box.height, least, reach);
 }
 
-/** A sticker belongs to the box that its centre is in, unless it is larger than that box: no share may be above 1. */
+/**
+ * Moves the sticker to the box that contains its centre, unless it is larger than that box: no share may be above 1.
+ */
 function reanchor(drag: StageMonitorDrag, pixelDx: number, pixelDy: number): StageMonitorDrag {
   const { anchorBoxes, targetBox: from } = drag;
   if (!anchorBoxes) return drag;
@@ -136,7 +141,10 @@ function reanchor(drag: StageMonitorDrag, pixelDx: number, pixelDy: number): Sta
   };
 }
 
-/** The deltas are pixels of the device and count from the press, also once the sticker has changed its box. */
+/**
+ * Computes the sticker's place during a drag. The deltas are pixels of the device since the press, even after the
+ * sticker has changed its box.
+ */
 export function computeStageMonitorDrag(
   pressed: StageMonitorDrag,
   pixelDx: number,

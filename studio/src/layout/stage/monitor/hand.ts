@@ -7,10 +7,12 @@ import { followPointer } from '../followPointer.ts';
 import { getStageSession } from '../session/session.ts';
 import { captureStageMonitorDrag, computeStageMonitorDrag, type DragMode, NO_SNAP_LINES } from './drag.ts';
 
-/** Screen pixels by which a click may slip. */
+/** Screen pixels that the pointer may move during a click. */
 const SLIP = 2;
 
-/** The author's hand on the monitor. What it does is drawn by the few views that subscribe, and stored once, on release. */
+/**
+ * The state of drags on the monitor. A drag is drawn only by the few views that subscribe, and stored once, on release.
+ */
 export function createHand() {
   const dragged = createSignalStore<StageEntity | null>(null);
   const snapLines = createSignalStore(NO_SNAP_LINES, { equals: (a, b) => a.x === b.x && a.y === b.y });
@@ -34,7 +36,7 @@ export function createHand() {
       move(dx, dy) {
         if (!patch && Math.max(Math.abs(dx), Math.abs(dy)) <= slip) return;
         const { transform, anchorMode, snapLines: lines } = computeStageMonitorDrag(drag, dx / scale, dy / scale);
-        // A button leaves the theme's layout with the box that it was seen in.
+        // A button that is dragged out of the theme's layout stays in the box in which it was shown.
         const leavesLayout = sticker.layoutMode === 'layout';
         const anchor = (leavesLayout || anchorMode !== sticker.anchorMode) && { anchorMode, anchorCanvasId: undefined };
         patch = { transform, ...anchor, ...(leavesLayout && { layoutMode: 'free' }) };
