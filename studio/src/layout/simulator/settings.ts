@@ -129,6 +129,7 @@ export function useSimulatorLocalState(
     };
     // `screenOrientation` is left out: when the work's orientation changes, the simulated device stays as the author
     // holds it.
+    // oxlint-disable-next-line react-hooks/exhaustive-deps
   }, [projectRoot, bundleId]);
 
   const change = useCallback(
