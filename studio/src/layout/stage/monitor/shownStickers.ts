@@ -1,4 +1,7 @@
-/** Which stickers the monitor shows, and how. The passing of time draws it again only when one comes or goes. */
+/**
+ * Decides which stickers the monitor shows, and how. As time passes, it is drawn again only when a sticker comes or
+ * goes.
+ */
 import { useMemo, useState, useSyncExternalStore } from 'react';
 import { evaluateStageCondition, isEntityInTimeWindow, presentOnSurface, type StageSurface } from '#core';
 import type { InteractionLayout, StageEntity } from '#schema';
@@ -7,8 +10,8 @@ import { useStageSession } from '../session/session.ts';
 import type { VariableValues } from '../variables.ts';
 
 /**
- * A moment that stands for the playhead's: the same stickers are on the stage at both. So the monitor isn't drawn with
- * every frame.
+ * A time that stands for the playhead's: the same stickers are on the stage at both. It changes only when a sticker
+ * comes or goes, so the monitor isn't drawn with every frame.
  */
 function useVisibilityTime(stickers: readonly StageEntity[], isStill: boolean): number {
   const transport = useStageSession((session) => session.transportController);
@@ -19,7 +22,8 @@ function useVisibilityTime(stickers: readonly StageEntity[], isStill: boolean): 
   return useSyncExternalStore(transport.subscribeTime, () => {
     const time = isStill ? 0 : transport.getTime();
     const passed = edges.findLast((edge) => edge <= time) ?? 0;
-    // A time window includes both of its ends, so a moment on an edge differs from one just behind it.
+    // At the end of its time window a sticker is still shown, right after it no longer. So the edge and the time after
+    // it need different values.
     return time === passed ? time : passed + 1e-6;
   });
 }
@@ -32,7 +36,10 @@ function isStageCanvasConditionMet(
   return evaluateStageCondition(visibilityCondition, (name) => values[name]);
 }
 
-/** The theme makes its buttons anew each time. Those that look as before stay the same object, and aren't drawn again. */
+/**
+ * Gives the stickers the look and place that the theme wants. The theme makes its buttons anew each time; those that
+ * look as before stay the same object, so they aren't drawn again.
+ */
 function createPresenter() {
   let known = new Map<string, StageEntity>();
   return (stickers: StageEntity[], surface: StageSurface, layout: InteractionLayout | undefined, arranged: string) => {
@@ -56,7 +63,7 @@ export function useShownStickers(surface: StageSurface, values: VariableValues, 
   const heedsConditions = useStageSession(({ context }) => context?.targetType === 'loading');
   const selectedId = useStageSession((session) => (heedsConditions ? session.selectedEntityId : null));
   const time = useVisibilityTime(entities, isStill);
-  // Over a still, the monitor shows second 0, and the selected sticker may begin later.
+  // Over a still picture the monitor shows second 0. A selected sticker that begins later is shown all the same.
   const lateId = useStageSession(({ selectedEntity: sticker }) =>
     isStill && sticker && !isEntityInTimeWindow(sticker, 0) ? sticker.id : null,
   );
@@ -65,7 +72,7 @@ export function useShownStickers(surface: StageSurface, values: VariableValues, 
     const timed = lateId
       ? entities.map((sticker) => (sticker.id === lateId ? { ...sticker, timeWindow: undefined } : sticker))
       : entities;
-    // A canvas frames its stickers whether it shows or not.
+    // A canvas is the frame of other stickers, so it stays in the list even while it is hidden.
     return heedsConditions
       ? timed.filter(
           (sticker) =>

@@ -2,12 +2,12 @@ import { type PointerEvent, useEffect, useEffectEvent, useRef, useState } from '
 import { useStageKeys } from '../keys.ts';
 import { followPointer } from '../followPointer.ts';
 
-/** Screen pixels up to which a press is a click. */
+/** Screen pixels that the pointer may move during a click. */
 const SLIP = 3;
 
 /**
- * The view is moved by its ground, with the middle button, or anywhere while Space is held. A press of either that moves
- * nothing is a click on the ground, or the Space of the transport.
+ * Moves the view: by its background, with the middle button, or anywhere while Space is held. If nothing was moved, a
+ * press counts as a click on the background, and Space as the key that plays and pauses.
  */
 export function usePan({ onGroundClick, onSpace }: { onGroundClick: () => void; onSpace: () => void }) {
   const [isPanning, setIsPanning] = useState(false);

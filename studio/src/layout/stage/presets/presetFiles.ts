@@ -20,7 +20,7 @@ export interface StagePresetEntry {
   stage: RawRecord;
 }
 
-/** The newest first. */
+/** Lists the presets for stages, the newest first. */
 export const listStagePresets = (projectRoot: string): Promise<StagePresetEntry[]> =>
   listPresets(projectRoot, STAGE_PRESETS, ({ stage }) => isRawRecord(stage) && Array.isArray(stage.entities) && stage);
 
@@ -28,7 +28,7 @@ export const listStagePresets = (projectRoot: string): Promise<StagePresetEntry[
 export const listEndingPresets = (projectRoot: string, variant: EndingType): Promise<StagePresetEntry[]> =>
   listPresets(projectRoot, ENDING_PRESETS, ({ endingStage }) => isRawRecord(endingStage) && endingStage[variant]);
 
-/** Their stages name renamed and moved files as the work does. */
+/** Puts the new names of renamed and moved files into all presets. */
 export async function followMovedFiles(projectRoot: string, changes: readonly PathChange[]): Promise<void> {
   for (const family of [STAGE_PRESETS, ENDING_PRESETS]) {
     for (const { path } of await presetFilesOf(projectRoot, family))
@@ -58,7 +58,7 @@ async function listPresets(projectRoot: string, family: PresetFamily, stageOf: (
   return entries.toSorted((a, b) => b.createdAt - a.createdAt);
 }
 
-/** Whatever else lies in the folder is no preset. */
+/** Reads a JSON record. Gives an empty one for anything else, since other files in the folder are no presets. */
 function readJsonRecord(text: string | null): RawRecord {
   const value = parseJson(text);
   return isRawRecord(value) ? value : {};
@@ -73,7 +73,7 @@ export const saveEndingPreset = (
   { victory, failure }: Partial<Record<EndingType, UniversalStageData | undefined>>,
 ): Promise<void> => savePreset(projectRoot, ENDING_PRESETS, name, { endingStage: { victory, failure } });
 
-/** Listings leave out names that begin with a dot. */
+/** Replaces dots at the start of a name, since listings leave such files out. */
 const sanitizePresetFileName = (name: string): string =>
   sanitizeItemName(
     name.replace(/^\.+/, (dots) => '_'.repeat(dots.length)),
@@ -92,7 +92,7 @@ async function savePreset(
   const name = givenName.trim() || family.defaultName;
   const pathOf = (count: number) =>
     `${folder}/${sanitizePresetFileName(name)}${count > 1 ? `-${count}` : ''}${family.suffix}`;
-  // Saves take turns, or two of one name would find the same file free.
+  // Saves take turns; else two presets of one name would find the same file name free.
   await presetWrites(folder, async () => {
     let count = 1;
     while ((await bridge.readTextFileIfExists(pathOf(count))) !== null) count += 1;

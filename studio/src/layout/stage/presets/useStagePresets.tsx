@@ -16,13 +16,13 @@ import {
 } from './presetFiles.ts';
 import { SaveStagePresetDialog } from './SaveStagePresetDialog.tsx';
 
-/** Null for a stage that is no ending. */
+/** The ending that the stage belongs to; null for a stage that is no ending. */
 const endingVariantOf = ({ context }: StageSession): EndingType | null =>
   stageKindOf(context) === 'ending' ? (context?.endingVariant ?? 'failure') : null;
 
 const fail = (title: string, error: unknown) => notify('error', title, { description: errorText(error) });
 
-/** The presets that fit the open stage, and saving and inserting them. `dialogs` is to be drawn by the caller. */
+/** The presets that fit the open stage, and saving and inserting them. The caller has to draw `dialogs`. */
 export function useStagePresets() {
   const { t } = useLanguage();
   const stageKey = useStageSession((session) => session.stageKey);
@@ -35,7 +35,7 @@ export function useStagePresets() {
   const [asked, setAsked] = useState<{ stageKey: string; preset?: StagePresetEntry } | null>(null);
   if (asked && asked.stageKey !== stageKey) setAsked(null);
 
-  // Read for each stage: the one that is left may have been a preset.
+  // Read again for each stage, since the last one may have been a preset that has changed.
   useEffect(() => {
     if (!projectRoot) return undefined;
     let isWanted = true;

@@ -1,4 +1,4 @@
-/** What lies under the stage, and how long the stage lasts over it. */
+/** The media under the stage, and how long the stage lasts over them. */
 import {
   clamp,
   EMPTY_STAGE_MEDIA,
@@ -49,7 +49,7 @@ export function collectUpstreamSceneCandidates(target: Target, snapshot: Snapsho
   });
 }
 
-/** The work as if only the preferred scene led into the interaction. */
+/** A copy of the work in which only the preferred scene leads into the interaction. */
 export function withPreviewUpstream(target: Target, snapshot: PloqSnapshot, preferredKey: string | null): PloqSnapshot {
   if (!preferredKey) return snapshot;
   const preferred = collectUpstreamSceneCandidates(target, snapshot).find(
@@ -68,7 +68,7 @@ export function withPreviewUpstream(target: Target, snapshot: PloqSnapshot, pref
 
 export const isSliceOfScene = ({ mode }: StageMedia) => mode === 'scene_loop_slice' || mode === 'scene_freeze_frame';
 
-/** `measured` is the length of the film, once it has been loaded. */
+/** The stage's length in seconds. `measured` is the length of the video, once it has been loaded. */
 export function resolveStageDuration(background: StageMedia, timeoutSeconds: number, measured: number | null): number {
   if (background.mode === 'scene_loop_slice') return background.timeRange.duration || 4;
   if (timeoutSeconds > 0) return timeoutSeconds;
@@ -89,7 +89,10 @@ function clampUpstreamAnchorTime(sceneDuration: number, time: number): number {
 
 export type UpstreamHandlePatch = Partial<Pick<UpstreamScene, 'timestamp' | 'loopDuration'>>;
 
-/** As in the scene's inspector, a loop never runs past the end of a scene whose length is known. */
+/**
+ * Changes the exit of the scene before the interaction. As in the scene's inspector, a loop never runs past the end of
+ * a scene whose length is known.
+ */
 export function patchUpstreamHandleInSnapshot(
   snapshot: PloqSnapshot,
   { sceneId, handleId }: Pick<UpstreamScene, 'sceneId' | 'handleId'>,
@@ -116,7 +119,10 @@ export function patchUpstreamHandleInSnapshot(
   return withFields(snapshot, { chapters });
 }
 
-/** Tells the picture's width over its height, unless it can't be loaded. Gives a way to stop. */
+/**
+ * Calls `tell` with the picture's width divided by its height, unless it can't be loaded. Returns a function that stops
+ * this.
+ */
 export function measureNaturalRatio(
   { bgMediaUrl, bgMediaType }: StageMedia,
   tell: (ratio: number) => void,
@@ -139,6 +145,9 @@ export function measureNaturalRatio(
   return () => releaseVideo(video);
 }
 
-/** Over a still of the scene before, stickers have no timing. An ending page has a clock of its own. */
+/**
+ * Whether stickers have no timing, as over a still of the scene before. An ending page has a clock of its own, so its
+ * stickers are timed.
+ */
 export const isUntimed = ({ mode, upstreamScene }: StageMedia): boolean =>
   mode === 'scene_freeze_frame' && Boolean(upstreamScene);

@@ -31,19 +31,19 @@ export function firstDeviceOf(stage: UniversalStageData, projectOrientation: Plo
   return { devicePresetId: id || (orientation === 'landscape' ? 'pc-16-9' : 'phone-9-16'), orientation };
 }
 
-/** Another device is held its natural way, unless the author has chosen a way. */
+/** The orientation on another device: the device's usual one, unless the author has chosen one. */
 export function orientationOn(presetId: string, stage: UniversalStageData, now: TestDevice, wasTurned: boolean) {
   const natural = naturalOrientationOf(stage.devicePresetId ?? '');
   const isChosen = wasTurned || (stage.orientation && natural && stage.orientation !== natural);
   return isChosen ? now.orientation : (naturalOrientationOf(presetId) ?? now.orientation);
 }
 
-/** Buttons that the theme lays out are as large on every frame. */
+/** Whether a sticker's size depends on the frame. Buttons that the theme lays out have the same size on every frame. */
 const needsFrame = (stage: UniversalStageData) => stage.entities.some(({ layoutMode }) => layoutMode !== 'layout');
 
 const lacksFrame = (stage: UniversalStageData) => !hasValidFrame(stage) && needsFrame(stage);
 
-/** Sizes of stickers and fonts rest on the frame, so it stays once a sticker needs it. */
+/** The frame to store. Sizes of stickers and fonts are relative to it, so it never changes once a sticker needs it. */
 function resolveStageFramePatch(stage: UniversalStageData, next: { width: number; height: number }) {
   if (needsFrame(stage) && hasValidFrame(stage)) return { baseWidth: stage.baseWidth, baseHeight: stage.baseHeight };
   const { width, height } = needsFrame(stage) ? resolveStageBaseBoxes(stage).devBox : next;
@@ -58,7 +58,10 @@ const deviceFieldsOf = (device: TestDevice) => ({
 export const withDevice = (stage: UniversalStageData, device: TestDevice): UniversalStageData =>
   withFields(stage, { ...deviceFieldsOf(device), ...resolveStageFramePatch(stage, deviceSizeOf(device)) });
 
-/** What isn't stored of frame and device follows from the background's ratio, so it is written down before that changes. */
+/**
+ * Stores a new ratio of the background. If the frame and the device aren't stored, they follow from the old ratio, so
+ * they are stored along with the new one.
+ */
 export function withRatio(stage: UniversalStageData, bgNaturalRatio: number, device: TestDevice): UniversalStageData {
   const { width: baseWidth, height: baseHeight } = resolveStageBaseBoxes(stage).devBox;
   return withFields(stage, {
@@ -68,7 +71,10 @@ export function withRatio(stage: UniversalStageData, bgNaturalRatio: number, dev
   });
 }
 
-/** The first sticker that needs a frame gets that of the device it is placed on: a font of 14 is then 14 pixels there. */
+/**
+ * The first sticker that needs a frame gives the stage that of the device. So a font size of 14 means 14 pixels on this
+ * device.
+ */
 export function withFirstFrame(
   before: UniversalStageData,
   after: UniversalStageData,

@@ -42,8 +42,8 @@ import { PresetFile } from './presetFile.ts';
 const lookup = (key: string) => translate(key, key);
 
 /**
- * One stage from its opening until another is opened. Its operations stay with it, so that what a field hands in as it goes
- * away never lands on the next stage.
+ * One stage from its opening until another is opened. Its operations stay bound to it, so that a field that commits its
+ * last value while it unmounts never changes the next stage.
  */
 export function openStage(work: OpenWork, target: StageTarget | null, onChange: () => void) {
   const preset = target?.targetType === 'preset' ? new PresetFile(target, work) : null;
@@ -88,7 +88,10 @@ export function openStage(work: OpenWork, target: StageTarget | null, onChange: 
     };
   }
 
-  /** The ratio lets the player place stickers before the film has loaded. It goes in with an edit: looking changes nothing. */
+  /**
+   * Adds the background's measured ratio, by which the player places stickers before the video has loaded. It is stored
+   * only along with an edit, so that opening a stage changes nothing.
+   */
   function withMeasuredRatio(stage: UniversalStageData): UniversalStageData {
     const isOfGame = target?.targetType === 'interaction' && !previewUpstreamKey;
     if (!isOfGame || !measuredRatio || Math.abs(measuredRatio - stage.bgNaturalRatio) <= 0.0001) return stage;
@@ -146,7 +149,7 @@ export function openStage(work: OpenWork, target: StageTarget | null, onChange: 
           orientation: orientationOn(devicePresetId, stage, deviceOf(stage), wasTurned),
         }),
       ),
-    /** The stage has a frame by then, to which the lengths of the preset are converted. */
+    /** Gives the stage a frame first, since the lengths of the preset are converted to it. */
     insertPreset: (source: unknown) =>
       updateCurrentStage((stage) => appendStageDataContents(withDevice(stage, deviceOf(stage)), source)),
     toggleOrientation: () => {

@@ -1,4 +1,7 @@
-/** What views do to the stickers, outputs and variables of one stage. Each works on the latest stage, never on the drawn one. */
+/**
+ * The operations on the stickers, outputs and variables of one stage. Each works on the latest stage, never on the
+ * drawn one.
+ */
 import { resolveEntityTargetBox } from '#core';
 import type { StageAnchorMode, StageEntity, StageEntityType, StageLocalVariable } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';

@@ -13,19 +13,22 @@ import { parseStage, type StageUpdater } from '#studio/state/stages/stageData.ts
 import type { StageTarget } from '#studio/state/view/viewState.ts';
 import { presetWrites, unwrittenPresets } from './presetWrites.ts';
 
-/** A stage that lies in a file of its own. Every edit counts at once and is written behind the one before. */
+/** A stage in a file of its own. Edits take effect at once, and are written one after the other. */
 export class PresetFile {
   stage: UniversalStageData = EMPTY_UNIVERSAL_STAGE;
   loadError: string | null = null;
   /** The whole file, of which only this stage is ever replaced. */
   #payload: RawRecord | null = null;
-  /** As it was opened, until the first edit: what is written then can't be undone. */
+  /**
+   * The file's text when it was opened; null after the first edit is written. That write keeps this text as the
+   * original, since edits of presets can't be undone.
+   */
   #opened: string | null = null;
-  /** What the file is known to hold. */
+  /** The text that the file is known to hold. */
   #written = '';
   readonly #projectRoot: string;
   readonly #path: string;
-  /** Ending presets hold a stage for each ending. */
+  /** The ending whose stage is edited; null for a preset that isn't of endings. */
   readonly #variant: string | null;
 
   constructor(
@@ -37,7 +40,10 @@ export class PresetFile {
     this.#variant = presetKind === 'ending' ? endingVariant : null;
   }
 
-  /** Such a file opens on the good ending: the bad one would look as if nothing had been saved. */
+  /**
+   * Whether the file holds a good ending alone. Then that one is opened, since the missing bad one would look as if
+   * nothing had been saved.
+   */
   get holdsOnlyVictory(): boolean {
     const { victory, failure } = endingStagesOf(this.#payload ?? {});
     return this.#variant !== null && victory != null && failure == null;
@@ -94,12 +100,15 @@ export class PresetFile {
     );
   }
 
-  /** Its path in the work, and all that the file should hold. */
+  /** The file's path in the work, and the text that the file should hold. */
   get edited(): [path: string, text: string] {
     return [toPosixRelative(this.#path, this.#projectRoot), JSON.stringify(this.#payload, null, 2)];
   }
 
-  /** Writes what the file lacks. The author has given up what a closed work could not take. */
+  /**
+   * Writes the edits that the file lacks. Those of a closed work are dropped, since the author has closed it knowing
+   * that they couldn't be saved.
+   */
   async #write(): Promise<void> {
     if (!this.work.current) unwrittenPresets.delete(this);
     if (!unwrittenPresets.has(this)) return;
@@ -112,7 +121,7 @@ export class PresetFile {
     if (payload === this.#payload) unwrittenPresets.delete(this);
   }
 
-  /** Renamed and moved files get their new names in the file itself too, where that is done for all presets. */
+  /** Puts new names of renamed and moved files into the open stage. The file itself gets them where all presets do. */
   followMovedFiles(changes: readonly PathChange[]): void {
     if (!this.#payload) return;
     const follow = <T>(value: T): T => remapDetachedReferences(value, (file) => followReference(file, changes));
@@ -133,7 +142,7 @@ export class PresetFile {
 
 const endingStagesOf = ({ endingStage }: RawRecord): RawRecord => (isPlainObject(endingStage) ? endingStage : {});
 
-/** What authors read where they might expect undo. */
+/** Tells authors that edits of presets can't be undone. */
 export const presetUndoNote = (): string =>
   translate('stage.action.preset_no_undo', '预制件的修改不能撤销。打开时的版本保留在作品文件夹的 {folder} 中。', {
     folder: '.HV/originals',

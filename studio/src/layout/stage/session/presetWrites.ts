@@ -3,16 +3,16 @@ import { lastWrites } from '#studio/state/saving/lastWrites.ts';
 import { onSaved } from '#studio/state/saving/saveStatus.ts';
 import type { PresetFile } from './presetFile.ts';
 
-/** Preset files lie outside the work and its journal. Work on one takes its turn by its path. */
+/** Preset files aren't part of the work and its journal. Reads and writes of one file take turns. */
 export const presetWrites = createQueues();
 lastWrites.add(() => presetWrites.idle());
 
 /** Presets with edits that their files lack, as after a write that a full disk has refused. */
 export const unwrittenPresets = new Set<PresetFile>();
 
-/** Fails while one of them can't be written. */
+/** Writes these presets. Fails if one of them can't be written. */
 export const saveUnwrittenPresets = (): Promise<unknown> =>
   Promise.all([...unwrittenPresets].map((preset) => preset.saveEdits()));
 
-// What has failed was told when the author made the edit.
+// A failure is ignored here, since the author was told of it at the edit.
 onSaved(() => void saveUnwrittenPresets().catch(() => undefined));

@@ -2,7 +2,7 @@ export const SEEK_TOLERANCE_SEC = 0.01;
 
 const seekSlots = new WeakMap<HTMLVideoElement, { pendingTarget: number | null }>();
 
-/** One seek is under way at a time; of those asked for meanwhile only the last follows. */
+/** Seeks in a video. During a running seek, only the last of the further requests is kept, and follows it. */
 export function seekVideo(video: HTMLVideoElement | null, seconds: number): void {
   if (!video || !Number.isFinite(seconds) || seconds < 0) return;
   const target = video.duration > 0 ? Math.min(seconds, video.duration) : seconds;

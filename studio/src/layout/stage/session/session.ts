@@ -1,6 +1,7 @@
 /**
- * Follows the view's stage target and the open work. It reads the document itself rather than what trails it, so a sticker
- * that is let go never jumps back for a moment. Time is no part of it: see `usePlayheadTime`.
+ * The state of the stage editor, which follows the view's stage target and the open work. It reads the document itself
+ * instead of the delayed copy that other views draw, so a dropped sticker never jumps back for a moment. Time is no
+ * part of it: see `usePlayheadTime`.
  */
 import { useSyncExternalStore } from 'react';
 import { isEntityInTimeWindow } from '#core';
@@ -45,7 +46,7 @@ openDocument.subscribe(refresh);
 
 export const getStageSession = session.get;
 
-/** Draws again only when the selected part changes. `select` must not make a new object. */
+/** Reads a part of the session, and draws again only when this part changes. `select` must not make a new object. */
 export function useStageSession<Part = StageSession>(select?: (session: StageSession) => Part): Part {
   return useSyncExternalStore(session.subscribe, () => (select ? select(session.get()) : (session.get() as Part)));
 }
@@ -81,11 +82,12 @@ function refresh(): void {
   session.set(withFields(before, read()));
   steerPlayhead(before, session.get());
   const { selectedEntityId, selectedEntity, presetEditReady } = session.get();
-  // The side bar names its panel by the selection, which may have stayed behind on another stage.
+  // A selected sticker may belong to another stage. Then the selection is cleared, since the side bar names its panel
+  // by it.
   if (selectedEntityId && !selectedEntity && presetEditReady) setView({ selectedEntityId: null });
 }
 
-/** The assistant, an outside client or an undo may delete the very node whose stage is open. */
+/** Closes the stage whose node was deleted by the agent, an outside client or an undo. Answers whether it did. */
 function leaveStageOfDeletedNode(): boolean {
   const { stageContext, viewportTab } = getView();
   const { work, current } = openDocument;
@@ -111,7 +113,7 @@ function steerPlayhead(before: StageSession | null, now: StageSession): void {
   }
 }
 
-/** The first sticker that takes the output which the author asked to see. */
+/** The first sticker that takes the exit which the author asked to see. */
 export function findFocusedSticker({ context, currentStage: stage }: StageSession): StageEntity | undefined {
   if (!context?.focusOutputId) return undefined;
   const exit = normalizeInteractionExits({ stage }).find(({ id }) => id === context.focusOutputId);

@@ -16,7 +16,7 @@ export interface StageRemote {
 
 const SHORTEST_DURATION_SEC = 0.1;
 const END_TOLERANCE_SEC = 0.05;
-/** A film that stands further before its slice has not been brought there yet. */
+/** If the video stands further before its slice than this, it hasn't been sought to the slice yet. */
 const SLICE_LEAD_SEC = 0.5;
 
 class Listeners<Value> {
@@ -40,8 +40,8 @@ class Listeners<Value> {
 }
 
 /**
- * The stage editor's playhead. The background film gives the time while it plays, else a clock does; on trial the player page
- * does, and this is its remote control.
+ * The stage editor's playhead. While the background video plays, the video gives the time, else a clock does. On trial
+ * the player page gives the time, and this class controls the page.
  */
 export class StageTransportController {
   #state: StageTransportState['state'] = 'idle';
@@ -53,7 +53,7 @@ export class StageTransportController {
   #videoEvents: AbortController | undefined;
   #remote: StageRemote | null = null;
   #frame = 0;
-  /** Grows with every play, pause and change of film, by which late answers know that they are out of date. */
+  /** Counts each play, pause and change of video, so that late answers can be recognised as outdated. */
   #generation = 0;
   readonly #onError: ((error: unknown) => void) | undefined;
   readonly #times = new Listeners<number>();
@@ -201,7 +201,7 @@ export class StageTransportController {
     this.#syncMedia(isForced);
   }
 
-  /** Gives a function that tells whether the playback of this moment still goes on. */
+  /** Returns a function that tells whether the current playback still goes on. */
   #watchPlay(): () => boolean {
     const generation = this.#generation;
     return () => generation === this.#generation && this.isPlaying();
@@ -209,7 +209,10 @@ export class StageTransportController {
 
   #isLoop = () => this.#background?.mode === 'scene_loop_slice';
 
-  /** A stage may last longer than its film. Behind the film's end only the clock runs: a film played there would start over. */
+  /**
+   * Whether the video plays at the current time. A stage may last longer than its video; then only the clock runs on,
+   * since playing the video at its end would start it over.
+   */
   #isOnFilm(): boolean {
     const video = this.#video;
     if (!video || this.#background?.bgMediaType !== 'video' || this.#background.mode === 'scene_freeze_frame')
@@ -233,7 +236,7 @@ export class StageTransportController {
     try {
       await this.#video?.play();
     } catch (error) {
-      // A seek behind the film's end stops the film, but not the play.
+      // A seek past the video's end interrupts the video, but not the playback of the stage.
       if (!isCurrent() || (error instanceof DOMException && error.name === 'AbortError')) return;
       this.pause();
       return this.#onError?.(error);

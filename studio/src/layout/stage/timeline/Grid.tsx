@@ -1,4 +1,4 @@
-/** The one place that knows the grid library, its style sheet and its elements. */
+/** The only file that knows the grid library, its style sheet and its elements. */
 import { Timeline, type TimelineState } from '@xzdarcy/react-timeline-editor';
 import '@xzdarcy/react-timeline-editor/dist/react-timeline-editor.css';
 import {
@@ -23,7 +23,7 @@ interface GridProps {
   ref: Ref<GridScroll>;
   /** The rows, which must belong to the grid alone: the library writes into them. */
   rows: TimelineRow[];
-  /** The row of the selected sticker, which is brought into sight. */
+  /** The row of the selected sticker, which is scrolled into view. */
   selectedRowId: string | undefined;
   duration: number;
   scaleWidth: number;
@@ -33,13 +33,16 @@ interface GridProps {
   onPressBlock: (entityId: string) => void;
   onDragBlock: (block: TimelineBlock, start: number, end: number) => void;
   onDropBlock: (block: TimelineBlock, start: number, end: number) => void;
-  /** A press on the ruler, the cursor or a row's bare ground. `timeAt` takes a place in the window. */
+  /**
+   * Called for a press on the ruler, the cursor or a row's empty space. `timeAt` turns a position in the window into a
+   * time.
+   */
   onPressGround: (press: PointerEvent, timeAt: (clientX: number) => number) => void;
 }
 
 /**
- * Until the press ends, the library hears of a pointer past the grid's sides as if it were at the side. It would let the
- * block creep on there, and a quick drag to the very start or end would stop short.
+ * Keeps the pointer inside the grid, as far as the library can tell, until the press ends. Past the grid's sides the
+ * library would move the block on by itself, and a quick drag to the very start or end would stop short.
  */
 function holdInside(grid: HTMLElement): void {
   const { left, right } = grid.getBoundingClientRect();
@@ -58,16 +61,18 @@ function holdInside(grid: HTMLElement): void {
 }
 
 /**
- * Once loaded, the library notes presses anywhere in the window, and with each the whole work that was drawn there. It keeps the
- * first one for good and the last one until the next. So both are made here, on the document itself, where nothing is drawn: right
- * before the author's first press, and when a work is closed.
+ * Keeps the library from holding closed works in memory. Once loaded, it remembers the first and the last press in the
+ * window, and with each the whole work that was drawn there. So both presses are made here, on the document itself,
+ * where nothing is drawn: right before the author's first press, and when a work is closed.
  */
 function pressNothing(): void {
   for (const pointerType of ['mouse', 'touch', 'pen'])
     for (const type of ['pointerdown', 'pointerup']) document.dispatchEvent(new PointerEvent(type, { pointerType }));
 }
 
-/** Not before a press in an open menu, which would close at one beside it and never get the author's. */
+/**
+ * Waits while presses go into an open menu: a made press beside the menu would close it before it gets the author's.
+ */
 function prepareFirstPress({ target }: globalThis.PointerEvent): void {
   if (target instanceof Element && target.closest('[data-base-ui-portal]')) return;
   window.removeEventListener('pointerdown', prepareFirstPress, true);
@@ -118,7 +123,7 @@ export function Grid({
     scrollLeft.current = pixels;
     cursor.current?.style.setProperty('translate', `${-pixels}px`);
   }
-  // The library draws all its rows again whenever its own cursor moves, so the playhead is ours.
+  // The library draws all its rows again whenever its own cursor moves, so the playhead is drawn here.
   const moveCursor = useEffectEvent((seconds: number) => {
     // The clock can still tick between the cursor's removal and the end of the subscription.
     if (cursor.current) cursor.current.style.transform = `translateX(${START_LEFT + seconds * scaleWidth}px)`;
@@ -133,7 +138,7 @@ export function Grid({
   });
   useEffect(() => {
     if (!selectedRowId) return undefined;
-    // The library takes new rows over a moment later.
+    // Waits for a frame, since the library draws new rows a moment later.
     const frame = requestAnimationFrame(() => showRow(selectedRowId));
     return () => cancelAnimationFrame(frame);
   }, [selectedRowId]);
@@ -143,7 +148,7 @@ export function Grid({
     if (event.button !== 0) return;
     const block = target.closest('.timeline-editor-action')?.querySelector<HTMLElement>('[data-timeline-entity]');
     if (block) {
-      // Dragged blocks snap to the library's cursor, which is kept out of sight.
+      // Dragged blocks snap to the library's own cursor. It is hidden, and put where the playhead is.
       library.current!.setTime(transport.getTime());
       holdInside(root.current!);
       return on.onPressBlock(block.dataset.timelineEntity!);

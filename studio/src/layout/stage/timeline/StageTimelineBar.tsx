@@ -29,7 +29,7 @@ function readHeight(): number {
 
 const split = () => void splitSceneAtPlayhead(getStageSession());
 
-/** The strip under the monitor: what the stage lies over, and when its stickers show. */
+/** The strip under the monitor: the media under the stage, and when its stickers show. */
 export function StageTimelineBar({
   isCollapsed,
   setIsCollapsed,
@@ -46,7 +46,7 @@ export function StageTimelineBar({
   };
   function resize(press: PointerEvent): void {
     if (press.button !== 0) return;
-    // A low window may show less than was chosen.
+    // In a low window the strip may be lower than chosen, so the drag starts from the shown height.
     const shown = press.currentTarget.parentElement!.offsetHeight;
     let dragged = height;
     followPointer(press, {
@@ -134,14 +134,14 @@ const nudges = (t: TranslateFn) =>
     [1, t('stage.timeline.second_scene', '将上游锚点前进 1 秒')],
   ] as const;
 
-/** Edits the scene before the interaction: when it is left, and what loops there. */
+/** Edits the scene before the interaction: the time at which the story leaves it, and the loop there. */
 function UpstreamAnchor({ anchor, sceneDuration }: { anchor: UpstreamScene; sceneDuration: number }) {
   const { t } = useLanguage();
   const candidates = useStageSession((session) => session.upstreamCandidates);
   const previewKey = useStageSession((session) => session.previewUpstreamKey);
   const { setPreviewUpstreamKey, updateUpstreamHandle } = getStageSession();
   const moveTo = (timestamp: number) => updateUpstreamHandle({ timestamp });
-  /** Moves the exit to the scene's last frame. The loop goes too, for it would have only this frame left. */
+  /** Moves the exit to the scene's last frame. The loop is removed, since only this frame would be left for it. */
   const freezeLastFrame = () => updateUpstreamHandle({ timestamp: sceneDuration - 0.05, loopDuration: 0 });
   return (
     <>

@@ -140,7 +140,7 @@ function trim(change: (window: TimeWindow, time: number, duration: number) => Ti
   }));
 }
 
-/** The rows are made anew only when some timing changes, and after each drop, for the grid has written into them. */
+/** Makes the rows anew only when a timing changes, and after each drop, since the grid writes into them. */
 function useRows(duration: number, isLocked: boolean) {
   const stickers = useStageSession((session) => session.entities);
   const timings = useMemo(
@@ -155,7 +155,7 @@ function useRows(duration: number, isLocked: boolean) {
       ),
     [stickers],
   );
-  /** Holds the rows still under a dragged block, whatever an agent does meanwhile. */
+  /** Keeps the rows as they are while a block is dragged, even if an agent edits the stage. */
   const [heldTimings, holdTimings] = useState<string | null>(null);
   const source = heldTimings ?? timings;
   const [drops, setDrops] = useState(0);

@@ -10,7 +10,7 @@ import { type StageSession, useStageSession } from '../session/session.ts';
 import { cutFilmstrip, type FilmstripSpec, planFilmstripFrames, resolveMediaTrackPresentation } from './filmstrip.ts';
 import { formatTime, stickerTags, WHOLE_SPAN } from './model.ts';
 
-/** The block under the author's hand, and its length as it is now. */
+/** The block that is being dragged, and its current length. */
 export const draggedBlock = createSignalStore<{ entityId: string; length: number } | null>(null);
 
 export const MediaBlock = memo(function MediaBlock({ span }: { span: number }) {
@@ -35,14 +35,17 @@ export const PlaceholderBlock = () => (
   </div>
 );
 
-/** Over a loop a sticker shows by the loop's time, which starts anew before it gets there. */
+/**
+ * Whether a sticker begins after the end of the loop under the stage. Time starts anew before that, so the sticker
+ * never shows.
+ */
 const isBehindLoop = ({ bgContext, entities, duration }: StageSession, entityId: string): boolean =>
   bgContext.mode === 'scene_loop_slice' &&
   entities.some(({ id, timeWindow = WHOLE_SPAN }) => id === entityId && timeWindow.from >= duration);
 
 interface StickerBlockProps {
   entityId: string;
-  /** As it is stored. */
+  /** The stored length; during a drag the block shows another. */
   length: number;
   onMenu: (event: MouseEvent, entityId: string) => void;
 }

@@ -1,11 +1,14 @@
 import type { StageTransportController } from '../session/transport.ts';
 
-/** How far the cursor runs ahead of the last report. */
+/** How many seconds the cursor may run ahead of the last reported time. */
 const MAX_LEAD_SEC = 0.12;
-/** A report that is further from what the clock expects is a seek. */
+/** A reported time that differs from the clock by more seconds than this is a seek. */
 const JUMP_SEC = 0.2;
 
-/** Tells where the cursor stands. While the stage plays it glides on between the transport's reports. Gives a way to stop. */
+/**
+ * Calls `show` with the cursor's time. During playback the cursor moves on smoothly between the transport's reports.
+ * Returns a function that stops this.
+ */
 export function followPlayhead(transport: StageTransportController, show: (seconds: number) => void): () => void {
   let reported = transport.getTime();
   let reportedAt = performance.now();

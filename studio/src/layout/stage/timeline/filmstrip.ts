@@ -1,4 +1,4 @@
-/** Small frames of a film, for the blocks that stand for one. */
+/** Small frames of a video, for the blocks that stand for it. */
 import type { StageMedia } from '#core';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
 import { getLruEntry, setLruEntry } from '#studio/platform/lru.ts';
@@ -44,10 +44,10 @@ const SECONDS_PER_FRAME = 0.75;
 const MAX_FRAMES = 24;
 const FRAME_WIDTH = 128;
 const FRAME_CACHE_MAX = 80;
-/** A film that never answers must not hold up the strips behind it. */
+/** How long a video may take to answer, so that it doesn't hold up the strips after it. */
 const ANSWER_TIMEOUT_MS = 15_000;
 
-/** The middles of equal slices. */
+/** The times of a strip's frames: the middles of equal slices. */
 export function planFilmstripFrames({
   startSec,
   endSec,
@@ -60,12 +60,12 @@ export function planFilmstripFrames({
 }
 
 const frameCache = new Map<string, string[]>();
-/** Each strip needs a decoder, so they take turns. */
+/** Each strip needs a video decoder, so only one is made at a time. */
 const inTurn = createQueues();
 
 /**
- * Reports the frames as they come, until `signal` ends the work. The frames of a film that fails half-way are kept like
- * a whole strip.
+ * Makes a strip and reports its frames as they come, until `signal` ends the work. The frames of a video that fails
+ * half-way are cached like a whole strip.
  */
 export async function cutFilmstrip(
   src: string,
@@ -90,7 +90,7 @@ export async function cutFilmstrip(
     });
     let frames: string[] = [];
     let isWell = await answers(video, 'loadeddata', signal);
-    // Sent to its very end, a film may answer before it shows the picture there.
+    // At its very end a video may report that it has sought before it shows the picture there.
     const last = Math.max(0, video.duration - 0.05);
     for (const time of times.map((wanted) => Math.min(wanted, last))) {
       if (isWell && Math.abs(video.currentTime - time) > 0.001) {
@@ -105,7 +105,7 @@ export async function cutFilmstrip(
   });
 }
 
-/** False when the film fails, or the wait is ended. */
+/** Waits for an event of the video. False if the video fails, takes too long, or `signal` ends the wait. */
 function answers(video: HTMLVideoElement, event: string, signal: AbortSignal): Promise<boolean> {
   const listening = new AbortController();
   return new Promise<boolean>((resolve) => {

@@ -1,4 +1,4 @@
-/** The stickers of a stage as rows of timed blocks, and the arithmetic of their windows. */
+/** The stickers of a stage as rows of timed blocks, and the arithmetic of their time windows. */
 import { clamp, roundTo, type SemanticRole } from '#core';
 import type { StageEntity, StageEntityType } from '#schema';
 import { type TranslateFn } from '#studio/i18n/language.tsx';
@@ -59,7 +59,8 @@ export function buildTimelineRows(
   const tracks = new Map<string, TimelineBlock[]>();
   for (const sticker of stickers.filter(({ editorHidden }) => !editorHidden)) {
     const { from, to } = sticker.timeWindow ?? WHOLE_SPAN;
-    // One that begins behind the end has no width of its own, but must be seen and grasped.
+    // A sticker that begins after the stage's end would have no width. It gets the last fifth, so that it can be seen
+    // and dragged.
     const start = clamp(from, 0, from < duration ? duration : duration * 0.8);
     const block = {
       id: ACTION_PREFIX + sticker.id,
@@ -82,10 +83,13 @@ export function buildTimelineRows(
   return [media, ...rows];
 }
 
-/** In seconds. No sticker vanishes because its block was pushed together. */
+/** In seconds. It keeps a sticker from vanishing when its block is pushed together. */
 const SHORTEST_WINDOW = 0.1;
 
-/** A block that reaches the end stays open, however long the stage becomes. */
+/**
+ * The time window of a dropped block. One that reaches the end stays open, so the sticker lasts however long the stage
+ * becomes.
+ */
 export function windowOfBlock(start: number, end: number, duration: number): TimeWindow {
   const from = clamp(start, 0, duration - SHORTEST_WINDOW);
   return {
@@ -105,7 +109,7 @@ export function withOutPoint({ from }: TimeWindow, time: number, duration: numbe
 
 const SNAP_REACH_PX = 6;
 
-/** The nearest end of the stage or of a window, when one is in reach at this zoom. */
+/** Snaps a time to the nearest start or end of the stage or of a sticker, if one is close enough at this zoom. */
 export function snapTime(
   time: number,
   stickers: readonly TimedSticker[],
@@ -120,7 +124,7 @@ export function snapTime(
   return inReach.sort((a, b) => distanceTo(a) - distanceTo(b))[0] ?? time;
 }
 
-/** 1.16 × 25 falls just short of 29. */
+/** The number of the frame at a time. The small addition makes up for rounding: 1.16 × 25 is slightly less than 29. */
 export const frameAt = (seconds: number): number => Math.floor(Math.max(0, seconds) * FPS + 1e-6);
 
 const minutesAndSeconds = (seconds: number) => `${twoDigits(seconds / 60)}:${twoDigits(seconds % 60)}`;
@@ -130,7 +134,7 @@ export function formatTime(seconds: number): string {
   return `${minutesAndSeconds(hundredths / 100)}.${twoDigits(hundredths % 100)}`;
 }
 
-/** Empty where labels would crowd. */
+/** A label of the ruler; empty where labels would be too close to each other. */
 export function formatRulerTime(value: number, scaleWidth: number): string {
   const second = Math.round(value);
   const every = scaleWidth < 35 ? 5 : scaleWidth < 65 ? 2 : 1;

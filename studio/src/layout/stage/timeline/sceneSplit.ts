@@ -10,25 +10,27 @@ import { round2 } from '#studio/state/edits/endExits.ts';
 import { cutSceneVideo, splitSceneInWork } from '#studio/state/edits/splitScene.ts';
 import type { StageSession } from '../session/session.ts';
 
-/** One cut at a time: a second would be made of the film that the first replaces. */
+/** Whether a cut is running. No second one may start, since it would use the video that the first one replaces. */
 export const isSplitting = createSignalStore(false);
 
 const findScene = (work: PloqSnapshot | null, sceneId: string): PloqScene | undefined =>
   work?.chapters.flatMap(({ scenes }) => scenes.find(({ id }) => id === sceneId) ?? [])[0];
 
-/** The scene that leads into an interaction. Behind an ending page only the last picture stands, where nothing can be cut. */
+/**
+ * The scene that leads into an interaction. Under an ending page there is only the last picture, so nothing can be cut.
+ */
 export const sceneUnderStage = ({ bgContext, snapshot }: StageSession): PloqScene | undefined =>
   bgContext.upstreamScene ? findScene(snapshot, bgContext.upstreamScene.sceneId) : undefined;
 
 const isSplittableTime = (time: number, duration: number): boolean => time > 0.1 && time < round2(duration - 0.1);
 
-/** Seconds into the scene; null where it can't be cut. */
+/** The playhead's time in the scene, in seconds; null where the scene can't be cut. */
 export function splitTimeOf({ transportController, bgContext }: StageSession, scene: PloqScene): number | null {
   const time = round2(resolveStageVideoTime(transportController.getTime(), bgContext));
   return isSplittableTime(time, sceneLength(scene) ?? 0) ? time : null;
 }
 
-/** Fires once the open work is closed. A long film takes minutes to cut, which would keep the next work's scenes from being cut. */
+/** Aborts a cut when its work is closed. A long video takes minutes to cut, and would block cuts in the next work. */
 function watchClosing(work: OpenWork) {
   const closing = new AbortController();
   const stop = openDocument.subscribe(() => {
@@ -57,7 +59,8 @@ export async function splitSceneAtPlayhead(session: StageSession): Promise<void>
     signal.throwIfAborted();
     session.onUpdateSnapshot((latest) => {
       const { snapshot } = splitSceneInWork(latest, { sceneId, splitTime, ...halves });
-      // The author may have renamed the file meanwhile.
+      // The author may have renamed the file meanwhile, so the earlier work is brought up to date before the
+      // comparison.
       const cutScene = findScene(before && work.upToDate(before), sceneId);
       if (findScene(latest, sceneId)?.videoAssetId !== cutScene?.videoAssetId)
         throw new Error(translate('timeline.video_changed', '场景视频已更换'));

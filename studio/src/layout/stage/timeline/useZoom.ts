@@ -2,10 +2,10 @@ import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useState } 
 import { clamp } from '#core';
 import { draggedBlock } from './blocks.tsx';
 
-/** Pixels for each second. */
+/** The limits of the zoom, in pixels for each second. */
 const MIN_SCALE_WIDTH = 24;
 const MAX_SCALE_WIDTH = 640;
-/** Pixels before time 0, and behind the end when the stage is fitted. */
+/** Pixels before time 0. The paddings below are pixels after the stage's end. */
 export const START_LEFT = 12;
 const FIT_PADDING = 24;
 export const TRAILING_PADDING = 80;
@@ -22,7 +22,10 @@ export interface GridScroll {
 
 const held = (scaleWidth: number) => clamp(scaleWidth, MIN_SCALE_WIDTH, MAX_SCALE_WIDTH);
 
-/** The stage fills the container until the author zooms, and again once they ask for it. */
+/**
+ * The zoom of the timeline. The whole stage fits into the container until the author zooms, and again when the author
+ * asks for it.
+ */
 export function useTimelineWheelZoom(
   container: RefObject<HTMLElement | null>,
   grid: RefObject<GridScroll | null>,
@@ -37,11 +40,11 @@ export function useTimelineWheelZoom(
       clamp(pixels, 0, Math.max(0, START_LEFT + duration * scaleWidth + TRAILING_PADDING - room)),
     );
 
-  // Only once the grid has its new width: the old one would cut the scroll short.
+  // Runs once the grid has its new width, since the old width would limit the scrolling.
   const restoreScroll = useEffectEvent(scrollTo);
   useLayoutEffect(() => restoreScroll(chosen?.scrollLeft ?? 0), [chosen]);
 
-  /** The moment that lies `x` pixels into the container stays there. */
+  /** Zooms in or out. The time that is `x` pixels into the container stays in place. */
   function zoomBy(factor: number, x: number): void {
     const time = (grid.current!.getScrollLeft() + x - START_LEFT) / scaleWidth;
     const next = held(scaleWidth * factor);
@@ -50,7 +53,7 @@ export function useTimelineWheelZoom(
 
   const turnWheel = useEffectEvent((event: WheelEvent) => {
     const { deltaX, deltaY, ctrlKey, metaKey, shiftKey, buttons } = event;
-    // A pull is measured at the scale and the place at which it began.
+    // Ignored during a drag, which is measured at the zoom and the position at which it began.
     if (buttons > 0 || draggedBlock.get()) return event.preventDefault();
     const isZoom = ctrlKey || metaKey;
     const isSideways = Math.abs(deltaX) > Math.abs(deltaY);

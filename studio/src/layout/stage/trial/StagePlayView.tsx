@@ -15,7 +15,7 @@ import { type TrialHost, type TrialPayload, useStagePreview } from './useStagePr
 interface StagePlayViewProps extends Pick<TrialHost, 'onPluginAction'> {
   /** The stage may read these, but not change them. */
   hostVariables: VariableValues;
-  /** Another number starts the stage afresh. */
+  /** A new number starts the stage again. */
   resetKey: number;
   scale: number;
 }

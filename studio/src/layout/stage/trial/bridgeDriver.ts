@@ -8,7 +8,7 @@ import {
 } from '#core';
 import { isPlainObject, type RawRecord } from '#schema';
 
-/** The first version had other names for its times. */
+/** Gives the time fields of messages their present names; the first version of the protocol had others. */
 function healPreviewStageWireV1(message: RawRecord): RawRecord {
   const renamed = (record: RawRecord, old: string, name: string): RawRecord => {
     const { [old]: value, ...rest } = record;
@@ -23,7 +23,7 @@ function healPreviewStageWireV1(message: RawRecord): RawRecord {
 
 const isTime = (value: number) => Number.isFinite(value) && value >= 0;
 
-/** The studio's end of the talk with the player page in a frame. Each load of the page is a session of its own. */
+/** The studio's end of the connection to the player page in a frame. Each load of the page is a session of its own. */
 export class StagePreviewBridgeDriver {
   readonly #frame: HTMLIFrameElement;
   readonly #receive: (event: StagePreviewEvent) => void;
@@ -31,13 +31,13 @@ export class StagePreviewBridgeDriver {
   readonly #origin: string;
   readonly #listening = new AbortController();
   #sessionId = crypto.randomUUID();
-  /** Counts the commands: a report from before the last one is out of date. */
+  /** Counts the commands. A report from before the last command is outdated. */
   #revision = 0;
   #isAnnounced = false;
   #isInitialised = false;
   #isReady = false;
   #hasLoaded = false;
-  /** A new page has announced itself before the frame's load event. */
+  /** Whether a new page has announced itself before the frame's load event. */
   #isAnnouncedEarly = false;
   /** The last payload, with the transport commands that came since. */
   #payload: StagePreviewPayload | undefined;

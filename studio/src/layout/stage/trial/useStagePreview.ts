@@ -21,7 +21,10 @@ function withPlayhead(payload: TrialPayload): StagePreviewPayload {
   return { ...payload, videoTime: getTime(), playing: isPlaying() };
 }
 
-/** Lets the transport steer the player page in the frame, which has to be keyed by `attempt`. */
+/**
+ * Connects the transport with the player page in the frame. The frame has to be keyed by `attempt`, so that a retry
+ * loads a new page.
+ */
 export function useStagePreview(frame: RefObject<HTMLIFrameElement | null>, payload: TrialPayload, host: TrialHost) {
   const [attempt, setAttempt] = useState(0);
   const [ready, setReady] = useState(false);
