@@ -224,7 +224,7 @@ export const updateEntity = defineStudioApi({
 
 /** The stage editor replaces nested records whole; a model names only what changes in them. */
 function toStickerPatch(entity: StageEntity, given: z.output<typeof entityPatchSchema>): StickerPatch {
-  const { name, transform, visual, video, draggable, polygonConfig } = given;
+  const { name, transform, visual, video, progress, dataBinding, draggable, polygonConfig } = given;
   const glow = polygonConfig?.glowEffect;
   const glowEffect = glow && FlowGlowConfigSchema.parse({ ...entity.polygonConfig?.glowEffect, ...givenFields(glow) });
   return givenFields({
@@ -233,6 +233,8 @@ function toStickerPatch(entity: StageEntity, given: z.output<typeof entityPatchS
     transform: givenFields(transform),
     visual: visual && withoutAliases(visual),
     video: video && { sourceType: 'asset', ...entity.video, ...givenFields(video) },
+    progress: progress && { ...entity.progress, ...givenFields(progress) },
+    dataBinding: dataBinding && { ...entity.dataBinding, ...givenFields(dataBinding) },
     draggable: draggable && { ...entity.draggable, ...givenFields(draggable) },
     polygonConfig: polygonConfig && { ...entity.polygonConfig, ...givenFields({ ...polygonConfig, glowEffect }) },
   }) as StickerPatch;

@@ -232,6 +232,10 @@ test('half of a setting implies the other half, and a file that isn’t there is
   expect(await update({ defaultVisibility: 'hidden', visibilityCondition })).toMatchObject({
     defaultVisibility: 'hidden',
   });
+  expect(await update({ progress: { fillColor: 'red' }, dataBinding: { suffixText: '!' } })).toMatchObject({
+    progress: { fillColor: 'red', input: { variableName: 'local:tries' } },
+    dataBinding: { suffixText: '!', variableName: 'tries' },
+  });
 });
 
 test('a name that is local and global is made local; deleting the variable takes along what names it', async () => {
