@@ -17,7 +17,7 @@ interface CollapsibleSectionProps {
   children: ReactNode;
 }
 
-/** A section of the star map's pane. Whether it is folded is remembered for each user, and shared among windows. */
+/** A section of the star map's pane. Whether it is collapsed is stored for each user, and shared among windows. */
 export function CollapsibleSection({ sectionKey, title, defaultCollapsed = true, children }: CollapsibleSectionProps) {
   const storageKey = useUserStorage().scopedKey('brimvale_collapse_starmap');
   const [stored, setStored] = useState(() => readCollapsed(storageKey)[sectionKey]);

@@ -11,7 +11,7 @@ import { StarMapMediaSection, StarMapSeekSection, StarMapShadowSection } from '.
 import { StarMapChapterButtonSection, StarMapLockedSection, StarMapNodeSection } from './nodeSections.tsx';
 import { StarMapContext, useStarMap } from './starMapFields.ts';
 
-/** How the player draws the work's star map. */
+/** The settings for how the player draws the work's star map. */
 export function StarMapPane({ snapshot }: { snapshot: PloqSnapshot }) {
   const { t } = useLanguage();
   const stored = snapshot.variables.starMap;

@@ -1,4 +1,4 @@
-/** The chart's option dots and the lines between its nodes. */
+/** The settings of the chart's option dots, and of the lines between its nodes. */
 import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
 import { NumericPresetInput, SegmentedControl } from '#studio/components/inputs/choices.tsx';
 import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';

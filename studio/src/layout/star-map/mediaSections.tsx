@@ -1,4 +1,4 @@
-/** The chart's shadows, what lies behind it, and what shows while the story goes back. */
+/** The settings of the chart's shadows, of its background, and of what shows while the story goes back. */
 import { useState } from 'react';
 import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
 import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';

@@ -1,4 +1,7 @@
-/** The chart's scene cards, the fog over those not reached yet, and the button that opens the chapters. */
+/**
+ * The settings of the chart's scene cards, of the fog over scenes not reached yet, and of the button that opens the
+ * chapters.
+ */
 import { IconPicker } from '#studio/components/icons/IconPicker.tsx';
 import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
 import { SegmentedControl } from '#studio/components/inputs/choices.tsx';

@@ -12,7 +12,7 @@ import { WorkAssetPicker } from '#studio/layout/assets/WorkAssetPicker.tsx';
 import { type FieldOf, useStarMap } from './starMapFields.ts';
 
 interface Labelled {
-  /** Its long text in the dictionaries is the tooltip, and its short one, where there is one, the label. */
+  /** A key in the dictionaries: `name` is the tooltip, and `name_short`, if there is one, the label. */
   name: string;
   label: string;
 }
@@ -59,7 +59,7 @@ interface NumberFieldProps {
   title: string;
   min: number;
   max: number;
-  /** Stands before the field. */
+  /** Shown before the field. */
   mark?: string;
 }
 
@@ -126,13 +126,13 @@ export function PresetRow({ field, name, label, ...input }: PresetRowProps) {
 }
 
 export interface Tier {
-  /** The key of the text in the dictionaries, and its Chinese. */
+  /** The text's key in the dictionaries, and the Chinese text. */
   name: string;
   label: string;
-  /** The size in figures, as the tooltip. */
+  /** The size in figures, for the tooltip. */
   size?: string;
   patch: Partial<PloqButtonConfig>;
-  /** The fields that tell whether this tier is in force; all fields of the patch when absent. */
+  /** The fields that tell whether this tier is in use; without them, all fields of the patch. */
   signs?: readonly FieldOf<number | boolean>[];
 }
 
@@ -142,7 +142,7 @@ export function findTier(tiers: readonly Tier[], starMap: Partial<PloqButtonConf
   );
 }
 
-/** Sets several fields at once. */
+/** Offers tiers, each of which sets several fields at once. */
 export function Tiers({ tiers }: { tiers: readonly Tier[] }) {
   const { starMap, setItem, text } = useStarMap();
   return (
@@ -175,7 +175,7 @@ const COLOR_STATES = {
 
 interface ColorPairRowProps extends Labelled {
   fields: readonly [usual: FieldOf<string>, other: FieldOf<string>];
-  /** The state of a node or line that shows the other colour. */
+  /** The state in which a node or line has the other colour. */
   state: keyof typeof COLOR_STATES;
 }
 

@@ -12,7 +12,9 @@ export type FieldOf<Value> = {
   [Name in keyof StarMapConfigModel]: StarMapConfigModel[Name] extends Value ? Name : never;
 }[keyof StarMapConfigModel];
 
-/** Lays fields over the latest star map. While a text is typed or a colour is dragged, the changes are one step to undo. */
+/**
+ * Merges fields into the latest star map. While a text is typed or a colour is dragged, the changes are one undo step.
+ */
 export function useStarMapEdit(): (patch: Partial<PloqButtonConfig>, isAdjusting?: boolean) => void {
   const { edit } = useOpenWork();
   return (patch, isAdjusting) =>
@@ -21,7 +23,10 @@ export function useStarMapEdit(): (patch: Partial<PloqButtonConfig>, isAdjusting
     });
 }
 
-/** What the sections of the star map's pane work with. Whoever styles the star map wants its button shown. */
+/**
+ * The texts and edits for the sections of the star map's pane. Each edit also switches the star map's button on, since
+ * an author who styles the map wants it shown.
+ */
 export function useStarMap() {
   const { t } = useLanguage();
   const { edit } = useOpenWork();
