@@ -35,7 +35,10 @@ const viewModes = (t: TranslateFn) =>
     { mode: 'tree', label: t('left_sidebar.resources.view_tree', '目录树列表视图'), icon: <FolderTree /> },
   ] as const;
 
-/** Finds and imports the project's files. `children` stand between header and search, and are not redrawn by typing. */
+/**
+ * Finds and imports the project's files. `children` are shown between header and search, and aren't drawn again by
+ * typing.
+ */
 export function AssetBrowser({ children }: { children: ReactNode }) {
   const { t } = useLanguage();
   const work = useOpenWork();
@@ -62,7 +65,7 @@ export function AssetBrowser({ children }: { children: ReactNode }) {
     (path: string) => {
       onViewChange('local');
       setRevealed(path);
-      // No filter may hide the file.
+      // Clears the filters, since they could hide the file.
       setView({ assetCategory: 'all', assetSearch: '' });
       previewFile(path);
     },
@@ -73,13 +76,13 @@ export function AssetBrowser({ children }: { children: ReactNode }) {
   const chooser = useRef<HTMLInputElement>(null);
   const onImportClick = useCallback(() => chooser.current?.click(), []);
   const onImportFiles = useCallback(
-    // The progress card tells of failures.
+    // Ignored here, since the progress card shows failures.
     (paths: string[], targetDir: string) => void importFiles(paths, targetDir).catch(() => undefined),
     [importFiles],
   );
   const importChosen = ({ target }: ChangeEvent<HTMLInputElement>) => {
     if (projectRoot) onImportFiles(diskPathsOf(target.files ?? []), projectRoot);
-    // So that choosing the same file again is a change.
+    // Emptied, since the browser reports no change when the same file is chosen again.
     target.value = '';
   };
   const chooseView = (mode: AssetViewMode) => {

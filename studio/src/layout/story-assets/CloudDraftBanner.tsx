@@ -6,7 +6,7 @@ import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.
 import { localizeCloudDraft } from '#studio/state/downloads/localize.ts';
 import { usePendingCloudAssetCount } from '#studio/state/downloads/usePendingCloudAssetCount.ts';
 
-/** By project. A download goes on while the pane shows something else. */
+/** The state of each project's download, which goes on while the pane shows something else. */
 const downloads = createSignalStore<Record<string, { isRunning?: boolean; error?: string }>>({});
 
 async function downloadAll(projectRoot: string, onLocal: () => void): Promise<void> {
@@ -26,7 +26,7 @@ async function downloadAll(projectRoot: string, onLocal: () => void): Promise<vo
   }
 }
 
-/** Says how many of a cloud draft's media still lie online, and fetches them. */
+/** Shows how many of a cloud draft's media are still online, and downloads them. */
 export function CloudDraftBanner({ projectRoot, onLocal }: { projectRoot: string; onLocal: () => void }) {
   const { t } = useLanguage();
   const count = usePendingCloudAssetCount(projectRoot);
