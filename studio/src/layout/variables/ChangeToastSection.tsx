@@ -15,7 +15,7 @@ export interface ChangeToastSectionProps {
   hintAnchor?: string;
 }
 
-/** Whether the player is told of a change, and how. */
+/** The settings for the notice that tells the player of a change. */
 export function ChangeToastSection({ value, images, onChange: set, hintAnchor }: ChangeToastSectionProps) {
   const { t } = useLanguage();
   const toast = changeToastOf(value);
@@ -60,8 +60,8 @@ export function ChangeToastSection({ value, images, onChange: set, hintAnchor }:
                 className="unity-input"
                 value={shownSeconds(toast.durationMs)}
                 allowEmpty
-                // The field commits only when it is left: emptied for another number, it would otherwise be filled with
-                // the default.
+                // The field commits only when it is left. Else it would be filled with the default as soon as it is
+                // emptied for another number.
                 debounceMs={Infinity}
                 min={0.5}
                 max={8}

@@ -39,7 +39,7 @@ export interface InventoryHost {
   onUpdateVariables: (change: VariablesUpdate, meta?: DocumentEditMeta) => void;
 }
 
-/** What the sheet of an entry does to it. */
+/** The edits that the sheet of an entry can make. */
 export interface EntryEdits<Entry> {
   onChange: (changes: Changes<Entry>) => void;
   onChangeToast: (fields: Partial<PloqChangeToast>) => void;
@@ -48,7 +48,7 @@ export interface EntryEdits<Entry> {
 interface InventoryEditorProps<Entry extends object> extends InventoryHost {
   inventory: Inventory<Entry>;
   isHeld?: (entry: Entry) => boolean;
-  /** Also takes the entry out of everything that refers to it. */
+  /** Deletes the entry, and removes it from everything that refers to it. */
   onDelete: (key: string) => void;
   /** The properties of the selected entry. */
   children: (entry: Entry, edits: EntryEdits<Entry>) => ReactNode;
@@ -116,7 +116,7 @@ export function InventoryEditor<Entry extends { changeToast?: PloqChangeToast }>
         onAdd={add}
       />
       {shown ? (
-        // Each entry has fields of its own: what is still being typed belongs to the one it was typed for.
+        // Each entry gets fields of its own, so text typed for one never ends up in another.
         <div key={shownKey} ref={sheetRef} role="tabpanel" className="inventory-sheet">
           {children(shown, editsOf(shown))}
         </div>
@@ -127,7 +127,7 @@ export function InventoryEditor<Entry extends { changeToast?: PloqChangeToast }>
   );
 }
 
-/** A new entry waits for its name. */
+/** Puts the focus into the name field of a new entry. */
 function useNamingOfNew(shownKey: string | undefined) {
   const sheetRef = useRef<HTMLDivElement>(null);
   const newKey = useRef<string>(null);

@@ -13,7 +13,7 @@ interface InventoryTabsProps {
   onAdd: () => void;
 }
 
-/** The names of all entries at a glance, over as many lines as they need. */
+/** The names of all entries as tabs, which wrap to further lines. */
 export function InventoryTabs({ tabs, activeIndex, addLabel, onSelect, onRemove, onAdd }: InventoryTabsProps) {
   const { t } = useLanguage();
   const list = useRef<HTMLDivElement>(null);
@@ -34,7 +34,7 @@ export function InventoryTabs({ tabs, activeIndex, addLabel, onSelect, onRemove,
     }[event.key];
     if (target === undefined && event.key !== 'Delete') return;
     event.preventDefault();
-    // The canvas moves and deletes its nodes with the same keys.
+    // Keeps the key from the canvas, which would move or delete its nodes.
     event.stopPropagation();
     if (target === undefined) return onRemove(activeIndex);
     onSelect(target);

@@ -13,7 +13,7 @@ export interface VariablesEditorPaneProps extends InventoryHost {
   onDeleteVariableCascade: (name: string) => void;
 }
 
-/** The numbers by which the story remembers: health, affection, coins. */
+/** Edits the variables of the story, such as health, affection and coins. */
 export function VariablesEditorPane({ onDeleteVariableCascade, ...host }: VariablesEditorPaneProps) {
   return (
     <InventoryEditor {...host} inventory={VARIABLES} onDelete={onDeleteVariableCascade}>
