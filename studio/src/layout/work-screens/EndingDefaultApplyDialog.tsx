@@ -21,7 +21,7 @@ export function EndingDefaultApplyDialog({ scenes, typeLabel, onApply, onClose }
   const [search, setSearch] = useState('');
   const [selected, setSelected] = useState<readonly string[]>([]);
   const query = search.trim().toLocaleLowerCase();
-  // What is ticked is applied to, so no search hides it.
+  // Ticked scenes are always listed, since they will be changed whether they match the search or not.
   const found = scenes.filter(
     ({ id, label, chapterTitle }) =>
       selected.includes(id) || `${label} ${chapterTitle}`.toLocaleLowerCase().includes(query),

@@ -12,7 +12,7 @@ import {
 } from '#studio/state/stages/endings.ts';
 
 const PHONE = { short: 390, long: 844 };
-/** An upright phone as wide as the side bar would push everything else out of sight. */
+/** The greatest width of an upright phone. As wide as the side bar, it would push everything else out of view. */
 const MAX_UPRIGHT_WIDTH = 150;
 
 function describeDefaultEnding(work: PloqSnapshot, variant: EndingType, lookup: (key: string) => string) {
@@ -35,7 +35,7 @@ function describeDefaultEnding(work: PloqSnapshot, variant: EndingType, lookup: 
   };
 }
 
-/** The stickers of the stage that endings follow unless they have their own. */
+/** The stickers of the default ending, which scenes show unless they have an ending of their own. */
 export function EndingDefaultPreview({ variant }: { variant: EndingType }) {
   const language = useLanguage();
   const { t } = language;

@@ -17,7 +17,7 @@ export interface EndingSceneEntry {
   id: string;
   label: string;
   chapterTitle: string;
-  /** The scene has an ending stage of its own, and so doesn't follow the default. */
+  /** Whether the scene has an ending stage of its own, and so doesn't follow the default. */
   isCustom: boolean;
 }
 
@@ -39,7 +39,7 @@ export function endingPresentationOf(
   return { ...DEFAULT_ENDING_THEME[copyVariant], ...getActiveEndingTheme(main).ending?.[copyVariant] };
 }
 
-/** A button's text by its position, or one of the two other texts. */
+/** A text of the ending: a button's, by its position, or one of the two others. */
 export type EndingTextField = 'headline' | 'subtext' | number;
 
 export function withEndingText(
