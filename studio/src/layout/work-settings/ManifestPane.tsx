@@ -41,7 +41,7 @@ export function ManifestPane() {
 function useManifest() {
   const { t } = useLanguage();
   const { edit } = useOpenWork();
-  /** What is typed into one field is one step to undo. */
+  /** Changes the work's data. All that is typed into one field is one undo step. */
   const change = (fields: (latest: PloqMeta) => Partial<PloqMeta>, typedInto?: string) =>
     edit(
       (work) => {
@@ -157,7 +157,7 @@ function BriefRows({ meta }: { meta: PloqMeta }) {
         value={meta.synopsisText}
         onCommit={type('synopsisText')}
       />
-      {/* Taken when the field is left: a pause after a comma must not swallow the comma. */}
+      {/* Committed only when the field is left; else a pause after a comma would remove the comma. */}
       <TextRow
         label={text('genres', '作品题材')}
         placeholder={text('genres_example', '悬疑, 解谜（逗号分隔）')}
@@ -229,7 +229,10 @@ function TechnicalRows({ meta }: { meta: PloqMeta }) {
   );
 }
 
-/** Taken when the field is left: in a browser every new id counts as another work. */
+/**
+ * Edits the work's id. It is committed only when the field is left, since in a browser every new id counts as another
+ * work.
+ */
 function BundleIdRow({ bundleId }: { bundleId: string }) {
   const { text, set } = useManifest();
   const [{ refusals, isRefused }, setOutcome] = useState({ refusals: 0, isRefused: false });
@@ -244,7 +247,7 @@ function BundleIdRow({ bundleId }: { bundleId: string }) {
       label={label}
       error={isRefused ? text('id_refused', '只能包含字母、数字、下划线和连字符（1-128 位）') : undefined}
     >
-      {/* A refusal makes the field anew, so that it shows the stored id again. */}
+      {/* A refused id makes the field anew, so that it shows the stored id again. */}
       <DebouncedTextField
         key={refusals}
         ariaLabel={label}

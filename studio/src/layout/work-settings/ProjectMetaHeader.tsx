@@ -20,7 +20,7 @@ const PANES = {
 };
 type Tab = keyof typeof PANES;
 
-/** Sums the work up in a line, and unfolds into its settings. */
+/** Sums up the work in a line, and opens its settings below. */
 export function ProjectMetaHeaderSection() {
   const { t } = useLanguage();
   const meta = useWork(({ main }) => main.meta);
@@ -48,7 +48,7 @@ export function ProjectMetaHeaderSection() {
               { value: 'commercial', label: t('left_sidebar.manifest.access_tab', '访问解锁') },
             ]}
           />
-          {/* Unsaved rules never carry over to another work. */}
+          {/* The unlock rules are made anew for another work, so that unsaved ones are never carried over. */}
           <div key={tab === 'commercial' ? meta.bundleId : tab} className="work-settings-pane">
             <Suspense>
               <Pane />
@@ -60,7 +60,7 @@ export function ProjectMetaHeaderSection() {
   );
 }
 
-/** Requests for the tabs of other panes are left to those. */
+/** The tab that another view has asked for. Requests for the tabs of other panes are left to those panes. */
 function useRequestedTab(): Tab | undefined {
   const paneTab = useView((view) => view.forcePaneTab);
   const wantsThemes = useView((view) => view.forceThemesNodeType !== null) || paneTab === 'themes';
@@ -109,7 +109,7 @@ function SummaryCard({ meta, isExpanded, onToggle }: { meta: PloqMeta; isExpande
   );
 }
 
-/** The cover of a cloud draft moves into the project once it has been fetched. */
+/** The work's cover. That of a cloud draft gets another address once it has been downloaded into the project. */
 function Cover({ reference }: { reference: string }) {
   const resources = useWork((work) => work.resources);
   const url = useSyncExternalStore(subscribeCloudDraftManifests, () => resolveAssetUrl(resources, 'images', reference));

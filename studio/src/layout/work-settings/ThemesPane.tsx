@@ -16,7 +16,7 @@ import { THEME_PRESETS, type ThemePreset } from '#studio/state/themes/presets.ts
 
 type LayoutPatch = Partial<InteractionLayout>;
 
-/** The look and the music of every interaction that has none of its own. */
+/** The look and the music of every interaction without its own. */
 export function ThemesPane() {
   const theme = activeInteractionTheme(useWork(({ main }) => main.themes));
   return (
@@ -32,7 +32,7 @@ function LayoutSection({ theme }: { theme: PloqTheme }) {
   const work = useOpenWork();
   const update = (patch: LayoutPatch, coalesceKey?: string) =>
     work.edit((latest) => withThemeLayout(latest, theme.id, patch), { coalesceKey });
-  /** One drag of a slider or in a colour picker is one step to undo. */
+  /** All changes in one drag of a slider or a colour picker are one undo step. */
   const adjust = (patch: LayoutPatch) => update(patch, `theme-layout:${Object.keys(patch).join()}`);
   const apply = ({ layout }: ThemePreset, name: string) => {
     update(layout);

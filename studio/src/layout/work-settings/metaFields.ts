@@ -1,6 +1,6 @@
-/** Between what the fields of the manifest show and what is stored. */
+/** Converts between the texts in the manifest's fields and the stored values. */
 
-/** For a date-and-time field: local time, to the minute. Empty for what is no date. */
+/** The text for a date-and-time field: local time, to the minute. Empty for an invalid date. */
 export function toDateTimeLocal(isoTime = ''): string {
   const time = new Date(isoTime);
   if (Number.isNaN(time.getTime())) return '';
@@ -19,5 +19,5 @@ export function parseGenres(text: string): string[] {
     .filter(Boolean);
 }
 
-/** Empty when nothing of the text may stand in an id. */
+/** Removes the characters that an id can't have, so the result may be empty. */
 export const cleanBundleId = (text: string): string => text.replaceAll(/[^\w-]/g, '').slice(0, 128);
