@@ -14,8 +14,8 @@ export function trialGlobalVariables(story: StoryVariables = [], host: VariableV
 }
 
 /**
- * The values by which stickers are drawn. A bare name means the stage's variable before the story's. Of two stage
- * variables with one name the first counts, as in the game.
+ * The values by which stickers are drawn. A name without a scope means the stage's variable, or else the story's. Of
+ * two stage variables with one name the first counts, as in the game.
  */
 export function monitorVariableValues(
   story: StoryVariables = [],
@@ -33,7 +33,9 @@ export function monitorVariableValues(
   ]);
 }
 
-/** The ending's presentation as text, which stays equal while the scene's stage is edited. */
+/**
+ * The ending's presentation as JSON. The text stays equal while the scene's stage is edited, so nothing is drawn again.
+ */
 function endingPresentationOf({ context, snapshot }: StageSession): string {
   if (!context || !snapshot) return '{}';
   const scene = findEndingScene(snapshot, context) ?? {};
