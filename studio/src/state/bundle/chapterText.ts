@@ -3,8 +3,7 @@ import { buildChapterPath, chapterExportCache } from './storyFiles.ts';
 import { inPieces, type Steps } from '#studio/platform/inPieces.ts';
 
 /**
- * Serializes changed chapters in small steps, so that the page stays responsive. `packPloqEntries` uses the cached
- * texts.
+ * Serializes changed chapters in small steps, so that the page stays responsive. `packPloqEntries` uses these texts.
  */
 export async function prepareChapterTexts(chapters: readonly PloqChapter[]): Promise<void> {
   for (const chapter of chapters) {

@@ -109,8 +109,7 @@ function fillRequiredSceneLikeFields(node: RawRecord): void {
   const hasHandles = Array.isArray(node.handles) && node.handles.length > 0;
   // Older versions store the length as `durationSeconds`.
   if (typeof node.totalDuration !== 'number') node.totalDuration = node.durationSeconds;
-  // Length 0 means "as long as the video", with an exit at 0 lying at the end. A default length would make it the
-  // start.
+  // Length 0 means "as long as the video", so an exit at 0 is at the end. A default length would make it the start.
   const isOpen = node.totalDuration === 0 && hasHandles;
   if (!isOpen && !(typeof node.totalDuration === 'number' && node.totalDuration > 0)) {
     node.totalDuration = DEFAULT_SCENE_DURATION_SECONDS;

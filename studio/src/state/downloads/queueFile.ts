@@ -28,10 +28,7 @@ const inOrder = createQueues();
 let lastWriteAt = 0;
 let persistTimer: ReturnType<typeof setTimeout> | undefined;
 
-/**
- * Restores a project's download list. Finished tasks are kept as history; unfinished transfers start from the
- * beginning.
- */
+/** Restores a project's download list. Finished tasks are kept as history; unfinished transfers start again. */
 export async function restoreDownloads(projectRoot: string): Promise<void> {
   leaveFormerWork(projectRoot);
   const stored = await inOrder(projectRoot, () => readStoredTasks(projectRoot));
@@ -47,8 +44,7 @@ export async function restoreDownloads(projectRoot: string): Promise<void> {
 }
 
 /**
- * Removes the tasks of the previous work if another one now lies in this folder. The previous work's own file keeps
- * them.
+ * Removes the previous work's tasks if another work now lies in this folder. The previous work's own file keeps them.
  */
 function leaveFormerWork(projectRoot: string): void {
   const workKey = workKeyAt(projectRoot);
@@ -61,10 +57,7 @@ function leaveFormerWork(projectRoot: string): void {
   removeTasks(tasks);
 }
 
-/**
- * Reads the stored list. Throws if the file can't be read, so that it isn't overwritten. A damaged list counts as
- * empty.
- */
+/** Reads the stored list. Throws if the file can't be read, so that it isn't overwritten. A damaged list is empty. */
 async function readStoredTasks(projectRoot: string): Promise<StoredTask[]> {
   const text = await getProjectBridge().readTextFileIfExists(`${projectRoot}/${QUEUE_FILE_REL}`);
   try {
@@ -128,10 +121,7 @@ function schedulePersist(): void {
   }, PERSIST_DELAY_MS);
 }
 
-/**
- * Whether a task's stored entry is still right. Progress isn't stored, since restored transfers start from the
- * beginning.
- */
+/** Whether a task's stored entry is still right. Progress isn't stored, since restored transfers start again. */
 const isSameEntry = (task: CloudDownloadTask, written?: CloudDownloadTask): boolean =>
   task === written || (task.requestId === written?.requestId && isUnfinished(task) && isUnfinished(written));
 

@@ -197,8 +197,7 @@ function receiverEnabled(
 }
 
 /**
- * Lists the boot actions that a click triggers without delay, in order. Empty if its signals trigger each other in a
- * cycle.
+ * Lists the boot actions that a click triggers without delay, in order. Empty if signals trigger each other in a cycle.
  */
 function clickActions(entity: StageEntity, entities: readonly StageEntity[], evaluator: StageRuntimeEngine): string[] {
   const reached: string[] = [];

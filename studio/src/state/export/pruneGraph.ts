@@ -55,10 +55,7 @@ function trimChapter(chapter: PloqChapter, reached: ReadonlySet<string>): PloqCh
   return { ...chapter, scenes, interactions, connections, ...(isEmpty && { coverImageAssetId: '' }) };
 }
 
-/**
- * Removes unused assets from the pool. An id anywhere in the work counts as a use: extensions have id fields of their
- * own.
- */
+/** Removes unused assets from the pool. An id anywhere in the work counts as a use: extensions have own id fields. */
 function retainReferencedResources(snapshot: PloqSnapshot): PloqSnapshot {
   const { resources, ...story } = snapshot;
   if (!resources) return snapshot;

@@ -71,8 +71,7 @@ export class ShortcutLayers {
   }
 
   /**
-   * Takes over changes from other windows. Otherwise this window's next change, which stores all chords, would undo
-   * them.
+   * Takes over changes from other windows. Else this window's next change, which stores all chords, would undo them.
    */
   followOtherWindows(userId: string | null): () => void {
     return followCachedOverrides(userId, () => {

@@ -1,6 +1,5 @@
 /**
- * Window events by which tool operations ask the workbench to show something. `navigation.ts` and the views handle
- * them.
+ * Window events by which tool operations ask the workbench to show something. `navigation.ts` and views handle them.
  */
 import type { ModuleProgress } from '#core';
 import { openDocument } from '../document/openWork.ts';

@@ -49,7 +49,7 @@ const createView = () => ({
   /** Fetches the previewed remote file into the project. */
   previewDownload: null as (() => void) | null,
 
-  // What the asset pane lists. Kept here, since a click on a node closes the pane and the author returns to the same
+  // The asset pane's state. Kept here, since a click on a node closes the pane, and the author returns to the same
   // files.
   assetSearch: '',
   assetCategory: 'all',
