@@ -1,4 +1,4 @@
-/** What can be done to a picture as a whole, and how the quick preview says it in CSS. */
+/** Adjustments, filters and turns of a whole picture, and their CSS for the quick preview. */
 import type { Size } from './pictures.ts';
 
 export interface CurvePoint {
@@ -113,7 +113,7 @@ export const DEFAULT_ADJUST: AdjustSettings = {
 export const needsTonePass = ({ highlights, shadows, clarity, hsl, curves }: AdjustSettings): boolean =>
   highlights !== 0 || shadows !== 0 || clarity !== 0 || isHslActive(hsl) || isCurvesActive(curves);
 
-/** Some of the adjustments can be seen only in baked pixels. */
+/** Whether there is an adjustment that CSS shows only roughly or not at all, so that the preview needs baked pixels. */
 export const needsPixels = (adjust: AdjustSettings): boolean =>
   adjust.blur + adjust.sharpen + adjust.vignette + adjust.grain + adjust.pixelate > 0 || needsTonePass(adjust);
 
@@ -151,23 +151,29 @@ export const DEFAULT_TRANSFORM: TransformSettings = { rotation: 0, flipH: false,
 export const isTransformed = ({ rotation, flipH, flipV }: TransformSettings): boolean =>
   rotation !== 0 || flipH || flipV;
 
-/** Width and height change places. */
+/** Whether the turn swaps width and height. */
 export const isOnItsSide = ({ rotation }: TransformSettings): boolean => rotation % 180 !== 0;
 
 /**
- * The setting that mirrors the shown picture across, or up and down. Mirrors come before the turn, so on a picture that lies on
- * its side they change places.
+ * Returns the setting that mirrors the picture as it is shown, horizontally or vertically. Mirroring comes before
+ * turning, so the two settings are swapped for a picture that lies on its side.
  */
 export const flipAsShown = (transform: TransformSettings, direction: 'across' | 'upDown'): 'flipH' | 'flipV' =>
   (direction === 'across') === isOnItsSide(transform) ? 'flipV' : 'flipH';
 
-/** Blur and the like are counted in thousandths of the opened picture's longer side, so that they look alike at every size. */
+/**
+ * Returns the unit for lengths such as the blur radius: a thousandth of the opened picture's longer side. With it,
+ * effects look the same at every size.
+ */
 export const lengthUnitOf = ({ width, height }: Size): number => Math.max(width, height) / 1000;
 
-/** The slider's end hides a face that fills a tenth of the picture. */
+/** Returns the blur radius in pixels. The slider's maximum hides a face that fills a tenth of the picture. */
 export const blurRadiusOf = ({ blur }: AdjustSettings, lengthUnit: number): number => 2 * blur * lengthUnit;
 
-/** Blurring is left to the bake when there is no length unit, and sharpening when there is no filter to refer to. */
+/**
+ * Builds the CSS filter for the preview. Blur needs a length unit, and sharpening the id of an SVG filter; without
+ * these, both are left to the bake.
+ */
 export function buildCssFilter(adjust: AdjustSettings, preset: FilterKey, lengthUnit = 0, sharpenId = ''): string {
   const { brightness, contrast, saturate, hueRotate, warmth, sharpen } = adjust;
   const blurRadius = blurRadiusOf(adjust, lengthUnit);
@@ -183,10 +189,13 @@ export function buildCssFilter(adjust: AdjustSettings, preset: FilterKey, length
   ]);
 }
 
-/** A cold picture is tinted as a warm one is, but with its hues turned round meanwhile. */
+/**
+ * Returns the terms that make a picture warmer or colder. For a colder one, the hues are turned by 180° before and
+ * after.
+ */
 function warmthTerms(warmth: number): string {
   const amount = Math.abs(warmth);
-  // Rounded while still whole hundredths: as fractions, some halves lie a little below the half.
+  // Round whole hundredths: as a fraction, a half may be stored slightly too small and would be rounded down.
   const fixed = (hundredths: number, decimals: number) =>
     (Math.round((hundredths * 10 ** decimals) / 100) / 10 ** decimals).toFixed(decimals);
   const tint = `sepia(${fixed(amount / 2, 2)}) saturate(${fixed(10_000 + 30 * amount, 0)}%)`;

@@ -1,4 +1,4 @@
-/** Turns a picture and its adjustments into pixels: the one road for the preview, a save and the tool operations. */
+/** Draws a picture with its adjustments: the shared code of the preview, of saving and of the tool operations. */
 import { nextTask } from '#studio/platform/nextTask.ts';
 import {
   type AdjustSettings,
@@ -17,19 +17,19 @@ export interface Effects {
   adjust: AdjustSettings;
   filterPreset: FilterKey;
   transform: TransformSettings;
-  /** Only the layers are drawn, over transparency. */
+  /** Hides the base image: only the layers are drawn, over transparency. */
   bgHidden?: boolean;
 }
 
 interface DrawOptions {
-  /** Needed for a picture that is only a part of the opened one. */
+  /** Needed if the picture is only a part of the opened one, since the unit comes from the whole picture. */
   lengthUnit?: number;
-  /** An abandoned bake fails, so that nothing half done is taken for the result. */
+  /** An aborted bake throws an error, so that no unfinished picture is used. */
   signal?: AbortSignal;
 }
 
 interface BakeOptions extends DrawOptions {
-  /** The opened file's format, which the result keeps where it can: a JPEG that isn't opaque any more becomes a PNG. */
+  /** The opened file's format. The result keeps it if possible; a JPEG with transparent pixels is saved as PNG. */
   type: string;
   drawLayers?: (pen: Pen) => Promise<void>;
 }
@@ -44,7 +44,7 @@ export async function bakeEffects(picture: Picture, effects: Effects, options: B
   return blob;
 }
 
-/** The base image alone. The page can answer the author between the passes. */
+/** Draws the base image without the layers. The page can handle input between the passes. */
 export async function drawEffects(picture: Picture, effects: Effects, options: DrawOptions = {}): Promise<Pen> {
   const { lengthUnit = lengthUnitOf(picture), signal } = options;
   const pen = isOnItsSide(effects.transform)
@@ -82,7 +82,7 @@ function passesOf(picture: Picture, effects: Effects, lengthUnit: number): Pass[
     {
       isWanted: adjust.sharpen > 0,
       run: (pen) => {
-        // A small picture is sharpened against the next pixels.
+        // In small pictures the radius must still reach the neighbouring pixels.
         const around = readPixels(blurredCopy(pen.canvas, 0.7 * Math.max(1, lengthUnit)));
         onPixels(({ data }) => sharpenImageData(data, around.data, adjust.sharpen / 100))(pen);
       },
@@ -125,7 +125,7 @@ function drawBase(pen: Pen, picture: Picture, { adjust, filterPreset, transform 
   const { width, height } = picture;
   pen.save();
   pen.filter = buildCssFilter(adjust, filterPreset) || 'none';
-  // A matrix turns by exact quarters; `rotate` is a hair off, which would make the rim translucent.
+  // A matrix turns by exactly 90°. `rotate` is slightly off, which would make the picture's edges translucent.
   const centred = new DOMMatrix().translate(pen.canvas.width / 2, pen.canvas.height / 2);
   pen.setTransform(centred.rotate(transform.rotation).scale(transform.flipH ? -1 : 1, transform.flipV ? -1 : 1));
   pen.drawImage(picture, -width / 2, -height / 2, width, height);
@@ -140,7 +140,7 @@ function replace(pen: Pen, { canvas }: Pen): void {
 
 function pixelate(pen: Pen, strength: number, lengthUnit: number): void {
   const { width, height } = pen.canvas;
-  // The longer side has a whole number of blocks, so that they lie alike at every size.
+  // The longer side has a whole number of blocks, so that they are in the same places at every size.
   const block = (1000 * lengthUnit) / Math.round(1000 / (1 + 0.3 * strength));
   const small = drawAtSize(pen.canvas, Math.min(width, width / block), Math.min(height, height / block));
   pen.imageSmoothingEnabled = false;
@@ -148,7 +148,10 @@ function pixelate(pen: Pen, strength: number, lengthUnit: number): void {
   pen.imageSmoothingEnabled = true;
 }
 
-/** The colours of the rim go on around the picture, or the nothing there would make its edges translucent. */
+/**
+ * Returns a blurred copy. The edge pixels are repeated around the picture first, else its edges would become
+ * translucent.
+ */
 function blurredCopy(canvas: HTMLCanvasElement, radius: number): Pen {
   const { width, height } = canvas;
   const room = Math.ceil(3 * radius);
@@ -173,14 +176,16 @@ function darkenCorners(pen: Pen, strength: number): void {
   const shade = pen.createRadialGradient(x, y, clear, x, y, Math.hypot(x, y));
   shade.addColorStop(0, 'rgba(0,0,0,0)');
   shade.addColorStop(1, `rgba(0,0,0,${(0.85 * strength).toFixed(3)})`);
-  // What is transparent stays so.
+  // Transparent pixels stay transparent.
   pen.globalCompositeOperation = 'source-atop';
   pen.fillStyle = shade;
   pen.fillRect(0, 0, width, height);
   pen.globalCompositeOperation = 'source-over';
 }
 
-/** Pixels that can't be read count as opaque: encoding the picture then reports the cause. */
+/**
+ * Whether a canvas has transparent pixels. Unreadable pixels count as opaque, since encoding then reports the cause.
+ */
 function canvasHasTransparentPixels(pen: Pen): boolean {
   try {
     const { data } = readPixels(pen);

@@ -1,4 +1,4 @@
-/** Pictures on their way between an address, a canvas and bytes. */
+/** Loads pictures, draws them on canvases and encodes them. */
 import { clamp } from '#core';
 import { translate } from '#studio/i18n/language.tsx';
 
@@ -7,7 +7,7 @@ export interface Size {
   height: number;
 }
 
-/** A picture that is no element of the page, so that `width` and `height` are its own pixels. */
+/** A picture that isn't shown in the page, so that `width` and `height` are its size in pixels. */
 export type Picture = HTMLImageElement | HTMLCanvasElement | ImageBitmap;
 
 export type Pen = CanvasRenderingContext2D;
@@ -37,22 +37,24 @@ export async function loadBlobImage(blob: Blob, failure?: string): Promise<HTMLI
   return loadCanvasImage(url, failure).finally(() => URL.revokeObjectURL(url));
 }
 
-/** Decoded beside the page, which drawing the element of a large photograph would stall for seconds. */
+/**
+ * Decodes a picture outside the page's thread. Drawing the element of a large photo would block the page for seconds.
+ */
 export const decodePicture = (blob: Blob, failure?: string): Promise<Picture> =>
-  // Vector drawings and damaged files have only an element.
+  // The browser makes no bitmap of vector drawings and damaged files, so these are loaded as elements.
   createImageBitmap(blob).catch(() => loadBlobImage(blob, failure));
 
-/** The tag by which a phone says that its photo lies on its side or upside down, in both byte orders. */
+/** The EXIF tag of a photo that is stored on its side, upside down or mirrored, in both byte orders. */
 // oxlint-disable-next-line no-control-regex -- a tag's bytes
 const TURNED = /\x01\x12\0\x03\0{3}\x01\0[\x02-\x08]|\x12\x01\x03\0\x01\0{3}[\x02-\x08]\0/;
 
-/** Turns the pixels themselves, for a reader that may not know the tag. */
+/** Returns a photo with its pixels turned upright, for readers that may ignore the EXIF tag. */
 export async function uprightPicture(blob: Blob): Promise<Blob> {
   if (!TURNED.test(new TextDecoder('latin1').decode(await blob.arrayBuffer()))) return blob;
   return encodeCanvas(shrinkPicture(await decodePicture(blob)), blob.type);
 }
 
-/** Undefined for a picture that does not load. */
+/** Returns a picture's size; undefined if the picture doesn't load. */
 export const loadImageSize = (url: string): Promise<Size | undefined> =>
   loadCanvasImage(url).then(
     ({ width, height }) => (width > 0 && height > 0 ? { width, height } : undefined),
@@ -72,8 +74,8 @@ export async function isAnimatedPicture(blob: Blob): Promise<boolean> {
 }
 
 /**
- * A canvas in main memory: its pixels are read back, and must not depend on the graphics card. Chinese fonts are chosen by the
- * page's language.
+ * Creates a canvas in main memory, since its pixels are read back and must not depend on the graphics card. Its
+ * language is the page's, by which the browser chooses Chinese fonts.
  */
 export function createPen(width: number, height: number): Pen {
   const { lang } = document.documentElement;
@@ -85,7 +87,7 @@ export function createPen(width: number, height: number): Pen {
 
 export const readPixels = (pen: Pen): ImageData => pen.getImageData(0, 0, pen.canvas.width, pen.canvas.height);
 
-/** A copy in whole pixels, at least one each way. */
+/** Draws a copy of this size, rounded to whole pixels and at least one pixel each way. */
 export function drawAtSize(picture: Picture, width: number, height: number): Pen {
   const pen = createPen(Math.max(1, Math.round(width)), Math.max(1, Math.round(height)));
   pen.imageSmoothingQuality = 'medium';
@@ -93,13 +95,13 @@ export function drawAtSize(picture: Picture, width: number, height: number): Pen
   return pen;
 }
 
-/** A copy whose longer side is at most `maxSize`. */
+/** Draws a copy whose longer side is at most `maxSize`. */
 export function shrinkPicture(picture: Picture, maxSize = Infinity): HTMLCanvasElement {
   const scale = Math.min(1, maxSize / Math.max(picture.width, picture.height));
   return drawAtSize(picture, picture.width * scale, picture.height * scale).canvas;
 }
 
-/** Whole pixels inside the picture: a fractional offset would blur all of it. */
+/** Converts a crop to whole pixels inside the picture. A fractional offset would blur the whole result. */
 export function cropRegion(size: Size, rect: CropRect): CropRect {
   const along = (length: number, start: number, share: number) => {
     const from = clamp(Math.round((length * start) / 100), 0, length - 1);
@@ -117,7 +119,7 @@ export function cropPicture(picture: Picture, rect: CropRect): HTMLCanvasElement
   return pen.canvas;
 }
 
-/** Fails for a canvas that is empty or larger than the page can hold, which encodes as nothing. */
+/** Encodes a canvas. Throws if the canvas is empty or too large for the browser, which then returns no data. */
 export async function encodeCanvas(canvas: HTMLCanvasElement, type = 'image/png', quality = 0.92): Promise<Blob> {
   const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, type, quality));
   if (!blob?.size) throw bakeFailure('exportFailed', '图片导出失败，请重试');

@@ -1,15 +1,15 @@
-/** The loops over a picture's RGBA bytes. They run millions of times, so they make no object for a pixel. */
+/** Loops over a picture's RGBA bytes. They handle millions of pixels, so they create no object for a pixel. */
 import { type AdjustSettings, HSL_CHANNELS, type HslAdjust, isCurvesActive, isShifted } from './adjustments.ts';
 import { buildLut } from './toneCurve.ts';
 
-/** Takes each colour further away from those around it, and leaves alpha as it is. */
+/** Sharpens a picture by increasing each colour's difference from its blurred surroundings. Alpha stays the same. */
 export function sharpenImageData(pixels: Uint8ClampedArray, blurred: Uint8ClampedArray, amount: number): void {
   for (let at = 0; at < pixels.length; at++) {
     if (at % 4 < 3) pixels[at]! += 4 * amount * (pixels[at]! - blurred[at]!);
   }
 }
 
-/** Clarity against a blurred copy, then highlights and shadows, colour bands and curves. */
+/** Applies clarity (against a blurred copy), then highlights and shadows, colour bands and curves. */
 export function applyTone(pixels: Uint8ClampedArray, adjust: AdjustSettings, blurred?: Uint8ClampedArray): void {
   const clarity = (0.8 * adjust.clarity) / 100;
   const highlights = (adjust.highlights / 100) * 80;
@@ -50,14 +50,14 @@ export function applyTone(pixels: Uint8ClampedArray, adjust: AdjustSettings, blu
 
 const within = (value: number, most: number) => (value < 0 ? 0 : value > most ? most : value);
 
-/** The tables of red, green and blue one after the other, each with the master curve before it. */
+/** Joins the lookup tables of red, green and blue in one array. Each of them contains the master curve too. */
 function joinCurves({ curves }: AdjustSettings): Uint8Array {
   const master = [...buildLut(curves.master)];
   const channels = [curves.r, curves.g, curves.b].map(buildLut);
   return Uint8Array.from(channels.flatMap((table) => master.map((level) => table[level]!)));
 }
 
-/** Four numbers for each band that shifts something: its centre, then h, s and l. */
+/** Returns four numbers for each colour band that is adjusted: its hue, and the shifts of h, s and l. */
 const computeHslWeights = (hsl: HslAdjust): Float64Array =>
   Float64Array.from(
     HSL_CHANNELS.flatMap(({ key, center }) =>
@@ -65,7 +65,10 @@ const computeHslWeights = (hsl: HslAdjust): Float64Array =>
     ),
   );
 
-/** Takes channels from 0 to 1 and leaves them in `out` from 0 to 255. False when no band reaches the pixel. */
+/**
+ * Shifts a pixel's hue, saturation and lightness. Takes channels from 0 to 1 and writes them to `out` from 0 to 255.
+ * Returns false if no band affects the pixel.
+ */
 function shiftHsl(r: number, g: number, b: number, bands: Float64Array, out: Float64Array): boolean {
   const max = r > g ? (r > b ? r : b) : g > b ? g : b;
   const min = r < g ? (r < b ? r : b) : g < b ? g : b;
@@ -91,7 +94,7 @@ function shiftHsl(r: number, g: number, b: number, bands: Float64Array, out: Flo
   const lightBefore = (max + min) / 2;
   const saturationBefore = spread / (lightBefore > 0.5 ? 2 - max - min : max + min);
   const saturation = within(saturationBefore * (1 + moreSaturation / 100), 1);
-  // The hue of a grey wall is only noise, so a pixel with little colour keeps its lightness.
+  // Pixels with little colour keep their lightness, since their hue is only noise.
   const light = within(lightBefore + (moreLight / 200) * within(4 * spread, 1) ** 2, 1);
   hue += moreHue / 360 + 1;
   hue -= Math.floor(hue);
@@ -110,7 +113,9 @@ function channelAt(hue: number, low: number, high: number): number {
   return t < 2 / 3 ? low + (high - low) * (2 / 3 - t) * 6 : low;
 }
 
-/** There are 2000 grains along the picture, so that the smaller preview has those of the file. */
+/**
+ * Adds film grain. The longer side always has 2000 grains, so the smaller preview shows the same grains as the file.
+ */
 export function applyGrain({ data, width, height }: ImageData, grain: number, lengthUnit: number): void {
   const amplitude = (grain / 100) * 40;
   const hashesAlong = (length: number, factor: number) =>
@@ -127,7 +132,7 @@ export function applyGrain({ data, width, height }: ImageData, grain: number, le
   }
 }
 
-/** From -1 to 1. */
+/** Returns noise from -1 to 1. The same place always gets the same value. */
 function deterministicGrainNoise(place: number): number {
   const mixed = Math.imul(place ^ (place >>> 13), 1_274_126_177);
   return (((mixed ^ (mixed >>> 16)) >>> 0) / 4_294_967_295) * 2 - 1;

@@ -1,4 +1,4 @@
-/** Whatever the editor, its AI tools or the agent make becomes an ordinary picture file of the project. */
+/** Stores the pictures that the editor, its AI tools and the agent make as ordinary files of the project. */
 import { translate } from '#studio/i18n/language.tsx';
 import { blobToBase64 } from '#studio/platform/base64.ts';
 import { sanitizeItemName } from '#studio/platform/desktopBridge.ts';
@@ -17,7 +17,7 @@ export interface PersistedImageAsset {
   displayUrl: string;
 }
 
-/** Named by its content, so that the same picture always lands in the same file. */
+/** Stores a picture under a name that is made from its content, so that the same picture always gets the same file. */
 export async function persistImageBlob(
   blob: Blob,
   { projectRoot, namePrefix = '' }: { projectRoot: string; namePrefix?: string | undefined },
@@ -28,7 +28,10 @@ export async function persistImageBlob(
   return assetAt(projectRoot, await storePicture(projectRoot, stem + extensionOf(blob), bytes));
 }
 
-/** Answers the path: another picture of that name, on which the author may have painted since, gives the new one a number. */
+/**
+ * Stores a picture and returns its path. If another picture has this name, the new one gets a number: the author may
+ * have edited the other one since.
+ */
 export async function storePicture(projectRoot: string, path: string, bytes: Uint8Array<ArrayBuffer>): Promise<string> {
   const files = createStudioFsBridge(projectRoot);
   for (let number = 1; ; number++) {
@@ -47,11 +50,11 @@ export interface LayerPlace {
   projectRoot: string;
   /** File name of the picture that was separated. */
   sourceName: string;
-  /** Takes a file with the same bytes for the layer, since an earlier run may have stored it. */
+  /** Uses an existing file if its bytes are the same, since an earlier run may have stored the layer. */
   reuseEqual?: boolean;
 }
 
-/** One at a time in each folder, or two would find the same name free. */
+/** One queue per folder. Two layers at the same time would find the same name free. */
 const inFolderOrder = createQueues();
 
 /** Stores a layer in the folder of its picture's layers, under the picture's name and the next free number. */
@@ -63,7 +66,7 @@ export async function persistLayerImageBlob(blob: Blob, place: LayerPlace): Prom
   const base = cleanAssetBaseName(sourceName) || '图层';
   return inFolderOrder(`${projectRoot}/${directory}`, async () => {
     const tree = await files.readTree(directory);
-    // Some disks ignore letter case.
+    // Names are compared in lower case, since some disks ignore letter case.
     const present = new Map(tree?.isDir ? tree.children.map((file) => [file.name.toLowerCase(), file]) : []);
     for (let attempt = 0; attempt < MAX_EQUAL_NAMES; attempt++) {
       const name = `${base}${attempt > 0 ? `-${attempt}` : ''}${extensionOf(blob)}`;
@@ -83,11 +86,11 @@ export const aiLayerAssetDirectory = (sourceName: string): string =>
 
 const cleanAssetBaseName = (name: string): string =>
   sanitizeItemName(name.replace(/\.[a-z0-9]+$/i, ''))
-    // No path of the project may hold two dots in a row.
+    // Paths in a project must not contain two dots in a row.
     .replace(/\.{2,}/g, '.')
     .replace(/^[.\s]+/, '')
     .slice(0, 40)
-    // With half an emoji at its end, it would be no name that a disk can hold.
+    // Shortening may cut an emoji in half. Disks don't accept a name that ends with such a half.
     .replace(/[.\s\p{Surrogate}]+$/u, '');
 
 async function bytesOf(blob: Blob): Promise<Uint8Array<ArrayBuffer>> {
@@ -115,7 +118,7 @@ export async function readImageBlob(
 
 export const isWebUrl = (url: string): boolean => /^https?:/i.test(url);
 
-/** Reads an image as a data URL for the backend, which can read none of the page's own addresses. */
+/** Reads an image as a data URL for the backend, which can't read this page's own addresses. */
 export async function readImageAsDataUrl(url: string): Promise<string> {
   if (url.startsWith('data:')) return url;
   const blob = await uprightPicture(await readImageBlob(url));

@@ -1,9 +1,11 @@
-/** A project folder in memory, behind the desktop bridge and the page's local addresses, and a backend to script. */
+/**
+ * For tests: a project folder in memory, behind the desktop bridge and local addresses, and a backend with set answers.
+ */
 import { vi } from 'vitest';
 import { blobToBase64, decodeBase64ToBytes } from '#studio/platform/base64.ts';
 import type { TaskEvent } from '#studio/platform/desktopBridge.ts';
 
-/** A record goes out as JSON, a number as a status without a body. */
+/** A record is sent as JSON, a number as a status without a body. */
 type Answer = object | number;
 const LOCAL = 'vantoro-local://local';
 

@@ -3,7 +3,7 @@ import type { Curve } from './adjustments.ts';
 
 export const clamp255 = (value: number): number => Math.round(clamp(value, 0, 255));
 
-/** The output level for each input level: a cubic through the points that never overshoots them (Fritsch–Carlson). */
+/** Returns the output level for each input level, on a monotone cubic curve through the points (Fritsch–Carlson). */
 export function buildLut(curve: Curve): Uint8Array {
   const points = [...new Map(curve.map(({ x, y }) => [x, y]))].sort(([a], [b]) => a - b);
   if (points.length === 0) return Uint8Array.from({ length: 256 }, (_, level) => level);

@@ -18,7 +18,7 @@ import {
 import { isTaskEventBusAvailable, subscribeTaskTopic } from './taskEvents.ts';
 
 export const LAYER_DECOMPOSE_MODEL_KEY = 'dola-seedream-5-0-pro-layer-decomposition';
-/** With the bus, polls only guard against a lost event. */
+/** With the event bus, polling is only a backup for lost events. */
 const BUS_GUARD_INTERVAL_MS = 30_000;
 
 const DECOMPOSE: TaskKind = {
@@ -30,7 +30,7 @@ const DECOMPOSE: TaskKind = {
 export interface AiLayerResult {
   /** Temporary addresses, bottom first. The first is the whole background. */
   layerImages: string[];
-  /** By address, in pixels of the background: where the backend says that an element was. */
+  /** The boxes of the elements in the background, in pixels, by the layer's address. The backend may leave some out. */
   boxes: Map<string, CropRect>;
 }
 
@@ -46,7 +46,7 @@ export async function submitDecompose({ image, prompt, ...names }: DecomposeRequ
   return submitTask(DECOMPOSE, { ...picture, ...names, prompt: prompt?.trim() || undefined });
 }
 
-/** Ends with whichever tells first, the bus or a poll. */
+/** Waits for the task's result, which comes from the event bus or from a poll, whichever is first. */
 export function pollDecompose(
   taskId: string,
   { signal, onStage }: { signal?: AbortSignal; onStage?: (stage: string | null) => void } = {},
@@ -91,7 +91,7 @@ export interface RecoverableAiTask {
   stage?: string;
   sourceName?: string;
   layerImages?: string[];
-  /** Where the task's layers were stored, once a receipt has said so. */
+  /** The project files of the layers, once `claimTaskAssets` has reported them. */
   assetPaths?: string[];
   expiresAt?: number | null;
   createdAt?: number;
@@ -109,7 +109,7 @@ export async function fetchRecoverableTasks(): Promise<RecoverableAiTask[]> {
   throw failureOf(fields, `查询待领取任务失败（HTTP ${status}）`);
 }
 
-/** The receipt that keeps later sessions from fetching the task's layers again. */
+/** Reports to the backend that the layers are stored, so that later sessions don't download them again. */
 export async function claimTaskAssets(modelKey: string, taskId: string, assetPaths: string[]): Promise<void> {
   const { ok, fields } = await callTasks(`${encodeURIComponent(modelKey)}/claim`, { taskId, assetPaths });
   if (!ok || fields.success !== true) throw failureOf(fields, '任务领取回执失败');

@@ -1,4 +1,7 @@
-/** Brings the layers of a paid task into the project once, whoever sees it end: the editor, the agent or a recovery. */
+/**
+ * Stores the layers of a paid task in the project. The editor, the agent and the recovery may all see the task end, but
+ * its layers are stored only once.
+ */
 import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { beginExternalDownload, updateExternalDownload } from '../../downloads/external.ts';
@@ -13,7 +16,7 @@ export interface LayerOrder {
   projectRoot: string;
   /** File name of the picture that was separated. */
   sourceName: string;
-  /** Names a layer in the list of downloads. */
+  /** Returns a layer's name for the download list. */
   nameOf: (index: number) => string;
 }
 
@@ -22,7 +25,7 @@ export interface Delivery {
   urls: string[];
   assetPaths: string[];
   localizeFailed: boolean;
-  /** Whether the backend has its receipt, which is sent only when every layer is stored. */
+  /** Whether the backend was told that all layers are stored. */
   isClaimed: Promise<boolean>;
 }
 
@@ -52,7 +55,7 @@ async function deliver(order: LayerOrder): Promise<Delivery> {
       await claimTaskAssets(modelKey, taskId, assetPaths);
       return true;
     } catch (error) {
-      // The next recovery tries again, and finds the files that are there.
+      // Forget the delivery, so that the next recovery tries again. It reuses the files that are already stored.
       console.warn(`[aiLayers] 任务 ${taskId} 尚未领取:`, error);
       deliveries.delete(taskId);
       return false;
@@ -70,7 +73,7 @@ export function fetchLayer(url: string, index: number): Promise<Blob> {
   );
 }
 
-/** A failure shows in the layer's row of the download list. */
+/** Stores a layer. If this fails, it returns undefined, and the layer's row in the download list shows the error. */
 async function storeLayer({ taskId, projectRoot, sourceName, nameOf }: LayerOrder, url: string, index: number) {
   const row = `ai-layer-${taskId}-${index}`;
   beginExternalDownload(row, { label: nameOf(index), destDirRelative: aiLayerAssetDirectory(sourceName), projectRoot });

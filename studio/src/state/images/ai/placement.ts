@@ -1,10 +1,13 @@
-/** Where the elements of a separation lay in the picture: by the backend's box, else by their pixels, else on a grid. */
+/**
+ * Finds where separated layers were in the picture: by the backend's box, else by comparing pixels. Layers that aren't
+ * found are arranged in a grid.
+ */
 import { drawAtSize, loadCanvasImage, loadImageSize, readPixels } from '../pictures.ts';
 import type { AiLayerResult } from './decompose.ts';
 
 const SEARCH_WIDTH = 256;
 const MAX_SAMPLES = 256;
-/** The largest mean difference of a colour channel that still counts as found. */
+/** The largest mean difference of a colour channel that still counts as a match. */
 const SCORE_THRESHOLD = 40;
 const MIN_NEEDLE_EDGE = 4;
 
@@ -21,7 +24,7 @@ export interface PlacedAiLayer extends Centre {
   widthPct: number;
 }
 
-/** `urls` are where the result's layers can be read now. */
+/** Returns the layers with their places and sizes. `urls` are the addresses at which the layers can be read now. */
 export async function placeAiLayers(urls: readonly string[], result: AiLayerResult, sourceImage: string) {
   const sizes = await Promise.all(urls.map(loadImageSize));
   const base = sizes[0] ?? { width: 1, height: 1 };
@@ -60,7 +63,7 @@ async function locateAiLayers(sourceImage: string, layers: readonly PlacedAiLaye
   const source = loadCanvasImage(sourceImage).then((image) =>
     readPixels(drawAtSize(image, SEARCH_WIDTH, (SEARCH_WIDTH * image.height) / image.width)),
   );
-  // A picture that can't be read is a layer that is not found.
+  // A layer whose picture can't be read counts as not found.
   const found = await Promise.allSettled(layers.map(async (layer) => search(await source, layer)));
   return found.map(
     (outcome, index) => (outcome.status === 'fulfilled' && outcome.value) || gridFallbackPosition(index, layers.length),
@@ -79,7 +82,9 @@ async function search(source: ImageData, { url, widthPct, aspect }: PlacedAiLaye
   };
 }
 
-/** Tries every offset with a grid of the element's opaque pixels. Of equally good ones the first wins. */
+/**
+ * Compares some of the element's opaque pixels with the picture at every offset. Of equal matches the first one wins.
+ */
 function findBestOffset(source: ImageData, element: ImageData) {
   const step = Math.max(1, Math.ceil(Math.sqrt((element.width * element.height) / MAX_SAMPLES)));
   const samples: { own: number; inSource: number }[] = [];

@@ -1,9 +1,9 @@
-/** Collects the layers of separations that were paid for and ended while nobody waited for them. */
+/** Stores the layers of paid separations that ended while no studio was waiting for them. */
 import { AuthRequiredError, fetchRecoverableTasks, type RecoverableAiTask } from './decompose.ts';
 import { deliverLayers, isTaskHandled } from './delivery.ts';
 
 export interface RecoverySummary {
-  /** Numbers of tasks. */
+  /** These three count tasks. */
   recovered: number;
   failed: number;
   expired: number;
@@ -14,7 +14,10 @@ export interface RecoverySummary {
 const inflightRecovery = new Map<string, Promise<RecoverySummary>>();
 const expiredTaskIds = new Set<string>();
 
-/** Shares a run that is under way. It happens unasked, so a backend that can't be reached counts as having nothing. */
+/**
+ * Runs one recovery at a time in each project. It starts without being asked, so an unreachable backend is no error and
+ * counts as having no tasks.
+ */
 export function recoverPendingTasks(projectRoot: string): Promise<RecoverySummary> {
   const run =
     inflightRecovery.get(projectRoot) ?? recover(projectRoot).finally(() => inflightRecovery.delete(projectRoot));

@@ -1,15 +1,17 @@
-/** The backend runs its picture models as paid tasks: submitted under a model key, then asked after until they end. */
+/**
+ * The backend runs its picture models as paid tasks. They are submitted under a model key and polled until they end.
+ */
 import { isPlainObject } from '#schema';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
 import { isOutage } from '#studio/auth/outage.ts';
 import { dispatchCreditsLocked, parseRequiredCredits } from '#studio/auth/top-up/creditsLocked.ts';
 import { type TextValues, translate } from '#studio/i18n/language.tsx';
 
-// Waits are counted by their pauses: a computer that sleeps makes none, and has no network yet when it wakes.
+// The waiting time is the sum of the pauses, so that the time in which the computer sleeps doesn't count.
 const LONGEST_WAIT_MS = 15 * 60_000;
-/** So many questions without an answer end a long wait: the next one may bring a result that is paid for. */
+/** If the time is up but polls get no answer, this many are tried, since the next answer may bring a paid result. */
 const LONGEST_SILENCE = 6;
-/** A restart takes seconds. */
+/** These tries last for a minute, so that they outlast a restart of the backend. */
 const RESULT_TRIES = 24;
 const RESULT_PAUSE_MS = 2500;
 
@@ -24,7 +26,7 @@ export interface TaskAnswer {
 
 export interface TaskKind {
   modelKey: string;
-  /** The task's name in messages, for failures to which the backend gives no reason. */
+  /** The task's name, for error messages when the backend gives no reason. */
   name: () => string;
   /** The pause after a poll, by the number of polls before it. */
   pauseMs: (polls: number) => number;
@@ -37,7 +39,7 @@ export const textOf = (value: unknown): string | undefined => (typeof value === 
 
 export const textsOf = (list: unknown): string[] => (Array.isArray(list) ? list.flatMap((v) => textOf(v) ?? []) : []);
 
-/** The models give their reason in `error`; the account that pays for them, and an outage, in `message`. */
+/** Models report errors in `error`. The billing account and outages report them in `message`. */
 export const failureOf = ({ error, message }: Fields, otherwise: string): Error =>
   new Error(textOf(error) ?? textOf(message) ?? otherwise);
 
@@ -65,14 +67,14 @@ export async function submitTask({ modelKey, name }: TaskKind, request: Fields):
 
 export interface Following {
   signal?: AbortSignal | undefined;
-  /** Hears every status. */
+  /** Called with every status. */
   onStatus?: ((status: Fields) => void) | undefined;
 }
 
-/** The backend is out of reach, restarts, or has too many calls. */
+/** Whether a failure is temporary: the backend is unreachable, restarting or overloaded. */
 const isPassing = ({ status }: { status: number }) => isOutage({ status }) || [429, 502, 503].includes(status);
 
-/** Fetches a file that a finished task has left. It is paid for too, so what passes is waited out for a while. */
+/** Fetches a result file of a finished task. It is already paid for, so temporary failures are retried for a while. */
 export async function fetchResult(url: string): Promise<Response> {
   for (let tries = 0; tries < RESULT_TRIES; tries++) {
     const response = await fetch(url).catch(() => undefined);
@@ -82,7 +84,9 @@ export async function fetchResult(url: string): Promise<Response> {
   return fetch(url);
 }
 
-/** Gives the status of the finished task. The task is paid for, so what passes does not end the wait. */
+/**
+ * Polls a task until it has finished, and returns its status. Temporary failures don't end the wait for a paid task.
+ */
 export async function pollTask(kind: TaskKind, taskId: string, { signal, onStatus }: Following): Promise<Fields> {
   const { modelKey, name, pauseMs } = kind;
   for (let [polls, waited, silence] = [0, 0, 0]; ; polls++) {

@@ -1,9 +1,11 @@
-/** Hands the backend's task events to those who wait for their topic. */
+/** Passes the backend's task events to the subscribers of their topic. */
 import type { TaskEvent } from '#studio/platform/desktopBridge.ts';
 
 export const isTaskEventBusAvailable = (): boolean => Boolean(globalThis.vantoroDesktop?.onTaskEvent);
 
-/** Gives the way to stop. Without the desktop application nothing is ever heard. */
+/**
+ * Calls the handler for each event of a topic. Returns the function that unsubscribes. A plain browser gets no events.
+ */
 export function subscribeTaskTopic(topic: string, handler: (event: TaskEvent) => void): () => void {
   const stop = globalThis.vantoroDesktop?.onTaskEvent?.((event) => {
     if (event.topic === topic) handler(event);
