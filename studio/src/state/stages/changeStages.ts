@@ -2,7 +2,7 @@ import type { PloqInteraction, PloqScene, PloqSnapshot } from '#schema';
 import { mapChanged, withFields } from '../edits/records.ts';
 import type { StageUpdater } from './stageData.ts';
 
-/** Changes the stages of all questions and endings. */
+/** Changes the stages of all interactions and endings. */
 export function changeStages(snapshot: PloqSnapshot, change: StageUpdater): PloqSnapshot {
   const changeQuestion = (node: PloqInteraction) =>
     node.stage ? withFields(node, { stage: change(node.stage) }) : node;

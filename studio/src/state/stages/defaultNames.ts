@@ -1,7 +1,9 @@
 import type { StageEntity } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 
-/** The stickers of a default screen, which are called so in the author's language, as are those buttons that show their name. */
+/**
+ * Names the stickers of a default screen in the author's language. Buttons that show their name get the new text too.
+ */
 export const withDefaultNames = (stickers: readonly StageEntity[]): StageEntity[] =>
   stickers.map((sticker) => {
     const { id, visual } = sticker;

@@ -1,6 +1,6 @@
 /**
- * An ending screen is the scene's own stage, else the default one of the active ending theme, else a template in the theme's
- * presentation. Stages say "victory" where presentations say "completion".
+ * Finds and changes ending screens. A scene shows its own stage, else the default stage of the active ending theme,
+ * else a template with the theme's presentation. What stages call "victory" is "completion" in presentations.
  */
 import {
   buildDefaultEndingTemplate,
@@ -33,7 +33,7 @@ import { withDefaultNames } from './defaultNames.ts';
 type Main = PloqSnapshot['main'];
 type SceneEnding = Partial<Pick<PloqScene, 'endingStage' | 'inheritEndingTheme' | 'endingTheme'>>;
 
-/** What names a stage; `chapterIndex` is only where the search for its node begins. */
+/** Identifies a stage. `chapterIndex` is only where the search for its node begins, since chapters can be moved. */
 export type StageAddress = Pick<StageTarget, 'targetType' | 'targetId' | 'endingVariant'> & { chapterIndex?: number };
 
 export const copyVariantOf = (variant: EndingType): EndingCopyVariant =>
@@ -51,7 +51,7 @@ export function getActiveEndingTheme(main: Pick<Main, 'themes'>): PloqTheme {
   return { ...theme, ending: { ...DEFAULT_ENDING_THEME, ...theme.ending } };
 }
 
-/** A work without an ending theme gets the default one. */
+/** Changes the active ending theme. A work without an ending theme gets the default one first. */
 function withActiveEndingTheme(main: Main, change: (theme: PloqTheme) => PloqTheme): Main {
   const stored = main.themes?.length ? main.themes : createDefaultThemes();
   const themes = findActiveEndingIndex(stored) < 0 ? [...stored, createEndingTheme()] : stored;
@@ -59,7 +59,7 @@ function withActiveEndingTheme(main: Main, change: (theme: PloqTheme) => PloqThe
   return { ...main, themes: themes.with(index, change(themes[index]!)) };
 }
 
-/** Each presentation of the patch replaces the theme's whole. */
+/** Patches the active ending theme. A presentation in the patch replaces the theme's whole presentation. */
 export function patchActiveEndingTheme(main: Main, patch: Partial<EndingTheme>): Main {
   return withActiveEndingTheme(main, (theme) => ({
     ...theme,
@@ -84,7 +84,7 @@ export function buildEndingSeedStage(
   return { ...stage, entities: withDefaultNames(stage.entities) };
 }
 
-/** Chapters may have been reordered since the stage was opened, so the id decides. */
+/** Finds the chapter that contains the target's node. The target's `chapterIndex` may be outdated. */
 export function findTargetChapter({ chapters }: PloqSnapshot, target: StageAddress): number {
   const kind = target.targetType === 'interaction' ? 'interactions' : 'scenes';
   const holdsTarget = (chapter?: PloqChapter) => chapter?.[kind].some(({ id }) => id === target.targetId);
@@ -92,7 +92,7 @@ export function findTargetChapter({ chapters }: PloqSnapshot, target: StageAddre
   return holdsTarget(chapters[chapterIndex]) ? chapterIndex : chapters.findIndex(holdsTarget);
 }
 
-/** Screens of the whole work, and presets, belong to no node. */
+/** Whether the target's node still exists. Presets and screens of the whole work have no node, so they always count. */
 export const hasTargetNode = (snapshot: PloqSnapshot, target: StageAddress): boolean =>
   !['interaction', 'ending'].includes(target.targetType) || findTargetChapter(snapshot, target) >= 0;
 
@@ -125,7 +125,7 @@ export function setDefaultEndingStage(snapshot: PloqSnapshot, variant: EndingTyp
   return { ...snapshot, main };
 }
 
-/** The scenes that end the story in this way. A victory is one wherever it leads; a failure leads nowhere. */
+/** Returns the scenes that end the story with this result. A failure counts only if the scene leads nowhere. */
 export function endingScenesOf({ scenes, connections }: PloqChapter, variant: EndingType): PloqScene[] {
   const sources = new Set(connections.map(({ source }) => source));
   return scenes.filter(
@@ -133,7 +133,7 @@ export function endingScenesOf({ scenes, connections }: PloqChapter, variant: En
   );
 }
 
-/** Lets scenes follow the default again. */
+/** Removes the scenes' own ending stages, so that the scenes show the default one again. */
 export function applyDefaultEndingStage(
   snapshot: PloqSnapshot,
   variant: EndingType,

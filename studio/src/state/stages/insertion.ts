@@ -1,4 +1,7 @@
-/** Inserts a preset's stage into another. It gets new ids, and new names where its own are taken, and what used them follows. */
+/**
+ * Inserts a preset's stage into another stage. The inserted parts get new ids, and new names where theirs are taken.
+ * References to them are updated.
+ */
 import { fixedSizeOf, resolveStageBaseDimensions } from '#core';
 import {
   normalizeUniversalStageData,
@@ -17,7 +20,7 @@ import { collectSignalWiring, freeName } from './signals.ts';
 
 type Contents = Pick<UniversalStageData, 'localVariables' | 'entities' | 'outputs'>;
 
-/** Nothing else of the source is taken: the stage keeps its device and its background. */
+/** Adds the stickers, outputs and variables of the source to a stage. The stage keeps its own device and background. */
 export function appendStageDataContents(stage: UniversalStageData, source: unknown): UniversalStageData {
   const read = salvageParse(UniversalStageDataSchema, normalizeUniversalStageData(source));
   if (!read.success) throw new Error('预制件没有有效的画面编排数据');
@@ -31,7 +34,10 @@ export function appendStageDataContents(stage: UniversalStageData, source: unkno
   };
 }
 
-/** Signals and variables are known by name: were these shared, a tap on one chest would open the other too. */
+/**
+ * Renames the preset's signals and variables if the stage has others with the same name. If they shared a name, a tap
+ * on one sticker would also trigger the other.
+ */
 function withOwnNames(preset: UniversalStageData, stage: UniversalStageData): UniversalStageData {
   const [sent, wiring] = [collectSignalWiring(preset.entities).senders, collectSignalWiring(stage.entities)];
   const ownSignals = [...sent.keys()].filter((name) => !/^(?:SYS|BOOT|ENDING):/.test(name));
@@ -45,7 +51,7 @@ function withOwnNames(preset: UniversalStageData, stage: UniversalStageData): Un
   const followName = (written: string, field: string, { sourceType, backgroundSourceType }: RawRecord) => {
     if (/^(?:signalName|listenSignal|listenMotionSignal)$/.test(field)) return signals.get(written.trim()) ?? written;
     if (!/^(?:variableName|compareVariable|backgroundVariableName)$/.test(field)) return written;
-    // Without a scope, the variable of a picture or film is the story's.
+    // For a picture or video, a variable without a scope belongs to the story.
     const isMedia = [sourceType, backgroundSourceType].includes('variable');
     const { name, scope = isMedia ? 'global' : undefined } = stageVariableScope(written);
     const newName = scope === 'global' || sourceType === 'global_var' ? undefined : variables.get(name);
@@ -61,12 +67,12 @@ function withOwnNames(preset: UniversalStageData, stage: UniversalStageData): Un
       authored.includes(variable) ? { ...variable, name: variables.get(variable.name) ?? variable.name } : variable,
     ),
     entities: follow(preset.entities),
-    // Their effects reach the story's variables alone.
+    // Effects of outputs change only the story's variables, which keep their names.
     outputs: preset.outputs.map((output) => ({ ...follow(output), variableEffects: output.variableEffects })),
   };
 }
 
-/** For those of the names that are taken. */
+/** Returns new names for those names that are taken. */
 function newNames(names: readonly string[], taken: readonly string[]): Map<string, string> {
   const known = new Set([...names, ...taken]);
   const renamed = new Map<string, string>();
@@ -91,11 +97,14 @@ const LENGTHS = [
   'blur',
 ] as const;
 
-/** Fonts and borders are in pixels of their stage's frame, while boxes are parts of it. */
+/**
+ * Adapts font sizes, borders and similar lengths to another stage. They are in pixels of the stage's frame, while
+ * positions and sizes are fractions of it.
+ */
 function withScaledLengths(entity: StageEntity, scale: number): StageEntity {
   const { visual, type, referenceRatio, transform } = entity;
   const isFixed = fixedSizeOf(transform) !== undefined;
-  // These buttons count in pixels of one height on every frame.
+  // The lengths of these buttons refer to a height of 1080 on every stage.
   const isOfOldWork = type === 'button' && referenceRatio !== undefined;
   if (scale === 1 || !visual.normalizeVisual || isFixed || isOfOldWork) return entity;
   const lengths = LENGTHS.flatMap((name) => {
@@ -130,7 +139,7 @@ function drawFreeStamp({ localVariables, entities, outputs }: Contents): number 
   return stamp;
 }
 
-/** An id that is not the source's own stays as it is. */
+/** Returns the new id of a copied part. Any other id stays as it is. */
 type Rename = (id: string) => string;
 
 function rewire(entity: StageEntity, rename: { sticker: Rename; output: Rename }): StageEntity {
@@ -169,7 +178,7 @@ function rewire(entity: StageEntity, rename: { sticker: Rename; output: Rename }
 
 type Motion = NonNullable<StageReceiverActionItem['motionSpec']>;
 
-/** A motion may move another sticker than its own. */
+/** Updates the ids of the stickers that a motion moves, which may include other stickers. */
 function retarget(motion: Motion, rename: Rename): Motion {
   const steps = motion.steps?.map((step) => ({ ...step, spec: { ...step.spec, target: rename(step.spec.target) } }));
   return { ...motion, target: rename(motion.target), ...(steps && { steps }) };

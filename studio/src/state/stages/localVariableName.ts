@@ -1,7 +1,7 @@
 import type { StageLocalVariable } from '#schema';
 import { translateReport } from '#studio/i18n/reports.ts';
 
-/** What the author reads for a variable of a stage. Those of official extensions are named in Chinese alone. */
+/** Returns the name that the author sees for a stage's variable. Official extensions name theirs in Chinese only. */
 export function localVariableName({
   name,
   label,

@@ -1,4 +1,4 @@
-/** New stickers, and copies of those that are there. */
+/** Creates stickers, and copies of existing ones. */
 import { clampCenter, roundTo } from '#core';
 import {
   DEFAULT_STAGE_POLYGON_POINTS,
@@ -19,7 +19,7 @@ type Size = [w: number, h: number];
 
 interface StickerKind {
   size: Size;
-  /** Shows a text of its own. */
+  /** The sticker shows a text of its own. */
   hasText?: boolean;
   /** The size of the zone to which the sticker may be dragged. */
   zone?: Size;
@@ -55,11 +55,11 @@ const KINDS: Record<StageEntityType, StickerKind> = {
   },
 };
 
-/** The author has not named it yet. */
+/** Whether the sticker still has the name that it was created with. */
 export const hasDefaultName = ({ type, name }: StageEntity): boolean =>
   Object.values(DICT).some((texts) => lookup(texts, `new_sticker.${type}`) === name.replace(/ \d+$/, ''));
 
-/** The author has not sized it yet. */
+/** Whether the sticker still has the size that it was created with. */
 export const hasDefaultSize = ({ type, transform: { w, h, fixedSize } }: StageEntity): boolean =>
   !fixedSize && w === KINDS[type].size[0] && h === KINDS[type].size[1];
 
@@ -133,8 +133,8 @@ export function renewSignalIds<Item extends { id?: string | undefined }>(
 }
 
 /**
- * The ready-made buttons of loading and ending screens answer a signal of their own. Were a copy to share it, a tap on either
- * would run both.
+ * Gives a copied button a signal of its own. Each ready-made button of the loading and ending screens listens to a
+ * signal with its id. If a copy shared this signal, a tap on either button would trigger both.
  */
 export function withOwnSignal(copy: StageEntity, sourceId: string): StageEntity {
   const own = (signal: string) =>
@@ -151,7 +151,7 @@ export function withOwnSignal(copy: StageEntity, sourceId: string): StageEntity 
 const OFFSET_STEP_PX = 10;
 const MAX_OFFSET_STEPS = 20;
 
-/** `box` is what the source is placed in, in pixels. */
+/** Copies a sticker, and places the copy beside it. `box` is the area in which the source is placed, in pixels. */
 export function cloneStageEntity(
   source: StageEntity,
   stickers: Stickers,

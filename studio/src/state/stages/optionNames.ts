@@ -5,7 +5,7 @@ import { hasDefaultName } from './newStickers.ts';
 /** The stickers that show a text of their own. */
 const TEXT_STICKER_TYPES: ReadonlySet<StageEntity['type']> = new Set(['button', 'counter', 'qte']);
 
-/** Stickers that still carry the exit's name take the next one; a text that the author wrote for a sticker stays. */
+/** Renames the stickers of a renamed exit if they still have its old name. A text that the author has written stays. */
 export function syncOptionNameToBoundStickers(
   stage: UniversalStageData,
   outputId: string,
@@ -23,7 +23,7 @@ export function syncOptionNameToBoundStickers(
   return {
     entities: mapChanged(entities, (entity) => {
       if (!isBound(entity)) return entity;
-      // Viewers read the sticker's name in the star chart.
+      // Viewers see the sticker's name in the star chart.
       const named = entity.name === output.name ? { ...entity, name: nextName } : entity;
       return showsName(entity) ? { ...named, visual: { ...entity.visual, text: nextName } } : named;
     }),
@@ -31,7 +31,9 @@ export function syncOptionNameToBoundStickers(
   };
 }
 
-/** The star chart tells viewers a way by its sticker's name, so one without a name of its own takes that of its new exit. */
+/**
+ * Names a sticker after its new exit, unless the author has named the sticker. Viewers see this name in the star chart.
+ */
 export function namedAfterExit(before: StageEntity, after: StageEntity, outputs: readonly StageOutput[]): StageEntity {
   const exitOf = ({ triggerBinding: { mode, outputId } }: StageEntity) =>
     mode === 'output' ? outputs.find(({ id }) => id === outputId) : undefined;

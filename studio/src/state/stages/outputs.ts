@@ -1,4 +1,4 @@
-/** A stage's ways out into the story, and the variables that live only on it. */
+/** Edits a stage's exits, and the variables that exist only on this stage. */
 import { optionHandleId } from '#core';
 import type { PloqSnapshot, StageLocalVariable, StageOutput, UniversalStageData } from '#schema';
 import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
@@ -30,13 +30,13 @@ export function updateStageOutput(stage: Stage, id: string, patch: Partial<Stage
   return withFields(stage, { outputs, entities });
 }
 
-/** A way out that the node has besides those of its stage. */
+/** An exit of the node that isn't an output of its stage. */
 export interface StageExternalExit extends ExitRules {
   type: 'timeout';
   handleId: string;
 }
 
-/** A way out that a sticker may take. */
+/** An exit that a sticker can trigger. */
 export interface ResolvableStageExit extends ExitRules {
   origin: 'local' | 'external';
   externalType?: StageExternalExit['type'];
@@ -84,7 +84,7 @@ export function resolveAllStageExits(
   ];
 }
 
-/** Nothing is added under an empty name, or one that is taken. */
+/** Adds a variable, unless its name is empty or taken. */
 export function addStageVariable(
   stage: Stage,
   givenName: string,

@@ -13,7 +13,7 @@ import { mapChanged } from '../edits/records.ts';
 import { findTargetChapter, resolveEditorEndingStage, setDefaultEndingStage, type StageAddress } from './endings.ts';
 import { getLoadingScreen } from './loadingScreen.ts';
 
-/** Gives the very stage it got when there is nothing to do, and never changes it. */
+/** Returns a changed copy of the stage, or the same object if nothing changes. */
 export type StageUpdater = (stage: UniversalStageData) => UniversalStageData;
 
 type Lookup = (key: string) => string;
@@ -35,7 +35,9 @@ export function extractCurrentStageData(
   return withWorkOrientation(stage, snapshot.main.meta.screenOrientation);
 }
 
-/** A screen that follows a default gets a stage of its own with the first edit that changes something. */
+/**
+ * Applies an edit to a stage of the work. A screen that shows a default stage gets its own with the first real change.
+ */
 export function updateStageSessionSnapshot(
   snapshot: PloqSnapshot,
   target: StageAddress,

@@ -20,19 +20,24 @@ import {
 import { filterChanged, mapChanged, shareUnchanged, withFields, withoutField } from '../edits/records.ts';
 import { namedAfterExit } from './optionNames.ts';
 
-/** A nested record replaces the sticker's whole, but `visual` holds only what changes. A member without a value clears its field. */
+/**
+ * Changes of a sticker. A nested record replaces the sticker's whole record, but the fields of `visual` are merged. An
+ * undefined member clears its field.
+ */
 export type StickerPatch = Partial<Omit<StageEntity, 'visual'>> & { visual?: Partial<StageVisualConfig> | undefined };
 
-/** A patch that builds on the sticker is a function of the latest one. */
+/** A patch. If it depends on the sticker, pass a function, which gets the latest sticker. */
 export type StickerChange = StickerPatch | ((latest: StageEntity) => StickerPatch);
 
-/** Where the stickers are seen: one that leaves the theme's layout or look keeps what it showed there. */
+/** How the stickers are shown now. A sticker that leaves the theme's layout or style keeps what it showed there. */
 export interface StickerSetting {
   boxes: StageAnchorBoxes;
   themeLayout: InteractionLayout | undefined;
 }
 
-/** The player shows the loading screen before it has the themes. */
+/**
+ * Returns the theme's layout for a stage. The loading screen has none, since the player shows it before loading themes.
+ */
 export const themeLayoutOfStage = (work: PloqSnapshot | null, targetType: string | undefined) =>
   targetType === 'loading' ? undefined : resolveActiveTheme(work?.main.themes, 'interaction')?.layout;
 
@@ -53,12 +58,13 @@ export function updateStageEntity(
   return withFields(stage, { entities });
 }
 
-/** Smaller changes of scale than this don't show in a button's text. */
+/** Smaller changes of scale aren't visible in a button's text. */
 const UNSEEN_SCALE = 0.1;
 
 /**
- * The theme's buttons are drawn unscaled, free ones by the stage's frame. Where that is another than the device's, the button
- * keeps its pixels. A stage without a frame is about to get the device's.
+ * Keeps the text size of a button that leaves the theme's layout. There it was drawn unscaled; a free button is scaled
+ * with the stage's frame. If the frame differs from the device's, the button gets a fixed size in pixels. A stage
+ * without a frame gets the device's, so there nothing changes.
  */
 function keepingTextSize(button: StageEntity, stage: UniversalStageData, boxes: StageAnchorBoxes): StageEntity {
   if (!stage.baseWidth || !stage.baseHeight) return button;
@@ -89,7 +95,7 @@ function patchSticker(
   return shareUnchanged(sticker, JSON.parse(JSON.stringify(patched)) as StageEntity);
 }
 
-/** What stood on a deleted canvas stands on the picture from then on. */
+/** Deletes a sticker. Stickers that were placed on a deleted canvas are then placed on the picture. */
 export function deleteStageEntity(stage: UniversalStageData, id: string): UniversalStageData {
   const kept = filterChanged(stage.entities, (sticker) => sticker.id !== id);
   if (kept === stage.entities) return stage;

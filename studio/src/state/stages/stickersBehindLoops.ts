@@ -1,4 +1,4 @@
-/** Stickers over a loop go by its time, which starts anew before it gets to those that come only after its end. */
+/** Warns of stickers that never appear over a loop, since the loop starts again before it reaches their time. */
 import type { PloqSnapshot, StageEntity } from '#schema';
 import { dismissNotice, notify } from '#studio/components/notice.tsx';
 import { joined, translate } from '#studio/i18n/language.tsx';
@@ -9,15 +9,15 @@ const READING_MS = 15_000;
 let isTold = false;
 
 /**
- * Names the stickers that can't have their moment in the loops that have changed. Their times stay as the author has set them:
- * a loop is often passed through shorter lengths on the way to its new one.
+ * Shows a notice with the stickers whose time comes after the end of a changed loop. Their times stay as the author has
+ * set them: while the author changes a loop's length, it often passes through shorter values.
  */
 export function tellOfStickersBehindLoops(before: PloqSnapshot, after: PloqSnapshot): void {
   const loops = findChangedLoops(before, after);
   if (loops.size === 0) return;
   const missed = new Set<string>();
   for (const { id, stage, videoAssetId } of after.chapters.flatMap(({ interactions }) => interactions)) {
-    // Over a film of its own, an interaction goes by that.
+    // An interaction with a video of its own uses this video's time.
     const end = (!videoAssetId && loops.get(id)) || Infinity;
     for (const sticker of stage?.entities ?? []) if (isBehind(sticker, end)) missed.add(sticker.name);
   }
@@ -35,7 +35,10 @@ export function tellOfStickersBehindLoops(before: PloqSnapshot, after: PloqSnaps
   notify('warning', text, { id: NOTICE, duration: READING_MS });
 }
 
-/** The new lengths in seconds, by the interactions that lie over the loops. 0 is a still, whose time has no end. */
+/**
+ * Returns the new lengths in seconds, by the ids of the interactions that are shown over the loops. Length 0 means a
+ * still, whose time has no end.
+ */
 function findChangedLoops(before: PloqSnapshot, after: PloqSnapshot): Map<string, number> {
   const loops = new Map<string, number>();
   const replaced = before.chapters.filter((chapter) => !after.chapters.includes(chapter));
