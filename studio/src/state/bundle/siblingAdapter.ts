@@ -90,7 +90,10 @@ function sceneHandle(scene: RawRecord, handle: string): unknown {
   return handles.toSorted((a, b) => timeOf(a) - timeOf(b))[0]!.id;
 }
 
-/** The sibling product puts prefixes of its own before the id of a branch. */
+/**
+ * Returns the handle of a connection's branch. The sibling product stores it as the branch's id with a prefix of its
+ * own.
+ */
 function interactionHandle({ stage, options }: RawRecord, handle: string): string {
   if (!handle || handle === 'timeout' || handle.startsWith('option-')) return handle;
   const branches = [...recordsOf(isPlainObject(stage) ? stage.outputs : []), ...recordsOf(options)];

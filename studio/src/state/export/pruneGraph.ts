@@ -55,7 +55,10 @@ function trimChapter(chapter: PloqChapter, reached: ReadonlySet<string>): PloqCh
   return { ...chapter, scenes, interactions, connections, ...(isEmpty && { coverImageAssetId: '' }) };
 }
 
-/** Removes unused assets from the pool. An id anywhere in the work counts as a use: extensions have own id fields. */
+/**
+ * Removes unused assets from the pool. An id anywhere in the work counts as a use, since extensions may store ids in
+ * fields with any name.
+ */
 function retainReferencedResources(snapshot: PloqSnapshot): PloqSnapshot {
   const { resources, ...story } = snapshot;
   if (!resources) return snapshot;

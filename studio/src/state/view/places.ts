@@ -1,4 +1,4 @@
-/** Places of the studio in the words that authors use for them, and the request to show one. */
+/** Finds places of the studio by the words that authors use for them, and asks the workbench to show one. */
 import { translate } from '#studio/i18n/language.tsx';
 import type { StudioLocation } from './navigation.ts';
 import { getView } from './viewState.ts';

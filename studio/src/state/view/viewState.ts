@@ -86,7 +86,7 @@ export function setView(changes: Partial<WorkbenchView>): void {
   if (changes.consoleVisible) consoleVisibilityTracker.markOpened();
 }
 
-// Resets in the same task as the change of work, so that the next work is never drawn with the last one's view state.
+// The view state is reset in the same task in which the work changes, so that the next work is never drawn with it.
 let shownWork = openDocument.work;
 openDocument.subscribe(() => {
   if (shownWork === openDocument.work) return;

@@ -18,7 +18,7 @@ import {
 import { isMac } from '#studio/components/windowControls.ts';
 import { useCopyFeedback } from '#studio/components/useCopyFeedback.ts';
 
-/** Presents the sibling product, whose characters and pictures works are made with. */
+/** Presents the sibling product, with which authors make characters and pictures for their works. */
 export function WelcomeCorvellinaSection() {
   const { t } = useLanguage();
   const title = t('welcome.corvellina_tab.title', 'Corvellina AI 画布');

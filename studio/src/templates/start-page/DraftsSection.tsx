@@ -18,7 +18,7 @@ export interface RecentWorksProps {
   onRemove: (event: MouseEvent, entry: RecentProject) => void;
 }
 
-/** The works opened last, found by title or folder. */
+/** Lists the recent works, which can be searched by title or folder. */
 export function RecentWorks({
   recent,
   loading,
