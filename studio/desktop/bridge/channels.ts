@@ -104,7 +104,7 @@ const project = {
   // Crash-safe snapshot
   /**
    * Saves story files. Answers the folder that keeps the versions from outside which this save has replaced, or null.
-   * With `isAsked` false it replaces no such version: it writes nothing and answers false.
+   * With `mayReplaceOutsideChanges` false it replaces no such version: it writes nothing and answers false.
    */
   commitSnapshot: call(
     'project:commit-snapshot',
@@ -113,7 +113,7 @@ const project = {
         projectRoot: string,
         entries: Record<string, string>,
         manifestPaths?: string[],
-        isAsked?: boolean,
+        mayReplaceOutsideChanges?: boolean,
       ) => string | false | null
     >,
   ),

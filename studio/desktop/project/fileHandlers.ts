@@ -159,10 +159,10 @@ function registerSnapshotHandlers({
   runtime: { channels },
   project: { guard, diskOps, meta, open, unwritten },
 }: Needs): void {
-  channels.handle('project:commit-snapshot', async (_, projectRoot, entries, manifestPaths, isAsked) => {
+  channels.handle('project:commit-snapshot', async (_, projectRoot, ...story) => {
     try {
       const root = await guard.assertWritableProjectPath(projectRoot, '保存快照');
-      const originals = await commitSnapshot(root, entries, manifestPaths, isAsked);
+      const originals = await commitSnapshot(root, ...story);
       await meta.keepProjectMeta(root);
       return originals;
     } catch (error) {

@@ -85,16 +85,18 @@ const inProjectOrder = <Result>(projectRoot: string, work: () => Promise<Result>
 
 /**
  * Saves the changed story files of a work; `manifestPaths` lists all of them, and chapters it leaves out are deleted. Answers
- * where in the work those lie now that somebody else had changed; as a rule there are none. False, and nothing is written, where
- * a save that nobody has asked for would take the place of such a file.
+ * the folder in the work that keeps the versions from outside which this save has replaced, or null. Where it may replace none
+ * and would have to, it writes nothing and answers false.
  */
 export const commitSnapshot = (
   projectRoot: string,
   entries: Record<string, string>,
   manifestPaths?: string[],
-  isAsked = true,
+  mayReplaceOutsideChanges = true,
 ): Promise<string | false | null> =>
-  inProjectOrder(projectRoot, () => commitSnapshotUnqueued(projectRoot, entries, manifestPaths, isAsked));
+  inProjectOrder(projectRoot, () =>
+    commitSnapshotUnqueued(projectRoot, entries, manifestPaths, mayReplaceOutsideChanges),
+  );
 
 /** Run before a work is read: finishes or drops an interrupted save and mends a damaged story. */
 export const recoverSnapshot = (projectRoot: string): Promise<OpenedSnapshot> =>
@@ -120,7 +122,7 @@ async function commitSnapshotUnqueued(
   projectRoot: string,
   entries: Record<string, string>,
   manifestPaths: string[] | undefined,
-  isAsked: boolean,
+  mayReplaceOutsideChanges: boolean,
 ): Promise<string | false | null> {
   const paths = journalPaths(projectRoot);
   const story = normalizeEntries(entries);
@@ -144,7 +146,7 @@ async function commitSnapshotUnqueued(
     return keptBefore;
   }
   const replaced = [...dirty.keys(), ...orphansAmong(live, manifest)];
-  if (!isAsked && (await findOutsideChanges(projectRoot, replaced)).size > 0) return false;
+  if (!mayReplaceOutsideChanges && (await findOutsideChanges(projectRoot, replaced)).size > 0) return false;
   const noteOwnTexts = () => dirty.forEach((text, path) => noteOwnText(projectRoot, path, text));
   noteOwnTexts();
   const lastGoodIsInStep = isInStep && !stuck && lost.length === 0;

@@ -55,9 +55,9 @@ export interface OpenWork extends DocumentRef {
 
 /**
  * Hears of every state that an edit, an undo or a redo leaves behind, unless it can wait, with the work that it belongs to.
- * `isAsked` is false for what only follows files, such as the record of an extension whose sources have changed.
+ * `mayReplaceOutsideChanges` is false for edits that only follow files, such as the record of a changed extension.
  */
-export type DocumentFollower = (work: OpenWork, snapshot: PloqSnapshot, isAsked: boolean) => void;
+export type DocumentFollower = (work: OpenWork, snapshot: PloqSnapshot, mayReplaceOutsideChanges: boolean) => void;
 
 /**
  * The open work of this window. Edits change `current` at once, so that each builds on the one before; the view follows. Nothing

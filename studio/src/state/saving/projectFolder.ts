@@ -25,7 +25,7 @@ import { restoreRuntimeExtensionSources } from '../files/extensionSources.ts';
 import { tellOfKeptFiles, tellOfLastGoodFiles, tellOfOutsideChanges } from '../files/originals.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
-import { commitEntriesDelta, type StoryEntries } from './entryBaseline.ts';
+import { commitEntriesDelta } from './entryBaseline.ts';
 import { ingestStory, readSnapshotFromDisk } from './readProject.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { openOrGiveUp } from './wayOut.ts';
@@ -39,28 +39,24 @@ const UNTITLED = '未命名作品';
 
 // Saving
 
-/** Sends the changed story files; the main process installs them all or none. */
-async function commitEntries(projectRoot: string, entries: StoryEntries, isAsked: boolean): Promise<void> {
-  await commitEntriesDelta(projectRoot, entries, async (...files) => {
-    const originals = await getProjectBridge().commitSnapshot(...files, isAsked);
-    if (originals) tellOfOutsideChanges(projectRoot, originals);
-    // A save that only follows files is made anew once the author has chosen a version.
-    return originals === false ? 'refused' : Boolean(originals);
-  });
-}
-
 /** Saves run in the order in which they were asked for, since a small work would overtake a large one. */
 const inSaveOrder = createQueues();
 
+/** Sends the changed story files; the main process installs them all or none. */
 export async function saveSnapshotToProjectFolder(
   projectRoot: string,
   snapshot: PloqSnapshot,
-  isAsked = true,
+  mayReplaceOutsideChanges = true,
 ): Promise<void> {
   try {
     await inSaveOrder(normalizeRootKey(projectRoot), async () => {
       await prepareChapterTexts(snapshot.chapters);
-      await commitEntries(projectRoot, packPloqEntries(snapshot), isAsked);
+      await commitEntriesDelta(projectRoot, packPloqEntries(snapshot), async (...files) => {
+        const originals = await getProjectBridge().commitSnapshot(...files, mayReplaceOutsideChanges);
+        if (originals) tellOfOutsideChanges(projectRoot, originals);
+        // A save that only follows files is made anew once the author has chosen a version.
+        return originals === false ? 'refused' : Boolean(originals);
+      });
     });
   } catch (error) {
     const message = errorText(error);

@@ -20,7 +20,7 @@ const AUTO_RETRY_BACKOFF_MS = [3000, 10_000, 30_000];
 
 export interface ProjectSaveController {
   /** Says that a work has changed. */
-  schedule: (projectRoot: string, snapshot: PloqSnapshot, isAsked?: boolean) => void;
+  schedule: (projectRoot: string, snapshot: PloqSnapshot, mayReplaceOutsideChanges?: boolean) => void;
   /** Says that the author is typing: the write waits for a pause, and for the end of a composition. */
   noteInput: (projectRoot: string, composing?: boolean) => void;
   /** Settles when everything that waits is written, of one project or of all; fails with the first failure. */
@@ -34,8 +34,8 @@ interface SaveSlot {
   readonly projectRoot: string;
   /** The newest snapshot that no write has taken yet. */
   dirty: PloqSnapshot | null;
-  /** Whether somebody has edited the work since the last save. Else it takes the place of no version from elsewhere. */
-  isAsked: boolean;
+  /** Whether somebody has edited the work since the last save, so that the next one may replace versions from outside. */
+  mayReplaceOutsideChanges: boolean;
   isWriting: boolean;
   /** Ends the quiet period, in `performance.now()` time, which a changed system clock leaves alone. */
   dueAt: number;
@@ -68,7 +68,7 @@ export function createProjectSaveController({
     const slot: SaveSlot = {
       projectRoot,
       dirty: null,
-      isAsked: false,
+      mayReplaceOutsideChanges: false,
       isWriting: false,
       dueAt: 0,
       latestAt: 0,
@@ -122,15 +122,15 @@ export function createProjectSaveController({
   }
 
   async function write(slot: SaveSlot, snapshot: PloqSnapshot): Promise<void> {
-    const { isAsked } = slot;
-    Object.assign(slot, { dirty: null, isAsked: false, isWriting: true });
+    const { mayReplaceOutsideChanges } = slot;
+    Object.assign(slot, { dirty: null, mayReplaceOutsideChanges: false, isWriting: true });
     setSaveStatus('saving');
     try {
-      await commit(slot.projectRoot, snapshot, isAsked);
+      await commit(slot.projectRoot, snapshot, mayReplaceOutsideChanges);
       stopRetrying(slot);
     } catch (error) {
       if (slot.isWriting) {
-        slot.isAsked ||= isAsked;
+        slot.mayReplaceOutsideChanges ||= mayReplaceOutsideChanges;
         if (!slot.dirty) letWait(slot, snapshot);
         setSaveStatus('error', errorText(error));
         retryLater(slot);
@@ -153,9 +153,9 @@ export function createProjectSaveController({
   }
 
   return {
-    schedule(projectRoot, snapshot, isAsked = true) {
+    schedule(projectRoot, snapshot, mayReplaceOutsideChanges = true) {
       const slot = slotOf(projectRoot);
-      slot.isAsked ||= isAsked;
+      slot.mayReplaceOutsideChanges ||= mayReplaceOutsideChanges;
       stopRetrying(slot);
       letWait(slot, snapshot);
       if (!slot.isWriting) setSaveStatus('pending');
@@ -176,7 +176,7 @@ export function createProjectSaveController({
     giveUp(projectRoot) {
       const slot = slotOf(projectRoot);
       if (slot.dirty) setSaveStatus('idle');
-      Object.assign(slot, { dirty: null, isAsked: false });
+      Object.assign(slot, { dirty: null, mayReplaceOutsideChanges: false });
       // A write that is under way goes on, but nobody wants it tried again, or waits for it.
       slot.isWriting = false;
       stopTimer(slot);
@@ -201,7 +201,7 @@ function stopRetrying(slot: SaveSlot): void {
 
 export const projectSaveController = createProjectSaveController();
 openDocument.follow(keepDeletedChapters);
-openDocument.follow(({ projectRoot }, snapshot, isAsked) => {
-  if (projectRoot) projectSaveController.schedule(projectRoot, snapshot, isAsked);
+openDocument.follow(({ projectRoot }, snapshot, mayReplaceOutsideChanges) => {
+  if (projectRoot) projectSaveController.schedule(projectRoot, snapshot, mayReplaceOutsideChanges);
 });
 registerSaveRetryHandler(() => projectSaveController.flush());
