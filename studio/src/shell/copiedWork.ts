@@ -47,5 +47,5 @@ async function makeOwnWork(work: OpenWork, projectRoot: string): Promise<void> {
     desktop: { ...desktop, bundleId: '', signing: { certificatePath: '', password: '' } },
   });
   await changePackagingConfig(projectRoot, withoutIdentity, former.title, bundleId);
-  work.edit((latest) => withMeta(latest, { ...latest.main.meta, bundleId }), { isLasting: true });
+  work.edit((latest) => withMeta(latest, { ...latest.main.meta, bundleId }), { undo: 'lasting' });
 }

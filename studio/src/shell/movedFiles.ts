@@ -32,7 +32,7 @@ export function useDiskSpelling(work: OpenWork): void {
       if (!tree) return;
       const findFile = nameFinder(flattenFiles(tree).map(({ relativePath }) => relativePath));
       const spell = (state: PloqSnapshot) => spellAsOnDisk(state, findFile);
-      work.edit(spell, { isLasting: true, coalesceKey: 'disk-spelling', canWait: true });
+      work.edit(spell, { undo: 'lasting', coalesceKey: 'disk-spelling', save: 'waits' });
     };
     follow();
     return files.subscribe(follow);

@@ -10,12 +10,12 @@ export class TaskTransaction {
   readonly checkpoints: TaskCheckpoints;
   readonly #work: OpenWork;
   readonly #sessionId: string;
-  readonly #undoStep: { description: string; coalesceKey: string; coalesceWindowMs: number; isOthers: true };
+  readonly #undoStep: { description: string; coalesceKey: string; coalesceWindowMs: number; undo: 'others' };
 
   constructor(work: OpenWork, sessionId: string, taskId: string, description: string) {
     this.#work = work;
     this.#sessionId = sessionId;
-    this.#undoStep = { description, coalesceKey: taskId, coalesceWindowMs: Infinity, isOthers: true };
+    this.#undoStep = { description, coalesceKey: taskId, coalesceWindowMs: Infinity, undo: 'others' };
     this.checkpoints = { anchor: null, steps: new Map() };
     openCheckpoints.set(taskId, this.checkpoints);
   }

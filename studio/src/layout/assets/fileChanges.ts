@@ -133,7 +133,7 @@ export function followMove(
   const follow = (state: PloqSnapshot) => refactorAssetPathsInSnapshot(state, changes).nextSnapshot;
   const isOpen = work.current !== null;
   // Saved at once, since the story on the disk still has the old names. The save status shows a failure.
-  const isEdited = changes.length > 0 && work.edit(follow, { isLasting: true });
+  const isEdited = changes.length > 0 && work.edit(follow, { undo: 'lasting' });
   const saved = isEdited ? projectSaveController.flush(projectRoot) : Promise.resolve();
   saved
     .then(

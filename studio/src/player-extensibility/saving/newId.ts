@@ -14,7 +14,7 @@ export async function followNewId(
   if (former === undefined || records.some((record) => record.id === id)) return;
   if ((await listDirectoriesOf(context, former)).length > 0) return;
   // Lasting, since an undo doesn't change the manifest back.
-  const meta = { description: `保存运行扩展 ${id}`, isLasting: true, isAsked: false };
+  const meta = { description: `保存运行扩展 ${id}`, undo: 'lasting', save: 'yields' } as const;
   context.edit((state) => withExtensionId(state, former, id), meta);
 }
 

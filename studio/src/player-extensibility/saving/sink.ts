@@ -126,7 +126,7 @@ function commitRecord(compiled: PloqRuntimeExtension, context: StudioExecutionCo
     // Undo doesn't change the source files back, so it must not bring back the older code either.
     const follow = (state: PloqSnapshot) =>
       isNewerVersionOf(findRecord(state, id)) ? withRecord(state, compiled, media) : null;
-    context.edit(follow, { ...meta, isLasting: true, coalesceKey: operationId });
+    context.edit(follow, { ...meta, undo: 'lasting', coalesceKey: operationId });
   } else context.edit((latest) => withRecord(latest, compiled, media), meta);
   return carried;
 }

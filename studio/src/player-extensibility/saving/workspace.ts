@@ -54,7 +54,7 @@ function refusingAfterSwitch(work: OpenWork, isActive: () => boolean): OpenWork 
     projectRoot: work.projectRoot,
     // These edits follow changed source files. A git pull may have changed them and the story together, so the save of
     // such an edit must not replace the story on the disk.
-    edit: (change, meta) => work.edit(change, { ...meta, isAsked: false }),
+    edit: (change, meta) => work.edit(change, { ...meta, save: 'yields' }),
     upToDate: work.upToDate,
     get current() {
       const { current } = work;

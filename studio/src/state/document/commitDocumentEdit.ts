@@ -16,19 +16,21 @@ export interface DocumentEditMeta {
   coalesceWindowMs?: number | undefined;
   /** Ties the undo step to an operation that may make it void later. */
   operationId?: string | undefined;
-  /** Made by the assistant or an outside client: it leaves the author what can be redone. */
-  isOthers?: boolean | undefined;
   /** Adds no undo step, for code that records its own. */
   skipHistory?: boolean | undefined;
   /**
-   * The edit can't be taken back. It is no undo step, and is made to every earlier state that comes back too. Of those with the
-   * same `coalesceKey`, the last one alone.
+   * What undo does with the edit. As a rule the edit becomes a step of the author's.
+   * `others`: a step of the assistant's or an outside client's, which leaves the author what can be redone.
+   * `lasting`: no step, because the edit can't be taken back. Each earlier state that undo brings back gets the edit too; of
+   * edits with the same `coalesceKey`, only the last one.
    */
-  isLasting?: boolean | undefined;
-  /** False for what only follows files: its save takes the place of no version from elsewhere. */
-  isAsked?: boolean | undefined;
-  /** Each opening makes the edit again, so by itself it is not saved: in a work that nobody edits, no file changes. */
-  canWait?: boolean | undefined;
+  undo?: 'others' | 'lasting' | undefined;
+  /**
+   * What the save does with the edit. As a rule the work is saved, in the place of versions from outside too.
+   * `yields`: the edit only follows files, so its save replaces no version from outside.
+   * `waits`: the next save takes the edit along. Each opening makes it again, so a work that nobody edits stays unwritten.
+   */
+  save?: 'yields' | 'waits' | undefined;
 }
 
 export interface DocumentEdit {
@@ -48,7 +50,7 @@ const MERGE_WINDOW_MS = 1200;
 /** Every edit of the open work passes here: it is recorded for undo and then applied. */
 export function commitDocumentEdit(edit: DocumentEdit, history: EditHistoryManager = editHistory): void {
   const { before, after, meta, apply } = edit;
-  const isRecordable = before && after && before !== after && !meta?.skipHistory && !meta?.isLasting;
+  const isRecordable = before && after && before !== after && !meta?.skipHistory && meta?.undo !== 'lasting';
   if (isRecordable && !history.shouldSuppressPush()) recordStep({ ...edit, before, after }, history);
   apply(after);
 }
@@ -63,7 +65,7 @@ function recordStep(
     mergeKey: meta?.coalesceKey,
     mergeWindowMs: meta?.coalesceWindowMs ?? MERGE_WINDOW_MS,
     operationId: meta?.operationId,
-    isOthers: meta?.isOthers,
+    isOthers: meta?.undo === 'others',
     undo: (start = before) => {
       if (getCurrent()) apply(start as PloqSnapshot);
       return start;

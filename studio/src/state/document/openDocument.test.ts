@@ -52,7 +52,7 @@ test('no edit is lost, whatever comes between', () => {
     rename: () => {
       const rename = (text: string) => text.replaceAll('a', 'e');
       [undoable, undone] = [undoable.map(rename), undone.map(rename)];
-      work.work.edit((latest) => ({ ...latest, markdown: rename(latest.markdown) }), { isLasting: true });
+      work.work.edit((latest) => ({ ...latest, markdown: rename(latest.markdown) }), { undo: 'lasting' });
     },
     startAgent: () => work.setAgentActive(true),
     stopAgent: () => work.setAgentActive(false),
@@ -143,8 +143,8 @@ test('what was undone can be redone after others have edited the work, and nobod
   });
   for (const label of ['a', 'b']) add(label);
   for (let count = 0; count < 2; count++) history.undo();
-  add('x', { isOthers: true });
-  name('!', { isOthers: true });
+  add('x', { undo: 'others' });
+  name('!', { undo: 'others' });
   expect(names()).toBe('1! x');
   expect([history.redo() && names(), history.redo() && names()]).toEqual(['1! x a', '1! x a b']);
   expect([history.undo() && names(), history.redo() && names()]).toEqual(['1! x a', '1! x a b']);
@@ -161,7 +161,7 @@ test('a redo connects nothing that others have deleted, and leaves the work a ch
     work.open(story({ scenes: [scene('a', [10]), scene('b'), scene('d')] }, { scenes: [scene('c')] }), '/works/rain');
     work.work.edit(own);
     history.undo();
-    work.work.edit(others, { isOthers: true });
+    work.work.edit(others, { undo: 'others' });
     history.redo();
     return work.current!.chapters;
   };
@@ -202,7 +202,7 @@ test('a new file may take the name that another one had before', () => {
   openFrom('/works/rain');
   write('a.png');
   const rename = (work: PloqSnapshot) => ({ ...work, markdown: work.markdown.replaceAll('a.png', 'b.png') });
-  work.work.edit(rename, { isLasting: true });
+  work.work.edit(rename, { undo: 'lasting' });
   write(' a.png');
   expect(work.current?.markdown).toBe('b.png a.png');
 });
@@ -220,7 +220,7 @@ test('a changed work id can be undone and redone', () => {
   // The copy of a work gets an id that stays, and what was edited before can still be undone.
   write('a');
   work.work.edit((latest) => ({ ...latest, main: { ...main, meta: { ...main.meta, bundleId: 'own' } } }), {
-    isLasting: true,
+    undo: 'lasting',
   });
   history.undo();
   expect([work.current?.markdown, work.current?.main.meta.bundleId]).toEqual(['', 'own']);

@@ -151,7 +151,7 @@ export class OpenDocument implements DocumentRef {
       },
       edit: (change, meta) => {
         const before = getCurrent();
-        if (meta?.isLasting) lastingChanges.add(change, meta.coalesceKey);
+        if (meta?.undo === 'lasting') lastingChanges.add(change, meta.coalesceKey);
         const changed = before && change(before);
         if (!changed || changed === before) return false;
         const after = reconcileCommercialSnapshot(changed);
@@ -165,13 +165,14 @@ export class OpenDocument implements DocumentRef {
   }
 
   /** Makes a state current, which may be an earlier one that undo or redo brings back. */
-  #commit = (state: PloqSnapshot | null, { isAsked = true, canWait }: DocumentEditMeta = {}): void => {
+  #commit = (state: PloqSnapshot | null, { save }: DocumentEditMeta = {}): void => {
     const latest = state && this.#lastingChanges.upToDate(state);
     // What follows a lasting change is made anew, also where it now says what the current work says.
     const snapshot = latest === state ? state : shareUnchanged(this.#current, latest);
     if (snapshot && this.#current) tellOfStickersBehindLoops(this.#current, snapshot);
     // Before the views, which may answer with the next edit.
-    if (snapshot && !canWait) this.#followers.forEach((follow) => follow(this.#work, snapshot, isAsked));
+    if (snapshot && save !== 'waits')
+      this.#followers.forEach((follow) => follow(this.#work, snapshot, save !== 'yields'));
     this.#replace(snapshot);
   };
 

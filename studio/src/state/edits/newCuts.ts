@@ -42,7 +42,7 @@ export async function followNewCut(work: OpenWork, video: string, knownLength = 
   const follows = (scene: PloqScene) => Math.abs(scene.totalDuration - formerLength) <= 0.1 && !lossesOf(scene);
   const align = (isMeant: (scene: PloqScene) => boolean) => (state: PloqSnapshot) =>
     updateNodes(state, (node) => (isOfVideo(node) && isMeant(node) ? { ...node, ...changesOf(node) } : node));
-  work.edit(align(follows), { isLasting: true, isAsked: false });
+  work.edit(align(follows), { undo: 'lasting', save: 'yields' });
   // The films of a template are drawn out by less than half a second.
   const others = scenes().filter((scene) => Math.abs(scene.totalDuration - totalDuration) > 0.5);
   if (others.length === 0) return dismissNotice(id);

@@ -1,6 +1,7 @@
 /** What a tool operation works with: the open work, its files, and who asked. */
 import type { PloqSnapshot } from '#schema';
 import type { TreeNode } from '#studio/platform/desktopBridge.ts';
+import type { DocumentEditMeta } from '../document/commitDocumentEdit.ts';
 import type { WorkChange } from '../document/openWork.ts';
 
 /** Files of the open project by their path inside it; the system folder is out of reach. */
@@ -28,15 +29,10 @@ export interface ApiCallerInfo {
   taskId?: string;
 }
 
-export interface CommitMeta {
+export interface CommitMeta extends Pick<DocumentEditMeta, 'operationId' | 'coalesceKey' | 'undo' | 'save'> {
   /** Names the undo step. */
   description: string;
   chapterUnitId?: string;
-  operationId?: string;
-  /** Consecutive edits with the same key become one undo step. */
-  coalesceKey?: string;
-  /** It follows something outside the work, where no undo reaches. */
-  isLasting?: boolean;
 }
 
 export interface StudioExecutionContext {

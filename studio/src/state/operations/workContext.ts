@@ -34,7 +34,7 @@ export function createStudioExecutionContext(work: OpenWork, options: ExecutionC
         const next = change(latest);
         return next && shareUnchanged(latest, next);
       },
-      { ...meta, isOthers: given.caller.source === 'agent' },
+      { undo: given.caller.source === 'agent' ? 'others' : undefined, ...meta },
     );
   };
   return {

@@ -160,7 +160,7 @@ test('every edit of the open work, and its undo, waits for the disk of that work
   editHistory.undo();
   expect(schedule.mock.lastCall).toEqual([ROOT, opened, true]);
   // A hot reload.
-  openDocument.work.edit((work) => ({ ...work, markdown: '雾' }), { isLasting: true, isAsked: false });
+  openDocument.work.edit((work) => ({ ...work, markdown: '雾' }), { undo: 'lasting', save: 'yields' });
   expect(schedule.mock.lastCall).toEqual([ROOT, openDocument.current, false]);
   openDocument.open(edit(), '/works/harbour');
   openDocument.work.edit((work) => ({ ...work, markdown: '港' }));
@@ -168,7 +168,7 @@ test('every edit of the open work, and its undo, waits for the disk of that work
   openDocument.load(edit());
   openDocument.work.edit((work) => ({ ...work, markdown: '雪' }));
   openDocument.open(edit(), ROOT);
-  openDocument.work.edit((work) => ({ ...work, markdown: '霜' }), { isLasting: true, canWait: true });
+  openDocument.work.edit((work) => ({ ...work, markdown: '霜' }), { undo: 'lasting', save: 'waits' });
   expect(schedule).toHaveBeenCalledTimes(4);
   openDocument.close();
 });

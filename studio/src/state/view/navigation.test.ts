@@ -115,15 +115,15 @@ test('an undone step shows the chapter that it changed', () => {
 });
 
 test('the shown chapter stays where an undone step changes no other, and a file that was renamed is no such change', () => {
-  const edit = (change: (chapters: PloqSnapshot['chapters']) => PloqSnapshot['chapters'], isLasting = false) =>
-    openDocument.work.edit((latest) => ({ ...latest, chapters: change(latest.chapters) }), { isLasting });
+  const edit = (change: (chapters: PloqSnapshot['chapters']) => PloqSnapshot['chapters'], undo?: 'lasting') =>
+    openDocument.work.edit((latest) => ({ ...latest, chapters: change(latest.chapters) }), { undo });
   const titled = (title: string) => (each: PloqSnapshot['chapters'][number]) => ({ ...each, title });
   edit((chapters) => chapters.toReversed());
   navigation.followChange(() => editHistory.undo());
   expect(getView().selectedChapterIndex).toBe(1);
 
   edit(([first, ...rest]) => [first!, ...rest.map(titled('天台'))]);
-  edit((chapters) => chapters.map((each) => ({ ...each, label: '改名' })), true);
+  edit((chapters) => chapters.map((each) => ({ ...each, label: '改名' })), 'lasting');
   navigation.showChapter(0);
   navigation.followChange(() => editHistory.undo());
   expect(getView().selectedChapterIndex).toBe(1);

@@ -268,7 +268,7 @@ test('a film may be renamed while it is cut, and when the work is closed the cut
   const renamed = splitSceneAtPlayhead(session());
   const rename = (work: PloqSnapshot): PloqSnapshot =>
     JSON.parse(JSON.stringify(work).replaceAll('first.mp4', 'renamed.mp4'));
-  openDocument.work.edit(rename, { isLasting: true });
+  openDocument.work.edit(rename, { undo: 'lasting' });
   for (const cut of cuts.values()) cut.end();
   await renamed;
   expect(openDocument.current!.chapters[0]!.scenes[0]!.videoAssetId).toBe('first_part1.mp4');
