@@ -1,4 +1,4 @@
-/** Files reach the agent as files of the project: they are copied in, and the message mentions them. */
+/** Copies the files that an author attaches into the project; the message then mentions the copies. */
 import { translate } from '#studio/i18n/language.tsx';
 import { INNER_ENDING } from '#studio/core-api/mentions/scan.ts';
 import { blobToBase64 } from '#studio/platform/base64.ts';
@@ -39,8 +39,8 @@ function mentionTextForRelativePath(path: string): string {
 }
 
 /**
- * An "@" goes too, and the dot of an ending inside the name, as in "poster.jpg.png": a mention would end there. Names with two dots
- * in a row, or one at the start, can't be read by tools.
+ * Replaces all that would end a mention early: blanks, "@", and the dot of an extension inside the name, as in
+ * "poster.jpg.png". A leading dot and two dots in a row go too, since tools can't read such paths.
  */
 export const sanitizeAttachFileName = (name: string): string =>
   sanitizeItemName(
@@ -79,7 +79,10 @@ async function writeIn(bridge: ProjectBridge, folder: string, file: File): Promi
   return path;
 }
 
-/** Never fails: each failure is one of the errors, and the other files are still tried. */
+/**
+ * Copies files into the project and gives the mentions of the copies. Never rejects: a failed file is reported in
+ * `errors`, and the others are still tried.
+ */
 export async function importFilesIntoProject(
   files: readonly File[],
   projectRoot: string | null,

@@ -1,4 +1,4 @@
-/** Files reach the agent as mentions of project files in a message's text. */
+/** Finds the project files that a message's text mentions. */
 import { extractAtMentions } from '#studio/core-api/mentions/scan.ts';
 
 export interface AttachRef {

@@ -1,6 +1,6 @@
 /**
- * Gives a model request its images, within the limits. Only those that the author named for the running task can fail it: any
- * other is left out with a note, or one old screenshot would break the conversation for good.
+ * Adds the images to a model request, within the limits. Only an image that the author named for the running task can
+ * fail the request. Any other is left out with a note, or one old screenshot would fail every later request too.
  */
 import {
   decodeAgentImage,
@@ -22,7 +22,7 @@ import type { LlmOptions } from '../models/request.ts';
 import { agentImageRefs } from './mentions.ts';
 
 const ENCODE_CACHE_MAX = 16;
-/** The size below which a picture isn't shrunk: a model could tell little from it. */
+/** The least room that a large image must find in a request: shrunk further, it would show the model little. */
 const READABLE_BYTES = 256 * 1024;
 const HISTORY_IMAGE_OMITTED_NOTE = '[历史截图超出单请求 8 张上限，此图已省略；如仍需查看请重新截图。]';
 /** The headings under which the studio adds context to a prompt. Images named below them are not the author's choice. */
@@ -46,7 +46,7 @@ interface Slot {
   isRequired: boolean;
   source?: { key: string; bytes: Bytes };
   encoded?: EncodedImage;
-  /** Why it is left out. */
+  /** The note that replaces the image when it is left out. */
   note?: string;
 }
 
@@ -59,7 +59,7 @@ const sha256Hex = async (bytes: Bytes) =>
 
 function slotsOf(message: AgentChatMessage): Slot[] {
   if (message.role !== 'user') return [];
-  // The picture's message also names the file that the tool saved it as, which must not be sent a second time.
+  // An image from a tool comes with a mention of its saved file. Only the image is sent, or it would be there twice.
   if (message.images?.length) return message.images.map(({ url }) => ({ message, url, isRequired: false }));
   const refs = agentImageRefs(message.content.split(ADDED_CONTEXT, 1)[0]!);
   return refs.map(({ relativePath: path }) => ({ message, path, isRequired: message.fromAuthor === true }));
@@ -110,7 +110,7 @@ export async function prepareAgentImageMessages(
   const slots = messages.flatMap(slotsOf);
   if (slots.length === 0) return messages;
 
-  // The newest message that names images has the first claim; the oldest of the others give way, in number and in bytes.
+  // The author's newest message with images keeps all of them. If there are too many in all, the oldest others go.
   const newest = slots.findLast(({ isRequired }) => isRequired)?.message;
   const others = slots.filter(({ message }) => message !== newest);
   if (slots.length - others.length > MAX_IMAGE_COUNT) throw new Error(tooMany());
@@ -156,7 +156,7 @@ export async function prepareAgentImageMessages(
   });
 }
 
-/** Why a text can't be queued into a running task; null when it can. */
+/** Tells why the images in a text keep it out of a running task's queue; null when the text can be queued. */
 export function steeringImageError(text: string, modelKey: string | undefined, isLocal: boolean): string | null {
   const refs = agentImageRefs(text);
   if (refs.length === 0) return null;

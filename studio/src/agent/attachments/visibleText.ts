@@ -1,7 +1,7 @@
 import { MENTION_END } from '#studio/core-api/mentions/scan.ts';
 import { parseAttachRefs } from './mentions.ts';
 
-/** Takes out every copy of the mention, wherever the scanner would end it. */
+/** Removes a mention from a text wherever it occurs. Longer mentions that begin with the same letters stay. */
 export function stripMentionFromInput(text: string, mention: string): string {
   const escaped = mention.replace(/[\\^$.*+?()[\]{}|]/g, String.raw`\$&`);
   return text
@@ -11,7 +11,7 @@ export function stripMentionFromInput(text: string, mention: string): string {
     .trimStart();
 }
 
-/** Without the mentions of files, which are shown as chips. */
+/** Removes the mentions of files from a text that is shown: the panel draws them as chips. */
 export const visibleUserText = (text: string): string =>
   parseAttachRefs(text)
     .toSorted((a, b) => b.mention.length - a.mention.length)

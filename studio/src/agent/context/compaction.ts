@@ -62,13 +62,16 @@ export interface CompactResult {
   usage: TokenTotals;
 }
 
-/** Endpoints have windows of their own, of which they tell only when they refuse. */
+/** Whether an error says that a request was too long. An endpoint tells its own limit only by refusing a request. */
 export const saysTooLong = (error: unknown): boolean =>
   /context.{0,20}(length|window|size)|(prompt|input|request).{0,20}too (long|large)|maximum.{0,30}tokens|上下文.{0,20}(超|过长)/i.test(
     errorText(error),
   );
 
-/** Rejects only when the task is stopped. */
+/**
+ * Replaces a history by its summary. Rejects only when the task is stopped; after any other failure the result has
+ * `failed` and the old history.
+ */
 export async function compactHistory(request: CompactRequest): Promise<CompactResult> {
   const { messages, light, fallback, fragments = {}, signal } = request;
   const tokensBefore = estimateChatMessagesTokens(messages);
@@ -96,7 +99,7 @@ function messageForTextSummary(message: AgentChatMessage): AgentChatMessage {
   return { ...rest, content: `${rest.content}\n${note}` };
 }
 
-/** The oldest messages are left out until it fits; a call goes together with its answers. */
+/** Leaves out the oldest messages until the prompt fits the limit, each tool call together with its results. */
 function buildSummarizationPrompt(messages: readonly AgentChatMessage[], limit: number): AgentChatMessage[] {
   const prompt: AgentChatMessage[] = [
     { role: 'system', content: SUMMARIZATION_PROMPT },

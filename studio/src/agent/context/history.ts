@@ -8,8 +8,8 @@ export const NOT_RUN = '该操作未执行';
 export const MAX_TOOL_CHARS = 8000;
 
 /**
- * Endpoints refuse a history unless each call's answer stands directly behind it. Calls that never ran are answered so, images
- * move behind the answers, and an answer to nothing is dropped.
+ * Puts the result of each call directly after it, since endpoints refuse any other order. Images in between move behind
+ * the results, calls that never ran get an error as result, and results without a call are dropped.
  */
 export function answerOpenCalls(messages: readonly AgentChatMessage[]): AgentChatMessage[] {
   const paired: AgentChatMessage[] = [];
@@ -36,7 +36,7 @@ export class ContextManager {
   #messages: readonly AgentChatMessage[];
   /** The tokens that the model counted in its last call; 0 when it did not say. */
   lastUsageTotal = 0;
-  /** Every request carries the tools' descriptions too. */
+  /** The size of the tools' descriptions, which every request contains. */
   toolTokens = 0;
 
   constructor(messages: readonly AgentChatMessage[]) {
@@ -51,7 +51,7 @@ export class ContextManager {
     return Math.max(estimateChatMessagesTokens(this.#messages) + this.toolTokens, this.lastUsageTotal);
   }
 
-  /** Long tool outputs are cut, so that one result can't fill the context. */
+  /** Adds messages to the history. Long tool results are cut, so that one result can't fill the context. */
   recordItems(...messages: AgentChatMessage[]): void {
     this.#messages = [...this.#messages, ...messages.map(withinLimit)];
   }

@@ -1,4 +1,4 @@
-/** No tokenizer runs here: every count is an estimate by character class. */
+/** Estimates token counts by the kinds of characters in a text, without a tokenizer. */
 import { ESTIMATED_IMAGE_TOKENS } from '#studio/core-api/imageCodec.ts';
 import type { AgentChatMessage } from '../loop/messages.ts';
 
@@ -17,7 +17,7 @@ export function estimateTokens(text: string | undefined): number {
   return Math.ceil(cjk / 1.5 + other / 4);
 }
 
-/** Messages never change, so each is counted once. */
+/** Cached estimates: messages never change, so each is counted once. */
 const estimates = new WeakMap<AgentChatMessage, number>();
 
 export function estimateMessageTokens(message: AgentChatMessage): number {
@@ -33,7 +33,7 @@ export function estimateMessageTokens(message: AgentChatMessage): number {
 export const estimateChatMessagesTokens = (messages: readonly AgentChatMessage[]): number =>
   messages.reduce((sum, message) => sum + estimateMessageTokens(message), 0);
 
-/** Never ends in half a surrogate pair, which endpoints refuse. */
+/** Cuts a text without splitting a surrogate pair, since endpoints refuse half of one. */
 export const cutText = (text: string, length: number): string => text.slice(0, length).replace(/[\ud800-\udbff]$/, '');
 
 export function truncateToTokens(text: string, limit: number): string {

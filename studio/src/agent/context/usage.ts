@@ -1,4 +1,4 @@
-/** How full the model's context is before anything is sent, by the estimates that the loop uses too. */
+/** Estimates how full the model's context is before a message is sent, in the same way as the loop does. */
 import { ESTIMATED_IMAGE_TOKENS, isVisionImagePath } from '#studio/core-api/imageCodec.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { parseAttachRefs } from '../attachments/mentions.ts';
@@ -21,7 +21,7 @@ export type AgentContextUsage = ReturnType<typeof computeContextUsage>;
 
 export const formatTokensK = (count: number): string => (count >= 1000 ? `${(count / 1000).toFixed(1)}K` : `${count}`);
 
-/** By the assistant's mode, once they are measured: the tools load late. */
+/** The size of the tools' descriptions in each agent mode. Missing until it is measured, since the tools load late. */
 export const toolTokens = createSignalStore<Readonly<Record<string, number>>>({});
 
 export async function measureTools(agentMode: string): Promise<void> {
@@ -52,7 +52,10 @@ export function measureHistory(
   };
 }
 
-/** The tools take their share of the window, so the line for all else lies below it by their size. */
+/**
+ * Compares the used tokens with the line at which the history is compacted. The tools' descriptions fill a part of the
+ * context too, so the line for all else is lower by their size.
+ */
 export function computeContextUsage(
   history: HistoryUsage,
   contextSize: string,

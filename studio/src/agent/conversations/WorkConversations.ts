@@ -37,7 +37,7 @@ const newSession = (number: number, title = `${DEFAULT_TITLE} ${number}`): Agent
 });
 
 function recomputeMeta(session: AgentSessionMeta, messages: readonly AgentUiMessage[]): AgentSessionMeta {
-  // A message may be nothing but attached files.
+  // A message that has only attached files can't give the conversation a title.
   const hasWords = ({ role, text }: AgentUiMessage) => role === 'user' && visibleUserText(text) !== '';
   const opening = session.title.startsWith(DEFAULT_TITLE) && messages.find(hasWords)?.text;
   const cost = messages.reduce((sum, { costCredits }) => sum + (costCredits ?? 0), session.clearedCostCredits ?? 0);
@@ -50,7 +50,7 @@ function recomputeMeta(session: AgentSessionMeta, messages: readonly AgentUiMess
   };
 }
 
-/** The latest opening of each project. */
+/** The newest instance for each project folder. */
 const openings = new Map<string | null, WeakRef<WorkConversations>>();
 
 /** The conversations of one project. Its reads, timers and tasks stay with that project, whatever is opened after it. */
@@ -60,7 +60,7 @@ export class WorkConversations {
   #activeId: string;
   #activeView: AgentSession | undefined;
   #viewedRecord: AgentSessionMeta | undefined;
-  /** The next opening of the same project. What still comes in here, as the cost of a task, must not write over it. */
+  /** The instance that took over when the project was opened again. Late changes, such as a task's cost, go there. */
   #next: WorkConversations | undefined;
   #isIndexDue = false;
   #timer: ReturnType<typeof setTimeout> | undefined;
@@ -71,9 +71,9 @@ export class WorkConversations {
   readonly #contents = new Map<string, AgentUiMessage[]>();
   readonly #loading = new Map<string, { waiting: MessagesUpdate[]; done: Promise<void> }>();
   readonly #due = new Set<string>();
-  /** Sessions made or changed here, which the list on the disk may not know yet. */
+  /** Conversations created or changed here, which the list on the disk may not have yet. */
   readonly #touched = new Set<string>();
-  /** Those that the list on the disk may still have. */
+  /** Deleted conversations, which the list on the disk may still have. */
   readonly #deleted = new Set<string>();
 
   constructor(root: string | null, changed: () => void) {
@@ -123,7 +123,7 @@ export class WorkConversations {
     return this.#activeView;
   }
 
-  /** Gives an empty list, and starts to read, when the messages are not in memory. */
+  /** Gives the messages that are in memory. If there are none, gives an empty list and starts to read them. */
   getSessionMessages(sessionId: string): AgentUiMessage[] {
     if (this.#next) return this.#next.getSessionMessages(sessionId);
     const messages = getLruEntry(this.#contents, sessionId);
@@ -192,7 +192,7 @@ export class WorkConversations {
     this.#changeRecord(sessionId, (record) => recomputeMeta(record, messages));
   }
 
-  /** Without a running task nobody answers it, but the conversation's next one knows it. */
+  /** Adds a report to its conversation. The running task reads it at once, or else the next one does. */
   async leaveReport({ text, sender, sessionId: asked }: AgentReport): Promise<void> {
     await this.#indexRead;
     const sessionId = this.listedOrActive(asked);
@@ -204,7 +204,7 @@ export class WorkConversations {
     if (!queueId) await changeTranscript(this.root, sessionId, (stored) => appendUserNote(stored, text));
   }
 
-  /** Does every due write now. A page that goes can't wait for an answer from the disk. */
+  /** Writes all unsaved changes now. `isLast`: the page is closing and can't read the list on the disk first. */
   async flush({ isLast = false } = {}): Promise<void> {
     clearTimeout(this.#timer);
     this.#timer = undefined;
@@ -223,7 +223,7 @@ export class WorkConversations {
     }
   }
 
-  /** Conversations that were held elsewhere meanwhile, and that a sync has brought. */
+  /** Adds conversations that are only in the list on the disk, as after a sync from another computer. */
   async #takeInOthers(): Promise<void> {
     const others = await this.#storage.readOthers((id) => this.#find(id) !== undefined || this.#deleted.has(id));
     if (others.length === 0) return;
@@ -241,7 +241,7 @@ export class WorkConversations {
     this.getSessionMessages(this.#activeId);
   }
 
-  /** The folder's list holds over the mirror: the project may have been used elsewhere. */
+  /** Reads the list in the project's folder. It wins over the mirror, as another computer may have changed it. */
   async #readIndex(): Promise<void> {
     if (!this.#storage.hasFolder) return;
     const { sessions: listed, isOlderForm } = await this.#storage.readIndex();
@@ -254,7 +254,10 @@ export class WorkConversations {
     else this.#changed();
   }
 
-  /** Without the folder's list the mirror may be that of an earlier work in this place. */
+  /**
+   * Removes mirrored conversations whose messages are gone. Without a list in the folder, the mirror may be that of an
+   * earlier work in the same folder.
+   */
   async #leaveOutMissing(): Promise<void> {
     const missing = new Set<string>();
     for (const { id, messageCount } of this.#sessions) {
@@ -285,7 +288,10 @@ export class WorkConversations {
     return waiting;
   }
 
-  /** Another program may hold the file for a while. What is written in the conversation meanwhile waits. */
+  /**
+   * Tries to read the messages until it succeeds, since another program may lock the file for a while. New messages of
+   * the conversation wait in `#loading`.
+   */
   async #readWhenFree(sessionId: string): Promise<AgentUiMessage[]> {
     for (let failures = 0; ; failures++) {
       try {

@@ -1,4 +1,6 @@
-/** The agent's files in a project's system folder. Work on one file takes its turn, so a read sees every write asked before it. */
+/**
+ * The agent's files in a project's `.HV` folder. Calls for one file run in order, so a read sees every earlier write.
+ */
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { workKeyAt } from '#studio/state/document/openedWorks.ts';
@@ -10,11 +12,14 @@ const turns = createQueues();
 interface UnwrittenText {
   text: string;
   workKey: string;
-  /** What the file held when the text was refused. Once that is different, another window has gone on with it. */
+  /** The file's content when the write failed. If it differs later, another window has written newer text. */
   held?: string | null;
 }
 
-/** By their paths, those that a full disk has kept out or that are just being written. They stay when their work is closed. */
+/**
+ * Texts by path that are being written or that a full disk has refused. They are kept when their work is closed, and
+ * written once it is open again.
+ */
 const unwritten = new Map<string, UnwrittenText>();
 onSaved(() => writeRefused());
 
@@ -28,10 +33,10 @@ export const safeFileName = (id: string): string => id.replace(/[^\w-]/g, '_');
 export interface AgentFile {
   path: string;
   read: () => Promise<string | null>;
-  /** This and the next two never fail: the conversation goes on in memory, and the log says why. */
+  /** `write`, `remove` and `moveAside` never reject: the conversation goes on in memory, and the console tells why. */
   write: (text: string) => Promise<void>;
   remove: () => Promise<void>;
-  /** Keeps a file that can't be read from being overwritten. */
+  /** Renames a damaged file, so that it isn't overwritten. */
   moveAside: () => Promise<void>;
 }
 
@@ -62,7 +67,10 @@ async function refusedText(path: string): Promise<string | undefined> {
   return undefined;
 }
 
-/** A work that was closed meanwhile may be gone, and must not come to life again as a folder with a conversation. */
+/**
+ * Writes the refused texts of the open work again. Those of closed works wait: a write could create the folder of a
+ * deleted work anew.
+ */
 function writeRefused(): void {
   const openFolder = cleanRoot(openDocument.work.projectRoot);
   for (const [path, { workKey }] of unwritten) {
@@ -74,7 +82,7 @@ function writeRefused(): void {
   }
 }
 
-/** Null without a project folder. */
+/** Gives access to one of the agent's files; null without a project folder. */
 export function agentFile(projectRoot: string | null, name: string): AgentFile | null {
   const root = cleanRoot(projectRoot);
   if (!root || !isDesktopRuntime()) return null;
@@ -97,7 +105,7 @@ export function agentFile(projectRoot: string | null, name: string): AgentFile |
   };
 }
 
-/** The names in a folder of the agent's, also of files that a full disk has kept out. */
+/** Lists the files in one of the agent's folders, with those that a full disk has refused. */
 export async function listAgentFiles(projectRoot: string, folder: string): Promise<string[]> {
   const path = `${agentFile(projectRoot, folder)!.path}/`;
   const tree = await getProjectBridge().readDirTreeIfExists(path.slice(0, -1));

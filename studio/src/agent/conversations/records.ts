@@ -23,9 +23,9 @@ export interface AgentToolStep {
   error?: string;
   startedAt?: number;
   finishedAt?: number;
-  /** The step changed the work, and the work as it was before is kept. */
+  /** The step changed the work, and a checkpoint holds the work as it was before. */
   hasCheckpoint?: boolean;
-  /** When it first did, in milliseconds since 1970. */
+  /** When the step first changed the work, in milliseconds since 1970. */
   changedAt?: number;
   reverted?: boolean;
   /** A compaction is listed with the steps but is no operation. */
@@ -51,9 +51,12 @@ export interface AgentUiMessage {
   hasModifications?: boolean;
   /** The work before the task, kept here only when there is no project folder for the task's checkpoint file. */
   preModificationSnapshot?: PloqSnapshot | null;
-  /** The extensions' sources as they were. Null when they could not be put aside: they stay as the task left them. */
+  /**
+   * The git commit with the extensions' sources as they were before the task. Null when it failed: a revert then leaves
+   * the sources as they are.
+   */
   codeCheckpoint?: string | null;
-  /** When they were, in milliseconds since 1970. */
+  /** When that commit was made, in milliseconds since 1970. */
   codeCheckpointAt?: number;
   /** The folders of the extensions that the task has changed. Absent in a message of an earlier version. */
   codeFolders?: string[];

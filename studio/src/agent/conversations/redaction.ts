@@ -12,7 +12,7 @@ export const imageSafeJsonReplacer = (_key: string, value: unknown): unknown =>
 export const imageSafeValue = <T>(value: T): T =>
   value === undefined ? value : (JSON.parse(JSON.stringify(value, imageSafeJsonReplacer)) as T);
 
-/** Without images; a message that names no project file for them says that they are gone. */
+/** Removes the images from messages. If no project file holds a message's image, a note says that the image is lost. */
 export const durableImageMessages = (messages: readonly AgentChatMessage[]): AgentChatMessage[] =>
   messages.map(({ images, ...message }) => {
     const isLost = images?.length && !/@assets\//i.test(message.content);

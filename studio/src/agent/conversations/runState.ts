@@ -40,7 +40,7 @@ const states = createSignalStore<Readonly<Record<string, AgentRunState>>>({});
 
 const get = (sessionId: string | null | undefined): AgentRunState => states.get()[sessionId ?? ''] ?? IDLE;
 
-/** Every streamed chunk names its phase again: what changes nothing notifies nobody. */
+/** Changes a conversation's state. Equal values notify no listener, since every streamed chunk sets its phase again. */
 function update(sessionId: string, changes: Partial<AgentRunState>): void {
   const state = get(sessionId);
   if (Object.entries(changes).every(([key, value]) => state[key as keyof AgentRunState] === value)) return;
@@ -68,9 +68,9 @@ export interface SessionTaskHandlers {
 
 export const runningTasks = new Map<string, SessionTaskHandlers>();
 
-/** Taking something back changes the whole work: the next task, and whoever leaves the work, waits for it. */
+/** Reverts run one after another. Each changes the whole work, so the next task and a closing work wait for them. */
 export const reverts = createQueue();
 export const revertsDone = (): Promise<void> => reverts(async () => {});
 
-/** Page-wide: while one conversation is compacted by hand, none takes a message. */
+/** True while a conversation is compacted by hand. No conversation in this window takes a message meanwhile. */
 export const agentCompactBusy = createSignalStore(false);

@@ -1,4 +1,7 @@
-/** Where the conversations of one project lie: in its folder, or without one in the page's storage, which also mirrors the list. */
+/**
+ * Reads and writes the conversations of one project. They are files in its folder, or entries in `localStorage` if
+ * there is no folder. The list of conversations is always mirrored there.
+ */
 import { isPlainObject } from '#schema';
 import type { AgentReport } from '#studio/core-api/agent-bridge/dispatcher.ts';
 import { notify } from '#studio/components/notice.tsx';
@@ -18,7 +21,7 @@ function getStorageKeys(root: string | null): { indexKey: string; activeKey: str
   return { indexKey: `halvenor:agent_sessions_${suffix}`, activeKey: `halvenor:agent_active_session_id_${suffix}` };
 }
 
-/** While an answer streams, only its own message is turned into text again. */
+/** Cached JSON of messages: while an answer streams, only its own message has to be converted again. */
 const messageTexts = new WeakMap<AgentUiMessage, string>();
 
 function messageText(message: AgentUiMessage): string {
@@ -35,7 +38,10 @@ function messageText(message: AgentUiMessage): string {
 const entriesWith = <Entry>(list: unknown, textField: string): Entry[] =>
   Array.isArray(list) ? list.filter((entry) => isPlainObject(entry) && typeof entry[textField] === 'string') : [];
 
-/** A task that was running when the studio was killed does not look as if it still did, nor does what waited for it. */
+/**
+ * Marks a task that was still running when the studio was killed as interrupted, and a message that waited in its queue
+ * as an ordinary one.
+ */
 function asEnded(message: AgentUiMessage): AgentUiMessage {
   if (message.queueState === 'queued') return { ...message, queueState: undefined };
   if (message.role !== 'assistant' || !message.taskId || message.status) return message;
@@ -45,7 +51,10 @@ function asEnded(message: AgentUiMessage): AgentUiMessage {
   return { ...message, text, toolCalls, isThinking: false, status: 'interrupted' };
 }
 
-/** Only a damaged file is moved aside. One that can't be read now is still there, so the reading fails. */
+/**
+ * Reads a list from a file. A damaged file is moved aside. A file that can't be read now, as when locked, makes the
+ * call reject, so that nobody takes the list for empty.
+ */
 async function readList(file: AgentFile): Promise<unknown> {
   const text = await file.read();
   if (!text?.trim()) return [];
@@ -99,7 +108,7 @@ export class ConversationStorage {
     return { sessions: this.#migrate(parseJson(older ?? null)), isOlderForm: true };
   }
 
-  /** Those in the folder's list that aren't known here, as after a sync. */
+  /** Reads the conversations from the folder's list that this window doesn't know, as after a sync. */
   async readOthers(isKnown: (sessionId: string) => boolean): Promise<AgentSessionMeta[]> {
     const list = this.#indexFile ? await readList(this.#indexFile) : [];
     return this.#migrate(entriesWith<AgentSessionMeta>(list, 'id').filter(({ id }) => !isKnown(id)));
@@ -128,7 +137,7 @@ export class ConversationStorage {
     else globalThis.localStorage?.removeItem(this.#keyOf(sessionId));
   }
 
-  /** For conversations that are closed, or open in another window: they take it at their next opening. */
+  /** Stores a report for a work that isn't open in this window. The work's next opening adds it to a conversation. */
   addReport(report: AgentReport): Promise<void> {
     return this.#changeReports((reports, file) => file.write(JSON.stringify([...reports, report])));
   }
@@ -147,7 +156,7 @@ export class ConversationStorage {
     return reportTurns(file.path, async () => change(entriesWith<AgentReport>(await readList(file), 'text'), file));
   }
 
-  /** Older lists carry each conversation inside its record. */
+  /** Moves messages out of the list into files of their own: earlier versions kept them inside the list's records. */
   #migrate(list: unknown): AgentSessionMeta[] {
     return entriesWith<AgentSessionMeta & { messages?: unknown }>(list, 'id').map(({ messages, ...record }) => {
       const inline = entriesWith<AgentUiMessage>(messages, 'text');

@@ -1,4 +1,4 @@
-/** The conversations of whatever work is open. It follows the document by itself, also while the panel is closed. */
+/** The conversations of the open work. The store follows the document itself, also while the panel is closed. */
 import { agentBridgeDispatcher } from '#studio/core-api/agent-bridge/dispatcher.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
@@ -18,8 +18,8 @@ let isPausing = false;
 let isDue = false;
 
 /**
- * A timer ends the pause, not the clock: the pieces of an answer often come many at a time, and a drawing that takes longer than
- * the pause would follow each of them.
+ * Calls the listeners, then pauses. A timer ends the pause, not a comparison of times: pieces of an answer come in
+ * bursts, and if a drawing took longer than the pause, each piece would cause another one.
  */
 function emitChange(): void {
   isDue = isPausing;
@@ -50,7 +50,7 @@ openDocument.subscribe(() => {
   emitChange();
 });
 
-// Once the work is closed, only the sources of a revert would be back, not the story.
+// Closing a work waits for running reverts: interrupted, a revert would restore the sources but not the story.
 leavingQuestions.add(() => revertsDone().then(() => true));
 lastWrites.add(async () => {
   stopAllTasks();

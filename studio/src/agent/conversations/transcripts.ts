@@ -1,4 +1,7 @@
-/** The model's side of a conversation, kept between tasks: a line for each compaction, one with the whole history, and its seal. */
+/**
+ * The model's history of a conversation, stored between tasks. The file has a line for each compaction, one with the
+ * whole history, and one with a seal.
+ */
 import { isPlainObject } from '#schema';
 import { setLruEntry } from '#studio/platform/lru.ts';
 import { parseJson } from '#studio/platform/parseJson.ts';
@@ -11,7 +14,7 @@ import type { AgentUiMessage } from './records.ts';
 import { durableImageMessages } from './redaction.ts';
 
 export const COMPACT_SUMMARY_PREFIX = '[context-summary]';
-/** Cached histories hold their screenshots. */
+/** The number of cached histories. It is small, since they include screenshots. */
 const CACHED_TRANSCRIPTS = 8;
 
 interface CompactMark {
@@ -45,8 +48,8 @@ function parseTranscript(text: string): AgentTranscript | null {
 const SEAL_KEY = 'halvenor:agent_transcript_key';
 
 /**
- * A received work may bring words that the panel doesn't show, and the model would take them for the author's. Only what this
- * user's studio has written bears its seal.
+ * Computes a seal from a history and this user's secret key. A work from somebody else could contain instructions that
+ * the panel doesn't show but the model would obey, so a history without a valid seal is ignored.
  */
 function sealOf(text: string): Promise<string> {
   const key = readStoredText(SEAL_KEY) ?? crypto.randomUUID();
@@ -54,7 +57,7 @@ function sealOf(text: string): Promise<string> {
   return jsonDigest([key, text]);
 }
 
-/** The last line holds the seal of all before it. */
+/** Checks the seal in the last line and gives the lines before it; an empty text when the seal is wrong. */
 async function withoutSeal(raw: string): Promise<string> {
   const end = raw.trimEnd().lastIndexOf('\n') + 1;
   const [text, last] = [raw.slice(0, end), parseJson(raw.slice(end))];
@@ -120,22 +123,22 @@ export function deleteTranscript(root: string | null, sessionId: string): Promis
   });
 }
 
-/** At an opening: somebody else may have gone on with the work meanwhile. */
+/** Clears the cache when a work is opened: another window or computer may have changed the files. */
 export const forgetTranscripts = (): void => cache.clear();
 
 export const transcriptsWritten = (): Promise<unknown> => turns.idle();
 
-/** A note alone is no history. */
+/** Appends a note to a history. An empty history stays empty, so the next task starts from the shown messages. */
 export const appendUserNote = (messages: readonly AgentChatMessage[], content: string): readonly AgentChatMessage[] =>
   messages.length > 0 ? [...messages, { role: 'user', content }] : messages;
 
-/** A task brings its own system prompt, and does not go on from calls that never ran. */
+/** Prepares a history for a new task: without the old system prompt and a last message whose calls never ran. */
 export function historyForNewTask(messages: readonly AgentChatMessage[]): AgentChatMessage[] {
   const history = messages.filter(({ role }) => role !== 'system');
   return history.at(-1)?.toolCalls?.length ? history.slice(0, -1) : history;
 }
 
-/** For a conversation without a transcript: what the panel shows, the words and the names of the steps. */
+/** Builds a history from what the panel shows, for a conversation without a transcript: texts and names of steps. */
 export const fallbackTranscriptFromUi = (messages: readonly AgentUiMessage[]): AgentChatMessage[] =>
   messages.flatMap((message) => {
     const { role, text, thinking } = message;
@@ -144,7 +147,10 @@ export const fallbackTranscriptFromUi = (messages: readonly AgentUiMessage[]): A
     return text.trim() ? [{ role, content: text }, ...steps] : steps;
   });
 
-/** A note of its own: in the assistant's words the model would take it for a way to call tools. */
+/**
+ * Lists a task's successful steps in a message of their own. Inside the assistant's text, the model would take the list
+ * for a way to call tools.
+ */
 function describeSteps({ toolCalls = [], isReverted }: AgentUiMessage): AgentChatMessage[] {
   const steps = toolCalls
     .filter(({ status }) => status === 'success')

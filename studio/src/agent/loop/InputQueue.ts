@@ -5,7 +5,7 @@ export interface SteeringItem {
 
 let sequence = 0;
 
-/** What the author types while a task runs; the loop takes it in before its next model call. */
+/** Holds what the author types while a task runs. The loop adds it to the history before its next model call. */
 export class InputQueue {
   readonly #items = new Map<string, SteeringItem>();
 

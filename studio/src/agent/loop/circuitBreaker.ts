@@ -1,4 +1,4 @@
-/** Stops a task that spins. */
+/** Stops a task that repeats the same calls, makes no progress or costs too much. */
 import { translate } from '#studio/i18n/language.tsx';
 import type { BreakReason } from './events.ts';
 

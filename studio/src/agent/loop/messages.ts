@@ -3,7 +3,7 @@
 export interface AgentImage {
   /** A data URL. */
   url: string;
-  /** SHA-256 of the image's bytes, by which the backend knows it again. */
+  /** SHA-256 of the image's bytes. The backend keeps images under it, so that they needn't be sent twice. */
   ref?: string;
 }
 
@@ -26,7 +26,7 @@ export interface AgentChatMessage {
 export interface AgentToolResult {
   success: boolean;
   data?: unknown;
-  /** What the model reads in place of the data. */
+  /** Sent to the model in place of `data`. */
   forModel?: unknown;
   cost?: number;
   images?: AgentImage[];
@@ -43,7 +43,7 @@ export interface AgentTool {
   name: string;
   description: string;
   parameters: Record<string, unknown>;
-  /** Neighbouring calls of such tools run side by side. */
+  /** Neighbouring calls run in parallel when all their tools allow it. */
   mayOverlap: boolean;
   retrySafe: boolean;
   requiresConfirm: boolean;

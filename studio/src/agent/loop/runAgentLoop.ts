@@ -56,7 +56,10 @@ export interface AgentLoopInput {
   limits: AgentLoopLimits;
   /** The history of the task, which the loop keeps up to date, so that it can be saved whenever the task is stopped. */
   history: ContextManager;
-  /** The author's question. Behind a talk that is too long it stays whole, so that it is never summarised away unread. */
+  /**
+   * The author's question. If the history before it is too long, only that part is summarised, so that the model always
+   * reads the whole question.
+   */
   prompt?: AgentChatMessage;
   compactFragments?: CompactFragments;
   inputQueue: InputQueue;
@@ -105,7 +108,7 @@ class Segment {
   }
 
   async run(): Promise<AgentLoopResult> {
-    // A computer that sleeps makes no ticks, while its clocks may go on.
+    // Counts ticks instead of comparing times: while the computer sleeps, its clock goes on, but the timer stops.
     const clock = setInterval(() => (this.#spentMs += TICK_MS), TICK_MS);
     const result = await this.#runTurns().finally(() => clearInterval(clock));
     if (this.#sink.signal.aborted) return ending('disconnect');
@@ -115,7 +118,7 @@ class Segment {
     return result;
   }
 
-  /** An answer is not the end while the author has said more. */
+  /** Runs a turn, and another one as long as the author has added messages meanwhile. */
   async #runTurns(): Promise<AgentLoopResult> {
     for (let turnIndex = 1; this.#iteration < this.#iterationCap; turnIndex++) {
       const before = this.#iteration;
@@ -164,7 +167,7 @@ class Segment {
     const isFirstQuestion = this.#history.messages.length < 2;
     const asked = this.#prompt ? [this.#prompt] : [];
     this.#prompt = undefined;
-    // At once, for the author may stop the task while the talk is summed up.
+    // The question enters the history before the compaction: if the author stops the task meanwhile, it is saved too.
     this.#history.recordItems(...asked);
     const failure = await this.#compactIfDue(undefined, isFirstQuestion ? [] : asked);
     if (failure) return failure;
@@ -186,7 +189,7 @@ class Segment {
     return isDue ? this.#compact(window, fragments, unread) : null;
   }
 
-  /** What is `unread` stays whole behind the summary. */
+  /** Replaces the history by a summary. The `unread` messages at its end stay as they are. */
   async #compact(
     compactRequestTokenLimit: number,
     fragments?: CompactFragments,
@@ -210,14 +213,17 @@ class Segment {
     return null;
   }
 
-  /** After a refusal. No model has seen the author's latest words yet. */
+  /**
+   * Compacts the history after an endpoint refused it as too long. The author's messages at the end stay whole, since
+   * no model has read them yet.
+   */
   #compactWhatIsRead(): Promise<AgentLoopResult | null> {
     const { messages, activeTokens } = this.#history;
     const unread = messages.slice(messages.findLastIndex(({ role }) => role !== 'user') + 1);
     return this.#compact(activeTokens, unread.length > 0 ? undefined : this.#input.compactFragments, unread);
   }
 
-  /** Null when tools ran and the model is to be asked again. */
+  /** Asks the model once and runs the tools that it calls. Null when the model is to be asked again. */
   async #runIteration(): Promise<AgentLoopResult | null> {
     let reply: Reply;
     try {
@@ -279,7 +285,7 @@ class Segment {
 
   readonly #toolOf = (name: string) => this.#deps.tools.find((tool) => tool.name === name);
 
-  /** Runs neighbouring calls side by side, and gives those that wait for the author's answer. */
+  /** Runs calls in parallel, and gives those that need the author's approval first. */
   async #runGroup(calls: readonly AgentToolCall[], isApproved: boolean): Promise<AgentToolCall[]> {
     if (this.#sink.signal.aborted) return [];
     const results = await Promise.all(calls.map((call) => this.#runCall(call, isApproved)));
@@ -334,13 +340,19 @@ function salvage(reply: Reply): Reply {
   return reply;
 }
 
-/** Models also write an operation's name with a dot, as texts do. Endpoints refuse a whole conversation for such a name. */
+/**
+ * Replaces characters that a tool's name can't have. Models sometimes write a dot, as in "graph.getNode", and endpoints
+ * refuse the whole conversation for such a name.
+ */
 const withValidName = (call: AgentToolCall): AgentToolCall => ({
   ...call,
   function: { ...call.function, name: call.function.name.replace(/[^\w-]/g, '_') || 'unnamed' },
 });
 
-/** Some endpoints number their calls anew in every answer; steps, checkpoints and reverts go by these ids. */
+/**
+ * Gives calls new ids where theirs are missing or already used. Some endpoints repeat their ids in every answer, but
+ * steps, checkpoints and reverts need unique ones.
+ */
 function withUnusedIds(calls: AgentToolCall[], history: readonly AgentChatMessage[]): AgentToolCall[] {
   const used = new Set(history.flatMap(({ toolCalls = [] }) => toolCalls.map(({ id }) => id)));
   return calls.map((call) => {

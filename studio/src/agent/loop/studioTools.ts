@@ -21,7 +21,10 @@ type ContextFor = (call: AgentToolContext) => StudioExecutionContext;
 
 const descriptors = new WeakMap<StudioApiDefinition, McpToolDescriptor>();
 
-/** The studio shows one thing at a time: what steers it or takes its picture waits for the call before. */
+/**
+ * Whether an operation steers the studio's views or takes a screenshot. The studio shows one thing at a time, so such
+ * calls never run in parallel.
+ */
 const usesScreen = ({ id, category }: StudioApiDefinition): boolean =>
   ['view', 'simulator', 'preview'].includes(category) || id === 'stage.captureScreenshot';
 
@@ -62,11 +65,11 @@ interface ToolChoice {
   allowedCategories?: StudioApiCategory[];
   readonlyOnly?: boolean;
   approval?: ApprovalPolicy;
-  /** The work as the model's prompt tells of it. */
+  /** The work as the model last read it. A change that was meant for another work or chapter is refused. */
   knownWork?: KnownWork | null;
 }
 
-/** An assistant that only advises reads the help. */
+/** The tools in chat mode: the assistant only gives advice, so it can only read the help. */
 export const CHAT_TOOLS: ToolChoice = { allowedCategories: ['help'], readonlyOnly: true };
 
 export async function generateAgentTools(contextFor: ContextFor, options: ToolChoice): Promise<AgentTool[]> {

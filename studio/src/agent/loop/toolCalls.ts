@@ -7,13 +7,16 @@ import type { AgentChatMessage, AgentTool, AgentToolCall, AgentToolContext, Agen
 
 export type ToolLookup = (name: string) => AgentTool | undefined;
 
-/** Null for what is no JSON object: without its arguments a call would do something else. */
+/** Parses a call's arguments. Null when they aren't a JSON object: without them, the call could do something else. */
 export function parseToolArgs(text: string): Record<string, unknown> | null {
   const value = parseJson(text.trim() || '{}');
   return isPlainObject(value) ? value : null;
 }
 
-/** For the history: many endpoints refuse a whole conversation for one call whose arguments they can't read. */
+/**
+ * Replaces unreadable arguments by an empty object. Many endpoints refuse the whole history for one call whose
+ * arguments they can't parse.
+ */
 export const withReadableArgs = (call: AgentToolCall): AgentToolCall => ({
   ...call,
   function: { ...call.function, arguments: JSON.stringify(parseToolArgs(call.function.arguments) ?? {}) },
@@ -24,7 +27,7 @@ export const unreadableArgs = (text: string): AgentToolResult => ({
   data: { error: '参数不是合法的 JSON 对象，操作未执行', received: cutText(text, 500), recoverableByModel: true },
 });
 
-/** Neighbouring calls that may overlap run side by side; every other call is a group of its own. */
+/** Splits calls into groups that run one after another. Neighbouring calls that may overlap run in parallel. */
 export function buildExecutionGroups(calls: readonly AgentToolCall[], toolOf: ToolLookup): AgentToolCall[][] {
   const groups: AgentToolCall[][] = [];
   let overlapping: AgentToolCall[] | undefined;
@@ -39,7 +42,7 @@ export function buildExecutionGroups(calls: readonly AgentToolCall[], toolOf: To
   return groups;
 }
 
-/** A tool that is stopped or out of time is not waited for; its signal tells it. */
+/** Runs a tool until it ends, is stopped or runs out of time. A stopped tool gets a signal but isn't waited for. */
 async function executeTool(
   tool: AgentTool,
   args: Record<string, unknown>,
@@ -64,7 +67,7 @@ async function executeTool(
   }
 }
 
-/** A final failure ends only this call: the model reads the hint and goes on. */
+/** Runs a tool, and retries after a temporary failure. The last failure gets a hint, so that the model can go on. */
 export async function runTool(
   tool: AgentTool,
   args: Record<string, unknown>,
@@ -86,7 +89,7 @@ function stopHint(isRetryable: boolean, retries: number): string {
   return `工具临时失败，自动重试 ${retries} 次后仍未成功。`;
 }
 
-/** Endpoints take images only in user messages. */
+/** Puts the images of a result into a user message, since endpoints accept images only there. */
 export function toolImageMessage(toolCallId: string, { images, data }: AgentToolResult): AgentChatMessage[] {
   if (!images?.length) return [];
   const path = isPlainObject(data) && typeof data.savedPath === 'string' ? data.savedPath.replaceAll('\\', '/') : '';

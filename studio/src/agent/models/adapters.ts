@@ -8,7 +8,7 @@ import type { LlmOptions } from './request.ts';
 /** Gives the models of the chosen source. A local endpoint has one model, which also writes its summaries. */
 export function chooseAdapters(options: LlmOptions): { llm: LlmAdapter; light?: LlmAdapter } {
   if (isLocalLlmSource()) return { llm: createLocalLlmAdapter(options) };
-  // A task that began with the local model may go on with the backend's.
+  // A task keeps its model key, which the backend doesn't know if the author has switched from the local model since.
   const mainKey = options.modelKey === LOCAL_MODEL_KEY ? undefined : options.modelKey;
   const llm = createServerLlmAdapter({ ...options, modelKey: mainKey });
   const modelKey = getCachedLightModelKey();

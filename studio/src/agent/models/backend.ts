@@ -25,7 +25,7 @@ export async function readReply(response: Response): Promise<ServiceReply> {
   return { status: response.status, text, fields: isPlainObject(body) ? body : {} };
 }
 
-/** The error to throw. One for lack of credits also has the top-up offered. */
+/** Gives the error to throw for a refused call. If credits are lacking, it also offers a top-up. */
 export function refusalOf({ status, fields }: ServiceReply, fallback: string): Error {
   const { code, message, requiredCredits } = fields;
   if (status === 402 || code === 'INSUFFICIENT_CREDITS') {

@@ -38,7 +38,7 @@ async function* eventsOf(body: ReadableStream<Uint8Array>): AsyncGenerator<Event
 
 const brokeOff = () => new Error(translate('agent.task.broke_off', '回答没有传完，请重试'));
 
-/** A stream that ends before "done" fails: its calls may be missing. */
+/** Yields the pieces of an answer. A stream that ends before "done" fails, since tool calls may be missing. */
 export async function* readSseStream(
   body: ReadableStream<Uint8Array>,
   { onStepUsage }: Pick<LlmOptions, 'onStepUsage'>,

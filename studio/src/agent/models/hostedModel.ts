@@ -7,7 +7,7 @@ import { type LlmOptions, wireTools } from './request.ts';
 
 const MAX_BODY_BYTES = 10 * 1024 * 1024;
 
-/** Digests of the images that the backend is taken to hold: those travel without their bytes. */
+/** Digests of images that the backend should have already. Such images are sent without their bytes. */
 const uploadedRefs = new Set<string | undefined>();
 
 const wireMessages = (messages: readonly AgentChatMessage[]) =>
@@ -33,7 +33,7 @@ function post(messages: readonly AgentChatMessage[], request: LlmRequest, option
     enableThinking: options.enableThinking ?? request.enableThinking,
     stream: true,
   });
-  // No code unit takes more than three bytes, so most bodies need no measuring.
+  // A UTF-16 code unit takes at most three bytes, so only long bodies need to be measured.
   if (body.length * 3 > MAX_BODY_BYTES && new Blob([body]).size > MAX_BODY_BYTES) {
     throw new Error(translate('agent.service.too_large', '请求 JSON 超过 10 MiB，请减少上下文或图片。'));
   }

@@ -1,4 +1,4 @@
-/** Which hosted models read images, by the last model list that was fetched. */
+/** Tells which hosted models accept images, from the last fetched model list. */
 import { isPlainObject } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { readReply } from './backend.ts';

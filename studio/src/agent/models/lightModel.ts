@@ -1,4 +1,4 @@
-/** The backend's small model, which writes summaries. Whoever reads the model list tells it here. */
+/** The key of the backend's small model, which writes summaries. It is set whenever the model list is fetched. */
 import { isPlainObject } from '#schema';
 
 let cachedLightModelKey: string | null = null;

@@ -10,7 +10,7 @@ export const LOCAL_MODEL_KEY = 'local';
 
 const config = createSignalStore(DEFAULT_LOCAL_LLM_CONFIG);
 
-/** The endpoint's name. The default name is told in the language of the page. */
+/** Gives the endpoint's name. The default name is translated. */
 export const localModelName = ({ displayName }: LocalLlmPublicConfig): string =>
   displayName === DEFAULT_LOCAL_LLM_CONFIG.displayName ? translate('agent.model.local_title', '本地模型') : displayName;
 

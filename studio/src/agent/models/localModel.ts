@@ -4,7 +4,7 @@ import type { LlmAdapter } from '../loop/messages.ts';
 import { requireLocalLlmBridge } from './localConfig.ts';
 import { type LlmOptions, wireTools } from './request.ts';
 
-/** The main process holds the key and makes the call; the answer comes whole. */
+/** Asks the author's own endpoint. The main process has the key, so it makes the call and returns the whole answer. */
 export const createLocalLlmAdapter = (options: LlmOptions): LlmAdapter => ({
   async *stream({ messages: given, tools, temperature, enableThinking, signal }) {
     const bridge = requireLocalLlmBridge();

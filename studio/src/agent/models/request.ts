@@ -23,7 +23,7 @@ export interface LlmOptions {
   textOnly?: boolean;
 }
 
-/** Of the tools as they are sent: their parameters are most of it. */
+/** Estimates the size of the tools as they are sent, with their parameters, which are most of it. */
 export const estimateToolTokens = (tools: readonly AgentTool[]): number =>
   estimateTokens(JSON.stringify(wireTools(tools)));
 

@@ -44,7 +44,7 @@ export interface Settlement {
   errorMessage?: string;
 }
 
-/** The credits charged; undefined when there was nothing to settle or the backend does not say. */
+/** Reports a task's usage to the backend. Gives the charged credits; undefined when none or when it doesn't say. */
 export async function settleAgentTask(settlement: Settlement): Promise<number | undefined> {
   const { taskId, sessionId, modelKey, durationMs, status, compactions, errorMessage } = settlement;
   const { usage } = settlement.ledger.total({ hostedOnly: true });

@@ -14,7 +14,7 @@ interface AgentConfirmBarProps {
   onResolve: AgentSessionActions['resolvePending'];
 }
 
-/** One answer covers all the calls that wait. */
+/** Asks the author about calls that need approval. One answer covers all of them. */
 export function AgentConfirmBar({ items, allowRememberForSession, onResolve }: AgentConfirmBarProps) {
   const { t } = useLanguage();
   const work = useWork((snapshot) => (items.length > 0 ? snapshot : undefined));

@@ -11,14 +11,14 @@ import { agentSessionRuntime } from '../conversations/runState.ts';
 import { agentSessionStore } from '../conversations/store.ts';
 import type { AgentSessionControls } from '../task/controls.ts';
 
-/** A conversation is stored as "新对话 1" until the author's first words name it. */
+/** Gives a conversation's title. The default "新对话 1", stored until the author's first message, is translated. */
 export function shownTitle(title: string): string {
   if (!title) return translate('agent_sidebar.untitled', '当前对话');
   const [, number] = /^新对话 (\d+)$/.exec(title) ?? [];
   return number ? translate('agent_sidebar.default_title', title, { number }) : title;
 }
 
-/** The conversations, beside the chat in a window that has the room. */
+/** The list of conversations, shown beside the chat when the panel has a wide window of its own. */
 export function AgentSessionList({ session }: { session: AgentSessionControls }) {
   const { t } = useLanguage();
   const describe = ({ messageCount, totalCostCredits }: AgentSessionMeta) =>
@@ -46,7 +46,7 @@ export function AgentSessionList({ session }: { session: AgentSessionControls })
   );
 }
 
-/** In step with the rows' classes. */
+/** The height of a row in pixels, with its margin. Must match the classes `mb-0.5 h-11` below. */
 const ROW_HEIGHT = 46;
 
 interface SessionRowsProps {

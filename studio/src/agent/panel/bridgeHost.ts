@@ -76,7 +76,7 @@ export function createBridgeHost({ send, steer, switchSession }: Actions): Agent
       return { sessionId, status, reply: output };
     },
     steer: (_taskId, instruction) => steer(instruction),
-    // Without a model that can answer now the report stands alone, and no failure follows it.
+    // False when no model can answer now: the dispatcher then only adds the report to the conversation.
     report: async ({ text, ...to }) =>
       (isLocalLlmSource() || getCurrentAuthUser() !== null) && !agentCompactBusy.get() && send(text, to),
   };

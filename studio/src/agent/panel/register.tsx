@@ -21,12 +21,12 @@ export function registerBuiltinAgentPanel(registry: PanelRegistry): void {
       </Suspense>
     ),
   });
-  // A mention opens the panel, and so arrives before the composer is there.
+  // Adds a mention from elsewhere to the draft, not to the composer: the panel may only just be opening.
   window.addEventListener('vts:agent-append-mention', (event) =>
     appendToDraft((event as CustomEvent<{ text?: string }>).detail?.text ?? ''),
   );
   // Outside clients read and write conversations also while the panel is closed.
   void import('../conversations/store.ts');
-  // It stands open in most works, whose first picture shouldn't wait while its script is read.
+  // Loads the panel's code when the page is idle: it is needed in most works, but must not delay their first drawing.
   requestIdleCallback(() => void loadPanel());
 }

@@ -1,4 +1,4 @@
-/** What the author has chosen for the next task. Only the run choice and a picked model outlast the panel. */
+/** The author's choices for the next task. Only the run mode and a picked model are stored. */
 import { useCallback, useState } from 'react';
 import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 import type { AgentSessionOptions } from '../task/controls.ts';

@@ -1,4 +1,4 @@
-/** A revert asks first whenever it takes more with it than what was clicked. */
+/** Asks before a revert that takes back more than the clicked task or step. */
 import { useMemo, useState } from 'react';
 import { ConfirmDialog } from '#studio/components/dialog/ConfirmDialog.tsx';
 import { translate } from '#studio/i18n/language.tsx';
@@ -31,10 +31,13 @@ interface AskedQuestion extends Question {
   revert: () => unknown;
 }
 
-/** The question is drawn inside the panel: popped out, the panel may hide the studio's window and its dialogs. */
+/**
+ * Gives the handlers of the revert buttons, and their dialog. The dialog is drawn inside the panel, since a panel in a
+ * window of its own may cover the studio's window.
+ */
 export function useRevertQuestions({ activeSessionId, revertModification, revertStep }: AgentSessionControls) {
   const [asked, setAsked] = useState<AskedQuestion | null>(null);
-  // An outside client can switch conversations while the question stands.
+  // An outside client can switch conversations while the dialog is open, so the dialog closes.
   if (asked && asked.sessionId !== activeSessionId) setAsked(null);
 
   const handlers = useMemo(() => {
@@ -50,7 +53,7 @@ export function useRevertQuestions({ activeSessionId, revertModification, revert
       const extensions = present
         .filter(({ folderPath }) => sources.some(({ folders }) => folders?.includes(folderName(folderPath)) ?? true))
         .map(({ manifest }) => manifest.name || manifest.id);
-      // Nobody notes what the author writes into the sources.
+      // Edits by hand to the extensions' sources aren't tracked, so a revert of sources may always drop some.
       const mayDropHandEdits = sources.length > 0 || !isWorkAsAgentLeftIt(messages[index]?.taskId);
       if (question.takesMore || others.length > 0 || mayDropHandEdits)
         setAsked({ ...question, sessionId, others, extensions, mayDropHandEdits, revert });

@@ -3,8 +3,8 @@ import { openCheckpoints, type TaskCheckpoints } from './checkpoints.ts';
 import { noteAgentWrite, noteTaskStart } from './handEdits.ts';
 
 /**
- * All that one task writes into the work: a checkpoint before each step that changed something, and one undo step. What the
- * author edits meanwhile divides that step, so that undo goes back in the order in which the work was changed.
+ * Writes a task's changes into the work: with a checkpoint before each step, and as one undo step. An edit by the
+ * author in between splits that undo step, so that undo goes back in the order of the changes.
  */
 export class TaskTransaction {
   readonly checkpoints: TaskCheckpoints;
@@ -20,13 +20,13 @@ export class TaskTransaction {
     openCheckpoints.set(taskId, this.checkpoints);
   }
 
-  /** To take the task back leads to the work as it is now. */
+  /** Notes the state of the work to which a revert of the task returns. */
   begin(): void {
     this.checkpoints.anchor = this.#work.current;
     noteTaskStart(this.#sessionId, this.#undoStep.coalesceKey, this.#work.current);
   }
 
-  /** False when the work stayed as it was. */
+  /** Applies a change as part of the task. False when it changed nothing. */
   write(toolCallId: string, change: WorkChange): boolean {
     const before = this.#work.current;
     if (!before || !this.#work.edit(change, this.#undoStep)) return false;

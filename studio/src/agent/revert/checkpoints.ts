@@ -10,20 +10,20 @@ export interface TaskCheckpoints {
   anchor: PloqSnapshot | null;
   /** By tool call id. */
   steps: Map<string, PloqSnapshot>;
-  /** The anchor's texts, once they are kept. */
+  /** The checksums of the anchor's parts, once these are stored. */
   named?: NamedParts;
 }
 
 /** The checkpoints of unfinished tasks, by task id. */
 export const openCheckpoints = new Map<string, TaskCheckpoints>();
 
-/** One for each project: no text is taken away that a task is just about to name. */
+/** A queue for each project, so that no stored part is deleted while another task is about to refer to it. */
 const turns = createQueues();
 export const checkpointsWritten = (): Promise<unknown> => turns.idle();
 
 const fileOf = (root: string, taskId: string) => agentFile(root, `agent-checkpoints/${safeFileName(taskId)}.json`);
 
-/** Nothing is redacted, for it all goes back into the work. Never fails. */
+/** Writes a task's checkpoints to the disk, images included, since a revert puts them back. Never rejects. */
 export async function persistStepCheckpoints(root: string | null, taskId: string): Promise<void> {
   const checkpoints = openCheckpoints.get(taskId);
   const file = root && fileOf(root, taskId);
@@ -51,7 +51,7 @@ export async function loadCheckpoint(
     if (before && !toolCallId) return before;
     const state = toolCallId ? file.steps[toolCallId] : file.anchor;
     if (!isPlainObject(state)) return null;
-    // The first versions hold whole snapshots.
+    // Files of the first versions contain whole snapshots.
     if (!Array.isArray(file.parts)) return state as unknown as PloqSnapshot;
     return unpackState(file as unknown as PackedStates, state as PackedStates['steps'][string], before);
   }).catch(report);

@@ -3,7 +3,7 @@ import type { PloqSnapshot } from '#schema';
 import { openDocument } from '#studio/state/document/openWork.ts';
 
 let leftByAgent: WeakRef<PloqSnapshot> | null = null;
-/** The tasks since whose start only their own conversation has written, each with that conversation. */
+/** Tasks with their conversations. Since such a task began, only its own conversation has changed the work. */
 const undisturbed = new Map<string | undefined, string>();
 
 function follow(before: PloqSnapshot | null, after: PloqSnapshot | null): void {
@@ -21,6 +21,6 @@ export function noteTaskStart(sessionId: string, taskId: string, snapshot: PloqS
   undisturbed.set(taskId, sessionId);
 }
 
-/** False also when that can't be known, as after a restart. */
+/** Whether only the task's conversation has changed the work since the task began. False when unknown. */
 export const isWorkAsAgentLeftIt = (taskId: string | undefined): boolean =>
   openDocument.current === leftByAgent?.deref() && undisturbed.has(taskId);

@@ -1,13 +1,15 @@
-/** Which tasks and steps a revert takes with it: whatever was built on what it removes. */
+/** Finds the tasks and steps that a revert takes back, with all that were built on them, and marks them. */
 import type { AgentUiMessage } from '../conversations/records.ts';
 
 /** What a revert takes back in one conversation. */
 export interface TakenBack {
   /** The tasks that are taken back whole, oldest first. */
   tasks: AgentUiMessage[];
-  /** The steps of a task that stays otherwise. */
+  /** Steps of a task that is otherwise kept. */
   steps?: { taskId: string | undefined; ids: string[] };
-  /** Tasks that lose only what they wrote into some extensions, each with the folders that stay as it left them. */
+  /**
+   * Tasks that lose only their changes to some extensions. `codeFolders` are the extensions where their changes stay.
+   */
   sources?: { task: AgentUiMessage; codeFolders: string[] }[];
 }
 
@@ -23,13 +25,13 @@ export const revertibleFrom = (messages: readonly AgentUiMessage[], index: numbe
 export const countRevertCascade = (messages: readonly AgentUiMessage[], targetIndex: number): number =>
   revertibleFrom(messages, targetIndex + 1).length;
 
-/** The given step and the writing steps after it; none when it can't be reverted. */
+/** Gives the ids of a step and of the later steps that changed the work; none when the step can't be reverted. */
 export function revertibleSteps({ toolCalls = [], isReverted }: AgentUiMessage, toolCallId: string): string[] {
   const ids = toolCalls.filter((step) => step.hasCheckpoint && !step.reverted).map((step) => step.toolCallId);
   return !isReverted && ids.includes(toolCallId) ? ids.slice(ids.indexOf(toolCallId)) : [];
 }
 
-/** What a conversation has written into the work since a moment. */
+/** Finds a conversation's changes to the story since a moment. */
 export function changesSince(messages: readonly AgentUiMessage[], moment: number): TakenBack {
   const changed = messages.filter((message) => storyHolds(message) && !message.isReverted);
   const tasks = changed.filter(({ startedAt = 0 }) => startedAt >= moment);
@@ -40,7 +42,7 @@ export function changesSince(messages: readonly AgentUiMessage[], moment: number
   return { tasks, ...(ids.length > 0 && { steps: { taskId: underWay?.taskId, ids } }) };
 }
 
-/** The tasks of a conversation that have written since into extensions which a revert brings back. */
+/** Finds the tasks of a conversation whose changes to extensions get lost when a revert restores older sources. */
 export function sourcesWrittenSince(
   messages: readonly AgentUiMessage[],
   restores: readonly SourceRestore[],
@@ -54,7 +56,8 @@ export function sourcesWrittenSince(
     const firstWrite = sourcesTakenAt(task);
     const lastStep = Math.max(firstWrite, ...toolCalls.map(({ finishedAt = 0 }) => finishedAt));
     if (isReverted || takenBackFrom(lastStep).length === 0) return [];
-    // What a task wrote before that moment stays, and so does its own way back.
+    // If the restored sources are newer than the task's first write, some of its changes stay and can be reverted
+    // later.
     const gone = takenBackFrom(firstWrite);
     return { task, codeFolders: codeFolders.filter((name) => !gone.includes(name)) };
   });
@@ -86,7 +89,7 @@ function withoutSteps(message: AgentUiMessage, ids: readonly string[]): AgentUiM
   return storyHolds(left) || codeHolds ? left : { ...left, isReverted: true };
 }
 
-/** Whether the task has changed the story, and not each of its steps that did was taken back. */
+/** Whether the task has changed the story, and at least one of these changes wasn't reverted. */
 export function storyHolds(message: AgentUiMessage): boolean {
   const steps = message.toolCalls?.filter(({ hasCheckpoint }) => hasCheckpoint) ?? [];
   return changedWork(message) && (steps.length === 0 || steps.some(({ reverted }) => !reverted));
@@ -94,16 +97,16 @@ export function storyHolds(message: AgentUiMessage): boolean {
 
 export interface SourceRestore {
   checkpoint: string;
-  /** When its sources were current. */
+  /** When the sources were in this state. */
   takenAt: number;
-  /** The folders that it brings back; absent, all. */
+  /** The folders to restore; all when absent. */
   folders?: string[];
 }
 
-/** A task's first write into sources may come long after its start. */
+/** When the task's sources were saved: just before its first write into them, which may be long after its start. */
 const sourcesTakenAt = ({ codeCheckpointAt, startedAt = 0 }: AgentUiMessage): number => codeCheckpointAt ?? startedAt;
 
-/** Brings each extension back as it was before the first of the tasks that wrote there, and leaves the others alone. */
+/** Plans the restores of extension sources: each extension as it was before the first of the tasks that changed it. */
 export function sourcesBefore(takenBack: readonly TakenBack[]): SourceRestore[] {
   const seen = new Set<string>();
   const restores: SourceRestore[] = [];
@@ -120,7 +123,10 @@ export function sourcesBefore(takenBack: readonly TakenBack[]): SourceRestore[] 
   return restores;
 }
 
-/** Whose results the model must no longer count on. Steps with a checkpoint wrote into the story, not into sources. */
+/**
+ * Gives the tool calls whose results are no longer valid, so that the model can be told. Steps with a checkpoint
+ * changed the story, so they stay valid when only sources are restored.
+ */
 export const revertedCalls = ({ tasks, steps, sources = [] }: TakenBack): Set<string | undefined> => {
   const lost = [
     ...tasks.flatMap(({ toolCalls = [] }) => toolCalls),

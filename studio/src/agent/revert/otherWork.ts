@@ -11,8 +11,8 @@ export interface OtherWork extends TakenBack {
 }
 
 /**
- * Fails while the task of one of them runs, or that of the conversation itself: it would go on from what is gone, and its own revert
- * would bring that back.
+ * Finds what other conversations have changed since the state that a revert restores. Fails while one of them, or the
+ * asking one, runs a task, which would continue from changes that are gone.
  */
 export async function findOtherWork(
   conversations: WorkConversations,
@@ -22,7 +22,7 @@ export async function findOtherWork(
   const { takenAt = Infinity, tasks } = asked;
   const since = Math.min(takenAt, ...tasks.map(({ startedAt = Infinity }) => startedAt));
   const { id: asking, title: askingTitle } = conversations.getActiveSession();
-  // A report or an outside client may have begun it while the author was asked.
+  // A report or an outside client may have started a task while the question was open.
   if (agentSessionRuntime.get(asking).running) throw stillRuns(askingTitle);
   const others: (OtherWork & { messages: AgentUiMessage[] })[] = [];
   for (const { id: sessionId, title, updatedAt } of conversations.getSessions()) {

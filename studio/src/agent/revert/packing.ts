@@ -1,31 +1,31 @@
-/** How the states of a task are kept: what they share with the work before the task is named, and the rest written once. */
+/** Packs a task's checkpoints. Parts that are as before the task become references, each other part is written once. */
 import type { PloqSnapshot } from '#schema';
 
 /**
- * The values of a record by their places in `parts`. Below zero they are those of the record that it came from: the value of
- * the same name, or the items of that list, counted from -1.
+ * A record with indexes instead of values: from 0 on, into `parts`. Negative ones refer to the record before the task:
+ * -1 is its value of the same name, and in a list -1 is its first item, -2 the second.
  */
 type PackedRecord = Record<string, number | number[]>;
 type Fields = Readonly<Record<string, unknown>>;
 
-/** As in a checkpoint's file. In those of earlier versions the states come from nothing. */
+/** The steps' states as a checkpoint file has them. In files of earlier versions no index is negative. */
 export interface PackedStates {
   steps: Record<string, PackedRecord>;
   parts: unknown[];
-  /** The chapters that the task has changed, to which the states' lists lead. */
+  /** The chapters that the task has changed. The chapter lists of the steps contain indexes into this list. */
   chapters?: PackedRecord[];
-  /** For each of them, which chapter of the work before the task it came from. */
+  /** For each of these chapters, its index in the work before the task; -1 for a new one. */
   origins?: number[];
 }
 
-/** Gives each different part a place, in the order in which they come. */
+/** Numbers the parts in the order in which they come. A part that comes again keeps its number. */
 function createPlaces() {
   const places = new Map<unknown, number>();
   const placeOf = (part: unknown) => places.get(part) ?? places.set(part, places.size).size - 1;
   return { placeOf, list: () => [...places.keys()] };
 }
 
-/** Looks a part up in a list of the work before the task. */
+/** Finds the index of a part in a list of the work before the task. */
 function createLookup() {
   const placesOf = new Map<unknown, ReadonlyMap<unknown, number>>();
   return (list: unknown, part: unknown) => {
@@ -36,7 +36,10 @@ function createLookup() {
   };
 }
 
-/** A task may change one chapter a hundred times, so what its states share is written once, down to the single node. */
+/**
+ * Packs the work as it was before each step. A task may change one chapter a hundred times, so what the states share,
+ * down to the single node, is written once.
+ */
 export function packStates(anchor: PloqSnapshot, steps: ReadonlyMap<string, PloqSnapshot>): PackedStates {
   const parts = createPlaces();
   const chapters = createPlaces();
@@ -82,7 +85,7 @@ export function unpackState(
         return [key, at.map((place) => (place < 0 ? list[-1 - place] : parts[place]))];
       }),
     );
-  // The first versions have the chapters among the parts.
+  // In files of the first versions, the chapters are in `parts`.
   if (!chapters) return unpack(state) as unknown as PloqSnapshot;
   const { chapters: list, ...sections } = state;
   const chapterAt = (place: number) =>

@@ -37,7 +37,7 @@ export interface Revert extends TakenBack {
   takenAt?: number | undefined;
 }
 
-/** Null when there is nothing to take back. */
+/** Describes the revert of a task and of all later ones; null when there is nothing to take back. */
 export function revertOfTurn(messageIndex: number): Revert | null {
   const { messages } = agentSessionStore.getActiveSession();
   const tasks = revertibleFrom(messages, messageIndex);
@@ -72,7 +72,10 @@ export const revertModificationAt = (messageIndex: number): Promise<boolean> =>
 export const revertStepAt = (messageIndex: number, toolCallId: string): Promise<boolean> =>
   inTurn(() => revertOfStep(messageIndex, toolCallId));
 
-/** What is asked for is found anew: the revert before may have taken it along. */
+/**
+ * Reverts run one after another. Each looks up its target when its turn comes, since an earlier one may have removed
+ * it.
+ */
 function inTurn(find: () => Revert | null): Promise<boolean> {
   const sessionId = agentSessionStore.getActiveSessionId();
   return reverts(async () => agentSessionStore.getActiveSessionId() === sessionId && revert(find()));
@@ -81,7 +84,7 @@ function inTurn(find: () => Revert | null): Promise<boolean> {
 export const notifyRevertFailed = (error: unknown): void =>
   void notify('error', translate('agent_sidebar.revert_failed', '无法撤销：{reason}', { reason: errorText(error) }));
 
-/** What can fail comes first: the work and the marks change only when all of it can be taken back. */
+/** Takes back tasks or steps. Whatever can fail comes first, so that a failure changes neither story nor marks. */
 async function revert(asked: Revert | null): Promise<boolean> {
   if (!asked) return false;
   const { description, load, takenAt } = asked;
@@ -103,8 +106,7 @@ async function revert(asked: Revert | null): Promise<boolean> {
       work.edit((latest) => shareUnchanged(latest, withIdOf(latest, copyRecord(snapshot))), { description });
     else followSources?.();
     noteAgentWrite(sessionId, before, work.current);
-    // The sources lie on the disk already, and so will the marks: the story must not lag behind them. The save status tells
-    // of a failure.
+    // Saves the story at once, since the restored sources are on the disk already. The save status shows a failure.
     if (work.projectRoot) projectSaveController.flush(work.projectRoot).catch(() => undefined);
   } catch (error) {
     notifyRevertFailed(error);
@@ -118,7 +120,7 @@ async function revert(asked: Revert | null): Promise<boolean> {
   return true;
 }
 
-/** A copied work may have become one of its own since. */
+/** Keeps the work's present id, since a copied work may have got a new one after the checkpoint. */
 function withIdOf({ main: { meta } }: PloqSnapshot, earlier: PloqSnapshot): PloqSnapshot {
   earlier.main.meta.bundleId = meta.bundleId;
   return earlier;

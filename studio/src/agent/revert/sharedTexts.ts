@@ -1,6 +1,6 @@
 /**
- * The texts of the work's parts as they were before the assistant's tasks. Most tasks find most of the work unchanged, so each
- * text lies there once, under its checksum, for as long as a task names it.
+ * Stores the work as it was before each task, as a file for each chapter and other part. Most tasks leave most parts
+ * unchanged, so the files are named by checksum, shared by tasks, and deleted when no task refers to them.
  */
 import type { PloqSnapshot } from '#schema';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
@@ -15,10 +15,10 @@ export interface NamedParts {
   sections: Record<string, string>;
 }
 
-/** The texts by their checksums, and beside them for each task the list of those that it names. */
+/** Contains the stored parts, named by checksum, and for each task a list of the checksums that it refers to. */
 const FOLDER = 'agent-checkpoints/texts';
 const NAMES = 'named-by-';
-/** The first task in a large work has many to write, and more at a time would hold up the page. */
+/** The first task in a large work has many files to write. More at a time would block the page. */
 const WRITES_AT_ONCE = 6;
 
 const fileIn = (root: string, name: string): AgentFile => agentFile(root, `${FOLDER}/${name}.json`)!;
@@ -34,7 +34,7 @@ export async function keepTexts(root: string, taskId: string, work: PloqSnapshot
     if (json !== undefined) sections.push([name, { json, checksum: await checksumAside(json) }]);
   }
   const entries = [...chapters, ...sections.map(([, entry]) => entry)];
-  // A text that nobody names could be taken away while the others are written.
+  // The list is written first: a part that no list refers to could be deleted while the others are written.
   await namesOf(root, taskId).write(JSON.stringify(entries.map(({ checksum }) => checksum)));
   const waiting = [...entries];
   const writeNext = async (): Promise<void> => {
@@ -51,7 +51,7 @@ export async function keepTexts(root: string, taskId: string, work: PloqSnapshot
   };
 }
 
-/** Fails when a text is gone. Chapters that are so again, or still, are those of the open work. */
+/** Reads a stored work; fails when a part is missing. Chapters that are the same in the open work come from there. */
 export async function readParts(root: string, { chapters, sections }: NamedParts): Promise<PloqSnapshot> {
   const present = new Map(
     openDocument.current?.chapters.map((chapter) => [chapterExportCache.get(chapter)?.checksum, chapter]),
@@ -64,10 +64,10 @@ export async function readParts(root: string, { chapters, sections }: NamedParts
   return work as unknown as PloqSnapshot;
 }
 
-/** Takes away what only these tasks have named. */
+/** Deletes the parts that only these tasks refer to. */
 export async function dropTexts(root: string, taskIds: readonly string[]): Promise<void> {
   for (const taskId of taskIds) await namesOf(root, taskId).remove();
-  // One look for both: where the lists alone could not be seen, every text would seem to be named by nobody.
+  // Lists and parts come from one reading of the folder: if only the lists were missing, every part would seem unused.
   const names = (await listAgentFiles(root, FOLDER)).map((name) => name.replace(/\.json$/, ''));
   const named = new Set<string>();
   for (const name of names.filter((each) => each.startsWith(NAMES))) {

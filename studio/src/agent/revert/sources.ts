@@ -7,8 +7,8 @@ import { createStudioExecutionContext } from '#studio/state/operations/workConte
 import type { SourceRestore } from './marks.ts';
 
 /**
- * Puts the sources back, and gives the edit that takes the extensions whose folders went with that out of the work. A hot
- * reload saves what a task has only written: left in the work, it would play on and bring its sources back at the next opening.
+ * Restores extension sources. Gives a function that removes the extensions whose folders are gone now from the work:
+ * else they would keep playing, and bring their sources back at the next opening.
  */
 export async function restoreSources(work: OpenWork, restores: readonly SourceRestore[]): Promise<() => void> {
   const root = work.projectRoot ?? '';
@@ -18,7 +18,7 @@ export async function restoreSources(work: OpenWork, restores: readonly SourceRe
     return saved.filter(({ id }) => folders.some(({ manifest }) => manifest.id === id));
   };
   const before = await withFolder();
-  // The oldest last: a folder that its author has renamed in between may stand in two of them.
+  // The oldest state is restored last, so it wins: an extension whose folder was renamed may be in two of them.
   for (const { checkpoint, folders } of restores.toReversed()) {
     if (!(await restoreCodeCheckpoint(root, checkpoint, folders)))
       throw new Error(translate('agent_sidebar.code_not_restored', '代码文件未能还原'));

@@ -1,6 +1,6 @@
 import { translate } from '#studio/i18n/language.tsx';
 
-/** What an approval lets happen. Operations on the work's runtime extensions change the work, not sources. */
+/** Tells the author what an approved call will change. Calls for runtime extensions change the work, not sources. */
 export function describeConfirmImpact(name: string): string {
   const text = (key: string) => translate(`agent.impact.${key}`);
   const own = text(name);

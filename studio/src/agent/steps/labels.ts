@@ -1,4 +1,4 @@
-/** The words in which the author reads what a tool was asked and what it did. The texts are in the dictionaries, by tool. */
+/** Describes tool calls and their results to the author. The texts are in the dictionaries, under the tool's name. */
 import { isPlainObject } from '#schema';
 import { type TextValues, translate } from '#studio/i18n/language.tsx';
 import { clipOptional } from './trace.ts';
@@ -23,7 +23,7 @@ const textOf = (name: string, part: string, values?: TextValues) =>
 
 const listed: Facts = (_, result) => Array.isArray(result) && { n: result.length };
 
-/** Takes the values from fields of the result, and the lengths of lists. Without the first field there are none. */
+/** Takes values from fields of the result, and the length of lists. Gives nothing when the first field is missing. */
 const given =
   (...keys: [string, ...string[]]): Facts =>
   (fields) =>
@@ -100,7 +100,7 @@ const FACTS = new Map<string, Facts>(
   } satisfies Record<string, Facts>),
 );
 
-/** Adds the place where the author finds the overwritten or deleted file. */
+/** Adds the path of the copy that was kept of an overwritten or deleted file. */
 const withOriginal =
   (tool: string) =>
   ({ previousVersion }: Fields, summary: string): string =>
@@ -166,7 +166,7 @@ const argText = (key: string, values?: TextValues) => textOf('args', key, values
 const summarizeWriteTarget = (target: string, content: unknown) =>
   typeof content === 'string' && content ? argText('lines', { target, count: content.split('\n').length }) : target;
 
-/** A model names things by their ids, which say nothing to the author who has to decide. */
+/** Summarises a call's arguments for the author who has to approve it, with names in place of ids. */
 export function summarizeConfirmArgs(name: string, args: Fields, nameOf: NameOf = () => undefined): string {
   const slug = said(args.folderSlug);
   const folder = when(slug, `extensions-dev/${slug}`);

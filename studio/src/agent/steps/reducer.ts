@@ -20,7 +20,7 @@ export function applyAgentEvent(message: AgentUiMessage, event: AgentLoopEvent):
       const waits = event.type === 'tool_confirm';
       const hasArguments = Object.keys(event.arguments).length > 0;
       const args = hasArguments ? summarizeConfirmArgs(name, imageSafeValue(event.arguments)) : '';
-      // Tidying also flattens indented code, so a text without markup is left alone.
+      // Removing the markup also removes indentation, so a text without markup is left alone.
       const text = /<tool_code/i.test(message.text) ? stripSalvagedToolMarkup(message.text) : message.text;
       const thinking = message.thinking && endParagraph(message.thinking);
       return upsertStep(
@@ -61,7 +61,7 @@ export function applyAgentEvent(message: AgentUiMessage, event: AgentLoopEvent):
   }
 }
 
-/** What a model says after its tools have run, or to what the author adds, is a new paragraph: it may begin with a heading or a list. */
+/** Ends a text with a blank line, since the model's next words may begin with a heading or a list. */
 const endParagraph = (text: string): string => (!text.trim() || text.endsWith('\n\n') ? text : `${text.trimEnd()}\n\n`);
 
 export function withCompaction(message: AgentUiMessage, { failed, reason }: CompactionReport): AgentUiMessage {
@@ -81,7 +81,7 @@ export function withCompaction(message: AgentUiMessage, { failed, reason }: Comp
   );
 }
 
-/** A step keeps the place where it first appeared. */
+/** Adds a step, or updates it in its place. */
 function upsertStep(message: AgentUiMessage, step: AgentToolStep): AgentUiMessage {
   const steps = message.toolCalls ?? [];
   const index = steps.findIndex(({ toolCallId }) => toolCallId === step.toolCallId);

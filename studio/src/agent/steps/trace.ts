@@ -1,4 +1,4 @@
-/** The steps of a task, cut short for its settlement. */
+/** Shortens the steps of a task for its settlement. */
 import { cutText } from '../context/tokens.ts';
 import type { AgentToolStep } from '../conversations/records.ts';
 import { redactImageData } from '../conversations/redaction.ts';
@@ -8,7 +8,7 @@ const MAX_NAME = 80;
 export const MAX_TEXT = 200;
 const MAX_ERROR = 400;
 
-/** One line; undefined when nothing is left. */
+/** Makes a text one short line; undefined when nothing is left. */
 export function clipOptional(text: string | undefined, max: number): string | undefined {
   const line = redactImageData(text ?? '')
     .replace(/\s+/g, ' ')

@@ -3,10 +3,10 @@ import { translate } from '#studio/i18n/language.tsx';
 import { chapterHeading } from '#studio/layout/chapters/chapterTexts.ts';
 import { isScene, readExits } from '#studio/state/edits/connections.ts';
 
-/** Gives the name of a thing by its id, and that of a chapter by its index; nothing for one without a name. */
+/** Gives the name of a thing by its id, or of a chapter by its index; undefined when it has none. */
 export type NameOf = (id: string | number) => string | undefined;
 
-/** How the author knows what a call names by ids. Exits and stickers are those of the node that the call is about. */
+/** Collects the names of all that a call can refer to by id. Exits and stickers are taken from the call's node. */
 export function namesOfWork({ chapters, variables, main }: PloqSnapshot, about: Record<string, unknown>): NameOf {
   const nodes = chapters.flatMap(({ scenes, interactions }) => [...scenes, ...interactions]);
   const node = nodes.find(({ id }) => id === (about.nodeId ?? about.interactionId));

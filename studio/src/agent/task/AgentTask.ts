@@ -88,7 +88,7 @@ export class AgentTask implements SessionTaskHandlers {
   readonly #conversations = agentSessionStore.ofOpenWork();
   readonly #sessionId: string;
   readonly #watchdog: ReturnType<typeof createStallWatchdog>;
-  /** Fires at the task's end, whatever that is. */
+  /** Aborted when the task ends, for whatever reason. */
   readonly #ended = new AbortController();
   readonly #queue = new InputQueue();
   readonly #ledger = new UsageLedger();
@@ -111,7 +111,7 @@ export class AgentTask implements SessionTaskHandlers {
     this.#transaction = new TaskTransaction(this.#work, sessionId, this.#id, label);
   }
 
-  /** Done when the task has ended or waits for the author. */
+  /** Starts the task. Settles when the task has ended or waits for an approval. */
   start(allowed: ReadonlySet<string>, { sender, onAccepted }: AgentSendOptions): Promise<void> {
     const taskId = this.#id;
     runningTasks.set(this.#sessionId, this);
@@ -157,11 +157,11 @@ export class AgentTask implements SessionTaskHandlers {
     void this.#finish('interrupted', '', forget);
   }
 
-  /** Gathers the tools and the history, and gives the prompt. */
+  /** Collects the tools and the history, and gives the prompt. */
   async #prepare(allowed: ReadonlySet<string>): Promise<string> {
     const { agentMode, approvalsReviewer } = this.#options;
     const isChat = agentMode === 'chat';
-    // The author may ask anew while something is being taken back, with which all that is in the work by then will go.
+    // Waits for a running revert, which would also take back what the task writes before the revert ends.
     await revertsDone();
     this.#transaction.begin();
     const shown = await this.#conversations.readSessionMessages(this.#sessionId);
@@ -185,8 +185,8 @@ export class AgentTask implements SessionTaskHandlers {
   }
 
   /**
-   * The context in which one call works. Once the call or the task has ended its writes fail, for no undo step would
-   * hold them.
+   * Creates the context for one call. Its writes fail once the call or the task has ended, so that a tool that was
+   * given up can't change the work later.
    */
   #contextFor(toolCallId: string, signal: AbortSignal): StudioExecutionContext {
     const work = this.#work;
@@ -214,7 +214,7 @@ export class AgentTask implements SessionTaskHandlers {
   }
 
   #noteWrite(toolCallId: string): void {
-    // The work is saved within a moment, so the way back must be on disk too, should the studio be killed.
+    // The changed work is saved within seconds. The checkpoint is too, so the task can be reverted after a crash.
     if (!this.#hasWritten) void persistStepCheckpoints(this.#conversations.root, this.#id);
     this.#hasWritten = true;
     this.#patch((message) => ({
@@ -274,7 +274,7 @@ export class AgentTask implements SessionTaskHandlers {
     if (event.toolName.startsWith('view_') && typeof chapterIndex === 'number') this.#chapter.moveTo(chapterIndex);
   }
 
-  /** Sources are written to the disk at once, so the way back is too. */
+  /** Adds the checkpoint of the extensions' sources to the message. It is saved at once, as the sources are. */
   readonly #noteSources = (): void => {
     const sources = sourcesOfTask(this.#id);
     if (!sources) return;
@@ -288,7 +288,7 @@ export class AgentTask implements SessionTaskHandlers {
     );
   }
 
-  /** Runs the loop's first or a resumed segment, and settles how it ended. */
+  /** Runs a segment of the loop, then suspends or finishes the task. */
   async #advance(run: () => Promise<AgentLoopResult>): Promise<void> {
     let result = await run().catch((error: unknown): AgentLoopResult => ({
       terminationKind: 'abort',
@@ -309,7 +309,7 @@ export class AgentTask implements SessionTaskHandlers {
     return this.#finish('error', finalText);
   }
 
-  /** Whether a step has failed and the model has nothing to say of it, as when its thoughts use up the length. */
+  /** Whether a step has failed and the model says nothing about it, as when its thoughts use up the output limit. */
   #endsInSilence({ terminationKind, finalText }: AgentLoopResult): boolean {
     const steps = this.#conversations.getSessionMessages(this.#sessionId).findLast(this.#isOwnMessage)?.toolCalls;
     const hasFailed = steps?.some(({ status }) => status === 'error') === true;
@@ -326,19 +326,22 @@ export class AgentTask implements SessionTaskHandlers {
     await this.#save(this.#history.messages);
   }
 
-  /** The writes take their turn at once, ahead of the next task's reads and of a closing window. */
+  /** Saves the history and the checkpoints. Both writes are queued at once, so later reads wait for them. */
   async #save(messages: ContextManager['messages']): Promise<void> {
     const { root } = this.#conversations;
     await Promise.all([persistLoopTranscript(root, this.#sessionId, messages), persistStepCheckpoints(root, this.#id)]);
   }
 
-  /** The conversation is free at once; the final status, which outside clients wait for, comes with the settled cost. */
+  /**
+   * Ends the task. The conversation can take the next message at once; the final status, for which outside clients
+   * wait, comes with the charged cost.
+   */
   async #finish(status: AgentTaskStatus, error = '', forget = false): Promise<void> {
     if (this.#ended.signal.aborted) return;
     this.#ended.abort();
     this.#watchdog.dispose();
     runningTasks.delete(this.#sessionId);
-    // What the author said last is not lost: it becomes an ordinary message, which the next task reads.
+    // Queued messages become ordinary ones, which the next task reads.
     for (const { id, content } of this.#queue.drain()) {
       if (this.#history.messages.length > 0) this.#history.recordItems({ role: 'user', content });
       this.#takeFromQueue(id);
@@ -347,7 +350,7 @@ export class AgentTask implements SessionTaskHandlers {
     const saved = forget || this.#save(status === 'interrupted' ? appendUserNote(messages, INTERRUPT_NOTE) : messages);
     openCheckpoints.delete(this.#id);
     const answer = this.#conversations.getSessionMessages(this.#sessionId).findLast(this.#isOwnMessage);
-    // Without any text of the model the failure itself becomes the answer; else it stands below.
+    // The error is shown below the answer. If there is no answer, it becomes the answer's text instead.
     if (error && answer?.text.trim() && !answer.text.endsWith(error)) this.#setRunState({ error });
     const leftOpen =
       status === 'interrupted'
@@ -387,7 +390,7 @@ export class AgentTask implements SessionTaskHandlers {
 
   readonly #isOwnMessage = ({ role, taskId }: AgentUiMessage) => role === 'assistant' && taskId === this.#id;
 
-  /** Steering and later tasks may stand behind the task's message; once it is cleared away, nothing happens. */
+  /** Changes the task's message, which may not be the last one. Does nothing once the message is deleted. */
   #patch(change: (message: AgentUiMessage) => AgentUiMessage): void {
     this.#conversations.updateSessionMessages(this.#sessionId, (messages) => {
       const index = messages.findLastIndex(this.#isOwnMessage);

@@ -1,7 +1,7 @@
 import type { OpenWork } from '#studio/state/document/openWork.ts';
 import { getView } from '#studio/state/view/viewState.ts';
 
-/** What a task means by the current chapter. The author may look at another one while the assistant works. */
+/** The chapter in which a task works. It stays the same while the author looks at another one. */
 export class TaskChapter {
   readonly #work: OpenWork;
   #unitId: string | undefined;

@@ -1,4 +1,4 @@
-/** Confirmations that the author has waived, by tool name or by category. */
+/** Tools that the author has allowed for the conversation need no approval, by tool name or by category. */
 import type { AgentTool } from '../loop/messages.ts';
 
 export const categoryKeyForToolName = (name: string): string => `cat:${name.split('_', 1)[0]}`;

@@ -11,7 +11,7 @@ import { skillForMode } from '../skills/skills.ts';
 import { withCompaction } from '../steps/reducer.ts';
 import type { AgentSessionOptions } from './controls.ts';
 
-/** Compacts the active conversation's history for its next task. What the panel shows of it stays. */
+/** Compacts the active conversation's history for its next task. The messages in the panel stay. */
 export async function compactSessionNow(options: AgentSessionOptions): Promise<void> {
   const conversations = agentSessionStore.ofOpenWork();
   const { root } = conversations;
@@ -36,7 +36,7 @@ export async function compactSessionNow(options: AgentSessionOptions): Promise<v
     const report = { ...result, reason: 'manual' } as const;
     // A conversation that was cleared meanwhile stays empty.
     const isKept = (await conversations.readSessionMessages(sessionId)).length > 0;
-    // Reports and notes of a revert may have joined it.
+    // Reports and notes of a revert may have been added during the compaction, so they are kept.
     if (isKept && !result.failed)
       await changeTranscript(root, sessionId, (stored) => [...result.messages, ...stored.slice(known)]);
     conversations.updateSessionMessages(sessionId, (messages) => {

@@ -1,4 +1,4 @@
-/** What the panel tells the agent, and what it gets to work with. */
+/** The options and operations through which the panel uses the agent. */
 import type { AgentSender } from '#studio/platform/desktopBridge.ts';
 import type {
   AgentSession,
@@ -20,7 +20,7 @@ export interface AgentSessionOptions {
 
 export interface AgentSendOptions {
   sender?: AgentSender;
-  /** Instead of the active conversation, which also stands in for one that is gone. */
+  /** The conversation to write to. Without one, or when it was deleted, the active conversation is used. */
   sessionId?: string;
   /** The text was taken, by a new task or by the running one. */
   onAccepted?: (taskId: string) => void;

@@ -1,4 +1,4 @@
-/** What the model is told beside the author's words: where in the work they are, and what they mentioned. */
+/** Adds to the author's message what the model needs to know: the current chapter, and the content of mentions. */
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { type CompactFragments, WORKSPACE_HEADING } from '../context/compaction.ts';
 

@@ -18,7 +18,10 @@ let approvals = { sessionId: '', keys: new Set<string>() };
 
 export const forgetApprovals = (): void => approvals.keys.clear();
 
-/** The calls that the author has allowed for good. They hold for the active conversation, and not in the mode that always asks. */
+/**
+ * Gives the tools that need no further approval. They are remembered for the active conversation, except in the mode
+ * that always asks.
+ */
 function approvalKeys({ approvalsReviewer }: AgentSessionOptions, sessionId = activeId()): Set<string> {
   if (approvalsReviewer === 'user' || sessionId !== activeId()) return new Set();
   if (approvals.sessionId !== sessionId) approvals = { sessionId, keys: new Set() };
@@ -85,7 +88,7 @@ export const createSessionActions = (getOptions: () => AgentSessionOptions): Age
   switchSession(sessionId) {
     forgetApprovals();
     agentSessionStore.switchSession(sessionId);
-    // When a task has failed out of sight, the author comes to read its error, so that stays.
+    // The error of a task that failed while another conversation was shown stays: the author hasn't seen it yet.
     setRunState(activeState().needsReview ? { needsReview: false } : { error: null });
   },
   deleteSession: (sessionId) => leaveConversation(() => agentSessionStore.deleteSession(sessionId)),

@@ -4,7 +4,7 @@ import { agentSessionRuntime } from '../conversations/runState.ts';
 const STALL_WARN_MS = 180_000;
 const CHECK_INTERVAL_MS = 30_000;
 
-/** Warns once for each long silence of a conversation's task. Waiting for the author is no silence. */
+/** Warns when a task makes no progress for a long time. Time spent waiting for the author doesn't count. */
 export function createStallWatchdog(sessionId: string) {
   let lastActivity = Date.now();
   let isStalled = false;

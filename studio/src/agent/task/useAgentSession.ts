@@ -5,7 +5,7 @@ import { agentSessionStore } from '../conversations/store.ts';
 import type { AgentSessionControls, AgentSessionOptions } from './controls.ts';
 import { createSessionActions, forgetApprovals } from './sessionActions.ts';
 
-/** The panel's way to the agent. Tasks go on when the panel is folded away. */
+/** Gives the panel the active conversation and the operations on it. Tasks go on when the panel is closed. */
 export function useAgentSession(options: AgentSessionOptions = {}): AgentSessionControls {
   const [latestOptions] = useState(() => createSignalStore(options));
   const [actions] = useState(() => createSessionActions(latestOptions.get));

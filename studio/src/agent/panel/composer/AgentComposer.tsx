@@ -258,7 +258,7 @@ export const AgentComposer = memo(function AgentComposer(props: AgentComposerPro
   );
 });
 
-/** Takes the focus after text was put in for the author. */
+/** Focuses the field and places the caret after text was added to the draft from elsewhere. */
 function useFieldWithCaret() {
   const field = useRef<HTMLTextAreaElement>(null);
   const caret = useSignalStore(wantedCaret);

@@ -5,7 +5,7 @@ import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import type { AgentSettings, SettingsProps } from '../settings.ts';
 
-/** Their texts are in the dictionaries, under "agent.mode". */
+/** The choices of the menu. Their texts are in the dictionaries, under "agent.mode". */
 const AGENT_RUN_CHOICES = {
   chat: {
     icon: <MessageCircle />,

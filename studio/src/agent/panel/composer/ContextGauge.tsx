@@ -16,7 +16,7 @@ import {
 import { agentSessionStore } from '../../conversations/store.ts';
 import { loadTranscript } from '../../conversations/transcripts.ts';
 
-/** Measured again when a message comes or goes and when a task or compaction ends, never for a key or a chunk. */
+/** Measures the history again when `revision` changes. Typed keys and streamed chunks don't change it. */
 export function useHistoryUsage(
   projectRoot: string | null,
   sessionId: string,
@@ -39,7 +39,7 @@ export function useHistoryUsage(
   return usage;
 }
 
-/** The tools load with the first word or message, when they will be needed soon. */
+/** Gives the size of the tools' descriptions, 0 until measured. The tools load only once the chat is in use. */
 export function useToolTokens(agentMode: string, isInUse: boolean): number {
   useEffect(() => {
     if (isInUse) requestIdleCallback(() => void measureTools(agentMode));

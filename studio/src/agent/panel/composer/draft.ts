@@ -1,11 +1,11 @@
-/** What the author is writing. It outlasts the panel, and takes mentions before the panel has opened. */
+/** The author's unsent message. It is kept outside the panel, so mentions can be added before the panel has opened. */
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { workKeyAt } from '#studio/state/document/openedWorks.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 
 export const composerDraft = createSignalStore('');
 
-// A draft names nodes and files of its work, so it waits there while another work is open.
+// Drafts of other works, kept until those open again: a draft mentions nodes and files of its own work.
 const waitingDrafts = new Map<string | null, string>();
 const keyOfOpenWork = () => openDocument.work.projectRoot && workKeyAt(openDocument.work.projectRoot);
 let draftKey = keyOfOpenWork();
@@ -17,7 +17,7 @@ openDocument.subscribe(() => {
   composerDraft.set(waitingDrafts.get(key) ?? '');
 });
 
-/** Where the caret is to go once the field shows the draft; null when it is there. */
+/** The position to which the field moves its caret once it shows the draft; null when that is done. */
 export const wantedCaret = createSignalStore<number | null>(null);
 
 export function appendToDraft(addition: string): void {

@@ -1,4 +1,4 @@
-/** Things of the work that the author points at with an "@": the offers while typing, and what they will cost. */
+/** Mentions with "@" in the composer: the suggestions while typing, and the tokens that each mention costs. */
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import type { MentionCandidate } from '#studio/core-api/mentions/provider.ts';
 import { extractAtMentions } from '#studio/core-api/mentions/scan.ts';
@@ -14,7 +14,7 @@ const loadMentions = async () => (await import('#studio/core-api/mentions/regist
 interface Offer {
   candidates: MentionCandidate[];
   active: number;
-  /** The draft in which the range lies; an offer for any other is stale. */
+  /** The draft for which the suggestions were found. They are outdated when the draft differs. */
   text: string;
   start: number;
   end: number;
@@ -22,13 +22,13 @@ interface Offer {
 
 interface Search {
   control: AbortController;
-  /** Set once the author asks for the first thing that it finds: what their key does when it finds none. */
+  /** Set when Enter or Tab is pressed during the search. The first result is then inserted; without one, this runs. */
   otherwise?: () => void;
 }
 
 export function useMentionOffers(draft: string, context: StudioExecutionContext | null) {
   const [drawnOffer, draw] = useState<Offer | null>(null);
-  // On a busy machine a key comes before the newest offer is drawn.
+  // The newest suggestions, for keys that are pressed before React has drawn them.
   const newest = useRef<Offer>(null);
   const running = useRef<Search>(null);
   const offer = drawnOffer?.text === draft ? drawnOffer : null;
@@ -50,7 +50,7 @@ export function useMentionOffers(draft: string, context: StudioExecutionContext 
     running.current?.control.abort();
     const search: Search = (running.current = { control: new AbortController() });
     const { signal } = search.control;
-    // The last offers stay until the next have come, so that the list doesn't blink at each key.
+    // The old suggestions stay until new ones are found, so that the list doesn't flicker at each key.
     setOffer(newest.current && { ...newest.current, text, start, end });
     const candidates = await loadMentions()
       .then((registry) => registry.search(text.slice(start, end), { ...context, signal }))
@@ -70,10 +70,10 @@ export function useMentionOffers(draft: string, context: StudioExecutionContext 
     wantedCaret.set(start + insertText.length + 1);
   }
 
-  /** True when the key was the list's. An Enter that finds nothing to take sends the draft. */
+  /** Handles a key for the list; false when the list has no use for it. Enter sends the draft if nothing was found. */
   function takeKey({ key, shiftKey }: KeyboardEvent, send: () => void): boolean {
     const isPick = (key === 'Enter' && !shiftKey) || key === 'Tab';
-    // What is listed until then was found for older letters.
+    // During a search the list still shows results for older letters, so the choice waits.
     if (isPick && running.current) {
       running.current.otherwise = () => key === 'Enter' && send();
       return true;
@@ -124,7 +124,7 @@ export function useResolvedMentions(draft: string, context: StudioExecutionConte
   const fromFiles = useRef(new Map<string, ResolvedMention>());
   useEffect(() => {
     const matches = extractAtMentions(draft);
-    // An edit of the work changes no file: a long script is read once for as long as the draft names it.
+    // Mentions of files are cached while the draft has them: edits of the work don't change files, which may be long.
     const known = (fromFiles.current = new Map([...fromFiles.current].filter(([match]) => matches.includes(match))));
     if (!context || !snapshot || matches.length === 0) return undefined;
     const resolution = new AbortController();

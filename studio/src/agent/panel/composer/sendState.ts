@@ -3,7 +3,7 @@ import type { AgentModel } from '../model-picker/useModels.ts';
 
 export type SendBlockReason = 'local-config' | 'login' | 'credits';
 
-/** Reckoned in whole points, of which a credit has 10,000. */
+/** Estimates the credits that a request costs, rounded up to four decimals. */
 export function estimateRequiredCredits(promptTokens: number, pricing?: AgentModel['pricing']): number {
   const { inputCreditsPerMillion = 40, outputCreditsPerMillion = 160 } = pricing ?? {};
   const completionTokens = Math.min(4000, Math.max(800, Math.ceil((promptTokens * 6) / 10)));

@@ -3,12 +3,14 @@ import { openDocument } from '#studio/state/document/openWork.ts';
 import { importFilesIntoProject } from '../../attachments/importAttachments.ts';
 import { appendToDraft } from './draft.ts';
 
-/** A copied table comes with a picture of itself, which lies in no folder. Copied files come with their names as text. */
+/**
+ * Whether the clipboard holds text with a picture of it, as of a table. Copied files have text too, but also a path.
+ */
 const isTextWithPicture = (copied: DataTransfer) =>
   copied.getData('text/plain').trim() !== '' &&
   ![...copied.files].some((file) => globalThis.vantoroDesktop?.project.getPathForFile(file));
 
-/** Files that are picked, pasted or dropped. Without a project folder none is taken. */
+/** Attaches files that are picked, pasted or dropped. Without a project folder it ignores them. */
 export function useAgentComposerAttach(projectRoot: string | null) {
   const [attachError, setError] = useState<string>();
   const [attaching, setAttaching] = useState(false);

@@ -120,7 +120,7 @@ function Answer({ message, index, running, livePhase, liveStartedAt, onRevertTur
   );
 }
 
-/** In blocks that end with a line, so that the browser lays out only the last one anew. */
+/** Splits a growing text into blocks of whole lines, so that the browser lays out only the last block again. */
 const GrowingText = ({ text }: { text: string }) =>
   text.match(/[^]{2000}[^\n]*\n?|[^]+/g)?.map((block, index) => (
     <span key={index} className="block">
@@ -140,7 +140,9 @@ const AgentMarkdown = memo(function AgentMarkdown({ text }: { text: string }) {
   return <div className="md-viewer" dangerouslySetInnerHTML={{ __html: getMarkdownHtml(text) }} />;
 });
 
-/** Open while the model thinks, unless the author has chosen otherwise since. */
+/**
+ * Shows the model's thoughts. Opens when the model begins to think and closes when it ends; the author can toggle it.
+ */
 function ThinkingBlock({ text, active }: { text: string; active: boolean }) {
   const { t } = useLanguage();
   const [state, setState] = useState({ active, open: active });

@@ -21,7 +21,7 @@ const ICONS = {
   success: <Check className="text-ok" />,
 };
 
-/** Opens when a step runs, and never closes by itself. */
+/** Lists the steps of a task. Opens when a step runs, and never closes by itself. */
 export const AgentToolStepsBlock = memo(function AgentToolStepsBlock(props: StepsProps) {
   const { steps, running, canRevert, isTurnReverted, index, onRevertStep } = props;
   const { t } = useLanguage();
@@ -37,7 +37,7 @@ export const AgentToolStepsBlock = memo(function AgentToolStepsBlock(props: Step
   else if (running) status = 'running';
   const unnamed = status === 'confirm' ? t('agent.steps.risky', '高风险操作') : t('agent.steps.unknown', '操作中...');
   const progress = t(`agent.steps.${status}`, '', { name: active?.displayName || unnamed, count: operations.length });
-  // A compaction is no operation, and without others the count would be 0.
+  // If a compaction is the only step, its name is shown instead of "0 operations".
   const title = operations.length > 0 ? progress : active?.displayName;
 
   return (

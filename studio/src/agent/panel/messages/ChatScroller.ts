@@ -1,4 +1,4 @@
-/** Which turns of a conversation are shown, and where the list stands: at the newest, or where the author reads. */
+/** Decides which turns of a conversation are drawn, and whether the list follows the newest message. */
 import { settleMedia } from '#studio/components/detached-window/scroll.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { turnStarts } from './chatText.ts';
@@ -9,7 +9,10 @@ const LOAD_EARLIER_THRESHOLD_PX = 200;
 const SCROLL_IDLE_MS = 200;
 const NEAR_BOTTOM_PX = 60;
 
-/** Message indexes. Those from `mounted` up to `visible` are laid out unseen, and then revealed together. */
+/**
+ * Indexes of the first drawn and the first visible message. Between them, messages are laid out hidden, to appear at
+ * once.
+ */
 interface Page {
   sessionId: string;
   mounted: number;
@@ -26,7 +29,7 @@ export class ChatScroller {
   readonly subscribe = this.#page.subscribe;
   readonly getPage = this.#page.get;
   readonly isAwayFromLatest = createSignalStore(false);
-  /** The index of the author's message that heads the view. */
+  /** The index of the author's message whose turn is at the top of the view. */
   readonly topQuestion = createSignalStore(0);
 
   #list: HTMLElement | null = null;
@@ -35,7 +38,7 @@ export class ChatScroller {
   #follows = true;
   #lastTop = 0;
   #scrolledAt = 0;
-  /** Identifies the load under way. A load that finds another here when it ends was abandoned. */
+  /** Identifies the running load of earlier turns. A load that finds another object here was abandoned. */
   #load: object | null = null;
   #anchor: { element: HTMLElement; offset: number } | null = null;
 
@@ -94,7 +97,7 @@ export class ChatScroller {
     this.#scrolledAt = performance.now();
     const distance = distanceToEnd(list);
     const moved = list.scrollTop - this.#lastTop;
-    // Only a move upwards ends the following, and only one downwards begins it near the end: what has grown there must do neither.
+    // Scrolling up stops the following; scrolling down to near the end starts it again. Growing content does neither.
     if (moved < 0 && distance > 1) this.#follows = false;
     else if (distance <= (moved === 0 ? 1 : NEAR_BOTTOM_PX)) this.#follows = true;
     this.#lastTop = list.scrollTop;
@@ -121,7 +124,7 @@ export class ChatScroller {
     });
   };
 
-  /** Whoever opens something in the list reads there: with a jump to the newest the next press would miss its button. */
+  /** Stops following when a part of the list is folded or unfolded: a jump to the end would move its button away. */
   readonly #readOpened = ({ target }: Event): void => {
     if (!(target as Element).closest('[aria-expanded]')) return;
     this.#follows = false;
@@ -142,7 +145,7 @@ export class ChatScroller {
     return new Promise((resolve) => (this.#list?.ownerDocument.defaultView ?? window).requestAnimationFrame(resolve));
   }
 
-  /** Also fills a list whose turns are too short to scroll. */
+  /** Loads earlier turns when the list is near its top, or too short to scroll. */
   #loadEarlierAtTop(): void {
     const page = this.#page.get();
     const list = this.#list;

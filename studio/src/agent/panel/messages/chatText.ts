@@ -1,4 +1,4 @@
-/** Finding one's way in a conversation: its turns, and the excerpts of a search. */
+/** Finds the turns of a conversation, and the matches of a search in it. */
 
 export interface ChatSnippet {
   before: string;

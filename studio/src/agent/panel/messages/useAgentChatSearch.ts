@@ -36,7 +36,7 @@ export function useAgentChatSearch(
     closeSearch: () => setState(CLOSED),
     updateQuery: (searchQuery: string) => setState({ ...state, searchQuery, matchCursor: 0 }),
     stepMatch(direction: 1 | -1) {
-      // What is drawn may still have been found for older letters.
+      // `matches` may be those of an older query, so the current one is searched again.
       const found = findChatMatches(messages, state.searchQuery);
       if (found.length === 0) return;
       const matchCursor = (state.matchCursor + direction + found.length) % found.length;
@@ -50,7 +50,7 @@ export function useAgentChatSearch(
   };
 }
 
-/** In a window of its own, the whole window counts as the panel. */
+/** Whether the panel has the focus. If it has a window of its own, the whole window counts. */
 function useHasFocus(pane: RefObject<HTMLElement | null>, isDetached: boolean): boolean {
   const { window, document } = useWindowDocument();
   const [hasFocus, setHasFocus] = useState(false);

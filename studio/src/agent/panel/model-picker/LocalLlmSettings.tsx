@@ -39,7 +39,7 @@ export function LocalLlmSettings({ config }: { config: LocalLlmPublicConfig }) {
   return (
     <form
       className="agent-form"
-      // The menu around the form would close at a Tab.
+      // Keeps Tab inside the form: it would close the menu around it.
       onKeyDown={(event) => event.key === 'Tab' && event.stopPropagation()}
       onSubmit={(event) => {
         event.preventDefault();

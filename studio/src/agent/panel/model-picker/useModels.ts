@@ -52,7 +52,7 @@ async function readModels(): Promise<Partial<ModelList>> {
   return { list: body.data, defaultKey: body.defaultModelKey };
 }
 
-/** A failure keeps the list that there was. */
+/** Fetches the hosted models. After a failure the old list stays. */
 export async function fetchModels(): Promise<void> {
   const turn = ++latestFetch;
   hosted.set((state) => ({ ...state, loading: true, error: undefined }));
@@ -65,7 +65,7 @@ export function pickHostedModel(modelKey: string): void {
   pickedKey.set(modelKey);
 }
 
-/** Keeps the settings in step with the model that is in use. */
+/** Gives the models and the chosen one, and adapts the settings to it. */
 export function useModels({ settings, onChangeSettings }: SettingsProps) {
   const userId = useAuth().user?.userId;
   const state = useSignalStore(hosted);
