@@ -41,6 +41,9 @@ test('a copied folder is told of until the author accepts it; one that was moved
   // As for a tenth work, the list of recent ones no longer has it.
   await recent.removeRecentProject(at('one'));
   expect(await found('two')).toEqual(['one']);
+  await recent.trashProject(at('one'));
+  expect(await found('two')).toEqual([]);
+  await recent.restoreTrashedProject(at('one'));
 
   await copies.accept(at('two'));
   expect([await found('two'), await found('one')]).toEqual([[], []]);

@@ -97,6 +97,10 @@ export class RecentProjects {
 
   // The studio's trash
 
+  async trashedFolders(): Promise<string[]> {
+    return (await readProjects(this.#trashFile)).map(({ path }) => path);
+  }
+
   getTrashedProjects(): Promise<TrashedProject[]> {
     return this.#inTrashOrder(async () => {
       const entries = await this.#purgeExpired();

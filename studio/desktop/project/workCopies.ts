@@ -1,5 +1,5 @@
 // Works that lie in several folders under one id, as after copying a folder. Viewers' saves, packages and updates go by the id.
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { readSettings, writeSettings } from '../userSettings.ts';
 import { askFolder } from './folderAnswers.ts';
 import { findFolder, type RecentProjects } from './recentProjects.ts';
@@ -19,12 +19,12 @@ export class WorkCopies {
 
   constructor(
     userDataFolder: string,
-    private readonly recent: Pick<RecentProjects, 'listedFolders'>,
+    private readonly recent: Pick<RecentProjects, 'listedFolders' | 'trashedFolders'>,
   ) {
     this.#file = join(userDataFolder, FILE);
   }
 
-  /** Other known folders with this work, unless the author has accepted them all. A folder that was moved is none. */
+  /** Other known folders with this work, unless the author has accepted them all. One that was moved or deleted is none. */
   async findUnaccepted(projectRoot: string): Promise<string[]> {
     const copies = await this.#find(projectRoot);
     const { folders } = await this.#read();
@@ -46,11 +46,10 @@ export class WorkCopies {
       await noting.catch((error: unknown) => console.warn('[projectFs] 打开过的作品未能记录:', error));
     }
     const sameId = Object.keys(opened).filter((folder) => opened[folder] === id);
-    const known = [...new Set([...(await this.recent.listedFolders()), ...sameId])];
-    const { others } = await findFolder(
-      known.map((path) => ({ path })),
-      projectRoot,
-    );
+    const trashed = await this.recent.trashedFolders();
+    const known = new Set([...(await this.recent.listedFolders()), ...sameId]);
+    const present = [...known].filter((folder) => !trashed.includes(resolve(folder))).map((path) => ({ path }));
+    const { others } = await findFolder(present, projectRoot);
     const ids = await Promise.all(others.map(({ path }) => idIn(path)));
     return others.flatMap(({ path }, index) => (ids[index] === id ? [path] : []));
   }
