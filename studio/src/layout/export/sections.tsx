@@ -1,4 +1,4 @@
-// The pieces that the settings of all exports are made of.
+// The parts of which the settings of all exports are made.
 import clsx from 'clsx';
 import { ArrowRight, Film, RefreshCw, Sparkles } from 'lucide-react';
 import type { ReactNode } from 'react';

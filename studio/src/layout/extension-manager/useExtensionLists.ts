@@ -49,7 +49,8 @@ export function useExtensionLists(): ExtensionLists | null {
     work.runtimeExtensions?.map(({ id, enabled, source }) => `${id}:${enabled}:${source.channel}`).join(),
   );
   useEffect(() => void refresh(), [refresh, activationErrors, inWork]);
-  // Another window or program may have changed the lists too, so they are read again when the window gets the focus.
+  // Another window or program may have changed the lists too. So they are read again when the project's folder of
+  // extensions changes, and when the window gets the focus.
   useEffect(() => {
     const follow = () => void refresh();
     const stopWatching = projectRoot ? getProjectBridge().onDevExtensionsDirChanged(follow) : undefined;

@@ -26,7 +26,8 @@ export function StarChartEditorView() {
   const { t } = useLanguage();
   const snapshot = useShownWork();
   useEffect(() => {
-    // Listens in the capture phase: a menu or dialog that the key is meant for is then still open, and found below.
+    // Listens in the capture phase, so that a menu or dialog that the key is meant for is still open when
+    // `leaveOnEscape` looks for one.
     window.addEventListener('keydown', leaveOnEscape, { capture: true });
     return () => window.removeEventListener('keydown', leaveOnEscape, { capture: true });
   }, []);

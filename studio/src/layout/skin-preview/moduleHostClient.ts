@@ -77,7 +77,7 @@ export class ModuleHostClient implements PreviewHostBridge {
     this.#link.post({ type: 'MOUNT_MODULE', address, ...(this.#projectRoot && { projectRoot: this.#projectRoot }) });
   };
 
-  /** Changes the settings of a shown module. The page drops the change when it shows another module by then. */
+  /** Changes the settings of a shown module. The page ignores the change if it shows another module by then. */
   updateModuleProps = (address: ModuleAddress, patch: Record<string, unknown>): void =>
     this.#link.post({ type: 'UPDATE_MODULE_PROPS', address, patch });
 

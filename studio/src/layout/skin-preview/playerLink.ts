@@ -6,7 +6,7 @@ export const newMessageId = (prefix: string): string => `${prefix}_${Date.now().
 interface LinkOptions {
   sessionPrefix: string;
   version: number;
-  /** Called only with messages of the frame's own page, in this version of the envelope. */
+  /** Called only for messages from the frame's own page, in this version of the protocol. */
   onMessage: (message: Record<string, unknown>) => void;
 }
 

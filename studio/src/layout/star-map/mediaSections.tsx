@@ -1,4 +1,6 @@
-/** The settings of the chart's shadows, of its background, and of what shows while the story goes back. */
+/**
+ * The settings of the chart's shadows, of its background, and of the notice while the player goes back in the story.
+ */
 import { useState } from 'react';
 import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
 import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';

@@ -6,7 +6,7 @@ import { ItemsEditorPane, type ItemsEditorPaneProps } from './ItemsEditorPane.ts
 import { VariablesEditorPane, type VariablesEditorPaneProps } from './VariablesEditorPane.tsx';
 
 export interface VariablesAndPropsPaneProps extends VariablesEditorPaneProps, ItemsEditorPaneProps {
-  /** Shows the tab for variables or the one for props. */
+  /** Opens the tab for variables or the one for props. */
   forceSubTab?: InventoryKind | undefined;
   onForceSubTabConsumed: () => void;
 }

@@ -67,7 +67,7 @@ interface TextRowProps {
   value: string;
   onCommit: (text: string) => void;
   placeholder?: string;
-  /** Makes it a text area. */
+  /** Makes the field a text area with this number of rows. */
   rows?: number;
   type?: string;
   debounceMs?: number;

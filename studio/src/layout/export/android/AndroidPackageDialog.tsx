@@ -76,7 +76,7 @@ export function AndroidPackageDialog(props: ExportDialogProps) {
     return warning ? setQuestion(warning) : start();
   };
 
-  // Only the diagnostic base must be there: the run itself fetches a missing standard base.
+  // Only the diagnostic base package has to be there already. The run itself fetches a missing standard one.
   const lacksBase = baseVariant === 'diagnostic' && !base.value?.available;
   const actions = (
     <PackageActions

@@ -154,7 +154,7 @@ const WORKSHOP_CARD: ComponentSchema = {
   ],
 };
 
-/** The fields of the state that a card edits. A card of buttons edits none, so it shows all of them. */
+/** The fields of the state that a card edits. A card of buttons edits none, so it gets the whole state. */
 export function liveStateOf({ properties, inheritance }: ComponentSchema, state: Record<string, unknown>) {
   const keys = [inheritance?.inheritKey, ...properties.map(({ key }) => key)];
   const edited = Object.entries(state).filter(([key]) => keys.includes(key));

@@ -66,7 +66,7 @@ export interface PublishForm {
   summary: string;
   description: string;
   changelog: string;
-  /** Empty for none. */
+  /** Empty for no category. */
   category: string;
   slotTags: readonly ExtensionSlotTag[];
 }

@@ -33,7 +33,7 @@ function OptionIntentsHost({ value, onChange, context, node, label, help }: Host
 
 const DEFAULT_LEAD_MARGIN = 30;
 
-/** The confidence, in percent, that an answer needs to count as a match. */
+/** How strictly answers are judged, in percent. An invalid value gives the default. */
 function resolveLeadMargin(value: unknown): number {
   const margin = Number(value);
   return Number.isFinite(margin) && margin > 0 ? margin : DEFAULT_LEAD_MARGIN;

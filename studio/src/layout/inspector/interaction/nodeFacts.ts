@@ -1,4 +1,4 @@
-/** What the inspector of an interaction knows of the work around its node. */
+/** What the inspector of an interaction reads from the rest of the work. */
 import { findOptionConnection, officialViewResultVariables } from '#core';
 import {
   normalizeInteractionExits,

@@ -23,7 +23,10 @@ export interface LayerInspectorRendererProps {
   onChange: (change: RuntimeExtensionService.ConfigChange) => void;
 }
 
-/** The files of an extension that its settings may name. Official extensions bring none. */
+/**
+ * Where the files lie that the settings of an extension can name. Official extensions bring no files, so they have no
+ * such place.
+ */
 function assetScopeOf({ runtimeExtensions }: PloqSnapshot, extensionId: string): AssetScope | undefined {
   const extension = runtimeExtensions?.find(({ id }) => id === extensionId);
   return extension && { dir: settingsFolderOf(extension), knownRefs: Object.keys(extension.assets) };

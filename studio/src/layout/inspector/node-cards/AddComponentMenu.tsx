@@ -9,7 +9,7 @@ import { StudioButton } from '#studio/components/StudioButton.tsx';
 export interface AddComponentMenuSection {
   /** Unique within the menu. */
   title: string;
-  /** As a rule some `MenuRow`s. Each closes the menu itself, after its action. */
+  /** Usually `MenuRow`s. Each has to close the menu itself, after its action. */
   content: ReactNode;
 }
 

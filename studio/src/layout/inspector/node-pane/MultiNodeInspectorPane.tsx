@@ -16,7 +16,7 @@ export interface MultiNodeInspectorPaneProps {
   onSelectNode?: ((nodeId: string) => void) | undefined;
 }
 
-/** The chapter's nodes among the selected ones; some may have gone meanwhile. */
+/** The selected nodes that are in the chapter; some may have been deleted meanwhile. */
 function matchSelection(chapter: PloqChapter | undefined, selectedNodeIds: readonly string[]) {
   const ids = new Set(selectedNodeIds);
   const isSelected = ({ id }: StoryNode) => ids.has(id);

@@ -14,7 +14,7 @@ function Inspector() {
   return <NodeInspectorPanel />;
 }
 
-/** Opens the work, adds an interaction to it and waits until the inspector shows that. */
+/** Opens the work, adds an interaction to it, and waits until the inspector shows the interaction. */
 export async function inspectNewInteraction(work: PloqSnapshot): Promise<void> {
   const screen = await render(
     <DialogProvider>

@@ -40,7 +40,7 @@ export const TEST_DEVICE_PRESETS: readonly [TestDevicePreset, ...TestDevicePrese
   { id: 'tablet-16-10', name: '16:10 平板电脑 (1280×800)', width: 1280, height: 800, type: 'tablet' },
 ];
 
-/** The way in which a device is usually held; undefined for tablets, which are held either way. */
+/** The orientation in which a device is usually held; undefined for tablets, which are held either way. */
 export function naturalOrientationOf(presetId: string): PloqScreenOrientation | undefined {
   const type = TEST_DEVICE_PRESETS.find(({ id }) => id === presetId)?.type;
   if (type === 'pc') return 'landscape';

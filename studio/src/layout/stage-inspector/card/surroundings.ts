@@ -5,7 +5,7 @@ import type { VariableCandidate } from './variableCandidates.ts';
 
 /**
  * The kind of stage. It decides what a tap may lead to: a branch of the story, a function of the player, or a step of
- * the boot.
+ * the loading screen.
  */
 export type StageKind = 'story' | 'ending' | 'loading';
 

@@ -54,7 +54,7 @@ export function StageMonitorEntityLabel(props: StageMonitorEntityLabelProps) {
       style={{
         top: Math.max(0, above >= 0 ? above : below),
         maxWidth: Math.min(MAX_WIDTH, stageWidth),
-        // 100% is the label's own width: it stays inside the stage without being measured.
+        // 100% is the label's own width, so the label stays inside the stage without being measured.
         translate: `clamp(0px, ${place.pixelX * scale}px, ${stageWidth}px - 100%)`,
       }}
       data-stage-capture-helper="true"

@@ -23,7 +23,7 @@ export const getStickerFormatClipboard = clipboard.get;
 export const setStickerFormatClipboard = (style: StickerStyle | null): void => clipboard.set(style);
 export const useStickerFormatClipboard = (): StickerStyle | null => useSignalStore(clipboard);
 
-/** A style fits stickers of its own kind only. */
+/** A style can be pasted only onto stickers of the same kind. */
 export function canPasteStickerStyle(style: StickerStyle | null, target: Pick<StageEntity, 'type'>): boolean {
   return style?.sourceType === target.type;
 }

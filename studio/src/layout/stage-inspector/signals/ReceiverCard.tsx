@@ -158,7 +158,10 @@ function SignalPicker({ receiver, edit, senders }: ReceiverProps & { senders: St
   );
 }
 
-/** The condition that a receiver of variables waits for; for any other receiver, an optional condition for reacting. */
+/**
+ * Edits what a receiver that watches variables waits for. For any other receiver, the condition is optional and must be
+ * met as well.
+ */
 function Conditions({ receiver, edit }: ReceiverProps) {
   const { t } = useLanguage();
   const { candidates } = useCardSurroundings();

@@ -18,7 +18,7 @@ function statusOf({ completed, running, state, started }: LoadingSimulation): st
   return started ? translate('stage.loading.paused', '已暂停') : translate('stage.loading.preview_only', '仅预览');
 }
 
-/** The strip over the loading screen with which the author steps through the states of the boot. */
+/** The strip over the loading screen with which the author steps through the states of loading. */
 export function StageLoadingScreenControls({ preview }: { preview: LoadingScreenPreview }) {
   const { t } = useLanguage();
   const [isOpen, setIsOpen] = useState(false);

@@ -9,7 +9,7 @@ const NAME_FIELD_ID = 'stage-preset-name-input';
 interface SaveStagePresetDialogProps {
   defaultName: string;
   isEnding: boolean;
-  /** The opener closes the dialog once the preset is saved. */
+  /** The caller closes the dialog once the preset is saved. */
   onConfirm: (name: string) => Promise<void>;
   onCancel: () => void;
 }

@@ -28,7 +28,7 @@ export class PresetFile {
   #written = '';
   readonly #projectRoot: string;
   readonly #path: string;
-  /** The ending whose stage is edited; null for a preset that isn't of endings. */
+  /** The ending whose stage is edited; null for a preset without endings. */
   readonly #variant: string | null;
 
   constructor(

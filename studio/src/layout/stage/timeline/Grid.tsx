@@ -70,9 +70,7 @@ function pressNothing(): void {
     for (const type of ['pointerdown', 'pointerup']) document.dispatchEvent(new PointerEvent(type, { pointerType }));
 }
 
-/**
- * Waits while presses go into an open menu: a made press beside the menu would close it before it gets the author's.
- */
+/** Waits while a menu is open: an artificial press beside the menu would close it before it gets the author's press. */
 function prepareFirstPress({ target }: globalThis.PointerEvent): void {
   if (target instanceof Element && target.closest('[data-base-ui-portal]')) return;
   window.removeEventListener('pointerdown', prepareFirstPress, true);

@@ -60,7 +60,7 @@ export function planFilmstripFrames({
 }
 
 const frameCache = new Map<string, string[]>();
-/** Each strip needs a video decoder, so only one is made at a time. */
+/** Each strip needs a video decoder, so only one strip is made at a time. */
 const inTurn = createQueues();
 
 /**
@@ -90,7 +90,7 @@ export async function cutFilmstrip(
     });
     let frames: string[] = [];
     let isWell = await answers(video, 'loadeddata', signal);
-    // At its very end a video may report that it has sought before it shows the picture there.
+    // At its very end a video may report a finished seek before it shows the picture there.
     const last = Math.max(0, video.duration - 0.05);
     for (const time of times.map((wanted) => Math.min(wanted, last))) {
       if (isWell && Math.abs(video.currentTime - time) > 0.001) {

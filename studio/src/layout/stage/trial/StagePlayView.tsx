@@ -13,7 +13,7 @@ import { trialGlobalVariables, useStageSystemTexts, type VariableValues } from '
 import { type TrialHost, type TrialPayload, useStagePreview } from './useStagePreview.ts';
 
 interface StagePlayViewProps extends Pick<TrialHost, 'onPluginAction'> {
-  /** The stage may read these, but not change them. */
+  /** Variables that the stage may read, but not change. */
   hostVariables: VariableValues;
   /** A new number starts the stage again. */
   resetKey: number;

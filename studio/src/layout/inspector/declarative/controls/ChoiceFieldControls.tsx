@@ -6,7 +6,7 @@ import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import type { SelectOptionItem } from '#studio/components/inspector/schema.ts';
 import { asText, type FieldControlProps } from './fieldControl.ts';
 
-/** A row whose help explains the current choice, if that has a description. */
+/** The texts of a row. Its help explains the current choice, if the choice has a description. */
 function choiceRow({ schema, context }: FieldControlProps, current: unknown, chosen: SelectOptionItem | undefined) {
   const { label, tooltip, help } = schema;
   const explained = typeof help === 'function' ? help(current, context) : (chosen?.description ?? help);

@@ -31,7 +31,10 @@ interface FlowGlowPickerProps {
   onSelect: (id: CardId) => void;
 }
 
-/** The gallery of effects. At most two previews move: the one pointed at, and the one in the spotlight. */
+/**
+ * The gallery of effects. At most two previews move: the one under the pointer, and one that is chosen in turn every 3
+ * seconds.
+ */
 export function StageFlowGlowPicker({ value, config, onSelect }: FlowGlowPickerProps) {
   const { t, lang } = useLanguage();
   const mode = usePerfState().knobs.flowGlowPreview;
