@@ -1,7 +1,7 @@
 import { ask, type Question } from '#studio/registries/ask.ts';
 import { AUTHOR_ANSWER_MS } from '../../desktop/bridge/mcp.ts';
 
-/** Asks on behalf of an outside client, which has no confirmation step of its own. No answer in time is a no. */
+/** Asks the author on behalf of an outside client, which can't ask by itself. No answer in time counts as a no. */
 export function askAuthor(question: Question): Promise<boolean> {
   const waiting = new AbortController();
   const timer = setTimeout(() => waiting.abort(), AUTHOR_ANSWER_MS);

@@ -1,6 +1,6 @@
 import { isPlainObject } from '#schema';
 
-/** What an update was given, in the order in which its result names the changed fields. */
+/** Leaves out undefined fields, so that an update changes only the given ones. */
 export function givenFields<Fields extends object>(
   fields: Fields | undefined,
 ): { [Name in keyof Fields]?: Exclude<Fields[Name], undefined> } {
@@ -8,7 +8,7 @@ export function givenFields<Fields extends object>(
   return Object.fromEntries(given) as ReturnType<typeof givenFields<Fields>>;
 }
 
-/** What was given and not taken, such as "entity.visual.colour". */
+/** Lists the fields that were given but not accepted, such as "entity.visual.colour". */
 export function ignoredFields(given: unknown, taken: unknown): string[] {
   if (Array.isArray(given) && Array.isArray(taken)) {
     return given.flatMap((item, index) => ignoredFields(item, taken[index]).map((path) => `${index}.${path}`));
@@ -19,7 +19,7 @@ export function ignoredFields(given: unknown, taken: unknown): string[] {
   );
 }
 
-/** For operations that give settings to an extension, which declares those it knows. */
+/** Lists the settings that an extension has ignored, since it doesn't declare them. */
 export function ignoredSettings(given: object, stored: object): { ignoredParameters?: string[] } {
   const ignoredParameters = ignoredFields(given, stored);
   return ignoredParameters.length > 0 ? { ignoredParameters } : {};

@@ -1,4 +1,4 @@
-/** Pictures as a model request may carry them: real PNG, JPEG or WebP, within a budget of bytes. */
+/** Encodes pictures for model requests: as PNG, JPEG or WebP, and within a number of bytes. */
 import { decodeBase64ToBytes, uint8ToBase64 } from '#studio/platform/base64.ts';
 
 const MIB = 1024 * 1024;
@@ -36,7 +36,7 @@ export function decodeAgentImage(url: string): Uint8Array<ArrayBuffer> {
 
 export const imageDataBytes = (url: string): number => decodeAgentImage(url).length;
 
-/** A data URL. A picture that fits as it is stays untouched. */
+/** Encodes a picture as a data URL. If it is small enough, it stays unchanged. */
 export async function encodeAgentImage(bytes: Uint8Array, budget: number): Promise<string> {
   const mime = rasterMime(bytes);
   if (bytes.length > MAX_SOURCE_BYTES) throw new Error('源图片超过 32 MiB，请先缩小后再发送。');
@@ -67,7 +67,7 @@ async function* smallerEncodings(bitmap: ImageBitmap, isPng: boolean): AsyncGene
     if (!pen) throw new Error('无法创建图片编码画布。');
     pen.drawImage(bitmap, 0, 0, canvas.width, canvas.height);
     if (isPng) yield canvas.convertToBlob({ type: 'image/png' });
-    // JPEG would show what is transparent as black.
+    // A white background, since JPEG has no transparency and would show black instead.
     pen.globalCompositeOperation = 'destination-over';
     pen.fillStyle = '#ffffff';
     pen.fillRect(0, 0, canvas.width, canvas.height);

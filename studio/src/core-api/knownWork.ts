@@ -1,4 +1,7 @@
-/** What a model takes the open work for. The author may have changed it since: an outside client sends this along with each call. */
+/**
+ * Compares the open work with the one that a model knows, since the author may have changed it. Outside clients send
+ * with each call what they know.
+ */
 import type { PloqSnapshot } from '#schema';
 import type { KnownWork } from '#studio/platform/desktopBridge.ts';
 import { lookForChangedStory } from '#studio/registries/signals/storyFiles.ts';
@@ -8,13 +11,15 @@ import { type StudioApiDefinition, StudioApiError } from '#studio/state/operatio
 
 const chapterIdsOf = ({ chapters }: PloqSnapshot) => chapters.map(({ unitId }) => unitId);
 
-/** The newer story on the disk of which a model was last told. */
+/** Identifies the changed story files on the disk of which a model was last told. */
 let newerStory: string | null = null;
 
 export const STORY_CHANGED =
   '作品的故事文件已在磁盘上改变，但打开着的作品还是之前的版本，下一次保存会换掉磁盘上的版本。请作者在提示中选择「载入新版本」';
 
-/** Marks what somebody else has made of the story on the disk, such as a sync or a command; null when that is nothing. */
+/**
+ * Identifies changes to the story files that weren't made here, as by a sync or a command; null when there are none.
+ */
 export const markNewerStory = async (projectRoot: string) =>
   globalThis.vantoroDesktop?.project.markOutsideChanges(projectRoot).catch(() => null);
 
@@ -26,7 +31,7 @@ export function describeOpenWork({ projectRoot, getSnapshot, getActiveChapterInd
   return { projectRoot, title: work.main.meta.title, workKey, chapterIds, shownChapterId, newerStory };
 }
 
-/** Refuses a change until the model has read anew what it would have changed. */
+/** Refuses a change if the work, the chapter or the story files aren't those that the model has read. */
 export async function assertMeant(
   known: KnownWork | null | undefined,
   { access, writeClass }: Pick<StudioApiDefinition, 'access' | 'writeClass'>,
@@ -54,7 +59,9 @@ export async function assertMeant(
   throw new StudioApiError('E_STORY_CHANGED', message);
 }
 
-/** Also for a call that names no chapter, with the one on screen. */
+/**
+ * Refuses a call if the chapter at its index has changed. If a call names no chapter, the one on screen is compared.
+ */
 export function assertSameChapter(meant: string | undefined, index: number, chapters: PloqSnapshot['chapters']): void {
   if (!meant || meant === chapters[index]?.unitId) return;
   const list = chapters.map(({ title, label }, place) => `${place}「${title || label}」`).join('、');
@@ -64,7 +71,10 @@ export function assertSameChapter(meant: string | undefined, index: number, chap
   );
 }
 
-/** Models name chapters by their places as they have last read them, whatever else they have read since. */
+/**
+ * Updates what a model knows after a call. The known order of chapters changes only when the model lists, creates or
+ * deletes chapters, since it goes on using their old indexes.
+ */
 export function knownAfter(
   known: KnownWork | null | undefined,
   apiId: string,

@@ -1,9 +1,9 @@
-/** The way to the tool operations. They load on first use, so nothing here may import them directly. */
+/** Loads the tool operations on first use. Nothing here may import them directly, or they would load at the start. */
 import type { StudioApiRegistryImpl } from './registry.ts';
 
 let loading: Promise<StudioApiRegistryImpl> | undefined;
 
-/** The registry with every built-in operation in it. */
+/** Gives the registry with all built-in operations. */
 export function loadStudioApis(): Promise<StudioApiRegistryImpl> {
   loading ??= import('./catalogue.ts').then(({ registerAllCoreApis }) => registerAllCoreApis());
   return loading;

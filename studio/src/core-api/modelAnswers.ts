@@ -1,41 +1,41 @@
-/** What a model reads of an operation's result: as much as it takes in, and nothing left out without a word. */
+/** Shortens the results of operations to what a model can take in, with a note on all that is left out. */
 import { isPlainObject } from '#schema';
 import { linesOf } from './projectTree.ts';
 
-/** Pictures travel beside their metadata, and are not cut. */
+/** Whether a result has images. These are sent apart from the data, and aren't cut. */
 export const isImageResult = (value: unknown): value is { data: unknown; images: { url: string }[] } =>
   isPlainObject(value) && value.kind === 'image-result' && Array.isArray(value.images);
 
-/** For the words that tell what was left out. */
+/** Room for the notice that tells what was left out. */
 const NOTICE_CHARS = 500;
 const MAX_CUTS = 12;
 const OMISSION_CHARS = 30;
-/** A shorter text isn't what makes an answer long. */
+/** Shorter texts are never cut. */
 const MIN_CUT_CHARS = 200;
 
 export const lengthOf = (value: unknown): number => JSON.stringify(value ?? null).length;
 
-/** Empty texts and lists say nothing in a listing. */
+/** Leaves out fields with an empty text or list. */
 export const withoutEmpty = <Fields extends object>(fields: Fields): Partial<Fields> =>
   Object.fromEntries(
     Object.entries(fields).filter(([, value]) => value !== '' && !(Array.isArray(value) && value.length === 0)),
   ) as Partial<Fields>;
 
 interface Cut {
-  /** The way to the list or text, such as "dto.elements". */
+  /** The path of the list or text, such as "dto.elements". */
   path: string;
   unit: '项' | '行' | '字';
   shown: number;
   total: number;
-  /** The ids of the items that are left out, by which most tools give them. */
+  /** The ids of the items that are left out. Most tools can give single items by id. */
   leftOut: string[];
 }
 
 const MAX_LEFT_OUT = 100;
 
 /**
- * The longest lists and texts of an answer lose their ends until it fits; all else stays whole, wherever it stands. A notice
- * ahead of it says what was left out.
+ * Cuts the ends of an answer's longest lists and texts until it fits. All else stays whole, and a notice at the front
+ * tells what was left out.
  */
 export function withinRoom(answer: unknown, room: number): unknown {
   if (lengthOf(answer) <= room) return answer;
@@ -75,7 +75,7 @@ function shortened(value: unknown, excess: number, path: string[], report: Repor
   const [heaviest, next] = members.toSorted((a, b) => b.length - a.length);
   if (!heaviest) return value;
   const { name, length } = heaviest;
-  // A record of many members of which none stands out, such as the values of all variables, is a list under names.
+  // A record with many members of similar size, such as the values of all variables, is cut like a list.
   const isList = isArray ? value.length > 1 && length <= excess * 2 : length * MAX_CUTS < lengthOf(value);
   if (isList) {
     let count = members.length;
@@ -88,7 +88,7 @@ function shortened(value: unknown, excess: number, path: string[], report: Repor
     return isArray ? value.slice(0, count) : Object.fromEntries(Object.entries(value).slice(0, count));
   }
   if (isArray) return value.with(Number(name), shortened(heaviest.member, excess, [...path, name], report));
-  // Two long lists share the loss, or one of them would lose nearly all.
+  // If there are two long lists, both are cut; otherwise one of them would lose nearly all.
   const share = excess < NOTICE_CHARS ? excess : Math.min(excess, Math.max(excess / 2, length - (next?.length ?? 0)));
   return { ...value, [name]: shortened(heaviest.member, share, [...path, name], report) };
 }
@@ -102,7 +102,7 @@ function shortenedText(text: string, excess: number, path: string, report: Repor
   return shown;
 }
 
-/** Ends with a whole line where there is one. */
+/** Gives the beginning of a text, about `excess` characters shorter, and up to the end of a line if possible. */
 function beginningOf(text: string, excess: number): string {
   const length = lengthOf(text);
   const kept = text.slice(0, Math.floor((text.length * Math.max(0, length - excess)) / length));
@@ -110,7 +110,7 @@ function beginningOf(text: string, excess: number): string {
   return end > 0 ? kept.slice(0, end) : kept.replace(/[\ud800-\udbff]$/, '');
 }
 
-/** The last lines of a text, behind a word that says so. */
+/** Gives the end of a text, after a note on how much was left out. */
 export function endingOf(text: string, room: number): string {
   const length = lengthOf(text);
   if (length <= room) return text;
@@ -120,7 +120,10 @@ export function endingOf(text: string, room: number): string {
   return `…（省略前 ${text.length - shown.length} 字）\n${shown.replace(/^[\udc00-\udfff]/, '')}`;
 }
 
-/** As many whole lines of a text as the model takes in. `more` says, with the number of the next line, how to read on. */
+/**
+ * Cuts an answer's text after as many whole lines as fit into `room`. `more` gets the number of the next line, and
+ * tells the model how to read on.
+ */
 export function textWithinRoom<Answer extends { content: string }>(
   answer: Answer,
   room: number,

@@ -1,4 +1,4 @@
-/** What the parameters of many operations share. */
+/** Helpers for the parameters and results of many operations. */
 import { z } from 'zod';
 import { walkAssetIdFields } from '#studio/state/export/assetReferences.ts';
 import { assertMediaReference } from '#studio/state/files/projectPaths.ts';
@@ -7,7 +7,10 @@ type PatchShape<Shape extends z.ZodRawShape> = {
   [Name in keyof Shape]: z.ZodOptional<z.ZodType<z.output<Shape[Name]>>>;
 };
 
-/** Every field optional and without its default: `.partial()` keeps defaults, and a patch would reset what it doesn't name. */
+/**
+ * Makes each field optional and removes its default. `.partial()` would keep defaults, and a patch would reset all
+ * fields that it doesn't name.
+ */
 export function patchOf<Shape extends z.ZodRawShape>({ shape }: z.ZodObject<Shape>): z.ZodObject<PatchShape<Shape>> {
   const fields = Object.entries(shape).map(([name, field]) => {
     const hasDefault = field instanceof z.ZodDefault || field instanceof z.ZodPrefault;
@@ -16,13 +19,13 @@ export function patchOf<Shape extends z.ZodRawShape>({ shape }: z.ZodObject<Shap
   return z.object(Object.fromEntries(fields) as PatchShape<Shape>);
 }
 
-/** For answers that are lists, of which a model takes in only so many items at once. */
+/** The parameter for reading long lists in parts. */
 export const startItem = z.number().min(0).default(0).describe('从第几项列起（从 0 起），用于分批读取过长的列表');
 
-/** The record with every media path in it checked and tidied. */
+/** Checks and normalises every media path in a record. */
 export const withCheckedMedia = <Value>(value: Value): Value => walkAssetIdFields(value, assertMediaReference);
 
-/** The wanted id, or the first free one that a number after it makes. */
+/** Gives the wanted id; if it is taken, the first free one with a number at its end. */
 export function freeId(wanted: string, taken: readonly { id?: string | undefined }[]): string {
   const ids = new Set(taken.map(({ id }) => id));
   let id = wanted;

@@ -1,4 +1,4 @@
-/** How tool operations reach the module host that the skin preview has open. */
+/** Gives tool operations access to the module host in the open skin preview. */
 import type { ModuleAddress } from '#core';
 import type { PloqSnapshot } from '#schema';
 

@@ -1,4 +1,4 @@
-/** Walks of the project folder. Each reads the tree once. */
+/** Lists the files of the project folder, from one reading of its tree. */
 import type { TreeNode } from '#studio/platform/desktopBridge.ts';
 import type { StudioFsBridge } from '#studio/state/operations/executionContext.ts';
 
@@ -12,12 +12,12 @@ export interface ProjectFile {
 
 export const childPath = (folder: string, name: string): string => (folder ? `${folder}/${name}` : name);
 
-/** Exports, which hold copies of the work's files. */
+/** The folder of exports, which contain copies of the work's files. */
 export const BUILD_FOLDER = 'build';
 
 /**
- * Depth first, in the order of the listing. `isEntered` is asked for each folder; those in `start` have depth 1. Builds are
- * entered only by a walk that starts there.
+ * Lists all files below `start`, depth first. `isEntered` decides for each folder; those directly in `start` have depth
+ * 1. Exports are listed only if `start` is in their folder.
  */
 export async function listProjectFiles(
   fs: StudioFsBridge,
@@ -29,7 +29,7 @@ export async function listProjectFiles(
     for (const node of nodes) {
       const { name } = node;
       const path = childPath(folder, name);
-      // Word keeps such a file beside each document that is open.
+      // Skips Word's lock files, which exist while a document is open.
       if (!node.isDir && name.startsWith('~$')) continue;
       if (!node.isDir) files.push({ name, path, size: node.size, mtimeMs: node.mtimeMs });
       else if (path !== BUILD_FOLDER && isEntered({ name, path, depth })) walk(node.children, path, depth + 1);

@@ -1,28 +1,31 @@
-/** What a model has read is the version that it writes from, however long it thinks. */
+/** Remembers which version of a text a model has read, so that it doesn't overwrite later changes by others. */
 import { type EndingType, resolveActiveTheme } from '#schema';
 import { getLruEntry, setLruEntry } from '#studio/platform/lru.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 
 const MAX_READINGS = 500;
-/** By conversation or client, work and name. Of a record the work has another object after each change. */
+/** The last read content by caller, work and name. Records of the work can be compared: a change makes a new object. */
 const readings = new Map<string, unknown>();
 
 const keyOf = (name: string, { projectRoot, caller }: StudioExecutionContext): string =>
   [caller.id, projectRoot, name].join('\n');
 
-/** To be called with what a caller has read whole or in part, and with what it has written. */
+/** Call with the content that a caller has read, whole or in part, or has written. */
 export const noteReading = (name: string, content: unknown, context: StudioExecutionContext): void =>
   setLruEntry(readings, keyOf(name, context), content, MAX_READINGS);
 
-/** For what the studio has changed in a text on the caller's behalf. */
+/**
+ * Call after the studio itself has changed a text that the caller has read. The new text counts as read too; else the
+ * caller's next write would be refused as outdated.
+ */
 export function carryReading(name: string, from: unknown, to: unknown, context: StudioExecutionContext): void {
   if (getLruEntry(readings, keyOf(name, context)) === from) noteReading(name, to, context);
 }
 
 /**
- * Whether the caller knows what it writes over, if anything. Refuses once where that has changed since; who then insists
- * overwrites it.
+ * Whether the caller has read the content that it is about to overwrite. If the content has changed since, throws once;
+ * the caller's next try is allowed.
  */
 export function knowsContent(name: string, present: unknown, context: StudioExecutionContext): boolean {
   const known = getLruEntry(readings, keyOf(name, context));
@@ -45,7 +48,9 @@ function findStage(stage: WholeStage, context: StudioExecutionContext): unknown 
 export const noteStage = (stage: WholeStage, context: StudioExecutionContext): void =>
   noteReading(nameOf(stage), findStage(stage, context), context);
 
-/** Stickers that the author has added since the reading would go with the old stage. */
+/**
+ * Replaces a whole stage, unless it has changed since the caller read it: the author's newest stickers would be lost.
+ */
 export function replaceStage(stage: WholeStage, context: StudioExecutionContext, replace: () => void): void {
   knowsContent(nameOf(stage), findStage(stage, context), context);
   replace();

@@ -36,12 +36,12 @@ export class StudioApiRegistryImpl {
     return [...this.#definitions.values()];
   }
 
-  /** Never asks for confirmation: that is the caller's business. */
+  /** Runs an operation. It never asks for confirmation: the caller has to. */
   execute(id: string, rawParameters: unknown, context: StudioExecutionContext): Promise<unknown> {
     return this.#run(id, async (definition) => (await runStudioApi(definition, rawParameters, context)).result);
   }
 
-  /** The same for a model that takes in `room` characters. */
+  /** Runs an operation for a model, and cuts the answer to `room` characters. */
   answer(id: string, rawParameters: unknown, context: StudioExecutionContext, room: number): Promise<unknown> {
     return this.#run(id, async (definition) => (await runStudioApi(definition, rawParameters, context)).toModel(room));
   }
@@ -65,12 +65,14 @@ export class StudioApiRegistryImpl {
 /** Empty until `loadStudioApis` has answered. */
 export const StudioApiRegistry = new StudioApiRegistryImpl();
 
-/** A record's key that it doesn't take is refused with those that it takes. */
+/** For an unknown key in a record, the error lists the allowed ones. */
 const NAMING_KEYS = {
   error: (issue: z.core.$ZodRawIssue) => (issue.code === 'invalid_key' ? issue.issues[0]?.message : undefined),
 };
 
-/** Validates and runs. Failures come as they are, for callers that shape them in their own way. */
+/**
+ * Checks the parameters and runs the operation. Errors aren't wrapped, since callers report them in different forms.
+ */
 export async function runStudioApi(
   definition: StudioApiDefinition,
   rawParameters: unknown,
@@ -79,7 +81,7 @@ export async function runStudioApi(
   const parsed = definition.parameters.safeParse(rawParameters ?? {}, NAMING_KEYS);
   if (!parsed.success) throw new Error(`参数校验失败\n${z.prettifyError(parsed.error)}`, { cause: parsed.error });
   const ignored = definition.parameters instanceof z.ZodObject ? ignoredFields(rawParameters, parsed.data) : [];
-  // An edit begins a new attempt, and with it another status.
+  // Read before the operation runs, since an edit starts a new attempt to save and resets the status.
   const { status, errorMessage } = getSaveStatus();
   const notSaved = status === 'error' && `作品的修改现在存不到磁盘上，请先告诉作者：${errorMessage}`;
   const result = await definition.execute(parsed.data, context);
@@ -87,7 +89,7 @@ export async function runStudioApi(
     if (isImageResult(result)) return result;
     const answer = definition.toModel ? definition.toModel(result, parsed.data, room) : result;
     if (!isPlainObject(answer)) return withinRoom(answer, room);
-    // Or the model would take the answer for what it has asked, and the change for kept.
+    // Without these notes, the model would think that all its parameters were used and the change was saved.
     const notes = { ...(notSaved && { notSaved }), ...(ignored.length > 0 && { ignoredParameters: ignored }) };
     return withinRoom({ ...notes, ...answer }, room);
   };

@@ -1,4 +1,4 @@
-/** How tools reach the simulator that is on the screen, and what they can learn of the play-through. */
+/** Gives tools access to the open simulator and to the events of the play-through. */
 import type { StoryBridgeDriver } from './simulatorProtocol.ts';
 
 export interface SimulatorPlayerControl {
@@ -13,7 +13,7 @@ interface SimulatorViewportControl {
   getDeviceInfo: () => { width: number; height: number };
 }
 
-/** Holds one control at a time; unregistering a replaced control leaves its successor in place. */
+/** Holds one control at a time. Unregistering a control does nothing once another one has replaced it. */
 function createSlot<Control>() {
   let current: Control | null = null;
   return {

@@ -17,7 +17,7 @@ import {
 import type { PloqSnapshot, VariableValue } from '#schema';
 
 export interface StoryHandlers {
-  /** The player's page was loaded, also anew. */
+  /** The player's page was loaded or reloaded. */
   onBridgeReady?: () => void;
   onStoryReady?: (bundleId: string) => void;
   onSceneChange?: (sceneId: string) => void;
@@ -42,7 +42,7 @@ const REQUEST_TIMEOUT_MS = 8000;
 
 const newId = (prefix: string) => `${prefix}_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 8)}`;
 
-/** The studio's end of one play-through in one player page. */
+/** Exchanges messages with one player page during one play-through. */
 export class StoryBridgeDriver {
   readonly #sessionId = newId('session');
   readonly #requests = new Map<string, PendingRequest>();
@@ -135,7 +135,7 @@ export class StoryBridgeDriver {
     this.#frame = null;
   }
 
-  /** Takes a waiting request, so that it ends once. */
+  /** Removes a waiting request and gives it, so that it is settled only once. */
   #settle(requestId: string): PendingRequest | undefined {
     const request = this.#requests.get(requestId);
     this.#requests.delete(requestId);
@@ -203,7 +203,7 @@ const BADGES = {
   debug: 'background:#8b5cf6;color:#fff',
 };
 
-/** What the player writes stands in the studio's own developer console too. */
+/** Repeats the player's console messages in the studio's own console. */
 function relayConsole({ level, args }: PlayerConsoleMessage): void {
   const shown = Object.hasOwn(BADGES, level) ? level : 'log';
   const values: unknown[] = Array.isArray(args) ? args : [args];

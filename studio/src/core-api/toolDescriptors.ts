@@ -1,4 +1,4 @@
-/** How a model sees an operation: its name, one line of description, and its parameters as JSON Schema. */
+/** Describes operations to models: the name, one line of description, and the parameters as JSON Schema. */
 import { z } from 'zod';
 import type { StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
 
@@ -21,8 +21,8 @@ export function apiToMcpTool({ id, category, title, description, parameters }: S
 }
 
 /**
- * A record that another tool describes. Models read where that is, and here only the fields that are named; what they give is
- * checked all the same.
+ * Marks a record that another tool describes. Its JSON Schema has only `fieldsShown`, and `description` names the other
+ * tool. All fields are still checked.
  */
 export const describedElsewhere = <Schema extends z.ZodObject>(
   schema: Schema,
@@ -31,8 +31,8 @@ export const describedElsewhere = <Schema extends z.ZodObject>(
 ): Schema => schema.meta({ description, fieldsShown });
 
 /**
- * Only the keywords that every model provider understands: no defaults, references or formats. `inFull` also lists the fields
- * that another tool describes.
+ * Converts a schema, with only the keywords that every model provider understands: no defaults, references or formats.
+ * `inFull` also lists the fields that another tool describes.
  */
 export function schemaToJsonSchema(schema: z.core.$ZodType, inFull = false): JsonSchema {
   let inner = schema;
@@ -90,7 +90,7 @@ function keywordsOf(schema: z.core.$ZodType, inFull: boolean): JsonSchema {
   return {};
 }
 
-/** A whole number carries the range of safe integers even where no bound was declared. */
+/** Leaves out bounds that weren't declared: Zod gives each integer the range of safe integers. */
 const declaredBound = (bound: number | null) =>
   bound !== null && Math.abs(bound) < Number.MAX_SAFE_INTEGER ? bound : undefined;
 
@@ -113,7 +113,7 @@ function objectKeywords(schema: z.ZodObject, inFull: boolean): JsonSchema {
       fieldsShown?.length === 0
         ? undefined
         : Object.fromEntries(fields.map(([name, field]) => [name, schemaToJsonSchema(field, inFull)])),
-    // Some clients drop what a schema doesn't list, unless it says that there may be more.
+    // Some clients drop fields that a schema doesn't list, unless it allows more.
     additionalProperties: fieldsShown ? true : schema.def.catchall instanceof z.ZodNever ? false : undefined,
     required: required.length > 0 ? required : undefined,
   };

@@ -1,4 +1,4 @@
-/** Operations that ask a view for something wait until it shows. */
+/** Waits for the views that an operation has asked to change. */
 
 export const delay = (milliseconds: number): Promise<void> => new Promise((done) => setTimeout(done, milliseconds));
 
@@ -8,7 +8,7 @@ interface Patience {
   signal?: AbortSignal | undefined;
 }
 
-/** False when the time is up. A cancelled task ends the wait with its reason. */
+/** Waits until `holds` is true; false when the time is up. Throws when the task is cancelled. */
 export async function waitUntil(holds: () => boolean, { timeoutMs, everyMs, signal }: Patience): Promise<boolean> {
   for (const deadline = Date.now() + timeoutMs; ; await delay(everyMs)) {
     signal?.throwIfAborted();

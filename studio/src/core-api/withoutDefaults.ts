@@ -1,10 +1,10 @@
-/** A stored record as it differs from a new one. */
+/** Shortens stored records to what differs from a new one. */
 import { z } from 'zod';
 import { isPlainObject } from '#schema';
 
 const defaults = new WeakMap<z.core.$ZodType, string>();
 
-/** As JSON; undefined for a field that has none. */
+/** Gives a field's default as JSON; undefined when it has none. */
 function defaultOf(schema: z.core.$ZodType): string | undefined {
   if (!(schema instanceof z.ZodDefault || schema instanceof z.ZodPrefault)) return undefined;
   const known = defaults.get(schema) ?? JSON.stringify(schema.parse(undefined));
@@ -18,7 +18,7 @@ function bare(schema: z.core.$ZodType): z.core.$ZodType {
   return isWrapped ? bare(schema.unwrap()) : schema;
 }
 
-/** Leaves out what the schema fills in by itself. Optional records are there because somebody made them, and stay whole. */
+/** Leaves out fields that have their default. Optional records stay whole, since somebody has made them. */
 export function withoutDefaults<Value>(schema: z.core.$ZodType, value: Value): Value {
   const inner = bare(schema);
   if (inner instanceof z.ZodArray && Array.isArray(value)) {

@@ -1,4 +1,4 @@
-/** How requests from outside the agent panel reach the agent: those of outside clients, and reports of long jobs. */
+/** Passes requests to the agent that don't come from its panel: those of outside clients, and reports of long jobs. */
 import type { AgentChatRequest, AgentSender, AgentTaskRequest } from '#studio/platform/desktopBridge.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
@@ -28,7 +28,7 @@ export interface AgentBridgeHost {
   report: (report: AgentReport) => Promise<boolean>;
 }
 
-/** How a long job ended, told to the agent. */
+/** Tells the agent how a long job has ended. */
 export interface AgentReport {
   text: string;
   sender: AgentSender;
@@ -44,12 +44,12 @@ export interface BridgeMessage {
   status?: AgentTurnStatus;
 }
 
-/** The work's conversations, which are there also while the panel is closed. */
+/** The work's conversations, available also while the panel is closed. */
 export interface AgentConversations {
   getActiveSessionId: () => string;
   getSessionMessages: (sessionId: string) => readonly BridgeMessage[];
   appendMessages: (sessionId: string, messages: BridgeMessage[]) => void;
-  /** Nobody answers it, but the conversation's next task knows it. The work may be closed. */
+  /** Adds a report to a conversation, without starting a task to answer it. The work may be closed. */
   leaveReport: (projectRoot: string, report: AgentReport) => Promise<void>;
 }
 
@@ -60,7 +60,7 @@ export class AgentBridgeDispatcher {
   #host: AgentBridgeHost | null = null;
   #conversations: AgentConversations | null = null;
 
-  /** Unregistering a host that was replaced leaves its successor in place. */
+  /** Gives a function that unregisters the host, unless another one has replaced it. */
   registerHost(host: AgentBridgeHost): () => void {
     this.#host = host;
     return () => {
@@ -72,7 +72,9 @@ export class AgentBridgeDispatcher {
     this.#conversations = conversations;
   }
 
-  /** Without a panel nobody runs the task: it is only written down, and the caller hears "error". */
+  /**
+   * Runs a task in the panel. Without one, the request is only added to the conversation, and the status is "error".
+   */
   async dispatchTask(request: AgentTaskRequest): Promise<AgentTaskResult> {
     if (this.#host) return this.#host.dispatchTask(request);
     const { prompt, sender = DEFAULT_SENDER } = request;
@@ -96,7 +98,9 @@ export class AgentBridgeDispatcher {
     return { sessionId, status: 'error', reply: sessionId ? '已接收讨论消息并同步至工程会话。' : `${NO_PANEL}。` };
   }
 
-  /** The author may have gone to another conversation or work while the job ran: that one is none of its business. */
+  /**
+   * Reports to the conversation that asked for the job, even if the author has switched to another one or another work.
+   */
   async report(text: string, jobName: string, { projectRoot, caller }: StudioExecutionContext): Promise<void> {
     const sender = { type: 'external_agent', name: jobName };
     const report = { text, sender, sessionId: caller.id };

@@ -1,4 +1,4 @@
-/** Which media a project has, and where the work uses them. */
+/** Lists a project's media, and where the work uses them. */
 import {
   EndingTypeSchema,
   logicalAssetPath,
@@ -41,7 +41,7 @@ const tidy = (path: string) => logicalAssetPath(path.trim()).replaceAll('\\', '/
 const keyOf = (path: string) => nameKey(tidy(path));
 const locatorOf = ({ ossKey, url, name, id }: PloqAssetEntry) => tidy(ossKey || url || name || id);
 
-/** The project's files, then what only its pool knows. */
+/** Lists the project's media files, then those that only its resource pool names. */
 export async function listMediaAssets(
   wanted: MediaKind | 'all',
   subDir: string,
@@ -120,7 +120,7 @@ export function findReferencedAssets(snapshot: PloqSnapshot): { path: string; us
     record(coverImageAssetId, at(unitId, title || label), 'coverImageAssetId');
     for (const scene of scenes) record(scene.videoAssetId, at(scene.id, scene.label || scene.number), 'videoAssetId');
   }
-  // Music, sounds and whatever else a node names.
+  // All other media of the nodes, such as music and sounds.
   const listed = new Set(found.map(({ path, use }) => `${use.nodeId} ${path}`));
   for (const { scenes, interactions, at } of chapters) {
     for (const node of [...scenes, ...interactions]) {
@@ -135,7 +135,7 @@ export function findReferencedAssets(snapshot: PloqSnapshot): { path: string; us
   );
 }
 
-/** What is kept beside the work and names its files: the settings of its packages, deleted nodes, and stage presets. */
+/** Reads records outside the story that refer to media: packaging settings, deleted nodes and stage presets. */
 async function readRecordsBeside({ fs, projectRoot }: StudioExecutionContext): Promise<unknown[]> {
   const presets = (await listProjectFiles(fs, '')).filter(({ name }) => name.endsWith('-preset.json'));
   const texts = await Promise.all(presets.map(({ path }) => fs.readTextFileIfExists(path)));
@@ -146,7 +146,7 @@ async function readRecordsBeside({ fs, projectRoot }: StudioExecutionContext): P
   ];
 }
 
-/** Orphans get deleted, so whatever any field names, by its path or through the pool, is none. */
+/** Finds media that nothing uses. They may then be deleted, so a file counts as used if any field refers to it. */
 export async function findOrphanAssets(context: StudioExecutionContext): Promise<{ path: string; ext: string }[]> {
   const listed = await listMediaAssets('all', '', context);
   const beside = await readRecordsBeside(context);
@@ -158,7 +158,7 @@ export async function findOrphanAssets(context: StudioExecutionContext): Promise
   for (const { entry } of poolOf(snapshot)) {
     if (used.has(keyOf(entry.id))) used.add(keyOf(locatorOf(entry))).add(keyOf(entry.url ?? ''));
   }
-  // An extension under development uses its media from its code.
+  // Media of extensions under development aren't listed, since their code may use them.
   return listed
     .filter(({ path }) => !used.has(keyOf(path)) && !isUnderAgentWritableRoot(path))
     .map(({ path }) => ({ path, ext: suffixOf(path) }));

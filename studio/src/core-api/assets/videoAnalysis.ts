@@ -69,7 +69,7 @@ export async function analyzeProjectVideo(request: AnalysisRequest, context: Stu
   return { text, usedFallback, modelKey, ...sent, usage, costCredits, credits };
 }
 
-/** Advice behind a failure. The main process may have added it already. */
+/** Advice at the end of an error message. The main process may have added it already, so it is removed there first. */
 const SAMPLE_ADVICE = '，请确认时间点在视频时长内';
 
 async function appendFrames(form: FormData, sampling: ReturnType<ProjectBridge['sampleVisionFrames']>) {
@@ -90,7 +90,7 @@ async function appendFrames(form: FormData, sampling: ReturnType<ProjectBridge['
   return { mode: 'frames', frames: frames.map(({ timeSec, bytes }) => ({ timeSec, bytes })), failures };
 }
 
-/** Without the desktop nothing can cut frames. */
+/** Sends the whole video: only the desktop app can extract frames. */
 async function appendVideo(form: FormData, path: string, { fs }: StudioExecutionContext) {
   const bytes = await fs.readBinaryFileIfExists?.(path);
   if (!bytes) throw new StudioApiError('ASSET_NOT_FOUND', `找不到视频文件: ${path}`);
@@ -122,7 +122,7 @@ async function askBackend(body: FormData, signal: AbortSignal | undefined) {
   throw new StudioApiError(answer.code, answer.message || `视频理解接口返回 ${response.status}`, raw);
 }
 
-/** A call that goes through the main process does not hear its signal. */
+/** Stops waiting for a call when the signal fires, since calls through the main process ignore the signal. */
 function untilAborted<Result>(call: Promise<Result>, signal: AbortSignal | undefined): Promise<Result> {
   return new Promise((resolve, reject) => {
     const abort = () => reject(signal?.reason);

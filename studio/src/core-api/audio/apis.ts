@@ -1,4 +1,4 @@
-/** Music beside the videos' own sound: zones that play on across nodes, and the music of one interaction. */
+/** Background music: that of zones, which plays on across their nodes, and that of single interactions. */
 import { z } from 'zod';
 import { DEFAULT_ZONE_MUSIC } from '#schema';
 import { batchUpdateZoneMusicInSnapshot } from '#studio/state/edits/nodes.ts';
@@ -44,7 +44,8 @@ const getZoneMusicOverview = defineStudioApi({
   },
 });
 
-// Without a path the music goes: these two refuse fields they don't know, for one may be the path under another name.
+// The next two operations remove the music if no path is given. They refuse unknown fields, since one of these may be
+// the path under a wrong name.
 
 const batchSetZoneMusic = defineStudioApi({
   id: 'audio.batchSetZoneMusic',

@@ -1,4 +1,4 @@
-/** What the screenshots of the stage, the preview and the simulator have in common. */
+/** Shared functions for screenshots of the stage, the preview and the simulator. */
 import { decodeBase64ToBytes } from '#studio/platform/base64.ts';
 import type { Capture, CaptureSurface, VantoroDesktop } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -9,7 +9,9 @@ import { findCaptureOverlays, findSurfaces } from './surfaces.ts';
 
 const CAPTURE_DIR = 'agent-uploads/captures';
 
-/** Gives the way to ask the main process for a picture. Its refusals keep their own code at the front. */
+/**
+ * Gives a function that asks the main process for a screenshot. Its errors keep the code at the front of their text.
+ */
 export function requireCamera(code: string, subject: string) {
   const desktop = globalThis.vantoroDesktop;
   if (!desktop) throw new StudioApiError(`${code}_DESKTOP_ONLY`, `${subject}仅支持桌面端`);
@@ -19,7 +21,7 @@ export function requireCamera(code: string, subject: string) {
 
 export const isPageHidden = (): boolean => document.visibilityState !== 'visible';
 
-/** False when the window paints nothing in that time. */
+/** Waits until the window has painted two frames; false when it doesn't in time. */
 export function twoFrames(timeoutMs: number): Promise<boolean> {
   const painted = new Promise<boolean>((done) => requestAnimationFrame(() => requestAnimationFrame(() => done(true))));
   return Promise.race([painted, delay(timeoutMs).then(() => false)]);
@@ -27,7 +29,7 @@ export function twoFrames(timeoutMs: number): Promise<boolean> {
 
 const REST_TIMEOUT_MS = 5000;
 
-/** A surface that was just opened or fitted is measured and glides into place, for longer on a busy machine. */
+/** Waits until a surface stops moving: after it was opened or fitted, it is animated into its place. */
 export async function waitUntilAtRest(name: CaptureSurface): Promise<void> {
   const placeOf = () => JSON.stringify(findSurfaces(name)[0]?.getBoundingClientRect());
   const isGliding = () =>
@@ -49,7 +51,7 @@ const BUSY: Record<CaptureSurface, string> = {
 };
 const capturing = new Set<CaptureSurface>();
 
-/** Hides editing aids, notices and hints for as long as the picture is taken. */
+/** Takes a screenshot while editing aids, notices and hints are hidden. */
 export async function withCleanCapture(surface: CaptureSurface, take: () => Promise<Capture>): Promise<Capture> {
   if (capturing.has(surface)) throw new Error(BUSY[surface]);
   capturing.add(surface);
@@ -66,12 +68,12 @@ export async function withCleanCapture(surface: CaptureSurface, take: () => Prom
   }
 }
 
-/** The picture travels beside its metadata, never in it. */
+/** Makes the result of a screenshot operation. The image is kept apart from the data, which a model reads as text. */
 export function imageResult({ dataUrl, ...metadata }: Capture, savedPath?: string) {
   return { kind: 'image-result', data: { ...metadata, ...(savedPath && { savedPath }) }, images: [{ url: dataUrl }] };
 }
 
-/** Keeps a picture in the project, where it outlasts the conversation. Gives its path, or none when it can't be written. */
+/** Saves a screenshot in the project, so that it outlasts the conversation. Gives its path; none when that fails. */
 export async function saveCapture(
   { dataUrl }: Capture,
   name: string,

@@ -1,6 +1,6 @@
 /**
- * Whether a picture of the stage, the preview or the simulator would show that surface whole and nothing else. The main
- * process asks before and after it takes one.
+ * Checks that a screenshot would show the whole stage, preview or simulator, and nothing else. The main process asks
+ * before and after it takes one.
  */
 import type { CaptureSurface, SurfaceInspection, SurfaceReport } from '#studio/platform/desktopBridge.ts';
 
@@ -102,13 +102,13 @@ const marked = (attribute: string) => [...document.querySelectorAll<HTMLElement>
 
 export const findSurfaces = (name: CaptureSurface): HTMLElement[] => marked(SURFACES[name].marker);
 
-/** What must not be in a picture: the surface's editing aids, and what floats over the page for a while. */
+/** Finds the elements that must not be in a screenshot: editing aids of the surface, notices and hints. */
 export const findCaptureOverlays = (name: CaptureSurface): HTMLElement[] => [
   ...marked(`data-${name}-capture-helper`),
   ...marked('data-capture-helper'),
 ];
 
-/** Looks at a surface before its picture is taken. Throws the first reason against that. */
+/** Describes a surface for its screenshot. Throws the first reason why it can't be captured. */
 export function inspectVisibleSurface(name: CaptureSurface): SurfaceInspection {
   const { reasons, covered, checkReady, describe } = SURFACES[name];
   const refuse: Refuse = (reason) => {
@@ -169,7 +169,7 @@ function clips(ancestor: HTMLElement, { overflowX, overflowY }: CSSStyleDeclarat
   );
 }
 
-/** Whatever lies on the same place counts, above or below. Boxes are tested first, since they cost less than styles. */
+/** Finds a visible element that overlaps the surface, above or below it. Boxes are checked first, as that is faster. */
 function findCover(surface: HTMLElement, box: DOMRect): Element | undefined {
   const overlaps = ({ left, right, top, bottom }: DOMRect) =>
     left < box.right && right > box.left && top < box.bottom && bottom > box.top;

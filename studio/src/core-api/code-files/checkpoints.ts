@@ -1,20 +1,23 @@
-/** Before an agent task first changes an extension's sources, they are put aside, so that undoing the task brings them back. */
+/** Saves the extensions' sources before an agent task first changes them, so that a revert can restore them. */
 import { whileToolRuns, whileToolWrites } from '#studio/extensibility/workspace/consent.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { isUnderAgentWritableRoot } from '#studio/state/files/projectPaths.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 
-/** What a task's message keeps of the sources that the task has written. */
+/** What a task's message stores about the sources that the task has changed. */
 export interface TaskSources {
-  /** The sources as they were. Null when they could not be put aside: they stay as the task left them. */
+  /**
+   * The git commit with the sources as they were before the task. Null when it failed: a revert then leaves the sources
+   * as they are.
+   */
   codeCheckpoint: string | null;
-  /** When they were, in milliseconds since 1970. */
+  /** When that commit was made, in milliseconds since 1970. */
   codeCheckpointAt: number;
   /** The folders in `extensions-dev` that the task has changed. */
   codeFolders: string[];
 }
 
-/** By task. A failed checkpoint stays too: one that is taken later would hold the task's own first changes. */
+/** By task id. A failed checkpoint is kept too: a second try would contain the task's own first changes. */
 const taskSources = createSignalStore<ReadonlyMap<string, TaskSources>>(new Map());
 
 const shouldCheckpointPath = (path: string) => isUnderAgentWritableRoot(path.replaceAll('\\', '/').replace(/^\/+/, ''));
@@ -22,7 +25,10 @@ const shouldCheckpointPath = (path: string) => isUnderAgentWritableRoot(path.rep
 /** Undefined while the task has changed no sources. */
 export const sourcesOfTask = (taskId: string): TaskSources | undefined => taskSources.get().get(taskId);
 
-/** The listener hears of a folder before a tool writes there: a kill right after that must not cost the way back. */
+/**
+ * Calls the listener before a tool writes into a folder, so that the checkpoint can be saved first. Otherwise a crash
+ * could leave changes that can't be reverted.
+ */
 export const followTaskSources = taskSources.subscribe;
 
 const keepSources = (taskId: string, sources: TaskSources) =>
@@ -34,7 +40,9 @@ function noteFolders(taskId: string, folders: string[]): void {
   if (known && added.length > 0) keepSources(taskId, { ...known, codeFolders: [...known.codeFolders, ...added] });
 }
 
-/** A write goes on without a checkpoint, but not once its task was stopped: nobody could take it back. */
+/**
+ * Makes a task's checkpoint before its first write. The write goes on if this fails, but not if the task was stopped.
+ */
 export async function ensureTaskCodeCheckpoint(
   path: string,
   { projectRoot, caller: { taskId }, signal }: StudioExecutionContext,
@@ -50,7 +58,7 @@ export async function ensureTaskCodeCheckpoint(
   noteFolders(taskId, path.split('/').slice(1, 2));
 }
 
-/** Brings back all extensions, or those in `folders`. */
+/** Restores the sources of all extensions, or of those in `folders`. */
 export async function restoreCodeCheckpoint(
   projectRoot: string,
   commit: string,
@@ -63,8 +71,8 @@ export async function restoreCodeCheckpoint(
 }
 
 /**
- * Runs what a tool writes into the extensions' sources. Every tool that may write there goes through here or through
- * `runBesideSources`: what it leaves runs only after the author's next yes.
+ * Runs a tool's change to the extensions' sources. Every tool that may write there uses this or `runBesideSources`, so
+ * that the changed code runs only after the author has agreed.
  */
 export const changeSources = <Result>(
   { projectRoot, caller }: StudioExecutionContext,
@@ -74,7 +82,10 @@ export const changeSources = <Result>(
     ? whileToolWrites(projectRoot, change, (folders) => noteFolders(caller.taskId ?? '', folders))
     : change();
 
-/** For a command. What it leaves doesn't go back with its task: the author may have written that meanwhile, in any program. */
+/**
+ * Runs a command. A revert of the task doesn't undo what the command writes into the sources, since the author may have
+ * changed them in another program meanwhile.
+ */
 export const runBesideSources = <Result>(
   { projectRoot, caller }: StudioExecutionContext,
   run: () => Promise<Result>,

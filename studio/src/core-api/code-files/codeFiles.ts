@@ -22,7 +22,7 @@ export type CodeTreeNode = { name: string; relativePath: string } & (
   | { isDirectory: false; ext: string }
 );
 
-/** Folders below `maxDepth` are shown without what they hold. */
+/** Lists folders and files as a tree. Folders at `maxDepth` are listed without their content. */
 export async function listTree(
   subDir: string,
   { fs }: StudioExecutionContext,
@@ -50,7 +50,7 @@ export async function listCodeFiles(
   return files.filter(({ name }) => TEXT_CODE_EXTS.has(suffixOf(name)));
 }
 
-/** From a line on, counted from 1. */
+/** Reads a text file from `startLine` on, counted from 1. */
 export async function readTextFile(rawPath: string, context: StudioExecutionContext, startLine = 1) {
   const relativePath = assertReadableProjectPath(rawPath);
   const text = await readAsText(relativePath, context.fs);
@@ -71,7 +71,7 @@ async function changeFile<Result>(
   return changeSources(context, () => change(path));
 }
 
-/** Whether a checkpoint holds the sources. Files that are overwritten without one must be kept. */
+/** Whether the task has a checkpoint of the sources. Without one, a copy of each overwritten file is kept. */
 const isGuarded = ({ caller: { taskId } }: StudioExecutionContext): boolean =>
   Boolean(taskId && sourcesOfTask(taskId)?.codeCheckpoint);
 
@@ -94,7 +94,7 @@ export const writeTextFile = (rawPath: string, content: string, context: StudioE
     return { success: true, relativePath, bytesWritten, ...(previousVersion && { previousVersion }) };
   });
 
-/** Keeps what it deletes: a folder may hold pictures too, of which no checkpoint has a copy. */
+/** Moves a file or folder to the work's originals instead of deleting it, since checkpoints contain no media. */
 export const deletePath = (rawPath: string, context: StudioExecutionContext) =>
   changeFile(rawPath, context, async (relativePath) => {
     const previousVersion = await moveToOriginals(context.projectRoot, relativePath);
@@ -104,7 +104,7 @@ export const deletePath = (rawPath: string, context: StudioExecutionContext) =>
 
 const MAX_SNIPPET_CHARS = 200;
 
-/** A line is shown whole, unless it is as long as compiled code and embedded pictures make it. */
+/** Shows a line of code: whole, or only the part around the match if the line is very long, as in compiled code. */
 function snippetAround(line: string, place: number): string {
   if (line.length <= MAX_SNIPPET_CHARS) return line.trim();
   const start = Math.max(0, place - MAX_SNIPPET_CHARS / 4);
@@ -112,7 +112,7 @@ function snippetAround(line: string, place: number): string {
   return `${start > 0 ? '…' : ''}${line.slice(start, end).trim()}${end < line.length ? '…' : ''}`;
 }
 
-/** A plain search for a piece of a line, in either case. The record of compiled extensions is left out. */
+/** Finds the lines that contain a text, ignoring case. The record of compiled extensions isn't searched. */
 export async function searchCode(
   keyword: string,
   subDir: string,

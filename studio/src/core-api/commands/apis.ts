@@ -40,7 +40,8 @@ export const execApis: StudioApiDefinition[] = [
         .describe(`超时毫秒数，默认 ${DEFAULT_SANDBOX_TIMEOUT_MS}，最多 ${MAX_SANDBOX_TIMEOUT_MS}`),
     }),
     execute: runCommand,
-    // A command says last how it went. The model has written it itself, and may have put a whole script into it.
+    // The output keeps its end, which tells how the command went. The command is cut too, since it may contain a whole
+    // script, which the model knows.
     toModel: ({ argv, stdout, stderr, ...result }, _, room) => {
       const errors = endingOf(stderr, room / 2);
       const command = { ...result, argv: withinRoom(argv, room / 4) };

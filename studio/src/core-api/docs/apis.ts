@@ -77,7 +77,7 @@ export const docsApis: StudioApiDefinition[] = [
       maxResults: z.number().default(10).describe('最多返回几处命中，默认 10'),
     }),
     execute: documents.searchScript,
-    // The numbered lines around a hit hold it too.
+    // Leaves out the matching line itself, which `contextSnippet` contains too.
     toModel: ({ matches, ...search }) => ({
       ...search,
       matches: matches.map(({ path, line, contextSnippet }) => ({ path, line, contextSnippet })),

@@ -8,7 +8,7 @@ import { parseDocxToMarkdown } from './word.ts';
 export const isWordPath = (path: string): boolean => /\.docx?$/i.test(path);
 export const isPdfPath = (path: string): boolean => /\.pdf$/i.test(path);
 
-/** A project file as a model can read it; null when there is none. */
+/** Reads a project file as text, a Word document as markdown. Null when there is no such file. */
 export async function readAsText(path: string, fs: StudioFsBridge): Promise<string | null> {
   if (isMediaFilePath(path)) {
     throw new StudioApiError('UNSUPPORTED_OPERATION', `媒体文件与压缩包不能按文本读取: ${path}`);
@@ -22,10 +22,12 @@ export async function readAsText(path: string, fs: StudioFsBridge): Promise<stri
   }
 }
 
-/** A text in another encoding than UTF-8, as older Chinese ones are, comes with marks for what could not be read. */
+/**
+ * Reads a text file. Replacement characters show that it isn't UTF-8, so its bytes are decoded as an older encoding.
+ */
 async function readPlainText(path: string, fs: StudioFsBridge): Promise<string | null> {
   const text = await fs.readTextFileIfExists(path);
   const bytes = text?.includes('\uFFFD') ? await fs.readBinaryFileIfExists?.(path) : null;
-  // Behind a byte-order mark the first heading would be none.
+  // Removes the byte-order mark, or a heading in the first line would not be found.
   return (bytes ? decodeText(bytes).content : text)?.replace(/^\ufeff/, '') ?? null;
 }

@@ -1,4 +1,4 @@
-/** The author's scripts and plans in the project folder, in pieces that fit a model's context. */
+/** Lists, reads, searches and writes the author's scripts and plans, in pieces that fit a model's context. */
 import { setLruEntry } from '#studio/platform/lru.ts';
 import { keepOriginal } from '#studio/state/files/originals.ts';
 import { assertReadableProjectPath } from '#studio/state/files/projectPaths.ts';
@@ -34,11 +34,13 @@ async function findDocuments({ fs }: StudioExecutionContext): Promise<ProjectFil
   return documents.toSorted((a, b) => Number(b.path === OUTLINE_FILE) - Number(a.path === OUTLINE_FILE));
 }
 
-/** Null for what has no text to give: one damaged file must not end a listing or a search. */
+/**
+ * Reads a document's text. Null when it has none or is damaged, so that one bad file doesn't end a listing or search.
+ */
 const readIfPossible = async (path: string, { fs }: StudioExecutionContext) =>
   isPdfPath(path) ? null : readAsText(path, fs).catch(() => null);
 
-/** Every keystroke after an "@" lists the documents. */
+/** Cached text lengths by file version, since every keystroke after an "@" lists the documents. */
 const knownLengths = new Map<string, number>();
 const MAX_KNOWN_LENGTHS = 5000;
 
@@ -128,7 +130,7 @@ interface LineRange {
   maxLines: number;
 }
 
-/** An end line that is given is not held to `maxLines`. */
+/** Reads numbered lines. `maxLines` limits the range only if no end line is given. */
 export async function readDocumentRange(range: LineRange, context: StudioExecutionContext) {
   const { path, lines, totals } = await readWhole(range.path, context);
   const startLine = wholeNumber(range.startLine, 1);
@@ -183,7 +185,7 @@ async function* findLines(needle: string, search: ScriptSearch, context: StudioE
 
 // Writing
 
-/** No undo step takes it back, so what was there before is kept: models tend to write back less than they have read. */
+/** Writes a document. The old text is kept, since undo doesn't cover files and models tend to drop parts of a text. */
 export async function updateDocument(rawPath: string, content: string, context: StudioExecutionContext) {
   const { fs, projectRoot } = context;
   const path = assertReadableProjectPath(rawPath);

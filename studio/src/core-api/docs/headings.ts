@@ -1,4 +1,4 @@
-/** The structure of a script: markdown headings, and the lines by which writers mark acts and scenes without them. */
+/** Finds the headings of a script: those in markdown, and plain lines by which writers mark acts and scenes. */
 import { linesOf } from '../projectTree.ts';
 
 export const MAX_HEADING_CHARS = 40;
@@ -28,7 +28,7 @@ export function parseHeadings(text: string): (Heading & { line: number })[] {
   });
 }
 
-/** A short plain line may begin the section too; only a markdown heading ends it. */
+/** Gives the section under a heading. A short plain line can begin it too, but only a markdown heading ends it. */
 export function extractSection(text: string, wanted: string): string | null {
   const needle = wanted
     .replace(/^[#\s-]+/, '')

@@ -1,8 +1,11 @@
-/** The text of a Word document as markdown: paragraphs, headings and tables. One pass over the tags, which never fails. */
+/**
+ * Converts a Word document to markdown: paragraphs, headings and tables. The XML is only searched for tags, so it need
+ * not be valid.
+ */
 import { listZipEntries } from '#studio/state/bundle/zipEntries.ts';
 import { isScriptHeading, MAX_HEADING_CHARS } from './headings.ts';
 
-/** Files of old versions of Word begin so, and all that have a password. */
+/** The first bytes of files from old versions of Word, and of all files with a password. */
 const COMPOUND_FILE = [0xd0, 0xcf, 0x11, 0xe0];
 
 export function parseDocxToMarkdown(bytes: Uint8Array): string {
@@ -23,7 +26,7 @@ export function convertWordXmlToMarkdown(xml: string): string {
   for (const [, slash, name = '', attributes = '', text = ''] of xml.matchAll(TAG)) {
     const opens = !slash;
     const closes = !opens || attributes.endsWith('/');
-    // What stands in a text box is written a second time, for older readers.
+    // Word stores the text of a text box twice. The second copy, for older programs, is skipped.
     if (name === 'mc:Fallback') fallbackDepth += Number(opens) - Number(closes);
     if (fallbackDepth > 0) continue;
     if (opens) reader.open(name, attributes, closes ? '' : text);
@@ -40,9 +43,9 @@ interface Paragraph {
 
 class DocumentReader {
   readonly blocks: string[] = [];
-  /** Those of a text box stand inside another. */
+  /** A stack: the paragraphs of a text box are inside another paragraph. */
   readonly #paragraphs: Paragraph[] = [];
-  /** Each cell is the list of its paragraphs. A table inside a cell gives its text to that cell. */
+  /** The rows of the open table. A cell is a list of paragraphs, with the text of any table inside it. */
   #rows: string[][][] = [];
   #tableDepth = 0;
 
@@ -91,7 +94,7 @@ class DocumentReader {
   }
 }
 
-/** 0 for body text. Many scripts use no styles, and mark their parts by short bold lines. */
+/** Gives a heading level, 0 for body text. Short bold lines count as headings, since many scripts use no styles. */
 function headingLevel({ style = '', isBold }: Paragraph, text: string): number {
   if (style === 'title') return 1;
   if (style === 'subtitle') return 2;

@@ -1,4 +1,6 @@
-/** An outside client has no confirmation step of its own: before it runs extension code or changes mounts, the author is asked. */
+/**
+ * Asks the author before an outside client runs extension code or changes mounts: such a client can't ask by itself.
+ */
 import { getExtensionMutationTrust, setExtensionMutationTrust } from '#studio/extensibility/mutationTrust.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
@@ -30,7 +32,7 @@ function isStillOpen({ getSnapshot }: StudioExecutionContext, bundleId: string):
   try {
     return getSnapshot().main.meta.bundleId === bundleId;
   } catch {
-    // The work has been closed: its context refuses to give a snapshot.
+    // `getSnapshot` throws because the work was closed.
     return false;
   }
 }

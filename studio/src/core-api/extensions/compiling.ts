@@ -1,4 +1,6 @@
-/** Turns a folder into something that runs: a record of the work for the player, or an active extension of the editor. */
+/**
+ * Compiles an extension's folder: for the player into a record of the work, for the editor into an active extension.
+ */
 import type { CompileProfile } from '#studio/extensibility/compile/runtimeBundle.ts';
 import { activateExtension } from '#studio/extensibility/host/activation.ts';
 import { getExtensionActivationError, setExtensionActivationOk } from '#studio/extensibility/host/status.ts';
@@ -34,7 +36,7 @@ interface Job {
 const loadCompilers = () => import('#studio/extensibility/compile/index.ts');
 const trimmed = (text: unknown) => (typeof text === 'string' ? text.trim() : '');
 
-/** Compiles a folder as it was when the author confirmed. It takes its turn with the reloads that written files have set off. */
+/** Compiles a folder, unless it has changed since the author confirmed. Compilations run one after another. */
 export async function compileDevExtension(
   folderSlug: string,
   profile: CompileProfile,
@@ -80,7 +82,7 @@ async function compileForPlayer({ folder, extensionId, manifest, profile }: Job,
     carryReading(manifestPath, before, text, context);
     return text;
   };
-  // The compiler takes the assets from the file.
+  // The compiler reads the assets from the manifest file.
   await patchManifest({ assets });
 
   const { compileRuntimeExtension } = await loadCompilers();
@@ -126,7 +128,7 @@ async function compileForEditor({ folder, extensionId, manifest, profile }: Job,
   const { bundleExtensionEntry } = await loadCompilers();
   const sourceText = await bundleExtensionEntry(main, (path) => context.fs.readTextFileIfExists(`${folder}/${path}`));
   await grantDevExtensionConsent(context.projectRoot, `${context.projectRoot}/${folder}`, { id: extensionId });
-  // Throws when the work has been closed meanwhile: nothing would deactivate the extension again.
+  // Throws if the work was closed meanwhile: nothing would deactivate the extension again.
   context.getSnapshot();
   trackDevExtension(context.projectRoot, { id: extensionId, name: trimmed(manifest.name) });
   await activateExtension(extensionId, sourceText);

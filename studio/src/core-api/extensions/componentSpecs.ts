@@ -1,4 +1,4 @@
-/** What a model must respect in each kind of view that it writes. */
+/** The rules for each kind of view that a model can write. */
 import { INTERACTION_SELECTION_MODEL } from '#schema';
 
 const CONTRACTS = [

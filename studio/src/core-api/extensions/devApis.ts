@@ -87,7 +87,7 @@ export const extensionDevApis: StudioApiDefinition[] = [
       );
       return compileDevExtension(folderSlug, profile, context);
     },
-    // Its code and styles are for the player.
+    // Leaves out the compiled code and styles, which only the player needs.
     toModel: (outcome) => ({ ...outcome, artifact: undefined }),
   }),
   defineStudioApi({

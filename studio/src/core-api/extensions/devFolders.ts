@@ -1,4 +1,4 @@
-/** The folders of extensions under development, as tools list, create, read and write them. */
+/** Lists, creates, reads and writes the folders of extensions under development. */
 import { VTS_ENGINE_VERSION } from '#schema';
 import { EDITOR_ENTRY, firstFilesOf, getDevExtensionTemplate } from '#studio/extensibility/lifecycle/creating.ts';
 import { parseManifestObject } from '#studio/extensibility/lifecycle/devExtensions.ts';
@@ -11,7 +11,7 @@ import { changeSources, ensureTaskCodeCheckpoint } from '../code-files/checkpoin
 import { readTextFile, writeTextFile } from '../code-files/codeFiles.ts';
 import { noteReading } from '../readings.ts';
 
-/** Never fails: what could be read until then is the answer. */
+/** Lists the extensions under development. Never rejects: after an error, it gives those that were read before. */
 export async function listDevExtensions({ fs, log }: StudioExecutionContext) {
   const entries = [];
   try {
@@ -62,7 +62,7 @@ interface NewExtension {
   templateType: string;
 }
 
-/** Files that the folder has already stay as they are. */
+/** Creates an extension from a template. Files that are already in its folder stay as they are. */
 export async function createDevExtension(wanted: NewExtension, context: StudioExecutionContext) {
   const { fs } = context;
   const folderSlug = wanted.folderSlug
@@ -73,7 +73,7 @@ export async function createDevExtension(wanted: NewExtension, context: StudioEx
   const folder = `${EXTENSIONS_DEV_DIR}/${folderSlug}`;
   const present = new Set((await fs.listDirectory(folder)).map(({ name }) => name));
   const id = `ext.author.${folderSlug}`;
-  // Two folders of one id would take each other's place.
+  // Two extensions with the same id would replace each other.
   const isTaken = (await listDevExtensions(context)).some(({ manifest }) => manifest?.id === id);
   if (isTaken || present.has(MANIFEST_FILE)) {
     throw new StudioApiError('EXTENSION_ALREADY_EXISTS', '扩展已存在，禁止覆盖；请用 writeFile 修改已有源码');

@@ -1,4 +1,6 @@
-/** A whole stretch of story in one call and one undo step: all of it, or nothing. */
+/**
+ * Creates scenes, a choice and their connections in one call and one undo step. If a part fails, nothing is created.
+ */
 import type { EndingType, PloqChapter, PloqScene, PloqSnapshot } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { readExits } from '#studio/state/edits/connections.ts';
@@ -91,7 +93,7 @@ function resolveMount(found: FoundChapter, request: BranchRequest): Mount | unde
 const resolveExistingNodeId = ({ scenes, interactions }: PloqChapter, key: string): string | undefined =>
   [...scenes, ...interactions].find(({ id, label, number }) => [id, label, number].includes(key.trim()))?.id;
 
-/** An option whose scene name matches nothing stays open. */
+/** Finds the new scene to which an option leads. If its scene name matches none, the option stays unconnected. */
 function resolveOptionTargetIndex(option: OptionItem, scenes: readonly SceneItem[]): number | undefined {
   const { label, targetIndex } = option;
   if (targetIndex !== undefined) {
@@ -169,7 +171,7 @@ function buildBranch(draft: ChapterDraft, request: BranchRequest, mount: Mount |
   };
 }
 
-/** A name means a scene of this batch before any that the chapter had. */
+/** Adds connections between nodes. A name refers to a new scene first, then to a node that the chapter already had. */
 function applyMergeConnections(
   draft: ChapterDraft,
   created: readonly PloqScene[],

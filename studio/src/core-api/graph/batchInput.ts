@@ -1,4 +1,4 @@
-/** Models call the fields of a story branch by many names. This step, before validation, gives them their own. */
+/** Renames the fields of a story branch before validation, since models use many names for them. */
 import { isPlainObject } from '#schema';
 
 type Raw = Record<string, unknown>;
@@ -8,7 +8,7 @@ const asRecord = (value: unknown): Raw | undefined => (isPlainObject(value) ? va
 const asText = (...candidates: unknown[]): string =>
   candidates.map((candidate) => (typeof candidate === 'string' ? candidate.trim() : '')).find(Boolean) ?? '';
 
-/** What is no record passes as it is, for the schema to refuse. */
+/** Gives fields with other names their proper ones. What isn't a record is left for the schema to refuse. */
 function renamed(value: unknown, aliases: Record<string, string[]>): unknown {
   const record = asRecord(value);
   if (!record) return value;

@@ -1,4 +1,4 @@
-/** The shape of a story branch: scenes in a row up to the choice, then a column of branches and one where they meet. */
+/** Lays out a story branch: scenes in a row up to the choice, then a column of branches and one where they meet. */
 import type { PloqCanvasPosition, PloqChapter } from '#schema';
 import {
   chapterNodeRects,
@@ -13,7 +13,7 @@ import {
 /** The distance from one scene of a column to the next. */
 const NODE_GAP_Y = 220;
 
-/** Places in the batch's list of scenes. */
+/** Indexes into the batch's list of scenes. */
 export interface BatchSceneRoles {
   prefix: number[];
   branch: number[];

@@ -1,11 +1,11 @@
-/** How operations find their chapter and its nodes, and write to it. */
+/** Finds the chapter and nodes that an operation names, and writes to the chapter. */
 import type { PloqChapter, PloqSnapshot } from '#schema';
 import { findStoryNode, type StoryNode } from '#studio/state/edits/connections.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 
 export interface InChapter {
-  /** From 0; absent is the chapter on screen. */
+  /** Counted from 0. When absent, the chapter on screen is meant. */
   chapterIndex?: number;
 }
 
@@ -23,14 +23,14 @@ export function requireChapter(chapterIndex: number | undefined, context: Studio
   return { snapshot, chapter, index };
 }
 
-/** The chapter after a wait, in which the author may have moved it, or shown another. */
+/** Finds the chapter again after an `await`, since the author may have moved it or switched to another. */
 export function findAgain({ chapter }: FoundChapter, context: StudioExecutionContext): FoundChapter {
   const index = context.getSnapshot().chapters.findIndex(({ unitId }) => unitId === chapter.unitId);
   if (index < 0) throw new StudioApiError('CHAPTER_NOT_FOUND', `章节「${chapter.title}」已被删除`);
   return requireChapter(index, context);
 }
 
-/** Ids are unique in a work: when the chapter that was meant lacks the node, the error names the one that has it. */
+/** Makes the error for a missing node. Ids are unique in a work, so it can name the chapter that has the node. */
 export function nodeNotFound(
   { chapters }: PloqSnapshot,
   nodeId: string,
@@ -52,7 +52,7 @@ export function requireNode(
   return node;
 }
 
-/** Where a connection is to lead: to no other chapter. */
+/** Checks the target of a connection, which must be in the same chapter. */
 export function requireTarget({ chapter }: FoundChapter, nodeId: string, complaint: string): void {
   if (findStoryNode(chapter, nodeId)) return;
   throw new StudioApiError('NODE_NOT_FOUND', `${complaint}；连线只能通向同一章的节点`);
@@ -67,7 +67,10 @@ export function requireText(text: string, complaint: string): string {
   return trimmed;
 }
 
-/** A chapter inside a patch, with the work around it. Its lists are replaced, never changed in place, and so are its nodes. */
+/**
+ * A chapter that is being changed, with its work. Replace its lists and nodes, and never change them in place: the old
+ * work still uses them.
+ */
 export interface ChapterDraft {
   work: PloqSnapshot;
   chapter: PloqChapter;

@@ -1,4 +1,4 @@
-/** Adding one node: after a mount, or between a mount and what it led to. */
+/** Adds one node: after an existing node, or between two connected ones. */
 import type { PloqCanvasPosition } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { readExits } from '#studio/state/edits/connections.ts';
@@ -61,7 +61,7 @@ function findSite(found: FoundChapter, { connectFromNodeId, insertIntoNodeId }: 
   return { mount, insertIntoNodeId, plan };
 }
 
-/** A mount without a free slot leaves the node loose. */
+/** Connects the new node and moves others to make room. If the mount has no free exit, the node stays unconnected. */
 function join(draft: ChapterDraft, nodeId: string, { mount, insertIntoNodeId, plan }: Site): void {
   if (mount?.handleId) {
     const replaceExisting = Boolean(insertIntoNodeId);
@@ -71,7 +71,7 @@ function join(draft: ChapterDraft, nodeId: string, { mount, insertIntoNodeId, pl
   Object.assign(draft.chapter, applyPlacementMoves(draft.chapter, plan.moves));
 }
 
-/** Where the node is now. */
+/** Tells in which chapter the new node is, and from which exit it is reached. */
 const describeSite = (found: FoundChapter, { mount }: Site) => ({
   chapterIndex: found.index,
   ...(mount?.handleId && { connectedFrom: describeMount(found, mount) }),
@@ -100,7 +100,7 @@ export async function createScene(params: Joining & SceneFields, context: Studio
     draft.chapter.scenes = withNewScene(draft.chapter.scenes, scene);
     if (!scene.isEntry) join(draft, scene.id, site);
   });
-  // A scene that leads on is no ending, whatever was asked for.
+  // A scene with outgoing connections can't be a victory, even if the call asks for it.
   const { chapter } = findAgain(found, context);
   const stored = chapter.scenes.find(({ id }) => id === scene.id) ?? scene;
   const warnings = [

@@ -1,4 +1,4 @@
-/** Changing, joining, deleting and arranging the nodes that are there. */
+/** Changes, connects, deletes and arranges existing nodes. */
 import type { EndingType, PloqCanvasPosition } from '#schema';
 import { isScene } from '#studio/state/edits/connections.ts';
 import {
@@ -67,7 +67,7 @@ interface NodeUpdate extends InChapter {
   position?: PloqCanvasPosition;
 }
 
-/** Fields of the other kind of node are ignored. */
+/** Changes a node. Fields that only the other kind of node has are ignored. */
 export function updateNode(params: NodeUpdate, context: StudioExecutionContext) {
   const { label, summary, durationSeconds, endingType, position, isEntry } = params;
   const found = requireChapter(params.chapterIndex, context);
@@ -101,7 +101,7 @@ export function deleteNodes(
 ) {
   const { snapshot, chapter, index } = requireChapter(chapterIndex, context);
   const record = buildDeletedNodesSnapshot(snapshot, index, new Set(nodeIds));
-  // Ids of other chapters must not take their connections along.
+  // Ids from other chapters are left out, so that those nodes keep their connections.
   const present = new Set(record ? [...record.scenes, ...record.interactions].map(({ id }) => id) : []);
   const deleted = buildDeletedNodesSnapshot(snapshot, index, present);
   context.edit((work) => removeNodesFromSnapshot(work, chapter.unitId, present), {

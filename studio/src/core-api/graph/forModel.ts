@@ -1,4 +1,4 @@
-/** Chapters and nodes as a model reads them: what leads where comes first, and of a stage only how much it holds. */
+/** Describes chapters and nodes for a model: connections come first, and stages are only summarised. */
 import { type PloqHandle, PloqHandleSchema, type UnifiedLogicalExit, type UniversalStageData } from '#schema';
 import { lengthOf, withoutEmpty } from '../modelAnswers.ts';
 import { withoutDefaults } from '../withoutDefaults.ts';
@@ -7,7 +7,7 @@ import type { OpenEnd } from './topology.ts';
 
 type Chapter = ReturnType<typeof getChapter>;
 
-/** The nodes from one place to another, scenes before interactions, each with the connections that leave it. */
+/** Gives a part of a chapter: the nodes from index `from` up to `to`, scenes first, and their outgoing connections. */
 export function chapterPart(chapter: Chapter, from: number, to = Infinity): Chapter {
   const { scenes, interactions, connections, openEnds } = chapter;
   const places = new Map([...scenes, ...interactions].map(({ id }, place) => [id, place]));
@@ -17,7 +17,7 @@ export function chapterPart(chapter: Chapter, from: number, to = Infinity): Chap
   };
   return {
     ...chapter,
-    // One that comes from another chapter belongs to the node where it ends.
+    // A connection from another chapter is listed with its target.
     connections: connections.filter(({ source, target }) => isHere(places.has(source) ? source : target)),
     openEnds: openEnds.filter(({ id }) => isHere(id)),
     scenes: scenes.filter(({ id }) => isHere(id)),
@@ -25,14 +25,14 @@ export function chapterPart(chapter: Chapter, from: number, to = Infinity): Chap
   };
 }
 
-/** As many nodes as the model takes in, at least one. `startNode` is the place that the first of them has in the chapter. */
+/** Describes as many nodes as fit into `room` characters, at least one. The first has the index `startNode`. */
 export function chapterForModel(chapter: Chapter, startNode: number, room: number) {
   const total = chapter.scenes.length + chapter.interactions.length;
   const firstNodes = (count: number) =>
     describeChapter(chapterPart(chapter, 0, count), startNode + count, total - count);
   const whole = firstNodes(total);
   if (lengthOf(whole) <= room) return whole;
-  // Nodes differ much in length, so an average would leave most of a part empty.
+  // A binary search for the number that fits: nodes differ too much in length for an average.
   let [fitting, tooMany] = [1, total];
   while (tooMany - fitting > 1) {
     const count = Math.floor((fitting + tooMany) / 2);

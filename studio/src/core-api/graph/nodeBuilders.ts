@@ -1,4 +1,4 @@
-/** New nodes from a caller's words. They are the canvas's own new nodes, with every given field checked. */
+/** Builds new nodes as the canvas does, from the fields of a call, which are checked. */
 import {
   createStageBranch,
   type EndingType,
@@ -35,7 +35,7 @@ export function assertDuration(seconds: number | undefined): void {
   throw new StudioApiError('INVALID_ARGUMENT', `场景时长必须大于 0 秒，收到 ${seconds}`);
 }
 
-/** The real length wins over a given one. Where it can't be read, the caller is told. */
+/** Measures a scene's video, whose length replaces a given one. Gives a warning if the video can't be read. */
 export async function measureVideo(
   videoAssetPath: string | undefined,
   context: StudioExecutionContext,
@@ -66,7 +66,7 @@ export function buildScene(
   });
 }
 
-/** Nodes that a caller has just made, and that no viewer would come to. */
+/** Warns of new nodes that viewers can't reach, since no connection leads to them. */
 export function unreachedWarnings({ scenes, connections }: PloqChapter, createdIds: readonly string[]): string[] {
   const reached = new Set([
     ...connections.map(({ target }) => target),

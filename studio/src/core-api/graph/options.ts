@@ -63,7 +63,10 @@ export function updateInteractionOptions(
   return { success: true, nodeId, optionsCount: options.length, optionIds: options.map(({ id }) => id) };
 }
 
-/** An option without an id takes over the one exit of its text, so that connections and buttons stay. */
+/**
+ * Gives each option an id. One without an id takes that of the only exit with the same text, and so keeps its
+ * connection and button.
+ */
 function withInheritedIds(options: readonly Option[], outputs: readonly StageOutput[]): KnownOption[] {
   const claimed = new Set(options.map(({ id }) => id));
   return options.map((option, position) => {

@@ -1,4 +1,4 @@
-/** The story graph as a model reads it. */
+/** Reads the story graph for a model. */
 import {
   type EndingType,
   INTERACTION_SELECTION_MODEL,
@@ -54,7 +54,7 @@ export function summarizeSceneSemantics({ id, isEntry, endingType }: PloqScene, 
 
 export const themeLayoutOf = ({ main }: PloqSnapshot) => resolveActiveTheme(main.themes)?.layout;
 
-/** The interaction, with the options of older versions moved onto its stage. */
+/** Gives the interaction with options from older versions moved onto its stage. */
 export const healedInteraction = (interaction: PloqInteraction, snapshot: PloqSnapshot): PloqInteraction =>
   interaction.options.length > 0
     ? PloqInteractionSchema.parse(normalizeInteractionNode(interaction, themeLayoutOf(snapshot)))

@@ -1,4 +1,4 @@
-/** A connection leaves its node through a slot, and a slot leads to one node. */
+/** Connects nodes through slots. A slot is an exit of a node, and leads to one node. */
 import { TIMEOUT_HANDLE_ID } from '#core';
 import type { PloqChapter, PloqConnection, PloqInteraction } from '#schema';
 import {
@@ -13,11 +13,14 @@ import { withoutVictories } from '#studio/state/edits/sceneRoles.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import type { ChapterDraft } from './chapterAccess.ts';
 
-/** The slot that a stored connection takes, in whichever form its handle was written. */
+/** Gives the slot of a stored connection, whose handle may be written in an older form. */
 export const canonicalConnectionHandle = (source: StoryNode | undefined, sourceHandle: string): string =>
   (source && resolveRenderHandle(source, sourceHandle)) ?? sourceHandle;
 
-/** Stricter than the reading of stored handles: a caller's slip must not land on a similar exit. */
+/**
+ * Finds an exit by its exact handle or id. Stored handles are read more loosely, but a typo in a call must not hit a
+ * similar exit.
+ */
 function findInteractionExit(interaction: PloqInteraction, handleId: string) {
   const exits = readExits(interaction);
   return (
@@ -32,7 +35,7 @@ const describeInteractionExits = (interaction: PloqInteraction): string =>
     .map(({ id, handleId }) => `${id}（舞台出口，handle ${handleId}）`)
     .join('；') || '（无）';
 
-/** The slot that a caller names; without a name a scene's latest, or an interaction's first. */
+/** Finds the slot that a call names. Without a name it is a scene's latest, or an interaction's first. */
 export function normalizeOutgoingHandle(chapter: PloqChapter, sourceId: string, requested?: string): string {
   const source = findStoryNode(chapter, sourceId);
   if (!source) throw new StudioApiError('NODE_NOT_FOUND', `源节点 ${sourceId} 不存在`);
@@ -74,7 +77,7 @@ export interface Link {
   replaceExisting?: boolean;
 }
 
-/** Answers the slot. One that leads elsewhere, also into another chapter, is a conflict unless it is to be replaced. */
+/** Connects two nodes and gives the slot. If the slot already leads elsewhere, this needs `replaceExisting`. */
 export function upsertConnection({ work, chapter }: ChapterDraft, link: Link): string {
   const { source, target } = link;
   const sourceHandle = normalizeOutgoingHandle(chapter, source, link.handleId);
@@ -96,7 +99,7 @@ export function upsertConnection({ work, chapter }: ChapterDraft, link: Link): s
   return sourceHandle;
 }
 
-/** Answers how many went. */
+/** Removes connections, and gives their number. */
 export function removeConnections({ work, chapter }: ChapterDraft, isMeant: (connection: PloqConnection) => boolean) {
   const count = () => chapter.connections.length + work.main.globalConnections.length;
   const before = count();

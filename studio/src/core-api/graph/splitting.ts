@@ -28,8 +28,7 @@ export async function splitScene(params: SplitRequest, context: StudioExecutionC
     part1VideoAssetId: part1 || video,
     part2VideoAssetId: part2 || video,
   };
-  // The cut is first tried on the graph: cutting the video takes minutes, and the clips of a refused cut would stay
-  // behind.
+  // Tries the split on the graph first: cutting the video takes minutes, and a refused split would leave clips behind.
   const trial = splitSceneGraph(chapter, uncut).scene1;
   const needsCut = video && !part1 && !part2 && globalThis.vantoroDesktop;
   const clips = needsCut ? await cutVideo(video, trial.totalDuration, context) : {};

@@ -1,4 +1,4 @@
-/** Where a chapter's story can be continued. */
+/** Finds where a chapter's story can be continued. */
 import { groupBy } from '#core';
 import type { PloqCanvasPosition, PloqChapter, PloqConnection, PloqSnapshot } from '#schema';
 import { isScene, readExits, type StoryNode } from '#studio/state/edits/connections.ts';
@@ -28,7 +28,7 @@ export interface OpenEnd {
   handleLabel: string;
 }
 
-/** The exits that lead nowhere yet. A scene counts as one at most, and a countdown as none. */
+/** Finds a node's exits that lead nowhere yet. A scene gives at most one, and a countdown's exit doesn't count. */
 function openEndsOf(node: StoryNode, outgoing: OutgoingBySource): OpenEnd[] {
   const { id, label, canvasPosition } = node;
   const taken = outgoing.get(id)?.map(({ sourceHandle }) => canonicalConnectionHandle(node, sourceHandle)) ?? [];
@@ -53,7 +53,7 @@ export function summarizeChapterTopology(chapter: PloqChapter, outgoing: Outgoin
   };
 }
 
-/** The open end of the main line, as long as that has not forked, closed on itself or been won. */
+/** Follows the story from its entry to the first open end. Null if it forks, loops or ends in a victory before that. */
 function findSuggestedMount({ scenes }: PloqChapter, outgoing: OutgoingBySource, openEnds: OpenEnd[]): OpenEnd | null {
   const entry = scenes.find(({ isEntry }) => isEntry);
   if (!entry) {
@@ -93,7 +93,10 @@ export function resolveAutoConnectFrom(found: FoundChapter, nodeId?: string): Mo
   return end ? { nodeId: end.id, handleId: end.handleId } : undefined;
 }
 
-/** Where a new node was hung, for the caller who named only a node. Looks at the chapter as it was before. */
+/**
+ * Tells from which exit a new node is reached, since the call may have named only a node. `found` is the chapter before
+ * the change.
+ */
 export function describeMount(found: FoundChapter, { nodeId, handleId }: Mount) {
   const node = requireMountNode(found, nodeId);
   const exits = isScene(node)
@@ -111,7 +114,10 @@ export function describeMount(found: FoundChapter, { nodeId, handleId }: Mount) 
   };
 }
 
-/** The connection that a node inserted before the target splits, or else a free slot of the node named. */
+/**
+ * Finds the exit from which a node before the target is to be reached: that of the connection that the new node splits,
+ * or else a free exit of the named node.
+ */
 export function resolveInsertionMount(found: FoundChapter, targetId: string, fromId?: string): Mount {
   const { chapter } = found;
   requireInsertTarget(found, targetId);

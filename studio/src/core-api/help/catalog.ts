@@ -1,4 +1,4 @@
-/** The built-in documents that can be listed and searched. Their texts are apart, and load when one is needed. */
+/** The built-in documents that can be listed and searched. Their texts are in `texts.ts`, which loads on first use. */
 
 export const DOC_CATEGORIES = ['product-guide', 'extension-sdk', 'architecture-spec', 'system-design'] as const;
 export type DocCategory = (typeof DOC_CATEGORIES)[number];
@@ -13,7 +13,7 @@ export interface OfficialDoc {
   repoPath: string;
 }
 
-/** Outside the catalog; descriptions of tool operations send the model to its address. */
+/** Not in the catalog: descriptions of tool operations give the model this address. */
 export const DESIGN_GUIDE = { address: 'vantoro://help/blueprint-design', repoPath: 'docs/互动影游蓝图设计心智.md' };
 
 const words = (list: string) => list.split(', ');

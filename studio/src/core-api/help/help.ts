@@ -19,7 +19,7 @@ export type DocHit = Omit<OfficialDoc, 'keywords' | 'repoPath'> & { snippet?: st
 
 const briefOf = ({ docId, title, category, summary }: OfficialDoc): DocHit => ({ docId, title, category, summary });
 
-/** Hits in the catalog come before hits in a text. */
+/** Searches the documents. Matches in the catalog come before those in a text. */
 export async function searchOfficialDocs(keyword: string): Promise<DocHit[]> {
   const needle = keyword.trim().toLowerCase();
   if (!needle) return OFFICIAL_DOCS_CATALOG.map(briefOf);
@@ -30,14 +30,17 @@ export async function searchOfficialDocs(keyword: string): Promise<DocHit[]> {
   const texts = await loadTexts();
   const inText = OFFICIAL_DOCS_CATALOG.filter((doc) => !listed.includes(doc)).flatMap((doc) => {
     const text = texts.get(doc.repoPath) ?? '';
-    // The mention searches on every key, and most texts have no hit: those are not split into lines.
+    // Only texts with a match are split into lines, since a search runs at every keystroke of a mention.
     const line = hasNeedle(text) && linesOf(text).find(hasNeedle);
     return line ? [{ ...briefOf(doc), snippet: line.trim() }] : [];
   });
   return [...listed.map(briefOf), ...inText];
 }
 
-/** By id, by path, by the end of a path or by the design guide's address; failing those, the project's own file of that path. */
+/**
+ * Reads a document by its id, its path, the end of its path or the design guide's address. Any other name is taken for
+ * a file of the project.
+ */
 export async function readOfficialDoc(
   name: string,
   sectionHeading: string | undefined,
@@ -51,7 +54,10 @@ export async function readOfficialDoc(
   return { docId, title, repoPath, content: sectionHeading ? extractSection(text, sectionHeading) : text };
 }
 
-/** A title that equals the heading wins over an earlier one that contains it. Without either: the whole text. */
+/**
+ * Gives the section under a heading: the one with this exact title, or else the first that contains it. Without a
+ * match, gives the whole text.
+ */
 export function extractSection(markdown: string, wanted: string): string {
   const needle = wanted.trim().toLowerCase();
   const lines = linesOf(markdown);

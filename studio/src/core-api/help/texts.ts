@@ -1,4 +1,6 @@
-/** Every markdown file of the two documentation folders, taken in at build time. Reach this module by `import()` only. */
+/**
+ * All markdown files of the two documentation folders, bundled at build time. Large, so only `import()` this module.
+ */
 
 const sdkModules = import.meta.glob<string>('../../../docs/extension-sdk/*.md', {
   query: '?raw',

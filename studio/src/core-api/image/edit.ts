@@ -1,4 +1,4 @@
-/** Edits a picture of the project without the editor, on the road that the editor's own save takes. */
+/** Edits a picture of the project without the image editor, but with the same functions. */
 import { assertReadableProjectPath } from '#studio/state/files/projectPaths.ts';
 import {
   type AdjustKey,
@@ -60,7 +60,7 @@ function resolvePreset(filter = ''): FilterKey {
   return preset.key;
 }
 
-/** Thirds and the like add up to a hair over 100. */
+/** Percentages such as thirds add up to slightly more than 100. */
 const WHOLE = 100 + 1e-6;
 
 function cropWithin(picture: Picture, { xPct, yPct, widthPct, heightPct }: Region): HTMLCanvasElement {

@@ -1,4 +1,7 @@
-/** Separations that the agent asks for. A watch in the background stores the layers and tells it; it may also ask. */
+/**
+ * Separates pictures into layers for the agent. The layers are saved in the background, and the agent gets a report; it
+ * can also ask for the state.
+ */
 import { type TextValues, translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { assertReadableProjectPath } from '#studio/state/files/projectPaths.ts';
@@ -16,7 +19,7 @@ import { fileNameOf } from '#studio/state/files/assetKinds.ts';
 
 export const DEFAULT_SEPARATION_WAIT_MS = 20_000;
 export const MAX_SEPARATION_WAIT_MS = 60_000;
-/** Outside clients give up on a call soon after, and would take the wait for a failure. */
+/** The longest wait in one call: outside clients time out soon after. */
 const LONGEST_ANSWER_MS = 50_000;
 
 interface Source {
@@ -76,7 +79,7 @@ async function materializeResult(taskId: string, result: AiLayerResult, source: 
   const { urls, assetPaths, localizeFailed } = await deliverLayers(order);
   const fileOf = (url: string) => assetPaths.find((file) => toProjectFileUrl(projectRoot, file) === url);
   const files = createStudioFsBridge(projectRoot);
-  // The work may have been closed since, and then the page can't load its pictures by their addresses.
+  // If the work was closed meanwhile, its pictures can't be loaded by address, so their files are read.
   const readable = async (url: string, file = fileOf(url)) => {
     const bytes = file && (await files.readBinaryFileIfExists(file));
     return bytes ? URL.createObjectURL(new Blob([new Uint8Array(bytes)])) : url;
@@ -93,7 +96,8 @@ async function materializeResult(taskId: string, result: AiLayerResult, source: 
     localizeFailed,
     layers: layers.map(({ isBase, xPct, yPct, widthPct }, i) => ({
       name: nameOf(i),
-      // The files are numbered in their own way, so a layer's name may be that of another one's file.
+      // Found by address, not by name: files are numbered differently, so a layer's name may be another layer's file
+      // name.
       path: fileOf(urls[i]!),
       isBase,
       xPct,
@@ -101,7 +105,7 @@ async function materializeResult(taskId: string, result: AiLayerResult, source: 
       widthPct,
     })),
   };
-  // Asking again is how missing layers are tried again.
+  // An incomplete result isn't cached, so that the next call tries to save the missing layers again.
   if (!localizeFailed) separationResults.set(taskId, done);
   return done;
 }

@@ -1,4 +1,4 @@
-/** The older way of dressing a branch, in the words of older works. What it says lands on the node's stage. */
+/** Changes a branch through the parameters of older versions. The result is stored as stickers on the node's stage. */
 import { z } from 'zod';
 import {
   AdvancedButtonEntitySchema,
@@ -90,7 +90,7 @@ export const configureAdvancedOption = defineStudioApi({
   },
 });
 
-/** A copy of the node's stage that has the option as an output. */
+/** Copies the node's stage, with the option as one of its exits. */
 function migrateOption(node: PloqInteraction, optionId: string, option: PloqOption | undefined) {
   const migrated = normalizeLegacyAdvancedInteraction({ ...node, options: option ? [option] : [] });
   const stage = copyRecord(migrated.stage) ?? UniversalStageDataSchema.parse({});
@@ -104,7 +104,9 @@ function migrateOption(node: PloqInteraction, optionId: string, option: PloqOpti
   return { stage, output };
 }
 
-/** What opening an older work would make of a picture on such a canvas: its anchor is that of the whole branch. */
+/**
+ * Makes the sticker that a picture on this branch becomes when an older work opens. Its anchor is that of the branch.
+ */
 function referenceEntity(
   node: PloqInteraction,
   option: PloqOption | undefined,
@@ -124,7 +126,7 @@ function referenceEntity(
   return stage!.entities[0]!;
 }
 
-/** Only what the patch names changes: no older default is written over what was edited on the stage. */
+/** Changes or adds a sticker of the branch. Only given fields change, so old defaults don't overwrite later edits. */
 function patchMigratedEntity(
   stage: UniversalStageData,
   output: StageOutput,

@@ -1,4 +1,4 @@
-/** The operations on what a story has beside its plain branches. */
+/** The operations for timeline exits, game layers, voice, effects and older branches. */
 import type { StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
 import { configureAdvancedOption } from './advancedOption.ts';
 import { getInteractionDetails } from './details.ts';

@@ -1,4 +1,4 @@
-/** The cinematic effects of nodes. A slot that is given replaces that slot whole; the others stay. */
+/** Sets the cinematic effects of nodes. A given slot is replaced whole; the others stay. */
 import { z } from 'zod';
 import { CinematicClipSchema } from '#schema';
 import { defineStudioApi } from '#studio/state/operations/studioApi.ts';

@@ -1,4 +1,4 @@
-/** Game layers: views of extensions that stand on an interaction node and answer in place of its buttons. */
+/** Game layers: views of extensions that are mounted on an interaction node and replace its buttons. */
 import { z } from 'zod';
 import { getOfficialExtension, OFFICIAL_VOICE_ID } from '#core';
 import type { PloqExtensionBinding, PloqRuntimeExtension, PloqSnapshot } from '#schema';
@@ -95,7 +95,7 @@ export const mountLayer = defineStudioApi({
   },
 });
 
-/** Gives the number of bindings that went. */
+/** Removes an extension's bindings from a node, and gives their number. */
 function unmount(extensionId: string, nodeId: string, context: StudioExecutionContext): number {
   const work = context.getSnapshot();
   if (!getOfficialExtension(extensionId)) requireOrdinary(work, extensionId);
@@ -139,7 +139,7 @@ export const setLayerConfig = defineStudioApi({
   },
 });
 
-/** Official layers first. */
+/** Lists the game layers that are bound to a node, official ones first. */
 export function projectInteractionLayerBindings(work: PloqSnapshot, nodeId: string) {
   const entriesOf = (
     extension: Pick<PloqRuntimeExtension, 'id' | 'enabled' | 'bindings'>,

@@ -1,4 +1,4 @@
-/** Finds the node that an operation names, in that chapter alone, and changes it as the inspector does. */
+/** Finds the node that an operation names, only in the given chapter, and changes it as the inspector does. */
 import { z } from 'zod';
 import type { PloqChapter, PloqInteraction, PloqScene, PloqSnapshot } from '#schema';
 import { updateNodeDataInSnapshot } from '#studio/state/edits/nodes.ts';
@@ -32,7 +32,7 @@ export function requireInteraction(work: PloqSnapshot, address: z.output<typeof 
   return node;
 }
 
-/** Connections of exits that the fields take away go with them, those into other chapters too. */
+/** Changes fields of a node. If exits disappear, their connections are removed too, also those into other chapters. */
 export function commitNodeFields<Node extends PloqScene | PloqInteraction>(
   context: StudioExecutionContext,
   node: Node,

@@ -1,4 +1,4 @@
-/** Exits in the middle of a scene's video. */
+/** Adds, changes and removes exits in the middle of a scene's video. */
 import { z } from 'zod';
 import { clamp, sceneLength } from '#core';
 import { type PloqHandle, PloqHandleSchema, type PloqScene } from '#schema';
@@ -11,7 +11,7 @@ import { freeId, timeId } from '../parameters.ts';
 import { GUIDE_NOTE } from '../help/catalog.ts';
 import { commitNodeFields, requireScene, sceneAddress } from './nodes.ts';
 
-/** Seconds of a scene whose film has not told its length. */
+/** The length in seconds of a scene whose video hasn't been measured. */
 const ASSUMED_DURATION = 60;
 
 const handleFields = {
@@ -22,7 +22,7 @@ const handleFields = {
 };
 const handleId = z.string().describe('打点 ID，见场景的 handles[].id');
 
-/** A handle comes after those that have its time already, so that the end exit stays the first at the end. */
+/** Puts a handle in order of time, after others with the same time. So the end exit stays the first one at the end. */
 function withHandleAt(scene: PloqScene, handle: Partial<PloqHandle>, seconds: number): PloqHandle[] {
   const timestamp = clamp(seconds, 0, sceneLength(scene) ?? ASSUMED_DURATION);
   const others = scene.handles.filter(({ id }) => id !== handle.id);

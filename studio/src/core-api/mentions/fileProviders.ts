@@ -128,7 +128,7 @@ export const AssetsMentionProvider: MentionProvider<{ path: string; kind: string
       `- 引用状态：${usage}`,
       `- 使用建议：${advice}`,
     ]);
-    // The agent sends a mentioned picture along.
+    // A mentioned picture is sent to the model too, so its tokens are added.
     return { ...card, estimatedTokens: card.estimatedTokens + (isVisionImagePath(path) ? ESTIMATED_IMAGE_TOKENS : 0) };
   },
 };
@@ -181,7 +181,7 @@ export const HelpMentionProvider: FileProvider = {
   title: '官方帮助与设计手册',
 
   async search(query) {
-    // The search of the help does not look at ids, by which its pages are mentioned.
+    // A mention contains the id of a help page, which `searchOfficialDocs` doesn't search.
     const named = OFFICIAL_DOCS_CATALOG.filter(({ docId }) => docId === needleOf(query));
     const pages = named.length > 0 ? named : await searchOfficialDocs(query);
     return pages

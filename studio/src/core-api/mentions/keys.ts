@@ -1,4 +1,7 @@
-/** What a mention calls the things of a work. Whoever writes one takes its words from here, so that it leads back to its thing. */
+/**
+ * Makes the names by which mentions refer to things of a work. Mentions are written only with these, so that a search
+ * finds the same thing again.
+ */
 import { groupBy } from '#core';
 import type { PloqSnapshot } from '#schema';
 import { normalizeStickerMentionToken } from './stickers.ts';
@@ -7,7 +10,7 @@ type Words = string | readonly string[];
 
 const toKey = (words: Words): string => [words].flat().map(normalizeStickerMentionToken).join('/');
 
-/** A name as a mention can hold it; where that is nothing, or the same as another's, the id. */
+/** Gives each thing a key for its mention: its name, or its id if the name is empty or not unique. */
 export function withMentionKeys<Thing extends { id: Words; name: Words }>(
   things: readonly Thing[],
 ): (Thing & { key: string })[] {
@@ -18,7 +21,7 @@ export function withMentionKeys<Thing extends { id: Words; name: Words }>(
   return named.map((thing) => (isTelling(thing.key) ? thing : { ...thing, key: toKey(thing.id) }));
 }
 
-/** The mention of a scene or an interaction, also of one that is gone. */
+/** Gives the mention of a scene or an interaction. A deleted one is named by its id. */
 export function nodeMention({ chapters }: PloqSnapshot, nodeId: string): string {
   const nodes = chapters.flatMap(({ scenes, interactions }) => [...scenes, ...interactions]);
   const named = withMentionKeys(nodes.map(({ id, label: name }) => ({ id, name })));

@@ -1,4 +1,4 @@
-/** One kind of thing that an author can point at in the chat, and the rules by which all kinds find their things. */
+/** The interface of a mention provider, which finds one kind of thing, and functions that the providers share. */
 import { nameKey } from '#schema';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 
@@ -9,7 +9,7 @@ export interface MentionCandidate<Payload = unknown> {
   description?: string;
   /** The provider's id. */
   kind: string;
-  /** The only part that a message keeps. When it is searched again, it must find the same thing first. */
+  /** The only part that a message keeps, so a search for this text must find the same thing first. */
   insertText: string;
   payloadRef: Payload;
 }
@@ -62,7 +62,7 @@ export interface Findable {
   texts?: readonly string[];
 }
 
-/** What the query names in full comes before what merely contains it: first by its key, then by another text. */
+/** Finds things by a part of their texts. Exact matches come first: those of the key, then those of another text. */
 export function matching<Thing extends Findable>(things: readonly Thing[], query: string): Thing[] {
   const needle = nameKey(needleOf(query));
   const found = things.filter(({ key, texts = [] }) => [key, ...texts].some((text) => nameKey(text).includes(needle)));

@@ -29,14 +29,14 @@ const MAX_MIXED_RESULTS = 30;
 
 const getProvider = (id: string): MentionProvider | undefined => PROVIDERS.find((provider) => provider.id === id);
 
-/** Three providers walk the project folder: within one call they share a read of it. */
+/** Caches the project's file tree within one call, since three providers read it. */
 function sharingOneTreeRead(context: StudioExecutionContext): StudioExecutionContext {
   const { fs } = context;
   let root: ReturnType<typeof fs.readTree> | undefined;
   return { ...context, fs: { ...fs, readTree: (path) => (path ? fs.readTree(path) : (root ??= fs.readTree(''))) } };
 }
 
-/** A search that the next keystroke has overtaken ends once the context's signal fires. */
+/** Searches the providers. Stops when the context's signal fires, as when the next key is pressed. */
 async function search(input: string, context: StudioExecutionContext): Promise<MentionCandidate[]> {
   const text = input.replace(/^@/, '').trim();
   const [prefix = ''] = text.split(/[:/\s]/, 1);
@@ -56,7 +56,7 @@ async function search(input: string, context: StudioExecutionContext): Promise<M
 const resolve = async (candidate: MentionCandidate, context: StudioExecutionContext): Promise<MentionResolvedContext> =>
   getProvider(candidate.kind)?.resolve(candidate, context) ?? noted(candidate, `引用：${candidate.label}`);
 
-/** The manuals hold almost any word; a name that the work has too means the thing in the work. */
+/** Whether a candidate is part of the work. Such candidates win over help pages, which contain almost any word. */
 const isOfWork = ({ kind }: MentionCandidate) => kind !== HelpMentionProvider.id;
 
 async function resolveMention(match: string, context: StudioExecutionContext) {
@@ -72,7 +72,7 @@ async function resolveMention(match: string, context: StudioExecutionContext) {
   return { match, label: candidate.label, kind: candidate.kind, estimatedTokens, content };
 }
 
-/** A mention that finds nothing, or can't be read, is left out. */
+/** Collects what a message mentions, as context for the model. A mention that finds nothing or fails is left out. */
 async function resolveMentionsFromText(text: string, context: StudioExecutionContext) {
   const sharing = sharingOneTreeRead(context);
   const resolvedMentions = [];

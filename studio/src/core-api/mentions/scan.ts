@@ -12,19 +12,19 @@ const MARK = String.raw`[\s,，。.!！?？;；:：@]`;
 
 const ENDING = String.raw`\.(?:${FILE_EXT_GROUP})`;
 
-/** What follows an ending or an "@" inside a name, as in "poster.jpg.png" and "icon@2x.png". */
+/** The rest of a file name after an extension or an "@" inside it, as in "poster.jpg.png" and "icon@2x.png". */
 const REST_OF_NAME = String.raw`[^\s,，。!！?？;；:：@/]*${ENDING}(?=$|${MARK})`;
 
 /** Where the mention of a file ends. */
 export const MENTION_END = String.raw`(?=$|${MARK})(?!${REST_OF_NAME})`;
 
-/** The path after such a prefix. It may hold blanks, and ends at the first ending after which the name doesn't go on. */
+/** The path after a prefix such as "@docs/". It may contain blanks, and ends with the extension that ends the name. */
 const FILE_MENTION_BODY_RE = new RegExp(
   String.raw`^(?:[^\n@]|(?<!\s)@(?=${REST_OF_NAME}))+?${ENDING}${MENTION_END}`,
   'i',
 );
 
-/** The dots in a file's name at whose endings its mention could end too early. */
+/** Dots of extensions inside a file name, where a mention of the file could end too early. */
 export const INNER_ENDING = new RegExp(String.raw`\.(?=(?:${FILE_EXT_GROUP})${MARK})`, 'gi');
 
 const GENERIC_MENTION_RE = /@[\w\u4e00-\u9fa5/.:()（）[\]【】#+?？!！%-]+/g;
@@ -39,7 +39,7 @@ export interface MentionHit {
 
 const overlaps = (a: MentionHit, b: MentionHit): boolean => a.start < b.end && a.end > b.start;
 
-/** In the order of the text, each mention once. */
+/** Finds the mentions in a text, in order and each only once. */
 export function extractAtMentionHits(text: string): MentionHit[] {
   if (!text.includes('@')) return [];
   const files = findFileMentions(text);

@@ -26,7 +26,9 @@ interface StickerLocation extends Host {
   entity: StageEntity;
 }
 
-/** A copied chapter has the same stages with the same buttons, which only their ids tell apart. */
+/**
+ * Gives the stickers their keys. A copied chapter has stages and stickers of the same names, so ids tell them apart.
+ */
 const withKeys = (locations: readonly StickerLocation[]) =>
   withMentionKeys(
     locations.map((location) => ({
@@ -36,7 +38,7 @@ const withKeys = (locations: readonly StickerLocation[]) =>
     })),
   );
 
-/** The mention of a sticker on the stage that is being edited. Presets are no part of the work, and have none. */
+/** Gives the mention of a sticker on the edited stage; none on a preset, which isn't part of the work. */
 export function stickerMention(
   snapshot: PloqSnapshot,
   { targetType, targetId, endingVariant = 'failure' }: StageAddress,

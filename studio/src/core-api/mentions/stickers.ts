@@ -1,4 +1,4 @@
-/** How a sticker is named in the chat: "@sticker/", where it lives, and what it is called. */
+/** Makes the parts of a sticker's mention, which is "@sticker/", the name of its stage, and its own name. */
 import type { EndingType } from '#schema';
 
 export interface StickerScope {
@@ -13,6 +13,6 @@ export function stickerScopeLabel({ kind, label, variant }: StickerScope): strin
   return `${kind === 'ending' ? label || '结局场景' : '默认结局'}(${variant === 'victory' ? '胜利' : '失败'})`;
 }
 
-/** Leaves nothing at which a mention would end. */
+/** Replaces all characters at which a mention would end. */
 export const normalizeStickerMentionToken = (text: string): string =>
   text.replace(/[^\w\u4e00-\u9fa5.()（）[\]【】#+%-]+/g, '_').replace(/^_+|_+$/g, '') || '未命名贴片';

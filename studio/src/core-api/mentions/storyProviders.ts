@@ -1,4 +1,4 @@
-/** Mentions of what the story is made of: chapters, nodes, variables and props. */
+/** Mentions of chapters, nodes, variables and props. */
 import { sceneLength } from '#core';
 import type { PloqScene } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';

@@ -28,12 +28,12 @@ function formatArg(value: unknown): string {
   try {
     return JSON.stringify(value);
   } catch {
-    // A record that contains itself.
+    // JSON can't represent a value that contains itself.
     return Object.prototype.toString.call(value);
   }
 }
 
-/** Before the first frame is shown, long before a tool asks. */
+/** Starts collecting, before the first player page opens: tools ask only after an error has happened. */
 export const collectPreviewDiagnostics = (): void => window.addEventListener('message', keep);
 
 /** Newest first. */

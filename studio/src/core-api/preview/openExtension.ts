@@ -1,4 +1,4 @@
-/** Shows a view of an extension in the skin preview, as the author's own choice of it would. */
+/** Shows an extension's view in the skin preview, in the same way as when the author chooses it there. */
 import type { ModuleProgress } from '#core';
 import type { PloqSnapshot } from '#schema';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';

@@ -1,4 +1,4 @@
-/** What may be wrong with a work. The report only advises: it blocks neither edits nor saving. */
+/** Checks a work for problems. The report only advises: it blocks neither edits nor saving. */
 import {
   EndingTypeSchema,
   getSystemVariable,
@@ -53,7 +53,7 @@ export async function validateProjectHealth({
 
 const warn = (nodeId: string, message: string): HealthIssue => ({ severity: 'warn', message, nodeId });
 
-/** Each of these files would make an export fail. */
+/** Finds missing files that would make an export fail. */
 async function checkFiles(snapshot: PloqSnapshot, projectRoot: string): Promise<HealthIssue[]> {
   const missing = await findMissingFiles(projectRoot, collectLocalAssetReferences(withoutUnreachable(snapshot)));
   const assets = missing.length > 0 ? findReferencedAssets(snapshot) : [];

@@ -1,4 +1,4 @@
-/** Packaging takes minutes, so a model starts it as a task and asks how far it has come. */
+/** Packages the work as a background task, since it takes minutes. A model starts it and asks for its progress. */
 import type { PloqSnapshot } from '#schema';
 import type { DesktopApplication, DesktopPlatform, PackagingLogLine } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -16,7 +16,7 @@ export interface DesktopPackagingTask extends Partial<DesktopApplication> {
   platform: DesktopPlatform;
   status: 'running' | 'done' | 'failed' | 'cancelled';
   stage: string | null;
-  /** The highest so far. */
+  /** The highest progress reported so far. */
   percent: number;
   title: string;
   detail?: string;
@@ -32,7 +32,7 @@ type Overrides = Partial<
   Pick<DesktopSection, 'appName' | 'bundleId' | 'versionName' | 'versionCode' | 'makeInstaller' | 'transcodePreset'>
 >;
 
-/** The task is registered before anything is awaited, so of two starts only one passes. */
+/** Starts a packaging task. It is registered before the first `await`, so a second start is refused. */
 export function startDesktopPackaging(
   params: Overrides & { platform: DesktopPlatform },
   context: StudioExecutionContext,
@@ -69,7 +69,7 @@ function applyOverrides(
   return { ...base, ...givenFields({ ...texts, versionCode, makeInstaller, transcodePreset }) };
 }
 
-/** Never fails: the outcome is written into the task. */
+/** Runs the task. Never rejects: the result or error is written into the task. */
 async function run(task: DesktopPackagingTask, projectRoot: string, snapshot: PloqSnapshot, overrides: Overrides) {
   const onProgress: ReportPackaging = ({ stage, percent, title, detail, log }) => {
     if (task.status !== 'running') return;

@@ -1,4 +1,4 @@
-/** What belongs to the work as a whole. */
+/** Operations on the work as a whole: its metadata, star map and export summary. */
 import type { PloqButtonConfig, PloqChapter, PloqLoadingScreen, PloqMeta, PloqSnapshot } from '#schema';
 import { withMeta } from '#studio/state/document/metaEdits.ts';
 import { walkAssetIdFields } from '#studio/state/export/assetReferences.ts';

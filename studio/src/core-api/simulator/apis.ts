@@ -31,7 +31,7 @@ const stateOf = async (player: StoryBridgeDriver) => (await player.getRuntimeSta
 
 const RUNNING = ['loading', 'playing', 'waiting_interaction', 'pending_transition'];
 
-/** A command for the player. Most get no answer, so their result only repeats what was asked. */
+/** Defines an operation that sends a command to the player. Most get no answer, so the result only repeats the call. */
 function command<Parameters extends z.ZodObject>(
   id: `simulator.${string}`,
   about: { title: string; description: string; parameters: Parameters },
@@ -94,7 +94,7 @@ export const simulatorApis: StudioApiDefinition[] = [
       '读取带时间的运行事件（就绪、场景切换、进出交互、变量变化、结局、错误），用来还原刚才发生了什么；最多保留 200 条。',
     parameters: z.object({ since: z.number().optional().describe('只返回此毫秒时间戳及之后的事件；省略则返回全部') }),
     execute: async ({ since }) => ({ events: getSimulatorEvents(since) }),
-    // What happened last counts most.
+    // A long log loses its oldest events.
     toModel({ events }, _, room) {
       const firstShown = events.findIndex((_event, place) => lengthOf(events.slice(place)) < room - 100);
       return firstShown > 0 ? { earlierEvents: firstShown, events: events.slice(firstShown) } : { events };

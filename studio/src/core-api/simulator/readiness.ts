@@ -19,10 +19,9 @@ function readyPlayer(): SimulatorPlayerControl | null {
 export async function ensureSimulatorReady(signal?: AbortSignal): Promise<SimulatorPlayerControl> {
   const isOnShow = () => getViewportTabMirror() === 'play';
   const switchDeadline = Date.now() + SWITCH_TIMEOUT_MS;
-  // Switching to a simulator that is on show would load it again, and two waiting calls would restart each other.
+  // If the simulator is already shown, switching to it would reload it, and two waiting calls would restart each other.
   if (!readyPlayer() && !isOnShow()) dispatchViewSwitchViewport('play');
-  // The tab is what is checked: the simulator's own code is fetched on first use, which takes a while on a busy
-  // machine.
+  // Gives up early only if the tab didn't switch. The simulator's own code loads on first use, which may take longer.
   const isOver = () => readyPlayer() !== null || (Date.now() > switchDeadline && !isOnShow());
   await waitUntil(isOver, { timeoutMs: READY_TIMEOUT_MS, everyMs: 200, signal });
   const player = readyPlayer();

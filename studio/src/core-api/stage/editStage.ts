@@ -1,4 +1,4 @@
-/** How the stage operations name a stage and change it. */
+/** Finds the stage that an operation names, and changes it. */
 import { z } from 'zod';
 import { resolveStageBaseBoxes, withWorkOrientation } from '#core';
 import {
@@ -24,8 +24,8 @@ export type Target = z.output<typeof targetSchema>;
 type Change<Result> = (stage: UniversalStageData, draft: PloqSnapshot) => Result;
 
 /**
- * One undo step, in which `change` alters the copy of the stage in place. A screen that followed a default gets a stage of
- * its own in the same edit, as does an interaction without one, and not at all when that fails.
+ * Changes a stage in one undo step; `change` alters a copy in place. If the stage doesn't exist yet or is a default, it
+ * is created in the same step, and only if the change succeeds.
  */
 export function editOrCreateStage<Result>(
   target: Target,
@@ -81,7 +81,7 @@ export function replaceEntity(stage: UniversalStageData, old: StageEntity, entit
   stage.entities = stage.entities.with(stage.entities.indexOf(old), entity);
 }
 
-/** None for the loading screen and for the ending cards of scenes. */
+/** Finds the interaction that has the stage; none for the loading screen and the endings of scenes. */
 export function interactionOf(work: PloqSnapshot, target: Target): PloqInteraction | undefined {
   if (target.targetType === 'loading') return undefined;
   return work.chapters[target.chapterIndex ?? 0]?.interactions.find(({ id }) => id === target.nodeId);

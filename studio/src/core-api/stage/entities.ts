@@ -89,7 +89,7 @@ export const addEntity = defineStudioApi({
 type NewEntity = z.output<typeof newEntitySchema>;
 type Settings = Omit<NewEntity, 'draggable' | 'polygonConfig'>;
 
-/** Half of a setting does nothing alone, so it implies the other half. */
+/** Completes settings that have no effect alone: an exit's id, for example, also needs the mode "output". */
 function impliedBy(
   { triggerBinding, dataBinding, defaultVisibility, visibilityCondition, progress, video }: Settings,
   { localVariables }: UniversalStageData,
@@ -159,23 +159,23 @@ function buildEntity(
   return { ...entity, transform: patchStageEntityTransform(stage, entity, entity.transform) };
 }
 
-/** The theme places its buttons itself, so one that is given a place or a size leaves its layout, as when it is moved later. */
+/** Whether a position or size is given. Such a button leaves the theme's layout, as does one that is moved by hand. */
 const isPlaced = ({ transform: { x, y, w, h } = {} }: NewEntity): boolean =>
   [x, y, w, h].some((value) => value !== undefined);
 
-/** The theme's size in pixels would win over the share that was asked for. */
+/** Gives the theme's button size, in pixels only if the call gives no width or height: pixels would win over these. */
 function themeSizeFor(given: NewEntity['transform'], themes: PloqTheme[]) {
   const size = buttonSizeFromThemes(themes);
   return given?.w === undefined && given?.h === undefined ? size : { w: size.w, h: size.h };
 }
 
-/** What lies behind a picture is as clear as behind one that was placed by hand. */
+/** Gives the background colour that a sticker placed by hand has, unless the call wants a colour or gradient. */
 function plateOf(type: StageEntityType, { backgroundType }: Partial<StageVisualConfig>): Partial<StageVisualConfig> {
   if (backgroundType === 'color' || backgroundType === 'gradient') return {};
   return { backgroundColor: createDefaultStageEntity(type, 0).visual.backgroundColor };
 }
 
-/** Resolves the aliases. A picture that is named is shown. */
+/** Resolves aliases. If a picture is given, the background type is set to show it. */
 function withoutAliases({ color, mediaAssetPath, ...visual }: VisualPatch = {}): Partial<StageVisualConfig> {
   const { backgroundAssetId = mediaAssetPath && assertMediaReference(mediaAssetPath), backgroundVariableName } = visual;
   return {
@@ -205,7 +205,8 @@ export const updateEntity = defineStudioApi({
       const receivers = given.receivers?.map((receiver) =>
         normalizeStageReceiver(receiver, draft, stage, target, notes),
       );
-      // The transform goes in with the named fields alone, and comes out with those that leaving the theme adds.
+      // `patchedEntity` gets only the given fields of the transform, and adds others if a button leaves the theme's
+      // layout.
       const patched = patchedEntity(draft, target, stage, id, toStickerPatch(before, { ...given, receivers }));
       const transform = patchStageEntityTransform(
         stage,
@@ -222,7 +223,7 @@ export const updateEntity = defineStudioApi({
   toModel: ({ entity, ...result }) => ({ ...result, entity: describeEntity(entity) }),
 });
 
-/** The stage editor replaces nested records whole; a model names only what changes in them. */
+/** Merges the patch into nested records, which the stage editor replaces whole. A model gives only what changes. */
 function toStickerPatch(entity: StageEntity, given: z.output<typeof entityPatchSchema>): StickerPatch {
   const { name, transform, visual, video, progress, dataBinding, draggable, polygonConfig } = given;
   const glow = polygonConfig?.glowEffect;

@@ -1,4 +1,4 @@
-/** How a model describes a new sticker, and a change of one. */
+/** The parameters for a new sticker, and for a change of one. */
 import { z } from 'zod';
 import {
   FlowGlowConfigSchema,

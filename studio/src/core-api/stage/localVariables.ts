@@ -1,4 +1,4 @@
-/** The variables that live only while their stage is shown. */
+/** Operations on variables that exist only while their stage is shown. */
 import { z } from 'zod';
 import { type StageSignalReceiver, type UniversalStageData, VariableValueSchema } from '#schema';
 import { defineStudioApi, StudioApiError } from '#studio/state/operations/studioApi.ts';

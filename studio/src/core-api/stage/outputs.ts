@@ -1,4 +1,4 @@
-/** A stage's ways out into the story. */
+/** Adds, replaces and removes the exits of a stage. */
 import { z } from 'zod';
 import { removeInteractionStageOutput, withoutStageOutput } from '#core';
 import { PloqConditionSchema, PloqVariableEffectSchema } from '#schema';

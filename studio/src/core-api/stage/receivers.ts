@@ -1,4 +1,4 @@
-/** A sticker's receivers, checked for what the running stage must find: variables that exist and can be set, and exits. */
+/** Checks and stores the receivers of stickers. Variables and exits that they name must exist. */
 import { z } from 'zod';
 import {
   expandPressFeedback,
@@ -72,7 +72,7 @@ export const stageReceiverInputSchema = patchOf(StageSignalReceiverSchema).exten
     .optional(),
 });
 
-/** The complete receiver. What was put right on the way is added to `notes`. */
+/** Completes and checks a receiver. Each correction is added to `notes`. */
 export function normalizeStageReceiver(
   input: z.output<typeof stageReceiverInputSchema>,
   work: PloqSnapshot,
@@ -114,7 +114,7 @@ export function assertTargets(
   target: Target,
 ): void {
   const localNames = stage.localVariables.map(({ name }) => name);
-  // Receivers are checked more strictly.
+  // Receivers are left out: `normalizeStageReceiver` checks them more strictly.
   const named = variablesNamedIn({ ...given, receivers: [] });
   for (const name of named) assertVariableReference(name, work, localNames);
   const { mode, outputId } = given.triggerBinding ?? {};
@@ -129,7 +129,7 @@ export const conditionsOf = ({ variableCondition, variableConditions }: StageSig
   ...(variableConditions?.conditions ?? []),
 ];
 
-/** Players show "squash" for a name that they don't know. */
+/** Notes unknown animation presets, for which players show "squash". */
 function noteUnknownPresets(receiver: StageSignalReceiver, notes: string[]): void {
   const known = new Set<string>([
     ...STAGE_ANIMATION_PRESETS,
@@ -238,7 +238,10 @@ export const configureReceiver = defineStudioApi({
   toModel: ({ receiver, ...result }) => ({ ...result, receiver: describeReceiver(receiver) }),
 });
 
-/** A running stage knows no "press_feedback": the entity gets the emitters and the release, and the receiver becomes the press. */
+/**
+ * Replaces "press_feedback", which players don't know, by emitters and two receivers: the one for the release is stored
+ * here, the one for the press is given back.
+ */
 function withPressFeedback(entity: StageEntity, receiver: StageSignalReceiver): StageSignalReceiver {
   if (receiver.actionType !== 'press_feedback' || !receiver.pressFeedback) return receiver;
   const { emitters, receivers } = expandPressFeedback(entity.id, receiver.pressFeedback, entity.visual);

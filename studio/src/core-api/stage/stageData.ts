@@ -42,7 +42,7 @@ export const getStageData = defineStudioApi({
     view === 'full' && entityIds.length === 0 ? describeStageInFull(stage as UniversalStageData) : exitsFirst(stage),
 });
 
-/** Long answers lose their end. */
+/** Moves exits and variables to the front, since long answers are cut at the end. */
 const exitsFirst = <Stage extends Pick<UniversalStageData, 'outputs' | 'localVariables'>>(stage: Stage) => {
   const { outputs, localVariables, ...rest } = stage;
   return { outputs, localVariables, ...rest };
@@ -51,7 +51,7 @@ const exitsFirst = <Stage extends Pick<UniversalStageData, 'outputs' | 'localVar
 export const describeStageInFull = (stage: UniversalStageData) =>
   exitsFirst({ ...stage, entities: stage.entities.map(describeEntity) });
 
-/** What an entity is called, where it lies, what it does, and what else its author has set. */
+/** Describes a sticker: its name, position and events, and the settings that differ from the defaults. */
 export function describeEntity(entity: StageEntity) {
   const { id, name, type, transform, emitters, receivers, ...settings } = entity;
   return {

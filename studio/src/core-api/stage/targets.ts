@@ -1,4 +1,4 @@
-/** Which of a work's many stages a call means. */
+/** Finds the stage that a call means. */
 import { type EndingType, type PloqSnapshot, type UniversalStageData, UniversalStageDataSchema } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { copyRecord } from '#studio/state/edits/records.ts';
@@ -10,7 +10,7 @@ import { nodeNotFound } from '../graph/chapterAccess.ts';
 export interface StageTarget {
   /** Names the loading screen. The other fields are then ignored. */
   targetType?: 'loading';
-  /** From 0; absent is the first chapter, not the one on screen. */
+  /** Counted from 0. When absent, the first chapter is meant, not the one on screen. */
   chapterIndex?: number;
   nodeId?: string;
   /** A scene has stages only for its endings. */
@@ -20,8 +20,8 @@ export interface StageTarget {
 const emptyStage = () => UniversalStageDataSchema.parse({ canvasMode: 'letterbox', bgNaturalRatio: 0 });
 
 /**
- * The stage as viewers see it: the loading screen and the endings follow a default until they have one of their own, which
- * begins as that default. `autoCreate` stores it, and changes the snapshot in place: set it only on the copy inside a patch.
+ * Gives a stage as viewers see it: the loading screen and the endings show a default until they have a stage of their
+ * own. `autoCreate` stores a missing stage, and changes the snapshot in place: set it only on the copy inside a patch.
  */
 export function resolveTargetStage(
   snapshot: PloqSnapshot,

@@ -8,7 +8,9 @@ import type { StageEntity, StageTransform, UniversalStageData } from '#schema';
 import { givenFields } from '../givenFields.ts';
 import type { TransformPatch } from './entitySchemas.ts';
 
-/** Keeps a sticker's share of its box and its size in pixels in step, whichever of them the patch names. */
+/**
+ * Applies a patch to a sticker's transform. If its size is fixed in pixels, a new `w` or `h` changes the pixels too.
+ */
 export function patchStageEntityTransform(
   stage: UniversalStageData,
   entity: StageEntity,
@@ -30,7 +32,10 @@ export function patchStageEntityTransform(
   return { ...transform, fixedSize: { width: 'w' in place ? pixelW : width, height: 'h' in place ? pixelH : height } };
 }
 
-/** Models switch the lock off to stretch a sticker, and don't expect it to stop scaling. */
+/**
+ * Warns when a patch fixes a sticker's size in pixels: models turn the lock off to stretch the sticker, and expect it
+ * to scale with the stage.
+ */
 export function fixedSizeCaptureWarning(given: TransformPatch | undefined, { transform }: StageEntity): string[] {
   if (given?.lockAspectRatio !== false || !transform.fixedSize) return [];
   const size = `${Math.round(transform.fixedSize.width)}×${Math.round(transform.fixedSize.height)}`;

@@ -42,7 +42,7 @@ const getTheme = defineStudioApi({
     }
     return { theme };
   },
-  // A theme is for one kind of node; what it has for the other is never shown.
+  // Leaves out settings for the other kind of node, which are never used.
   toModel: ({ theme: { layout, bgm, ending, endingStage, ...theme } }) => ({
     theme:
       theme.nodeType === 'ending'

@@ -1,4 +1,4 @@
-/** The work's themes as the operations see them: of each node type one is active, and there is always one for endings. */
+/** Reads and stores the work's themes. Each node type has one active theme, and there is always one for endings. */
 import { z } from 'zod';
 import { createDefaultThemes, type PloqTheme, PloqThemeSchema, resolveActiveTheme } from '#schema';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
@@ -31,7 +31,7 @@ export function findTargetTheme(themes: PloqTheme[], id: string): PloqTheme {
   return found;
 }
 
-/** A theme that the loader can't read would be dropped whole at the next opening. */
+/** Checks a theme before it is stored: an invalid one would be dropped at the next opening. */
 export function validTheme(theme: unknown): PloqTheme {
   const { data, error } = PloqThemeSchema.safeParse(theme);
   if (!data) throw new StudioApiError('INVALID_ARGUMENT', `主题配置无效\n${z.prettifyError(error)}`);

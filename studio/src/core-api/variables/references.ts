@@ -1,4 +1,4 @@
-/** The checks of every operation that writes a condition, an effect or a variable. */
+/** Checks for operations that write conditions, effects or variables. */
 import { z } from 'zod';
 import {
   getSystemVariable,
@@ -13,7 +13,7 @@ import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 export const variableTypeSchema = z.enum(['boolean', 'number', 'string']);
 export type VariableType = z.infer<typeof variableTypeSchema>;
 
-/** A refinement for records that hold a type beside a default value. */
+/** Checks that a record's default value has the record's type. */
 export function validateTypedVariableValue(
   { type, defaultValue }: { type?: VariableType; defaultValue?: VariableValue },
   context: z.RefinementCtx,
@@ -22,7 +22,7 @@ export function validateTypedVariableValue(
   context.addIssue({ code: 'custom', path: ['defaultValue'], message: 'defaultValue 必须与变量 type 一致' });
 }
 
-/** The variables that a sticker shows, asks for or changes, as they are written there. */
+/** Finds the variables that a sticker shows, compares or changes, as they are written there. */
 export function* variablesNamedIn(part: unknown): Generator<string> {
   if (Array.isArray(part)) for (const item of part) yield* variablesNamedIn(item);
   if (!isPlainObject(part)) return;
@@ -32,7 +32,7 @@ export function* variablesNamedIn(part: unknown): Generator<string> {
     yield sourceType === 'global_var' ? `global:${stageVariableScope(variableName).name}` : variableName;
   }
   if (compareType === 'variable' && typeof compareVariable === 'string' && compareVariable) yield compareVariable;
-  // A sticker keeps its condition when it is shown always again.
+  // A sticker that is always shown may still store an old condition, which has no effect.
   if (part.defaultVisibility === 'variable_match') yield* variablesNamedIn(visibilityCondition);
   for (const member of Object.values(others)) yield* variablesNamedIn(member);
 }

@@ -1,4 +1,4 @@
-/** The story's numbers and props, and the exits that use them. */
+/** Reads and changes the story's variables and props, and finds their uses. */
 import {
   type EndingType,
   EndingTypeSchema,
@@ -67,7 +67,7 @@ function assertWithinBounds({ initialValue, min, max }: Pick<PloqVariable, 'init
     throw new StudioApiError('INVALID_ARGUMENT', `${breach}；运行期变量写入会被钳制到该范围，请先修正初始值或约束`);
 }
 
-/** Says how a variable begins outside its limits; null when it doesn't. */
+/** Describes how an initial value breaks the variable's limits; null when it doesn't. */
 export function describeBreach({ initialValue, min, max }: Pick<PloqVariable, 'initialValue' | 'min' | 'max'>) {
   if (typeof initialValue !== 'number') return null;
   if (initialValue >= (min ?? -Infinity) && initialValue <= (max ?? Infinity)) return null;
@@ -94,7 +94,7 @@ export function createVariable(
     const message = `变量「${key}」已存在；修改请用 variables.updateVariable（合并语义，不清引用），重建会丢失既有配置`;
     throw new StudioApiError('VARIABLE_ALREADY_EXISTS', message);
   }
-  // Conditions name both alike, and would go on meaning the item.
+  // Conditions refer to variables and props in the same way, so existing ones would still mean the prop.
   if (context.getSnapshot().variables.props.some(({ id }) => id === key)) {
     throw new StudioApiError('VARIABLE_ALREADY_EXISTS', `已有道具的 ID 是「${key}」，请为变量另取键名`);
   }
@@ -105,7 +105,7 @@ export function createVariable(
   return { success: true, key, displayName, type: 'number', defaultValue };
 }
 
-/** A bound of null is cleared. */
+/** Changes a variable. A limit of null is removed. */
 export function updateVariable(
   params: VariableFields & { min?: number | null; max?: number | null },
   context: StudioExecutionContext,
@@ -151,7 +151,7 @@ export function deleteVariable(params: { key: string }, context: StudioExecution
   return { deletedKey: key, displayName, ...countCleaned(snapshot, context.getSnapshot()), ...told };
 }
 
-/** What follows for stickers when the variable or item is deleted. */
+/** Warns of stickers that use a variable or item, before it is deleted. */
 function tellOfStickers(key: string, context: StudioExecutionContext) {
   const uses = findUsages(key, context).filter(({ usageType }) => usageType === 'sticker');
   return warningsOf(uses.map(describeOrphan));
@@ -162,7 +162,7 @@ const describeOrphan = ({ chapterIndex, interactionId, endingSlot, entityId, ent
 
 const KEYWORDS = new Set(['true', 'false', 'null', 'undefined', 'hasItem', 'getItemCount']);
 
-/** Looks at the names only: the expression is never evaluated. */
+/** Checks only the names in an expression, and never evaluates it. */
 export function validateExpression(expression: string, context: StudioExecutionContext) {
   const identifiers = new Set(expression.match(/[\p{L}_][\p{L}\p{N}_]*/gu));
   const referencedVariables = [...identifiers].filter((word) => !KEYWORDS.has(word));
@@ -236,7 +236,7 @@ function countCleaned(before: PloqSnapshot, after: PloqSnapshot) {
   };
 }
 
-/** On an exit, or on a sticker. For a sticker of an ending the node is a scene. */
+/** A use on an exit or a sticker. For a sticker of an ending, the "interaction" is a scene. */
 interface VariableUse {
   chapterIndex: number;
   chapterUnitId: string;

@@ -63,7 +63,7 @@ const EDITOR_TIMEOUT_MS = 3000;
 const MEDIA_TIMEOUT_MS = 3000;
 const PAINT_TIMEOUT_MS = 1500;
 
-/** A stage that has just opened is black until its video has a frame. */
+/** Whether the stage has loaded its videos and pictures: until then, a new stage is black. */
 function hasItsMedia(): boolean {
   const [surface] = findSurfaces('stage');
   const isLoading = (video: HTMLVideoElement) =>
@@ -77,7 +77,7 @@ function hasItsMedia(): boolean {
 async function showForCapture(stage: AddressedStage, signal: AbortSignal | undefined): Promise<void> {
   if (!isShown(stage)) openStageEditor({ ...stage, isForPicture: true });
   const isReady = () => {
-    // Asked on every pass, since an editor that is still loading doesn't hear the event.
+    // Sent on every pass, since an editor that is still loading doesn't hear the event.
     dispatchStageCapturePrepare();
     return isShown(stage);
   };
@@ -90,7 +90,7 @@ function notOpened({ targetId }: AddressedStage): StudioApiError {
   return new StudioApiError('STAGE_CAPTURE_TARGET_TIMEOUT', message);
 }
 
-/** The call before this one may have opened the stage editor, whose code is fetched on first use. */
+/** Waits for the stage editor: an earlier call may have opened it, and its code loads on first use. */
 function waitForEditor(signal: AbortSignal | undefined): Promise<boolean> {
   const isThere = () => getViewportTabMirror() !== 'stage' || findSurfaces('stage').length > 0;
   return waitUntil(isThere, { timeoutMs: EDITOR_TIMEOUT_MS, everyMs: 150, signal });
@@ -117,7 +117,7 @@ export const stageCaptureApis: StudioApiDefinition[] = [
       const capture = await withCleanCapture('stage', async () => {
         if (!(await twoFrames(PAINT_TIMEOUT_MS)))
           throw new Error('STAGE_CAPTURE_WINDOW_HIDDEN: 窗口未能完成绘制，请打开舞台');
-        // The author or another call has opened something else meanwhile.
+        // The author or another call may have opened something else meanwhile.
         if (stage && !isShown(stage)) throw notOpened(stage);
         inspectVisibleSurface('stage');
         return camera((desktop) => desktop.captureStageScreenshot());
