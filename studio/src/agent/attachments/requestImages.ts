@@ -110,7 +110,7 @@ export async function prepareAgentImageMessages(
   const slots = messages.flatMap(slotsOf);
   if (slots.length === 0) return messages;
 
-  // The author's newest message with images keeps all of them. If there are too many in all, the oldest others go.
+  // The author's newest message with images keeps all of them. If there are too many, the oldest others are left out.
   const newest = slots.findLast(({ isRequired }) => isRequired)?.message;
   const others = slots.filter(({ message }) => message !== newest);
   if (slots.length - others.length > MAX_IMAGE_COUNT) throw new Error(tooMany());

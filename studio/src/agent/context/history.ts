@@ -1,4 +1,4 @@
-/** The history of a task as the model is given it. */
+/** The message history that a task sends to its model. */
 import { type AgentChatMessage, toolMessage } from '../loop/messages.ts';
 import { cutText, estimateChatMessagesTokens } from './tokens.ts';
 

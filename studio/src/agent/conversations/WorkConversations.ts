@@ -217,7 +217,7 @@ export class WorkConversations {
       if (!isLast) await this.#takeInOthers();
       this.#storage.writeIndex(this.#sessions);
     } catch (error) {
-      // A list that can't be read now is not written over; the next change tries again.
+      // A list that can't be read now isn't overwritten; the next change tries again.
       this.#isIndexDue = true;
       warn(error);
     }

@@ -82,7 +82,7 @@ export interface AgentSession extends AgentSessionMeta {
   messages: AgentUiMessage[];
 }
 
-/** Steps that will get no result any more become failures. */
+/** Marks steps as failed that won't get a result any more. */
 export const closeOpenSteps = (steps: readonly AgentToolStep[], error: string): AgentToolStep[] =>
   steps.map((step) =>
     step.status === 'confirm' || step.status === 'running'

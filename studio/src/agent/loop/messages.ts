@@ -1,4 +1,4 @@
-/** The conversation as the model sees it, and what the loop needs of a model and of a tool. */
+/** The messages that go to the model, and the interfaces through which the loop uses models and tools. */
 
 export interface AgentImage {
   /** A data URL. */

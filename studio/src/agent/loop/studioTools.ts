@@ -1,4 +1,4 @@
-/** The studio's tool operations as the model's tools. */
+/** Turns the studio's tool operations into tools for the model. */
 import { assertMeant, describeOpenWork, knownAfter } from '#studio/core-api/knownWork.ts';
 import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
 import { isImageResult } from '#studio/core-api/modelAnswers.ts';

@@ -1,4 +1,4 @@
-/** What the hosted and the local model have in common. */
+/** Types and functions that the hosted and the local model share. */
 import { estimateTokens } from '../context/tokens.ts';
 import type { AgentTokenUsage, ContextSize, ThinkingEffort } from '../conversations/records.ts';
 import type { AgentTool } from '../loop/messages.ts';

@@ -12,7 +12,7 @@ export interface OtherWork extends TakenBack {
 
 /**
  * Finds what other conversations have changed since the state that a revert restores. Fails while one of them, or the
- * asking one, runs a task, which would continue from changes that are gone.
+ * active one, runs a task: it would continue from changes that are gone.
  */
 export async function findOtherWork(
   conversations: WorkConversations,

@@ -9,10 +9,7 @@ const LOAD_EARLIER_THRESHOLD_PX = 200;
 const SCROLL_IDLE_MS = 200;
 const NEAR_BOTTOM_PX = 60;
 
-/**
- * Indexes of the first drawn and the first visible message. Between them, messages are laid out hidden, to appear at
- * once.
- */
+/** Indexes of the first drawn and the first visible message. Messages between them are laid out hidden, then shown. */
 interface Page {
   sessionId: string;
   mounted: number;

@@ -7,7 +7,7 @@ export interface ChatSnippet {
   count: number;
 }
 
-/** The index of each turn's first message: the very first one, and every one of the author's. */
+/** Gives the indexes at which turns begin: the first message, and each one of the author. */
 export const turnStarts = (messages: readonly { role: string }[]): number[] =>
   [...messages.keys()].filter((index) => index === 0 || messages[index]!.role === 'user');
 
