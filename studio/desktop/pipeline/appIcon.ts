@@ -1,4 +1,4 @@
-// The author's picture as the square PNG that packages want.
+// Converts the author's icon into the square PNG that packages need.
 import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { withMediaOnly } from './ffmpegJob.ts';
@@ -8,10 +8,10 @@ import { isShippableSource } from './shippedFiles.ts';
 import { messageOf } from '../unknownValues.ts';
 
 const MAX_REMEMBERED = 16;
-/** By content and size, the least recently used first. */
+/** Cached by content and size, the least recently used first. */
 const conversions = new Map<string, Promise<Buffer>>();
 
-/** The picture's middle, upright as its camera marked it. Of an animated picture it is the first frame. */
+/** Crops a picture to its middle and turns it upright. An animated picture gives its first frame. */
 export async function readAppIcon(projectRoot: string, path: string, size = 512): Promise<Buffer> {
   if (!(await isShippableSource(projectRoot, path))) throw new Error(`应用图标必须是作品文件夹内的图片: ${path}`);
   const source = await readFile(path);
@@ -39,7 +39,7 @@ async function convert(source: Buffer, size: number): Promise<Buffer> {
   }
 }
 
-/** For the few kinds of pictures that only ffmpeg reads. */
+/** Converts the few kinds of pictures that only ffmpeg reads. */
 async function convertWithFfmpeg(source: Buffer, size: number): Promise<Buffer> {
   const filter = `crop=min(iw\\,ih):min(iw\\,ih),scale=${size}:${size}:flags=lanczos`;
   const args = ['-y', '-i', 'pipe:0', '-vf', filter, '-frames:v', '1', '-f', 'image2pipe', '-vcodec', 'png', 'pipe:1'];
@@ -49,10 +49,10 @@ async function convertWithFfmpeg(source: Buffer, size: number): Promise<Buffer> 
       maxBuffer: 2 ** 24,
       windowsHide: true,
     });
-    // ffmpeg stops reading when it has its frame or has given up; its exit tells which.
+    // ffmpeg may stop reading once it has a frame or fails. Its exit code tells which, so a failed write is ignored.
     run.child.stdin?.on('error', () => undefined).end(source);
     const { stdout } = await run;
-    // It also succeeds without a frame.
+    // ffmpeg reports success even if it has found no frame.
     if (stdout.length === 0) throw new Error('no frame');
     return stdout;
   } catch (cause) {

@@ -1,4 +1,4 @@
-// Hosts and bases from the object storage, for a studio that came without them.
+// Downloads hosts and bases from the object storage, for a studio that was installed without them.
 import { stat } from 'node:fs/promises';
 import { getOssBaseUrl } from '../backend/reachability.ts';
 import { downloadWithProgress } from '../backend/updates/download.ts';
@@ -21,7 +21,7 @@ export const storageAddress = ({ storage = getOssBaseUrl() }: BaseRequest, path:
   `${storage}/${path}`;
 
 export function fetchManifest(request: BaseRequest, path: string, timeoutMs: number): Promise<Response> {
-  // Among several signals, one of `AbortSignal.timeout` would be lost to the next garbage collection.
+  // A timer, since `AbortSignal.any` lets an `AbortSignal.timeout` be garbage-collected, which would then never fire.
   const late = new AbortController();
   setTimeout(() => late.abort(new Error('存储服务响应超时，请稍后重试')), timeoutMs).unref();
   return fetch(`${storageAddress(request, path)}?_t=${Date.now()}`, {
@@ -41,12 +41,12 @@ interface BaseFile {
   sha256?: string;
   /** The base's name in messages. */
   name: string;
-  /** The share of the whole progress that the download takes, and the percentage at which its check stands. */
+  /** Percent of the whole progress that the download takes, and the percentage that is shown during the check. */
   percents: { download: number; verify: number };
   sizeText: string;
 }
 
-/** Its code goes to every player of the work: a file that is not the listed one fails, and its caller throws it away. */
+/** Downloads a file and refuses any but the listed one, since its code goes to every player of the work. */
 export async function downloadBase(request: BaseRequest, base: BaseFile, file: string): Promise<void> {
   const { onProgress, signal } = request;
   const { name, size, sha256, percents } = base;
@@ -63,6 +63,6 @@ export async function downloadBase(request: BaseRequest, base: BaseFile, file: s
     new Error(`${name}校验失败（${reason}），已丢弃下载文件。请重试；若持续失败请联系管理员。`);
   if (sha256 && (await computeFileSha256(file)) !== sha256.toLowerCase()) throw refuse('SHA-256 不匹配');
   if (size && (await stat(file)).size !== size) throw refuse('文件大小不符');
-  // Without a checksum, only the connection vouches for it.
+  // Without a checksum, only HTTPS protects the file from being replaced on its way.
   if (!sha256 && !address.startsWith('https:')) throw refuse('清单缺少 SHA-256');
 }

@@ -29,7 +29,7 @@ import { asItIs, type PrepareBuildMedia } from './prepareBuildMedia.ts';
 import { isShippableSource } from './shippedFiles.ts';
 import { messageOf } from '../unknownValues.ts';
 
-/** Lends a packaging job of the window to the export: when the job is cancelled, the export is too. */
+/** Takes the window's packaging job for the export, so that cancelling the job cancels the export too. */
 export type AcquirePackagingJob = (windowId: number, jobId: string) => PackagingJobLease;
 
 export interface BuildAssetsNeeds {
@@ -38,7 +38,7 @@ export interface BuildAssetsNeeds {
   prepare: PrepareBuildMedia;
 }
 
-/** In the words of the system and of ffmpeg. */
+/** Matches the error messages of Node and of ffmpeg. */
 const DISK_FULL = /no space left on device/i;
 const NO_ENDING = '文件名没有扩展名（如 .mp4），请重命名后再导出';
 
@@ -87,12 +87,12 @@ class AssetExport {
   async run(relativePaths: string[]): Promise<BuildAssetsResult> {
     const result = this.#result;
     if (this.cancelToken.isCancelled) return { ...result, cancelled: true };
-    // A link there is told of once, not with each file.
+    // Throws if the cache folder is a link, so that this is reported once and not for each file.
     await cacheFolderOf(this.projectRoot);
     this.#distDir = await distFolder(this.projectRoot);
     this.#assetsDir = join(this.#distDir, 'assets');
     await mkdir(this.#assetsDir, { recursive: true });
-    // While an older studio made an Android package, this file held the key by which the author is billed.
+    // Older studios wrote the author's billing key into this file while they made an Android package.
     await dropOwn(this.projectRoot, 'build/dist/app-config.json');
     void cleanupLegacyBuildCache(this.projectRoot, this.needs.log);
     this.#previous = await readBuildManifest(this.#distDir);
@@ -136,19 +136,19 @@ class AssetExport {
     if (this.cancelToken.isCancelled) throw new Error(TRANSCODE_CANCELLED);
   }
 
-  /** Whoever cancels doesn't wait for the end of a long film: its conversion goes on, and the next export finds the result. */
+  /** Stops waiting for `work` on a cancel. A conversion goes on, and the next export finds its result. */
   #unlessCancelled<T>(work: Promise<T>): Promise<T> {
-    const cancelled = new Promise<never>((_, reject) =>
+    const whenCancelled = new Promise<never>((_, reject) =>
       this.cancelToken.onCancel(() => reject(new Error(TRANSCODE_CANCELLED))),
     );
-    return Promise.race([work, cancelled]);
+    return Promise.race([work, whenCancelled]);
   }
 
   async #assertUsable(relativePath: string): Promise<void> {
-    // Nothing could tell a player what such a file is.
+    // Without an extension, a player can't tell what kind of file this is.
     if (extname(relativePath) === '') throw new Error(NO_ENDING);
     const source = join(this.projectRoot, relativePath);
-    // A missing source fails with the system's own words.
+    // For a missing file, this throws the system's own error.
     await stat(source);
     if (!(await isShippableSource(this.projectRoot, source))) {
       throw new Error('作品文件夹以外和系统目录中的文件不能导出');
@@ -186,10 +186,10 @@ class AssetExport {
         const { size } = await stat(source);
         asset = { resourceId: sourceSha256, fileName: sourceSha256 + media.rawExt, size };
         this.#stopWhenCancelled();
-        // Large media are not stored twice where the disk can share them. A link of the author's would lead nowhere from here.
+        // A hard link saves the disk a copy of large media. If the source is itself a link, its target is used.
         await link(await realPath(source), temporary).catch(() => copyFile(source, temporary));
       }
-      // What lies there may be the author's own under a second name: it is never written into.
+      // The old file may be a hard link to the author's own, so it is replaced and never written into.
       await moveFileAtomicStrict(temporary, join(this.#assetsDir, asset.fileName));
       this.#manifest[key] = asset;
       return asset;
@@ -204,8 +204,8 @@ class AssetExport {
   }
 
   /**
-   * What earlier builds have converted stays as long as it is whole, since their settings may come back. Originals go: it costs
-   * nothing to place them again.
+   * Keeps what earlier builds have converted, since the author may return to their settings. Originals that are no
+   * longer used are deleted: they are quickly placed again.
    */
   async #finish(): Promise<void> {
     for (const [key, asset] of Object.entries(this.#previous)) {

@@ -10,16 +10,16 @@ import { dropRemains } from '../project/wholeFiles.ts';
 
 const ASSETS = 'build/dist/assets';
 const MANIFEST_FILE_NAME = '.build-manifest.json';
-/** The player's scripts lie in the same folder. */
+/** Names of built media. The player's scripts are in the same folder, and have other names. */
 const MEDIA_NAME = /^[0-9a-f]{64}(?:\.|$)/;
 
 export interface BuiltAsset {
-  /** Digest of the file's bytes, and the name it goes by. */
+  /** SHA-256 of the file's bytes. The file is named after it. */
   resourceId: string;
   fileName: string;
   size: number;
 }
-/** By cache key: the same source made with the same settings. */
+/** By cache key, which stands for one source and one set of conversion settings. */
 export type BuildManifest = Record<string, BuiltAsset>;
 
 export const distFolder = (projectRoot: string): Promise<string> => ownFolder(projectRoot, 'build/dist');
@@ -41,7 +41,7 @@ export async function writeBuildManifest(distDir: string, manifest: BuildManifes
   }
 }
 
-/** Deletes only what a build of media has made. */
+/** Deletes built media that aren't in `keepNames`. Other files in the folder stay. */
 export async function cleanOrphanAssets(projectRoot: string, keepNames: ReadonlySet<string>, log: LogDiskOp) {
   const removed = { deletedCount: 0, freedBytes: 0 };
   const assetsDir = join(projectRoot, ASSETS);
@@ -85,7 +85,7 @@ export async function clearBuildCache(projectRoot: string, log: LogDiskOp): Prom
   }
 }
 
-/** Older versions kept their cache in the system folder. */
+/** Deletes the cache that older versions kept in the system folder. */
 export async function cleanupLegacyBuildCache(projectRoot: string, log: LogDiskOp): Promise<void> {
   try {
     const targetPath = await dropOwn(projectRoot, '.HV/build-cache');

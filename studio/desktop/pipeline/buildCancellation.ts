@@ -1,10 +1,10 @@
 /** The error of media work that was cancelled. */
 export const TRANSCODE_CANCELLED = 'TRANSCODE_CANCELLED';
 
-/** What the work of a build is handed, so that it can stop early. */
+/** Tells the parts of a build when to stop. */
 export interface BuildCancelToken {
   readonly isCancelled: boolean;
-  /** Called at once when the build is cancelled already. */
+  /** Calls `callback` when the build is cancelled; at once if it already is. */
   onCancel(callback: () => void): void;
 }
 
@@ -34,7 +34,7 @@ export class CancelSource implements BuildCancelToken {
   }
 }
 
-/** For media work whose caller has a signal. */
+/** Makes a cancel token from an abort signal. */
 export function cancelledBy(signal: AbortSignal): BuildCancelToken {
   const source = new CancelSource();
   signal.addEventListener('abort', source.cancel, { once: true });

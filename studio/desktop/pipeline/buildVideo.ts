@@ -1,4 +1,4 @@
-// The one job for every film of a build or a batch: H.264 for ordinary films, VP9 for those that are partly transparent.
+// Converts the films of builds and batches: ordinary ones to H.264, partly transparent ones to VP9.
 import { stat } from 'node:fs/promises';
 import { type BuildCancelToken, TRANSCODE_CANCELLED } from './buildCancellation.ts';
 import { formatFfmpegError, runFfmpeg, type TranscodeResult } from './ffmpegJob.ts';
@@ -21,8 +21,8 @@ export const VIDEO_TRANSCODE_OPERATION = 'build-video-v4';
 export const VIDEO_TRANSCODE_ALPHA_OPERATION = 'build-video-alpha-v3';
 
 /**
- * The options that name a converted film in the cache. They hold the encoder that the machine would use, even when the
- * software encoder stood in.
+ * The options by which the cache knows a converted film. They name the encoder that the machine prefers, even if the
+ * software encoder had to take over.
  */
 export async function videoArtifactCacheOptions(options: VideoTranscodeOptions, format: VideoStream) {
   const { hasAlpha = false, decoder = 'native', soundTracks = 0, height = 0 } = format;
@@ -30,7 +30,7 @@ export async function videoArtifactCacheOptions(options: VideoTranscodeOptions, 
   const isRepaired = format.hdrCurve || format.isMono || format.isInterlaced || format.assumedMatrix === 'bt601';
   return {
     ...options,
-    // Older studios converted such films in another way, so their results must not be found again.
+    // Older studios converted such films in another way. A new edition keeps their results from being reused.
     ...(isRepaired ? { edition: 3 } : (isTooTall || soundTracks > 1) && { edition: 2 }),
     hasAlpha,
     ...(hasAlpha
@@ -39,7 +39,7 @@ export async function videoArtifactCacheOptions(options: VideoTranscodeOptions, 
   };
 }
 
-/** A transparent film fails by throwing, an ordinary one in its result. */
+/** Converts a film. For a transparent one a failure is thrown, for an ordinary one it is returned in the result. */
 export async function transcodeBuildVideo(
   inputPath: string,
   outputPath: string,

@@ -1,4 +1,4 @@
-// A project's keys in ".HV/certs". An app that is out can be updated only with the key that signed it, so none is ever overwritten.
+// The keys in ".HV/certs". None is ever overwritten: a published app can be updated only with the key that signed it.
 import { mkdir, open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { ownFolder } from '../project/ownPlaces.ts';
@@ -9,8 +9,8 @@ import { renameWithRetries } from '../project/strictWrite.ts';
 export const CERTIFICATE_FOLDER = `${SYSTEM_DIR}/certs`;
 
 /**
- * Files of the same names move into a folder named after today, once the new ones are on the disk: an app must not get
- * another key because that was full. Only the owner can read the new ones.
+ * Writes certificate files that only the user can read. Older files of the same names move into a folder named after
+ * today's date, but only once the new ones are on the disk, so that a full disk never leaves the app without its key.
  */
 export async function writeCertificateFiles(projectRoot: string, files: Record<string, string | Buffer>) {
   const folder = await ownFolder(projectRoot, CERTIFICATE_FOLDER);

@@ -1,8 +1,8 @@
-// ffmpeg and makensis would work on for minutes after the studio was killed. Windows ends them itself.
+// Kills ffmpeg and makensis when the studio ends; else they would go on for minutes. On Windows, the system does so.
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Writable } from 'node:stream';
 
-/** Each line lists the programs that run. The input closes when the studio ends, however it does. */
+/** Reads lines of process ids. Its input closes however the studio ends; then it kills those of the last line. */
 const WATCHER = 'while read -r line; do last=$line; done; [ -z "$last" ] || kill -9 $last';
 
 const running = new Set<number>();

@@ -1,5 +1,5 @@
-// Which files in a work are conversions that the studio has put beside their sources. Only such a one may give way to the next
-// conversion of the same content, and only as long as nobody has touched it: scenes may show it long after its source has gone.
+// Remembers which files in a work are the studio's own conversions. The next conversion of the same content may replace
+// such a file, as long as nobody has changed it. Others stay, since scenes may still show them when the source is gone.
 import { relative, sep } from 'node:path';
 import { createQueues } from '../bridge/queue.ts';
 import { ownPlace } from '../project/ownPlaces.ts';
@@ -7,7 +7,7 @@ import { readJsonRecord, writeJson } from '../project/projectFs.ts';
 import { digestSource } from './mediaArtifacts.ts';
 import { computeFileSha256 } from './mediaFiles.ts';
 
-/** By their paths in the work. */
+/** By the converted file's path in the work. */
 type Conversions = Record<string, { source: string; sourceSha256?: string; sha256: string } | undefined>;
 
 const inOrder = createQueues();
@@ -16,7 +16,10 @@ const listOf = (projectRoot: string): Promise<string> => ownPlace(projectRoot, '
 const readConversions = async (list: string) => ((await readJsonRecord(list)) ?? {}) as Conversions;
 const pathIn = (projectRoot: string, path: string): string => relative(projectRoot, path).replaceAll(sep, '/');
 
-/** `earlier` is made of what lay at the source's path before, or painted on since. So is a file of that name without a note. */
+/**
+ * Compares the file at `path` with the conversion noted for it. "earlier": made from other content of this source,
+ * changed since, or never noted. "foreign": made from another source.
+ */
 export async function compareConversion(
   projectRoot: string,
   source: string,

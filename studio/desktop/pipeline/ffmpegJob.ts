@@ -18,7 +18,7 @@ export interface TranscodeResult {
   durationMs: number;
   cancelled?: boolean;
   error?: string;
-  /** Of the source, as far as ffmpeg tells: pixels and seconds. */
+  /** Width and height in pixels and length in seconds of the source, if ffmpeg reports them. */
   width?: number;
   height?: number;
   duration?: number;
@@ -33,7 +33,7 @@ interface Job {
   onOutput?: (part: string) => void;
 }
 
-/** Runs ffmpeg for one output file. Whatever goes wrong is told in the result; `log` is what ffmpeg said. */
+/** Runs ffmpeg for one output file. A failure is returned in the result, never thrown. `log` is ffmpeg's output. */
 export async function runJob(job: Job): Promise<{ result: TranscodeResult; log: string }> {
   const { outputPath, encoder, describeFailure, cancelToken } = job;
   const begin = Date.now();
@@ -60,10 +60,10 @@ export async function runJob(job: Job): Promise<{ result: TranscodeResult; log: 
   }
 }
 
-/** Asked for a moment beyond the end, ffmpeg writes a file without a picture and calls it a success. */
+/** For a time beyond the end of a film, ffmpeg writes a file without a frame and reports success. */
 const wroteNoFrame = (log: string): boolean => /^frame=\s*0$/.test(log.match(/frame=\s*\d+/g)?.at(-1) ?? '');
 
-/** ffmpeg's names of the formats whose files hold the media themselves. */
+/** ffmpeg's names of the formats that hold the media themselves. A playlist only names other files. */
 const FORMATS = [
   'mov,matroska,avi,flv,asf,mpegts,mpeg,mpegvideo,m4v,h264,hevc,ivf,mxf,dv,nut,rm,ogg,mp3,wav,w64,flac,aac,aiff,caf,au,amr',
   'ac3,eac3,dts,ape,wv,tta,gif,apng,webp,image2,image2pipe',
@@ -71,8 +71,8 @@ const FORMATS = [
 ].join(',');
 
 /**
- * A file that is called a film may be a playlist. Its entries could bring private files into the work, or have the system sign
- * in to a stranger's server.
+ * Has ffmpeg refuse playlists, also those that are named like a film. Their entries could bring private files into the
+ * work, or make the system sign in to a stranger's server.
  */
 export const withMediaOnly = (args: string[]): string[] =>
   args.flatMap((arg) => (arg === '-i' ? ['-format_whitelist', FORMATS, arg] : [arg]));
@@ -104,7 +104,7 @@ export function runFfmpeg(
   });
 }
 
-/** However many thumbnails are made, the page that shows them stays smooth. */
+/** Lowers the priority of ffmpeg, so that pages stay smooth while it runs. */
 function letPagesGoFirst(pid: number): void {
   try {
     setPriority(pid, constants.priority.PRIORITY_BELOW_NORMAL);
@@ -116,7 +116,7 @@ function letPagesGoFirst(pid: number): void {
 const LOG_LIMIT = 64 * 1024;
 const LOG_END = 16 * 1024;
 
-/** ffmpeg describes the source first and its failure last; what a long run says in between is not kept. */
+/** Keeps only the start of the log, where ffmpeg describes the source, and its end, where it says why it failed. */
 const keepEnds = (log: string): string =>
   log.length <= LOG_LIMIT ? log : `${log.slice(0, LOG_END)}\n${log.slice(-LOG_END)}`;
 

@@ -1,5 +1,4 @@
-// Where ffmpeg is, and what it can do on this machine. Found out once, in the background: the first to need an answer waits for
-// it without holding up anybody else.
+// Finds ffmpeg, and what it can do on this machine. Each answer is looked up once, in the background, and then cached.
 import { execFile } from 'node:child_process';
 import { existsSync, statSync } from 'node:fs';
 import { delimiter, isAbsolute, join } from 'node:path';
@@ -14,7 +13,7 @@ interface Outcome {
   succeeded: boolean;
   output: string;
 }
-/** A probe that yields the program runs it needs, and is given how each went. */
+/** A probe: it yields each program run that it needs, and is given the outcome. */
 export type Enquiry<T> = Generator<Run, T, Outcome>;
 
 function askedOnce<T>(enquire: () => Enquiry<T>): () => Promise<T> {
@@ -43,8 +42,8 @@ let resources = '/';
 export const setMediaResources = (folder: string): void => void (resources = folder);
 
 /**
- * Every place where ffmpeg may be, the best first. What happens to lie in the folder that the studio was started from never runs:
- * it may be a borrowed work. So the search path is gone through here, since some systems would look there before it.
+ * Every place where ffmpeg may be, the best first. The search path is read here, since some systems would look into the
+ * current folder first. That may be a work from elsewhere, whose programs must never run.
  */
 export function ffmpegPlaces(resourcesFolder: string): string[] {
   const name = process.platform === 'win32' ? 'ffmpeg.exe' : 'ffmpeg';
@@ -67,7 +66,7 @@ const INSTALL_COMMANDS: Partial<Record<NodeJS.Platform, string>> = {
   darwin: 'brew install ffmpeg',
 };
 
-/** Fails with how to get it. */
+/** Throws with instructions to install ffmpeg if there is none. */
 export function getFfmpegPath(): string {
   const path = findFfmpeg();
   if (path) return path;
@@ -75,18 +74,18 @@ export function getFfmpegPath(): string {
   throw new Error(`未找到 FFmpeg，无法处理视频和音频。请安装后重新启动 Studio：${command}`);
 }
 
-// What it can do
+// What ffmpeg can do
 
 /**
- * Waits long: the answer holds until the studio ends, and without the WebP encoder pictures would lose their
- * transparency.
+ * The timeout is long, since a wrong answer would hold until the studio ends. Without the WebP encoder, converted
+ * pictures lose their transparency.
  */
 const LISTING = { args: ['-encoders'], timeoutMs: 30_000 };
 
 const findListed = (name: string, listing = LISTING) =>
   askedOnce(function* (): Enquiry<boolean> {
     const program = findFfmpeg();
-    // Then all pictures are made without it, which can be WebP.
+    // Without ffmpeg, all pictures are made by `sharp`, which can write WebP.
     if (!program) return true;
     const { output } = yield { program, ...listing };
     return output.includes(name);
@@ -95,7 +94,7 @@ const findListed = (name: string, listing = LISTING) =>
 export const findLibwebpSupport = findListed('libwebp');
 export const findToneMapping = findListed('zscale', { ...LISTING, args: ['-filters'] });
 
-/** The first that works is taken. `hwaccel` is what the test decodes with. */
+/** The first that works is used. `hwaccel` decodes the source, also in the test. */
 const HARDWARE_ENCODERS: { encoder: string; hwaccel?: string; gpuDescription: string }[] = [
   { encoder: 'h264_nvenc', hwaccel: 'cuda', gpuDescription: 'NVIDIA NVENC (CUDA 硬件加速)' },
   { encoder: 'h264_nvenc', hwaccel: 'd3d11va', gpuDescription: 'NVIDIA NVENC (DirectX 11 硬件加速)' },
@@ -116,7 +115,7 @@ const SOFTWARE_ONLY: HardwareProbeResult = {
   hasGpuAcceleration: false,
 };
 
-/** Encodes a moment of black: many encoders are listed on machines that cannot run them. */
+/** Tests an encoder with a moment of black: ffmpeg also lists encoders that the machine can't run. */
 function* testEncoderAvailable(program: string, encoder: string, hwaccel?: string): Enquiry<boolean> {
   const source = ['-f', 'lavfi', '-i', 'color=c=black:s=256x256:d=0.04'];
   const args = [...(hwaccel ? ['-hwaccel', hwaccel] : []), ...source, '-c:v', encoder, '-f', 'null', '-'];

@@ -1,5 +1,5 @@
-// What came with the studio and goes into exports. An installed studio has it among its resources; one that runs from its
-// sources builds it. The folder that the studio was started from is never looked at: it may be a project from elsewhere.
+// Finds what came with the studio and goes into exports. An installed studio has it among its resources; one that runs
+// from its sources builds it. The current folder is never searched: it may be a project from elsewhere.
 import { execFile } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
@@ -34,7 +34,7 @@ export const findOnSearchPath = (name: string): string | undefined =>
 const builds = createQueues();
 const upToDate = new Set<string>();
 
-/** Fails with what the machine lacks. Whoever cancels stops waiting; the build goes on for the next export. */
+/** Builds a program for exports, if the studio runs from its sources. A cancel ends the wait, not the build. */
 export async function buildHostProgram(
   app: Installation,
   folder: 'web-launcher' | 'templates' | `player-host/${'win' | 'mac'}`,

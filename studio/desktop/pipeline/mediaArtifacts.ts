@@ -1,4 +1,4 @@
-// Converted media of a project, each made once and found again by the content of its source and how it was made.
+// The cache of a project's converted media, found by the content of the source and the options of the conversion.
 import { createHash } from 'node:crypto';
 import { constants } from 'node:fs';
 import { copyFile, lstat, mkdir, stat } from 'node:fs/promises';
@@ -13,7 +13,7 @@ import type { TranscodeResult } from './ffmpegJob.ts';
 import { computeFileSha256, getNonEmptyMediaFileSize } from './mediaFiles.ts';
 import { SourceDigests } from './sourceDigests.ts';
 
-/** Part of every key: another number forgets all artifacts. */
+/** Part of every cache key, so a new number invalidates all artifacts. */
 const ALGORITHM_VERSION = 1;
 
 export interface MediaArtifact {
@@ -28,7 +28,7 @@ type Generate = (outputPath: string) => Promise<TranscodeResult>;
 const inFlight = new Map<string, Promise<MediaArtifact>>();
 const caches = new Map<string, Promise<SourceDigests>>();
 
-/** `cancelToken` ends the reading of the source; what `generate` does is its own business. */
+/** Returns the cached artifact, or has `generate` make it. `cancelToken` ends only the reading of the source. */
 export async function getOrCreateMediaArtifact(
   projectRoot: string,
   inputPath: string,
@@ -43,7 +43,7 @@ export async function getOrCreateMediaArtifact(
   const canonicalOptions = stableValue(options);
   const sourceSha256 = await digestSource(projectRoot, inputPath, cancelToken);
 
-  // Stored files are found by this very text: its fields and their order stay.
+  // Stored files are found by a digest of this text, so its fields and their order must never change.
   const key = JSON.stringify({
     version: ALGORITHM_VERSION,
     sourceSha256,
@@ -71,7 +71,7 @@ async function openCache(projectRoot: string, folder: string): Promise<SourceDig
   return new SourceDigests(projectRoot, folder);
 }
 
-/** All requests for an artifact share one task; cancelling affects only the caller's own request. */
+/** Requests for the same artifact share one task. If the first caller cancels it, another one starts it again. */
 async function shareTask(
   path: string,
   cancelToken: BuildCancelToken | undefined,
@@ -93,7 +93,7 @@ async function createArtifact(path: string, ending: string, generate: Generate):
   const cached = await readCached(path);
   if (cached) return { path, cacheHit: true, result: cached };
 
-  // A folder, since ffmpeg goes by the file's ending.
+  // A folder for the file, so that the file can have its final extension: ffmpeg chooses the format by it.
   const staging = unfinishedIn(dirname(path));
   await mkdir(staging, { recursive: true });
   const temporary = join(staging, `made${ending}`);
@@ -113,7 +113,7 @@ async function createArtifact(path: string, ending: string, generate: Generate):
 
 const recordOf = (artifactPath: string): string => `${artifactPath}.json`;
 
-/** An artifact counts only whole and with a readable record of how it was made. Links may lead to private files. */
+/** Reads the record of an artifact. Null if the artifact is incomplete, or a link, which may lead to a private file. */
 async function readCached(path: string): Promise<TranscodeResult | null> {
   const [state, record] = await Promise.all([path, recordOf(path)].map((each) => lstat(each).catch(nullWhenMissing)));
   if (!state?.isFile() || !record?.isFile()) return null;
@@ -132,7 +132,7 @@ function isFinishedResult(record: object): record is TranscodeResult {
 export const isCancellation = (error: unknown): boolean =>
   error instanceof Error && error.message === TRANSCODE_CANCELLED;
 
-/** Options in the one form that their key is made of. */
+/** Sorts the options and drops undefined ones, so that equal options give equal cache keys. */
 function stableValue(value: unknown): unknown {
   if (value === null || typeof value === 'string' || typeof value === 'boolean' || Number.isFinite(value)) return value;
   if (Array.isArray(value)) return value.map(stableValue);
@@ -144,13 +144,13 @@ function stableValue(value: unknown): unknown {
   throw new Error('Media artifact options must contain only finite JSON values');
 }
 
-// Into the project's own folders
+// Copies for the author
 
 const publications = createQueues();
 
 /**
- * Puts a copy where authors look for it, and answers that place. What lies there may have been painted on since: unless
- * `mayReplace` knows better it stays, and the new file gets a number.
+ * Copies an artifact into the author's folders, and returns the path. A different file at `target` may hold the
+ * author's changes. It stays, and the copy gets a number, unless `mayReplace` allows to replace it.
  */
 export async function publishMediaArtifact(
   source: string,
@@ -164,7 +164,7 @@ export async function publishMediaArtifact(
   }
 }
 
-/** One target is written by one copy at a time. False when something else lies there. */
+/** Returns false if another file is at `target` and stays there. */
 async function publish(
   source: string,
   target: string,
@@ -172,7 +172,7 @@ async function publish(
 ): Promise<boolean> {
   const state = await stat(source);
   if (!state.isFile() || state.size === 0) throw new Error(`媒体发布源为空: ${source}`);
-  // A link whose drive is out is something, too.
+  // `lstat`, so that a link to a missing drive counts as a file too.
   const present = await lstat(target).catch(nullWhenMissing);
   if (present?.isFile() && present.size === state.size) {
     const [wanted, found] = await Promise.all([computeFileSha256(source), computeFileSha256(target)]);
@@ -184,7 +184,7 @@ async function publish(
     dirname(target),
     (unfinished) => copyFile(source, unfinished, constants.COPYFILE_FICLONE),
     async (whole) => {
-      // Copying a film takes its time, in which somebody may have put another one there.
+      // Copying a film takes time, and another file may have been put there meanwhile.
       if (moveIfFree(whole, target)) return true;
       const isReplaced = await mayReplace(target);
       await (isReplaced ? moveFileAtomicStrict(whole, target) : dropUnfinished(whole));

@@ -27,13 +27,13 @@ export function registerPerformanceIpc({ channels }: DesktopRuntime): void {
 
 const QUIET_AFTER_START_MS = 10_000;
 
-/** Asks what the machine can encode with before an author needs it, but not while the first page and work are loading. */
+/** Finds the hardware encoder before an author needs it, but not while the first page and work are loading. */
 export async function prepareMediaEngine(): Promise<void> {
   await sleep(QUIET_AFTER_START_MS, undefined, { ref: false });
   await findHardwareAccelerators();
 }
 
-/** A story from elsewhere can name any path, and what is made of the file there would go out with the work. */
+/** Refuses files outside the project: a story from elsewhere can name any path, and exports would carry the file. */
 async function ownMedium(projectRoot: string, path: string, label: string): Promise<string> {
   const source = resolve(projectRoot, path);
   if (!(await staysInProject(projectRoot, source))) throw new Error(`${label} 越出允许的作品目录`);
@@ -90,7 +90,7 @@ export function registerMediaHandlers(runtime: DesktopRuntime, { guard }: Projec
   channels.handle('project:cancel-thumbnails', (_, projectRoot) =>
     projectRoot ? globalThumbnailQueue.cancelByProject(projectRoot) : globalThumbnailQueue.cancelAll(),
   );
-  /** Older versions kept thumbnails in a folder of their own. */
+  /** Deletes the thumbnails of older versions, which had a folder of their own. */
   channels.handle('project:clear-thumbnail-cache', async (_, projectRoot) => {
     globalThumbnailQueue.cancelByProject(projectRoot);
     const root = await guard.assertWritableProjectPath(projectRoot, '清理缩略图缓存');

@@ -1,4 +1,4 @@
-// The ffmpeg jobs for pictures, sound, single frames and stretches of films. Each writes one file.
+// The ffmpeg jobs for pictures, sound, single frames and segments of films. Each writes one file.
 import { open, readFile, stat, writeFile } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { sniffAnimatedRaster } from '#core/media/animatedRaster.ts';
@@ -22,7 +22,7 @@ import {
   WITHOUT_METADATA,
 } from './videoStream.ts';
 
-/** More threads would only decode frames that nobody asked for, in twice the time. */
+/** For a single frame, one thread is fastest: more threads would decode frames that aren't needed. */
 const FIRST_FRAME = ['-threads', '1'];
 
 const describeBriefly = (label: string) => (status: number | null, log: string) =>
@@ -31,7 +31,7 @@ const describeBriefly = (label: string) => (status: number | null, log: string) 
 // Pictures
 
 export interface ImageTranscodeOptions {
-  /** The output's ending decides what is written. */
+  /** The extension of the output decides which format is really written. */
   format: 'webp';
   /** 0 to 100. */
   quality?: number;
@@ -44,7 +44,10 @@ interface ImageArtifactShape {
   operation: 'image-animated-gif' | 'image-v2';
 }
 
-/** GIF is what other animated pictures become. Null for an animated WebP: ffmpeg can't read it, and every target plays it. */
+/**
+ * What a picture is converted to: GIF if it is animated, else WebP or JPEG. Null for an animated WebP, which is copied:
+ * ffmpeg can't read it, and every target plays it.
+ */
 export async function resolveImageArtifactShape(imagePath: string): Promise<ImageArtifactShape | null> {
   const animated = await readMediaHeader(imagePath).then(sniffAnimatedRaster, () => false);
   if (animated && /\.webp$/i.test(imagePath)) return null;
@@ -64,22 +67,22 @@ export async function readMediaHeader(path: string, length = 8192): Promise<Uint
   }
 }
 
-/** ffmpeg takes a picture called "50%discount.png" for a series of numbered ones. */
+/** Names such as "50%discount.png", which ffmpeg takes for a series of numbered pictures. */
 const NUMBERED = /%\d*d.*\.(?:png|jpe?g|bmp|webp)$/is;
 const ONE_FILE = ['-f', 'image2', '-pattern_type', 'none'];
 
 const FILM = /\.(?:mp4|m4v|mov|webm|mkv|avi)$/i;
-/** A picture whose brightest spot is no lighter than this counts as black. Of 255, where 16 is black. */
+/** A picture counts as black if its brightest spot is no brighter than this. Black itself is 16, white 235. */
 const DARKEST_PICTURE = 48;
-/** Says in the log how bright the brightest spot of the picture is. Looking at a copy leaves transparent films as they are. */
+/** Scales a picture and logs its highest brightness, measured on a copy so that the picture keeps its transparency. */
 const andLook = (scale: string): string =>
   `[0:v]${scale},split[picture][copy];[copy]scale=64:-2,format=yuv420p,signalstats,metadata=print:key=lavfi.signalstats.YMAX,nullsink`;
 const isBlack = (log: string): boolean => Number(/YMAX=(\d+)/.exec(log)?.[1] ?? 255) <= DARKEST_PICTURE;
 
-/** Of a JPEG that was copied by half ffmpeg paints the rest grey. Some whole ones lack only the mark at their end. */
+/** Matches the log of a JPEG that is cut off, whose rest ffmpeg paints grey. Some whole ones lack only the end mark. */
 const CUT_PICTURE = /(?:overread \d|error y=)[^]*EOI missing/;
 
-/** Films often fade in. Of the first ten seconds this takes the frame 25 after the black, by when there is something to see. */
+/** Films often fade in from black. This takes the 25th frame that isn't black, from the first ten seconds. */
 const OPENING = ['-t', '10'];
 const LATER = 'select=gte(n\\,24)';
 const AFTER_BLACK = `format=yuv420p,signalstats,metadata=select:key=lavfi.signalstats.YMAX:value=${DARKEST_PICTURE}:function=greater,${LATER}`;
@@ -87,8 +90,8 @@ const AFTER_BLACK = `format=yuv420p,signalstats,metadata=select:key=lavfi.signal
 export const PICTURE = /\.(?:jpe?g|png|webp|gif)$/i;
 
 /**
- * Scales a still without ffmpeg, which would take longer to start: upright as its camera marked it, in the colours that
- * screens show. Null for pictures that only ffmpeg can convert.
+ * Scales a still with `sharp`, which starts faster than ffmpeg. The result is upright and in screen colours (sRGB).
+ * Null for pictures that only ffmpeg can convert.
  */
 async function scaleStill(
   source: string,
@@ -110,12 +113,12 @@ async function scaleStill(
     const durationMs = performance.now() - startedAt;
     return { success: true, usedEncoder: 'sharp', outputSize: scaled.length, durationMs, width, height };
   } catch {
-    // ffmpeg reads more formats, and says what is wrong with the rest.
+    // ffmpeg reads more formats, and explains what is wrong with the others.
     return null;
   }
 }
 
-/** A picture, or the first frame of a film that shows one, no wider than asked. Also tells how large and long the source is. */
+/** Converts a picture, or a still from a film, to a limited width. Also returns the source's size and length. */
 export async function transcodeImage(
   inputPath: string,
   outputPath: string,
@@ -146,7 +149,7 @@ export async function transcodeImage(
     const filter = stillFilter(stream, maxDimension);
     const first = await run(reading, '-filter_complex', andLook(filter), '-map', '[picture]');
     if (!first.result.success || !isBlack(first.log)) return first;
-    // Measuring its brightness would take the transparency from the picture.
+    // Measuring the brightness would remove the transparency.
     const choice = stream.hasAlpha ? LATER : AFTER_BLACK;
     const later = await run([...reading, ...OPENING], '-vf', `${filter},${choice}`);
     // A film that stays black, or ends before it has faded in, gets its first frame after all.
@@ -231,12 +234,12 @@ export async function transcodeAudio(
   return cutOff ? { ...result, success: false, error: cutOff } : result;
 }
 
-/** Recorders that can't tell how much a WAV file will hold write at least this. */
+/** A WAV header with at least this size has none: the recorder couldn't know it yet. */
 const UNKNOWN_SIZE = 0x7f_ff_00_00;
 
 /**
- * In seconds, as the file's header has it. 0 where that doesn't tell, and ffmpeg has guessed it from what is there. An OGG file
- * never tells: half a song looks like a recording that was stopped at that moment.
+ * Length in seconds by the file's header. 0 if the header has none and ffmpeg has estimated it from the file's size.
+ * Half an OGG file can't be recognised: it looks like a shorter recording.
  */
 async function readSoundLength(path: string, log: string): Promise<number> {
   const length = parseDurationFromFfmpegOutput(log) ?? 0;
@@ -246,7 +249,7 @@ async function readSoundLength(path: string, log: string): Promise<number> {
   return size < UNKNOWN_SIZE ? (length * size) / (await stat(path)).size : 0;
 }
 
-// Stretches of films
+// Segments of films
 
 export interface SegmentOptions {
   startTimeSec: number;
@@ -288,7 +291,7 @@ async function encodeH264(
 ): Promise<string[]> {
   const stream = await probeVideoStream(inputPath);
   const { profile, level, effectiveFps, needsFpsCap } = planH264Compat(stream, wishes);
-  // A cut between two frames leaves a gap before the next, which would be filled by showing that one twice.
+  // A cut between two frames leaves a gap before the next one, which ffmpeg would fill by showing that frame twice.
   const sizing = isCut ? [`setpts=PTS-min(STARTPTS\\,1/${effectiveFps}/TB)`] : [];
   if (needsFpsCap) sizing.push(`fps=${effectiveFps}`);
   if (((stream.width ?? 0) | (stream.height ?? 0)) & 1) sizing.push(EVEN_SIZE_FILTER);

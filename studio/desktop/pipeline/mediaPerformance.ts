@@ -13,13 +13,13 @@ export function clampInt(value: unknown, min: number, max: number, fallback: num
 
 const getTranscodeThreadLimit = (): number => settings.transcodeThreads;
 
-/** The limit belongs to the output, whose path comes last. */
+/** Inserts the limit before the output's path, which comes last. */
 export function withThreadLimit(args: string[]): string[] {
   const limit = getTranscodeThreadLimit();
   return limit > 0 && args.length > 0 ? [...args.slice(0, -1), '-threads', String(limit), ...args.slice(-1)] : args;
 }
 
-/** What is missing or unreadable takes its default, whatever held before. */
+/** Replaces all settings. A missing or invalid value becomes the default, not the last one. */
 export function applyMediaPerformance(wanted: Partial<Record<keyof typeof DEFAULTS, unknown>>): typeof DEFAULTS {
   settings = {
     thumbnailConcurrency: clampInt(wanted.thumbnailConcurrency, 1, 4, DEFAULTS.thumbnailConcurrency),

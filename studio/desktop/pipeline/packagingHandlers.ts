@@ -42,7 +42,7 @@ function registerJobHandlers({ channels, jobs }: Needs): void {
   }
 }
 
-/** Without a job, only the end of its window cancels the work. */
+/** Runs `work` under the window's packaging job. Without a job, only closing the window cancels it. */
 async function underJob<T>(
   jobs: PackagingJobs,
   from: DesktopWindow,

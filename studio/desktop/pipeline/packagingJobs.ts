@@ -41,7 +41,7 @@ export class PackagingJobs {
     return { signal: job.controller.signal, release: () => void (job.active = false) };
   }
 
-  /** The job stays until it is ended, so that its later stages stop too. */
+  /** Cancels the job but keeps it until `end`, so that its later stages stop too. */
   cancel(windowId: number, jobId: string): boolean {
     const job = this.#find(windowId, jobId);
     job?.controller.abort();

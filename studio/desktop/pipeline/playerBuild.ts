@@ -1,4 +1,4 @@
-// The built player that exports carry. Where the studio runs from its sources, it must be the one that they describe.
+// Finds the built player that exports carry. A studio that runs from its sources rebuilds an outdated one.
 import { existsSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
@@ -16,7 +16,7 @@ const REBUILD = 'npm run build:player';
 
 const rebuilds = createQueue();
 
-/** The folder of a player that may be shipped. */
+/** Returns the folder of a player that may be shipped. */
 export async function preparePlayer(app: Installation, notify: Notify = () => {}): Promise<string> {
   const playerDir = resolvePlayerSourceDir(app);
   const repoRoot = findRepoRoot(app);

@@ -1,4 +1,4 @@
-// Which job makes a file of the build from a file of the project.
+// Chooses the conversion for each media file of a build.
 import { extname } from 'node:path';
 import { mediaKindOf } from '../bridge/mediaKinds.ts';
 import type { BuildMediaOptions } from '../bridge/records.ts';
@@ -23,7 +23,7 @@ export interface PreparedBuildMedia {
   rawExt: string;
   /** Keys the build cache together with the source's digest. */
   cacheOptions: Record<string, unknown>;
-  /** Answers nothing when the source itself is to be copied. */
+  /** Returns nothing when the source itself is to be copied. */
   process(projectRoot: string, notify: Notify): Promise<BuildArtifact | undefined>;
 }
 export interface BuildArtifact {
@@ -42,14 +42,14 @@ interface MediaJob {
   targetExt: string;
   operation: string;
   options: object;
-  /** Takes no cancel token: what was begun is finished, and waits in the cache for the next export. */
+  /** Takes no cancel token: a conversion that has begun is finished, and the next export finds it in the cache. */
   run(outputPath: string, notify: Notify): Promise<TranscodeResult>;
 }
 
 /** The cache options of a file that is not converted. */
 export const asItIs = (ending: string) => ({ mediaKind: 'other', targetExt: ending, operation: 'audio-v2' });
 
-/** By conversion: an export may wait for one that a cancelled export began, and is told how far that is. */
+/** Progress callbacks by conversion. An export may wait for a conversion that a cancelled export began. */
 const listeners = new Map<string, Notify>();
 
 export const prepareBuildMedia: PrepareBuildMedia = async (sourcePath, relativePath, options, cancelToken) => {

@@ -1,4 +1,4 @@
-// Covers, stretches, thumbnails and single frames that a project makes of its own media while the author works.
+// Makes covers, segments, thumbnails and single frames of a project's media while the author works.
 import { readFile } from 'node:fs/promises';
 import { join, basename, relative, resolve } from 'node:path';
 import type { PublishedMedia, Thumbnail, VisionFrame, VisionFrames } from '../bridge/records.ts';
@@ -19,14 +19,14 @@ import {
 import { globalThumbnailQueue } from './thumbnailQueue.ts';
 import { messageOf } from '../unknownValues.ts';
 
-/** Pages are asked for numbers, but what they send ends up in ffmpeg's own language. */
+/** These settings go into ffmpeg's filter expressions, so whatever isn't a number is replaced. */
 const numberOr = (value: unknown, fallback: number): number => (Number.isFinite(value) ? (value as number) : fallback);
 
 type Wishes<T> = { [Name in keyof T]?: unknown };
 
-// Covers and stretches
+// Covers and segments
 
-/** The asked path decides the format alone: a cover goes by the name of its content. */
+/** Makes a cover from one frame. `requestedPath` decides only the format; the file is named after its cache key. */
 export async function getVideoCoverArtifact(
   projectRoot: string,
   videoPath: string,
@@ -83,7 +83,7 @@ async function publishAuthoredArtifact(projectRoot: string, path: string, folder
 const noThumbnail = (why: Partial<Thumbnail>): Thumbnail => ({ success: false, thumbnailRelativePath: '', ...why });
 const PROJECT_CLOSED = noThumbnail({ cancelled: true, error: 'PROJECT_CLOSED' });
 
-/** Reading a large source takes its turn in the queue too: the first thumbnails shouldn't wait for the last film. */
+/** Reading a large source waits in the queue too, so that the first thumbnails never wait for all films to be read. */
 export async function getProjectThumbnail(
   projectRoot: string,
   assetPath: string,
@@ -133,10 +133,10 @@ export const isVisionFrameQuality = (value: unknown): value is VisionFrameQualit
   typeof value === 'string' && Object.hasOwn(VISION_FRAME_QUALITY_PRESETS, value);
 
 const MAX_FRAMES_PER_CALL = 12;
-/** One frame at a time in the whole studio: the author's own work goes first. */
+/** Only one frame at a time in the whole studio, so that the author's own work stays fast. */
 const withThrottle = createQueue();
 
-/** The first twelve different times, in hundredths of a second, the earliest first. */
+/** The first twelve different times in seconds, rounded to hundredths, the earliest first. */
 function normalizeFrameTimestamps(raw: unknown): number[] {
   const times = new Set<number>();
   for (const item of Array.isArray(raw) ? (raw as unknown[]) : []) {

@@ -1,4 +1,4 @@
-// `build/dist` also holds what earlier exports left there. This is what of it goes out, and how it is copied and named.
+// Chooses what goes out of `build/dist`, where earlier exports have left files too, and copies and names it.
 import { constants } from 'node:fs';
 import { copyFile, mkdir, stat } from 'node:fs/promises';
 import { dirname, join, relative, sep } from 'node:path';
@@ -21,10 +21,10 @@ export const MAC_FILES = ['start-web.sh', '双击启动(Mac).command'];
 export const WINDOWS_LAUNCHER = 'Vantoro Web Launcher.exe';
 export const MAC_LAUNCHER = 'Vantoro Web Launcher.app';
 const WEBSITE_ONLY = new Set([...COMMON_FILES, ...MAC_FILES, WINDOWS_LAUNCHER, MAC_LAUNCHER]);
-/** A copy holds one of the four threads for file work to its end; an archive that is written meanwhile needs two. */
+/** Each copy blocks one of Node's threads for file work, by default four. An archive written meanwhile needs two. */
 const COPIES_AT_ONCE = 2;
 
-/** Paths with "/", sorted. Links are left out, and a missing folder has no files. */
+/** All files of a folder: sorted paths with "/". Links are left out, and a missing folder has no files. */
 export async function collectFiles(folder: string): Promise<string[]> {
   const files = ((await readEntries(folder, true).catch(nullWhenMissing)) ?? []).filter((entry) => entry.isFile());
   return files.map(({ parentPath, name }) => relative(folder, join(parentPath, name)).replaceAll(sep, '/')).toSorted();
@@ -36,9 +36,9 @@ export async function listShippedFiles(distDir: string, target: 'web' | 'android
   const splash = await readJsonRecord(join(distDir, 'boot-splash.json'));
   return (await collectFiles(distDir)).filter((path) => {
     if (/^assets\/[0-9a-f]{64}(?:\.|$)/.test(path)) return media.has(path);
-    // The build's own records, and what a write that was cut off has left.
+    // Hidden files of the build, and what an interrupted write has left.
     if (/(?:^|\/)\.|\.(?:tmp|bak)-\d+-/.test(path)) return false;
-    // The config of an Android package, left by an older studio, holds the key by which the author is billed.
+    // Left by older studios, with the author's billing key.
     if (path === 'app-config.json') return false;
     if (path === 'splash-custom.png') return splash?.customImage === path;
     return target === 'web' || !WEBSITE_ONLY.has(path.split('/')[0]!);
@@ -65,16 +65,16 @@ export const megabytes = (bytes: number, decimals = 1): string => (bytes / 1024 
 
 export const withSlashes = (path: string): string => path.replaceAll('\\', '/');
 
-/** The first of the names that can be a file's own. They may come from a project that somebody else made. */
+/** Returns the first name from which a valid file name can be made. Names may come from somebody else's project. */
 export function safeFileName(...names: string[]): string {
   return names.map((name) => sanitizeItemName(name, '_')).find(Boolean) ?? '';
 }
 
-/** How files and folders that are named after a work begin. With what follows it keeps within the 255 bytes that systems allow. */
+/** Cuts a work's title, so that file names with it stay within the 255 bytes that systems allow. */
 export const safeTitle = (...names: string[]): string =>
   sanitizeItemName(/^.{0,60}/su.exec(safeFileName(...names))![0]);
 
-/** Settings and stories can name any path; keys and files from outside the project must never go into an export. */
+/** Whether a file may go into an export. Settings and stories can name any path, also one of keys or private files. */
 export async function isShippableSource(projectRoot: string, path: string): Promise<boolean> {
   const [root, file] = await Promise.all([realPath(projectRoot), realPath(path)]);
   return isPathInsideRoot(root, file) && relative(root, file).split(sep)[0]!.toUpperCase() !== SYSTEM_DIR;

@@ -8,12 +8,11 @@ import { computeFileSha256, getNonEmptyMediaFileSize } from './mediaFiles.ts';
 const FILE_NAME = 'source-digests.json';
 const WRITE_DELAY_MS = 1000;
 
-/** "size:time" and the digest that the file had then. */
+/** "size:time" of a file, and the digest that it had then. */
 type Known = [state: string, sha256: string];
 
 /**
- * Digests of a project's media, remembered by path, size and time: films of many gigabytes are read once, not each time that the
- * project is opened.
+ * Caches the digests of a project's media by path, size and time, so that films of many gigabytes are read only once.
  */
 export class SourceDigests {
   readonly #file: string;
@@ -40,7 +39,7 @@ export class SourceDigests {
     if (Array.isArray(known[name]) && known[name][0] === state) return known[name][1];
 
     const sha256 = await computeFileSha256(path, cancelToken);
-    // A file that is still being written has another digest soon.
+    // A file that is still being written will soon have another digest, so this one isn't kept.
     if ((await stateOf(path)) === state) {
       known[name] = [state, sha256];
       this.#writeSoon(known);
@@ -48,7 +47,7 @@ export class SourceDigests {
     return sha256;
   }
 
-  /** Only where the cache folder still is: a project that has just been removed must not come back. */
+  /** Saves the digests. A missing cache folder isn't created: the project may just have been deleted. */
   #writeSoon(known: Record<string, Known>): void {
     if (this.#isWriteDue) return;
     this.#isWriteDue = true;

@@ -13,16 +13,16 @@ interface Entry<T> {
   settle: (answer: T | Promise<T>) => void;
 }
 
-/** A still takes a second. Films at which ffmpeg hangs, and files that a cloud drive has yet to fetch, must not hold up the others. */
+/** A task that shows no progress for so long makes room for others. ffmpeg may hang, or a cloud drive may be slow. */
 const LONGEST_SILENCE_MS = 20_000;
-/** A read that hangs can't be ended, and keeps one of the few threads on which all file access goes. */
+/** How many hanging tasks may make room: a hanging read can't be ended, and blocks one of the few file threads. */
 const MOST_SILENT = 4;
 
-/** Bounds how many thumbnails are made at once, and ends those of a project that is closed. One run serves all who ask for the same. */
+/** Limits how many thumbnails are made at once, and cancels those of closed projects. Equal requests share a task. */
 export class ThumbnailQueue<T> {
   readonly #waiting: Entry<T>[] = [];
   readonly #running = new Set<Entry<T>>();
-  /** Those that have lost their place and not ended yet. */
+  /** Tasks that have made room for others and still hang. */
   readonly #silent = new Set<Promise<T>>();
   readonly #inFlight = new Map<string, Promise<T>>();
 
@@ -36,7 +36,7 @@ export class ThumbnailQueue<T> {
     this.#pump();
   }
 
-  /** `cancelFallback` is the answer for callers that still wait when their project is closed. Quick tasks pass the others. */
+  /** Quick tasks go first. `cancelFallback` is the answer if the project is closed before the task is done. */
   enqueue(key: string, task: Entry<T>['task'], projectRoot: string, cancelFallback: T, isQuick = false): Promise<T> {
     const known = this.#inFlight.get(key);
     if (known) return known;
@@ -66,7 +66,7 @@ export class ThumbnailQueue<T> {
     this.#running.add(entry);
     let lastSign = performance.now();
     const answer = entry.task({
-      /** Who reads a large film asks with each part whether to go on. */
+      /** Reading a large film checks this for each part, so a check is a sign of life. */
       get isCancelled() {
         lastSign = performance.now();
         return cancellation.isCancelled;
@@ -117,7 +117,7 @@ export class ThumbnailQueue<T> {
     return this.#cancel(() => true);
   }
 
-  /** Frees the keys at once. Callers of a running task get their answer when its work has ended. */
+  /** Forgets the keys at once, so that new requests start anew. A running task still answers its callers at its end. */
   #cancel(isMeant: (entry: Entry<T>) => boolean): number {
     const waiting = this.#waiting.filter(isMeant);
     const running = [...this.#running].filter((entry) => isMeant(entry) && !entry.cancellation.isCancelled);
@@ -137,7 +137,7 @@ export class ThumbnailQueue<T> {
   }
 }
 
-/** Pages and the system write the same folder differently. */
+/** Makes paths comparable, since pages and the system write the same folder differently. */
 const normalizeRoot = (root: string): string => root.replaceAll('\\', '/').replace(/\/+$/, '').toLowerCase();
 
 export const globalThumbnailQueue = new ThumbnailQueue<Thumbnail>();

@@ -26,13 +26,13 @@ import { messageOf } from '../unknownValues.ts';
 
 type Report = (progress: Pick<TranscodeProgress, 'stage' | 'percent' | 'fps' | 'speed' | 'detail'>) => void;
 
-/** Refuses a place to which the asking page may not write. */
+/** Throws if the page may not write there. */
 type CheckTarget = (path: string) => Promise<unknown>;
 
 interface Job {
   operation: string;
   extension: string;
-  /** With the source's content they name the result in the cache, which exports share. */
+  /** Part of the result's cache key, with the source's content. Exports use the same cache. */
   options: object;
   run: (outputPath: string) => Promise<TranscodeResult>;
 }
@@ -44,7 +44,7 @@ export const cancelRunningBatches = (): void => runningBatches.forEach(({ cancel
 const savedPercent = (original: number, optimized: number): number =>
   original > 0 ? Math.round(((original - optimized) / original) * 100) : 0;
 
-/** An item that fails costs only itself. */
+/** Converts one item after another. If one fails, the others go on. */
 export async function executeBatch(
   request: TranscodeBatchRequest,
   sender: DesktopWindow,
@@ -133,7 +133,7 @@ class Batch {
       if (found === 'earlier') earlier.add(path);
       return found === 'same';
     });
-    // Without the note the next conversion gets a number, no more.
+    // Without this note, the next conversion gets a number instead of replacing this file.
     await noteConversion(projectRoot, source, targetPath).catch((error: unknown) =>
       console.warn('[TranscodeEngine] 转码记录未能保存:', error),
     );
@@ -164,7 +164,7 @@ class Batch {
     return join(this.#resolve(targetDir), basename(artifactPath));
   }
 
-  /** Also a source under another name: a link, or other letter case. */
+  /** Refuses to overwrite a source, also under another name: a link, or other letter case. */
   async #refuseSource(targetPath: string): Promise<void> {
     const target = await statIfExists(targetPath);
     const isTarget = async (source: string) => {

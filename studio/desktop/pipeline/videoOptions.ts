@@ -3,7 +3,7 @@
 export interface VideoTranscodeOptions {
   preset: string;
   resolution: string;
-  /** With it the encoder keeps to a bitrate, without it to the quality `cq`. */
+  /** If set, the encoder keeps to this bitrate, else to the quality `cq`. */
   videoBitrate?: string;
   cq: number;
   gopSeconds: number;
@@ -14,7 +14,7 @@ export interface VideoTranscodeOptions {
   /** "auto", "cpu", or the family of a hardware encoder. */
   hwaccel: string;
   audioBitrate: string;
-  /** For so long the last frame is held, in silence. */
+  /** Seconds for which the last frame is held, in silence. */
   tailPadSec?: number;
 }
 
@@ -36,7 +36,7 @@ const PRESETS: Record<string, VideoPreset> = {
 };
 export const videoPreset = (id: string): VideoPreset => (Object.hasOwn(PRESETS, id) ? PRESETS[id]! : STANDARD_WEB);
 
-/** With settings of the author's own, a large picture needs the rates of the preset for its size. */
+/** With the author's own settings, a large picture needs the bitrates of the preset for its size. */
 const PRESET_OF_SIZE: Record<string, string> = { '4k': 'ultra_4k', '2k': 'cinema_hq', original: 'original' };
 
 /** Pixels of the longer side. */

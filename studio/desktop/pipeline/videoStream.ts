@@ -1,4 +1,4 @@
-// What a film is, and what the H.264 file made of it must say of itself so that phones, web views and desktops all play it.
+// Reads what a film is like, and plans its conversion so that phones, web views and desktops all play the result.
 import { type BuildCancelToken, TRANSCODE_CANCELLED } from './buildCancellation.ts';
 import { formatFfmpegError, runFfmpeg } from './ffmpegJob.ts';
 import { findToneMapping } from './ffmpegProgram.ts';
@@ -10,24 +10,24 @@ export interface VideoStream {
   width?: number;
   height?: number;
   hasAlpha?: boolean;
-  /** ffmpeg's own decoders for VP8 and VP9 drop the transparency. */
+  /** Set for transparent films: ffmpeg's own decoders for VP8 and VP9 drop the transparency. */
   decoder?: string;
   soundTracks?: number;
   isMono?: boolean;
   isInterlaced?: boolean;
-  /** The transfer curve of a film for HDR screens, when this ffmpeg can bring that to others. */
+  /** The transfer curve of an HDR film, if this ffmpeg can convert it for ordinary screens. */
   hdrCurve?: string;
-  /** By which matrix browsers read the colours of a film that names none. */
+  /** The colour matrix to assume for a film that names none. */
   assumedMatrix?: 'bt601' | 'bt709';
 }
 
 /**
- * What films and sounds are, by path. An export of an unchanged work would spend most of its time on starting ffmpeg for each
- * film.
+ * Caches what films and sounds are like, by path. Otherwise the export of an unchanged work would mostly wait for
+ * ffmpeg.
  */
 const probed = new Map<string, { state: string; stream: VideoStream }>();
 
-/** Fails with what is wrong with the file. */
+/** Reads what a film is like. Throws if ffmpeg can't read the file. */
 export async function probeBuildVideo(inputPath: string, cancelToken?: BuildCancelToken): Promise<VideoStream> {
   const state = await stateOf(inputPath);
   const known = probed.get(inputPath);
@@ -63,7 +63,7 @@ async function describeStream(log: string): Promise<VideoStream> {
   };
 }
 
-/** RGB films get a matrix only by their conversion, which ffmpeg does by BT.601. */
+/** RGB films have no matrix. They get one when ffmpeg converts them, which it does by BT.601. */
 function assumeMatrix(line: string, height = 0): VideoStream['assumedMatrix'] {
   if (/, (?:gbr|0?rgb|0?bgr|pal8)/.test(line)) return 'bt601';
   if (/bt709|bt2020|smpte170m|bt470bg[,)]/.test(line)) return undefined;
@@ -77,7 +77,7 @@ export function parseFpsFromFfmpegOutput(log: string): number | undefined {
   return fps > 0 && fps <= 1000 ? fps : undefined;
 }
 
-/** Phones store an upright film lying, with a note to turn it. */
+/** The size as shown: phones store an upright film lying on its side, with a note to turn it. */
 export function parseDimensionsFromFfmpegOutput(log: string): { width?: number; height?: number } {
   const [, width, height] = /\b(\d{2,5})x(\d{2,5})\b/.exec(videoLine(log))?.map(Number) ?? [];
   if (!width || !height) return {};
@@ -93,11 +93,11 @@ export function parseDurationFromFfmpegOutput(log: string): number | undefined {
 
 const MISSED_SECONDS = 0.5;
 
-/** A file may hold a longer track that nobody plays, so ffmpeg must complain as well. */
+/** What ffmpeg logs for a cut-off film. Missing seconds alone prove nothing: another track may just be longer. */
 const CUT_FILM = /: partial file|File ended prematurely|invalid as first byte of an EBML number/;
 const HAS_FILM = /Stream.*Video:(?!.*attached pic)/;
 
-/** Of a file that was only partly copied ffmpeg converts what is there, and calls that a success. */
+/** Returns an error message if the source is incomplete. ffmpeg converts what there is and reports success. */
 export function describeCutOff(
   log: string,
   tailPadSec = 0,
@@ -111,10 +111,10 @@ export function describeCutOff(
   return `文件不完整：应有 ${length.toFixed(1)} 秒，只能读出 ${read.toFixed(1)} 秒，请重新复制或导入该文件。`;
 }
 
-/** Those that browsers play, and so the author hears; ffmpeg would rather take the sound with the most channels. */
+/** The tracks that browsers play, and the author hears. ffmpeg would choose the sound with the most channels. */
 export const PLAYED_TRACKS = ['-map', '0:V:0', '-map', '0:a:0?'];
 
-/** Phones write into films and memos where they were made; their audience is not to learn that. */
+/** Drops metadata: phones note where a film or memo was made, which its audience must not learn. */
 export const WITHOUT_METADATA = ['-map_metadata', '-1'];
 
 /** Narrower pictures keep their size. */
@@ -122,11 +122,11 @@ export const scaleFilter = (maxWidth: number): string => `scale='min(${maxWidth}
 
 export const isUpright = ({ width = 0, height = 0 }: VideoStream): boolean => height > width;
 
-/** "720p" means 1280 × 720 for films that lie, and 720 × 1280 for upright ones. */
+/** "720p" means 1280 × 720 for landscape films, and 720 × 1280 for upright ones. */
 export const fitFilter = (maxSide: number, stream: VideoStream): string =>
   isUpright(stream) ? `scale=-2:'min(${maxSide},ih)'` : scaleFilter(maxSide);
 
-/** All filters of a film's picture. Only a whole picture can be scaled, and a small one gets its colours in less time. */
+/** All filters of a film's picture: deinterlacing, then size, then colours, which are quicker on a small picture. */
 export const filmFilters = (stream: VideoStream, sizing: string[], colours = videoColours(stream)): string[] => [
   ...(stream.isInterlaced ? ['bwdif=mode=send_frame:deint=interlaced'] : []),
   ...sizing,
@@ -145,7 +145,7 @@ function videoColours({ hdrCurve, assumedMatrix }: VideoStream): string[] {
   return ['scale=in_color_matrix=bt601:out_color_matrix=bt709:out_range=tv', 'format=yuv420p', marks];
 }
 
-/** Pictures have square pixels, and the colours of BT.601. */
+/** The filters for a still: pictures need square pixels, and the colours of BT.601. */
 export function stillFilter(stream: VideoStream, maxWidth: number): string {
   const { hdrCurve, assumedMatrix = 'auto' } = stream;
   const toBt601 = `scale=in_color_matrix=${assumedMatrix}:out_color_matrix=bt601`;
@@ -155,7 +155,7 @@ export function stillFilter(stream: VideoStream, maxWidth: number): string {
 
 export const decoding = ({ decoder }: VideoStream): string[] => (decoder ? ['-c:v', decoder] : []);
 
-/** Keeps a single channel as loud as browsers play it, where ffmpeg's own way to stereo takes 3 dB from it. */
+/** Makes stereo from a single channel as loud as browsers play it. ffmpeg's own way is 3 dB quieter. */
 export function soundFilters({ isMono }: VideoStream, tailPadSec = 0): string[] {
   const filters = [isMono && 'pan=stereo|c0=c0|c1=c0', tailPadSec > 0 && `apad=pad_dur=${tailPadSec}`].filter(Boolean);
   return filters.length > 0 ? ['-af', filters.join(',')] : [];
@@ -163,14 +163,14 @@ export function soundFilters({ isMono }: VideoStream, tailPadSec = 0): string[] 
 
 // H.264
 
-/** H.264 knows no odd sizes. */
+/** H.264 needs an even width and height. */
 export const EVEN_SIZE_FILTER = 'scale=trunc(iw/2)*2:trunc(ih/2)*2';
 
 const ASSUMED_FPS = 25;
 const ASSUMED_WIDTH = 1920;
 const ASSUMED_HEIGHT = 1080;
 
-/** The standard's largest frame, in blocks of 16 × 16 pixels, and most blocks a second. */
+/** The limits of each H.264 level: blocks of 16 × 16 pixels in a frame, and in a second. */
 const LEVEL_LIMITS = [
   { idc: 30, maxFs: 1620, maxMbps: 40_500 },
   { idc: 31, maxFs: 3600, maxMbps: 108_000 },

@@ -1,4 +1,4 @@
-// Films as H.264, which every target decodes in hardware and can jump about in.
+// Converts films to H.264, which every target decodes in hardware and can seek in.
 import type { BuildCancelToken } from './buildCancellation.ts';
 import { formatFfmpegError, runJob, type TranscodeResult } from './ffmpegJob.ts';
 import { findHardwareAccelerators } from './ffmpegProgram.ts';
@@ -48,7 +48,7 @@ export async function encoderIdentity(hwaccel: string): Promise<EncoderIdentity>
   return { encoder: recommendedEncoder, decoder: recommendedHwaccel };
 }
 
-/** Where the hardware encoder fails, the software one has a go. `known` spares looking at the source again. */
+/** Converts a film, with the software encoder if the hardware one fails. Pass `known` if the source was read before. */
 export async function transcodeVideo(
   inputPath: string,
   outputPath: string,
@@ -101,7 +101,7 @@ function readProgress(report: (progress: VideoProgress) => void): (part: string)
   };
 }
 
-/** All but the output's path. */
+/** ffmpeg's arguments without the output's path. */
 export function buildArgs(
   inputPath: string,
   stream: VideoStream,
@@ -112,7 +112,7 @@ export function buildArgs(
   const plan = planH264Compat(stream, { maxSide, maxFps: options.maxFps, levelOverride: options.level });
   const filters = [...composeVideoFilterChain(maxSide, stream, plan), ...holdLastFrame(options)];
   const keyFrames = gopFramesFor(options.gopSeconds, plan.effectiveFps);
-  // Only a film that is watched straight through can afford key frames wherever its scenes change.
+  // Key frames at scene changes, besides the regular ones, are only for films that are watched straight through.
   const [shortest, sceneCut] =
     options.preset === 'linear_drama' ? [gopFramesFor(1, plan.effectiveFps), 40] : [keyFrames, 0];
   return [
@@ -133,7 +133,7 @@ export function buildArgs(
   ];
 }
 
-/** Arguments written as a line. A value is one argument, whatever it holds. */
+/** Splits a line into arguments. An inserted value stays one argument, also with blanks. */
 export const words = (texts: TemplateStringsArray, ...values: (string | number)[]): string[] =>
   texts.flatMap((text, index) => [
     ...text.split(' ').filter(Boolean),

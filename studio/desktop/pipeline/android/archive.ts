@@ -1,5 +1,5 @@
-// Writes a package entry by entry, so that a work of any length needs no memory. Android maps stored entries straight from the
-// file and refuses them unless they are aligned, which general ZIP writers cannot do.
+// Writes an Android package entry by entry, so that films are never held in memory. Android maps uncompressed entries
+// straight from the file, so they must be aligned, which general ZIP writers can't do.
 import { type FileHandle, open, readFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import { crc32, deflateRaw } from 'node:zlib';
@@ -11,11 +11,11 @@ export interface ApkEntry {
   deflate?: boolean;
 }
 
-/** Android reads no ZIP64. */
+/** Android can't read ZIP64, so a package must stay below 4 GB. */
 export const MAX_APK_BYTES = 2 ** 32 - 2 ** 20;
 const LOCAL_HEADER_SIZE = 30;
 const UTF8_NAMES = 0x0800;
-/** 1 January 1981: equal works give equal archives. */
+/** 1 January 1981 for all entries, so that the same work gives the same archive. */
 const DOS_DATE = 0x0221;
 
 export async function writeApk(path: string, entries: Map<string, ApkEntry>, signal: AbortSignal): Promise<void> {
@@ -78,7 +78,7 @@ async function writeData(apk: FileHandle, start: number, entry: ApkEntry, piece:
   }
 }
 
-/** A disk that is filling up takes only a part at first, and says so at the next try. */
+/** Writes all of `bytes`. On a nearly full disk a write may take only a part; the next one then reports the error. */
 export async function writeAt(file: FileHandle, bytes: Uint8Array, position: number): Promise<void> {
   for (let done = 0; done < bytes.length;) {
     done += (await file.write(bytes, done, bytes.length - done, position + done)).bytesWritten;

@@ -1,4 +1,4 @@
-// The app without a work, from which every Android package is made.
+// The base: an Android app without a work, from which every package is made.
 import { mkdir, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { renameWithRetries } from '../../project/strictWrite.ts';
@@ -50,7 +50,7 @@ export async function checkAndroidBaseTemplateStatus(
   return { available: false };
 }
 
-/** The dialog's question is also the moment for a studio that runs from its sources to build the bases. */
+/** Answers the export dialog. A studio that runs from its sources builds missing or outdated bases first. */
 export async function inspectAndroidBase(app: Installation, variant?: AndroidBaseVariant): Promise<AndroidBaseStatus> {
   await buildHostProgram(app, 'templates').catch((error: unknown) => console.warn('[androidBase]', messageOf(error)));
   return checkAndroidBaseTemplateStatus(app, variant);
@@ -58,7 +58,7 @@ export async function inspectAndroidBase(app: Installation, variant?: AndroidBas
 
 const downloads = createQueue();
 
-/** The standard base is fetched once; a cached one is never compared with the manifest again. */
+/** Downloads the standard base if there is none. A cached one is never compared with the manifest again. */
 export const ensureAndroidBaseTemplate = (app: Installation, request: BaseRequest): Promise<void> =>
   downloads(async () => {
     if ((await checkAndroidBaseTemplateStatus(app)).available) return;

@@ -12,8 +12,8 @@ const KEY_FILE = 'release.key.pk8';
 const CERTIFICATE_FILE = 'release.keystore';
 
 /**
- * Made on the spot for a project that has none. Phones and stores refuse an update under another certificate: one that is
- * missing in part, or isn't the one that the settings name by its SHA-256, is never replaced by a new one.
+ * Reads the project's key and certificate, or makes them if it has none. Phones and stores refuse an update under
+ * another certificate, so this throws if only one file is missing, or the settings name another certificate.
  */
 export async function loadReleaseMaterial(
   projectRoot: string,
@@ -74,7 +74,7 @@ const DAY_MS = 86_400_000;
 
 function buildSelfSignedCertDer(publicKey: Buffer, privateKeyPem: string, appName: string, validYears: number): Buffer {
   const serial = randomBytes(16);
-  // Positive, and without a leading zero, which strict readers refuse.
+  // A serial number must be positive, and strict readers refuse a leading zero byte.
   serial[0] = 0x40 | (serial[0]! & 0x3f);
   const attribute = (id: number, value: string) =>
     der(TAG.set, der(TAG.sequence, der(TAG.oid, Buffer.of(0x55, 4, id)), der(TAG.text, Buffer.from(value))));

@@ -1,4 +1,4 @@
-// Makes an Android package without any SDK: the base with the website inside, under the work's names and icon, signed.
+// Makes an Android package without any SDK: puts the website into the base, changes names and icon, and signs it.
 import { mkdir, readFile, stat } from 'node:fs/promises';
 import { extname, join, resolve } from 'node:path';
 import { unzipSync } from 'fflate';
@@ -22,7 +22,7 @@ import { messageOf } from '../../unknownValues.ts';
 const BASE = { packageName: 'com.vantoro.base', versionName: '1.0.0', appName: 'Vantoro Game' };
 const OUTPUT_FOLDER = 'build/apk';
 const WEB_FOLDER = 'assets/public/';
-/** A web view can jump about only in what is stored as it is. */
+/** Files that are stored uncompressed: a web view can't seek in compressed media. */
 const MEDIA_ENDINGS = new Set(['.mp4', '.webm', '.m4a', '.mp3', '.wav', '.ogg', '.pag', '.lottie', '.wasm']);
 
 const MEDIA_DIAGNOSTIC_SCRIPT = `<script>
@@ -43,7 +43,7 @@ for (const [event, level] of [['error', 'error'], ['stalled', 'warn']]) {
 type Needs = Pick<AndroidPackagingConfig, 'appIconAssetId' | 'appName' | 'baseVariant' | 'signing'>;
 type More = Pick<PackagingProgressEvent, 'detail' | 'log' | 'buildsLauncher'>;
 
-/** All that a packaging needs besides the work. Pages ask for it before the films are converted, which can take an hour. */
+/** Reads icon and certificate and fetches the base, so that problems show before an hour of converting films. */
 export async function prepareAndroidPackaging(
   app: Installation,
   projectRoot: string,
@@ -66,7 +66,7 @@ async function readInputs(projectRoot: string, { appIconAssetId, appName, signin
   };
 }
 
-/** Answers its path. */
+/** Builds or downloads the base if needed, and returns its path. */
 async function findBase(
   app: Installation,
   { baseVariant }: Needs,
@@ -138,7 +138,7 @@ class AndroidPackage {
     private readonly signal: AbortSignal,
   ) {}
 
-  /** Answers the package's size. */
+  /** Returns the package's size in bytes. */
   async make(distDir: string, staging: string, finalPath: string): Promise<number> {
     const { icon, material } = await readInputs(this.projectRoot, this.config);
     const basePath = await findBase(this.app, this.config, this.notify, this.signal);
@@ -172,7 +172,7 @@ class AndroidPackage {
       const isStored = MEDIA_ENDINGS.has(extname(file).toLowerCase());
       this.#entries.set(WEB_FOLDER + file, { content: join(distDir, file), deflate: !isStored });
     }
-    // The config holds the key by which the author is billed. No folder gets a copy that could go online.
+    // The config holds the author's billing key, so it is never written into a folder, which could be put online.
     const appConfig = Buffer.from(JSON.stringify(this.config.appConfig, null, 2));
     this.#entries.set(`${WEB_FOLDER}app-config.json`, { content: appConfig });
     if (this.config.baseVariant === 'diagnostic') await this.#addDiagnostics();
@@ -246,7 +246,7 @@ class AndroidPackage {
     }
   }
 
-  /** Answers the temporary file that is the finished package. */
+  /** Writes, aligns and signs the package in the staging folder, and returns its path. */
   async #writeSigned(staging: string, material: ReleaseMaterial): Promise<string> {
     const { app, signal } = this;
     const [written, aligned] = [join(staging, 'unaligned.apk'), join(staging, 'aligned.apk')];

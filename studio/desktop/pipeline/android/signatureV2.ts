@@ -16,12 +16,12 @@ export interface ReleaseMaterial {
   privateKeyPem: string;
 }
 
-/** Signs the file where it lies: only its last bytes move. */
+/** Signs the file in place: only the directory at its end moves. */
 export async function signApkV2(path: string, material: ReleaseMaterial, signal?: AbortSignal): Promise<void> {
   const apk = await open(path, 'r+');
   try {
     const { cdOffset, eocdOffset, eocd } = await findZipSections(apk);
-    // The end record is digested while it still points at where the block is going to be.
+    // The digest covers the end record as it is now, pointing at the place where the signing block will start.
     const bounds = [0, cdOffset, eocdOffset, eocdOffset + eocd.length];
     const block = buildApkSigningBlock(buildSignerBlock(await computeApkTopLevelDigest(apk, bounds, signal), material));
     const directory = await readAt(apk, cdOffset, eocdOffset - cdOffset);
@@ -33,7 +33,7 @@ export async function signApkV2(path: string, material: ReleaseMaterial, signal?
   }
 }
 
-/** Looks at the structure only. */
+/** Checks the structure of the signing block only, not the signature. */
 export async function verifyApkV2(path: string): Promise<{ valid: boolean; error?: string }> {
   const apk = await open(path);
   try {
@@ -70,7 +70,7 @@ async function findZipSections(apk: FileHandle) {
   throw new Error('非法 APK: 未在文件末尾检索到有效的 ZIP EOCD 记录');
 }
 
-/** Each section between two bounds is cut into chunks by itself. */
+/** Digests chunks of 1 MB, then the list of their digests. No chunk spans two sections. */
 async function computeApkTopLevelDigest(apk: FileHandle, bounds: number[], signal?: AbortSignal): Promise<Buffer> {
   const digestOf = (mark: number, count: number, bytes: Buffer) =>
     createHash('sha256').update(Buffer.of(mark)).update(uint32(count)).update(bytes).digest();

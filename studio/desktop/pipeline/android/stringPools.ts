@@ -1,5 +1,5 @@
-// A compiled manifest and a resource table name their texts by number, in a pool at their start. A pool with other texts in
-// the same order makes the base another app. Of all other bytes only the version code changes.
+// Manifests and resource tables refer to their texts by index, in a string pool at their start. Replacing texts there
+// turns the base into another app. Besides, only sizes, version code and the table's package name change.
 
 const CHUNK = { pool: 0x0001, table: 0x0002, element: 0x0102, attributeIds: 0x0180, package: 0x0200, type: 0x0201 };
 const VERSION_CODE_ID = 0x0101021b;
@@ -7,7 +7,7 @@ const XML_HEADER = 0x80003;
 const POOL_HEADER_SIZE = 28;
 const UTF8_FLAG = 0x100;
 const PACKAGE_HEADER_SIZE = 288;
-/** The code keeps these classes in the base's package. */
+/** Names of components, which stay: they must match the classes in the base's code. */
 const COMPONENT = /(?:Activity|Service|Receiver|Provider)$/;
 
 export function patchAxmlStrings(manifest: Buffer, replacements: [find: string, put: string][]): Buffer {
@@ -58,7 +58,7 @@ export function patchArscStrings(
 
 const isUtf8 = (bytes: Buffer, pool: number): boolean => (bytes.readUInt32LE(pool + 16) & UTF8_FLAG) !== 0;
 
-/** A copy of the file whose pool holds the changed texts. Styles stay byte for byte. */
+/** Returns a copy of the file with changed texts in its pool. Styles stay byte for byte. */
 function withPool(file: Buffer, start: number, change: (text: string) => string): Buffer {
   const pool = file.subarray(start, start + file.readUInt32LE(start + 4));
   const [count, styleCount, oldStylesStart] = [pool.readUInt32LE(8), pool.readUInt32LE(12), pool.readUInt32LE(24)];
@@ -109,7 +109,7 @@ function encodeUtf8(text: string): Buffer {
   return Buffer.from([...encodeUtf8Len(text.length), ...encodeUtf8Len(bytes.length), ...bytes, 0]);
 }
 
-/** The files of the launcher icon, as a rule one for each screen density. None in a table that cannot be read. */
+/** The files of the launcher icon, usually one for each screen density. Empty if the table can't be read. */
 export function findLauncherIconResourcePaths(table: Buffer): string[] {
   const chunkAt = (bytes: Buffer, start: number) => bytes.subarray(start, start + bytes.readUInt32LE(start + 4));
   const paths = new Set<string>();
@@ -136,7 +136,7 @@ export function findLauncherIconResourcePaths(table: Buffer): string[] {
   }
 }
 
-/** The entries whose value is one text, with the numbers of their names and values. */
+/** Lists the entries whose value is a single text, with the pool indexes of their names and texts. */
 function* textEntries(chunk: Buffer): Generator<{ name: number; value: number }> {
   const [COMPLEX, TEXT] = [0x0001, 0x03];
   for (let index = 0; index < chunk.readUInt32LE(12); index++) {

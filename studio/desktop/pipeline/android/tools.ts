@@ -1,4 +1,4 @@
-// Android's own tools, where the machine has them: a second opinion on a package that is complete without them.
+// Runs Android's own tools, if the machine has them, to align and check a package. Packages are complete without them.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { findOnSearchPath, findResource, type Installation, runProgram } from '../installation.ts';
@@ -18,7 +18,7 @@ async function runAndroidTool(program: string, args: string[], signal: AbortSign
   }
 }
 
-/** Answers whether `aligned` was written. */
+/** Returns whether `aligned` was written. */
 export async function zipalign(app: Installation, apk: string, aligned: string, signal: AbortSignal): Promise<boolean> {
   const program = findResource(app, `tools/zipalign${ENDING}`);
   if (!program) return false;
@@ -32,7 +32,7 @@ export async function zipalign(app: Installation, apk: string, aligned: string, 
   }
 }
 
-/** Fails when the signature is refused; answers false when nobody could be asked. */
+/** Throws if apksigner refuses the signature. Returns false if apksigner or Java is missing. */
 export async function verifyWithApksigner(app: Installation, apk: string, signal: AbortSignal): Promise<boolean> {
   const jar = findResource(app, 'tools/apksigner.jar') ?? [DEBIAN_APKSIGNER].find(existsSync);
   if (!jar) return false;

@@ -2,7 +2,7 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { Data, NtExecutable, NtExecutableResource, Resource } from 'resedit';
 
-/** Windows scales the one picture itself. */
+/** All sizes get the same picture, which Windows scales. */
 const ICON_SIZES = [16, 32, 48, 64, 128, 256];
 
 export interface BrandingInput {
@@ -12,7 +12,7 @@ export interface BrandingInput {
   originalFilename: string;
 }
 
-/** Drops a signature: signing comes afterwards. Answers what it has written. */
+/** Writes icon, names and version into a program, and returns what was written. Sign it afterwards, not before. */
 export async function applyWindowsBranding(
   path: string,
   input: BrandingInput,

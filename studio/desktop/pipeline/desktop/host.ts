@@ -1,4 +1,4 @@
-// The application without a work, from which every desktop package is made: the studio's own, or one from the object storage.
+// The host: an application without a work, to which packages add one. It is shipped with the studio or downloaded.
 import { existsSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -47,7 +47,7 @@ async function readHostManifest(folder: string): Promise<HostManifest | null> {
   return typeof version === 'string' ? { ...manifest, version } : null;
 }
 
-/** The dialog's question is also the moment for a studio that runs from its sources to build the host. */
+/** Answers the export dialog. A studio that runs from its sources builds a missing or outdated host first. */
 export async function inspectPlayerHost(app: Installation, platform: DesktopPlatform): Promise<PlayerHostStatus> {
   const name = hostFolderName(platform);
   await buildHostProgram(app, name).catch((error: unknown) => console.warn('[playerHost]', messageOf(error)));
@@ -119,7 +119,7 @@ async function fetchHostManifest(platform: string, request: BaseRequest): Promis
 
 const drop = (path: string) => rm(path, { recursive: true, force: true, ...PATIENTLY });
 
-/** The old host stays until the new one is whole. */
+/** Replaces the cached host only once the new one is complete. */
 async function downloadAndExtract(item: Partial<PlayerHostManifestItem>, cache: string, request: BaseRequest) {
   const { onProgress, signal } = request;
   const { fileName, size, sha256 } = item;

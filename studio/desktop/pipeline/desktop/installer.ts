@@ -17,7 +17,7 @@ import { type InstallerFacts, installerScript } from './installerScript.ts';
 export const MAX_INSTALLER_BYTES = 2 ** 31 - 2 ** 20;
 const REPORT_INTERVAL_MS = 400;
 const HEARTBEAT_MS = 2000;
-/** The program is a 64-bit one; where the compiler can make such an installer, it is too. */
+/** With this stub, makensis makes a 64-bit installer, to match the 64-bit program. */
 const DEBIAN_64_BIT_STUB = '/usr/share/nsis/Stubs/lzma_solid-amd64-unicode';
 
 export interface InstallerProgress {
@@ -56,7 +56,7 @@ export function resolveMakensis(app: Installation, hostDir: string): string {
   );
 }
 
-/** An older installer is replaced only by one that is whole. */
+/** Makes the setup program. An older one is replaced only when the new one is complete. */
 export async function buildWindowsInstaller(app: Installation, request: InstallerRequest): Promise<void> {
   const makensis = resolveMakensis(app, request.hostDir);
   const files = await collectFiles(request.appDir);
@@ -112,7 +112,7 @@ async function runMakensisStreaming(makensis: string, script: string, totalFiles
   const target = existsSync(DEBIAN_64_BIT_STUB) ? ['-XTarget amd64-unicode'] : [];
   const child = spawn(makensis, ['-V4', ...target, script], {
     cwd: dirname(script),
-    // Elsewhere than on Windows the compiler reads names in the encoding of the locale.
+    // On Linux, makensis reads file names in the encoding of the locale.
     env: process.platform === 'linux' ? { ...process.env, LC_ALL: 'C.UTF-8' } : process.env,
     stdio: ['ignore', 'pipe', 'pipe'],
     windowsHide: true,

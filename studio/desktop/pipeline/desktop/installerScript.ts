@@ -1,11 +1,11 @@
-// What the Windows installer does: everything goes to the user's own profile, so it asks for no rights. It knows a game by the
-// id of its work, since titles are not unique, and takes away only files that it has brought.
+// The script of the Windows installer. It installs into the user's own profile, so it needs no administrator rights. It
+// knows a game by the id of its work, since titles are not unique, and removes only files that it has installed.
 import { createHash } from 'node:crypto';
 import { join, posix } from 'node:path';
 
 export interface InstallerFacts {
   appDir: string;
-  /** By their paths in there. */
+  /** Paths relative to `appDir`. */
   files: string[];
   workId: string;
   exeFileName: string;
@@ -17,16 +17,16 @@ export interface InstallerFacts {
 
 const safeNsisName = (name: string): string => name.replace(/[\r\n"$]/g, '').trim() || 'Vantoro Game';
 
-/** The compiler reads "${…}", "$%…%" and "$\…" in every text, before anything else; this keeps it from seeing them. */
+/** Escapes each "$" that makensis would expand in any text: "${…}", "$%…%", "$\…" and "$(…)". */
 const unexpanded = (text: string): string => text.replace(/[\r\n]/g, ' ').replace(/\$(?=[{%\\(])/g, '${U+24}');
-/** A path of this machine. */
+/** Quotes a path of this machine, which makensis reads. */
 const sourcePath = (path: string): string => `"${unexpanded(path).replaceAll('"', '$\\"')}"`;
-/** Within a text that the installer evaluates when it runs. */
+/** Escapes a text inside one that the installer evaluates when it runs. */
 const literal = (text: string): string => unexpanded(text.replaceAll('$', '$$$$')).replaceAll('"', '$\\"');
 
 const UNINSTALL_KEYS = 'Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall';
 
-/** The folder that holds a player's saves has the same name. */
+/** The host stores a player's saves in a folder of the same name. */
 const gameId = (workId: string): string => createHash('sha256').update(workId).digest('hex').slice(0, 16);
 const ownKey = (workId: string): string => `"Software\\Vantoro Games\\${gameId(workId)}"`;
 
@@ -47,7 +47,7 @@ SetCompressor /SOLID lzma
 !include "MUI2.nsh"
 !include "FileFunc.nsh"
 
-; The pages take a single "&" for the mark of a shortcut key.
+; On the pages a single "&" marks a shortcut key, so it is doubled.
 Name "${product}" "${product.replaceAll('&', '&&')}"
 OutFile ${sourcePath(facts.outFile)}
 InstallDir "$LOCALAPPDATA\\Programs\\${product} ${id}"
@@ -98,7 +98,7 @@ Function removeVersionIn ; the folder on the stack
 FunctionEnd
 
 Section "Install"
-  ; Into a folder that holds nothing else.
+  ; Install into an empty folder, or over an older version of this game. Else add a subfolder.
   \${Do}
     \${DirState} "$INSTDIR" $0
     \${If} $0 != 1
@@ -122,7 +122,7 @@ Section "Install"
   File /r ${sourcePath(join(facts.appDir, '*.*'))}
   WriteUninstaller "$INSTDIR\\${uninstaller}"
 
-  ; Another game may have the same title. The name is still known where a player has deleted the files by hand.
+  ; Choose a free name for the shortcuts: another game may have the same title. A game deleted by hand keeps its name.
   ReadRegStr $1 HKCU ${key} "Shortcut"
   \${If} $1 == ""
     StrCpy $0 1
@@ -170,7 +170,7 @@ SectionEnd
 `;
 }
 
-/** The deepest first. */
+/** All folders of the files, each before its parent. */
 function foldersOf(files: string[]): string[] {
   const folders = new Set(files.map((path) => posix.dirname(path)));
   for (const folder of folders) folders.add(posix.dirname(folder));
@@ -179,8 +179,9 @@ function foldersOf(files: string[]): string[] {
 }
 
 /**
- * Earlier studios named folder and keys by the title and kept no list of what they had installed; their uninstaller deletes
- * the whole folder. Such a game is known by the id in its data, and goes on lying where it is.
+ * Finds and removes a version that an earlier studio has installed. Those named folder and keys after the title, and
+ * their uninstaller deletes the whole folder. The game is recognised by the work's id in its data, and the new version
+ * goes into the same folder.
  */
 function olderVersion(workId: string): string {
   const field = '      "bundleId": ';
@@ -235,7 +236,7 @@ Function removeOlderVersion
   Delete "$DESKTOP\\$olderTitle.lnk"
   Delete "$SMPROGRAMS\\$olderTitle\\$olderTitle.lnk"
   RMDir "$SMPROGRAMS\\$olderTitle"
-  ; The other files have the same names in each version. Media are called by their digests, of 64 signs.
+  ; Media and scripts have other names in each version, so delete the old ones. A media name has 64 characters.
   StrCpy $0 "$olderFolder\\resources\\game-dist\\assets"
   FindFirst $1 $2 "$0\\*.*"
   \${DoUntil} $2 == ""

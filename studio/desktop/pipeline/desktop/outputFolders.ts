@@ -1,4 +1,4 @@
-// "build/desktop" holds one application's folder, the newest, and the installers.
+// "build/desktop" holds the folder of the newest application, and the installers.
 import { join } from 'node:path';
 import { readEntries } from '../../project/folderEntries.ts';
 import {
@@ -14,7 +14,7 @@ import { copyNumber, pathExists } from '../../project/projectFs.ts';
 import { dropRemains } from '../../project/wholeFiles.ts';
 import { dirSize } from '../shippedFiles.ts';
 
-/** Puts the application in the place of the last one, or beside what is being played or was made by somebody else. */
+/** Replaces the last application. If that is running, or isn't this work's, the new one gets a numbered name. */
 export async function publishOutputDir(staging: string, folder: string, name: string, workId: string) {
   await finishReplacing(folder);
   for (let n = 1; ; n++) {
@@ -32,7 +32,7 @@ export async function publishOutputDir(staging: string, folder: string, name: st
   }
 }
 
-/** Of the earlier applications of this work only what somebody has put beside them stays. */
+/** Deletes earlier applications of this work, but no files that somebody has added or changed there. */
 export async function cleanupOutputDirs(root: string, kept: string, workId: string) {
   const result = { removed: 0, failed: 0, freedBytes: 0 };
   await dropRemains(root);

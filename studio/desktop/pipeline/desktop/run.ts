@@ -41,7 +41,7 @@ interface Inputs {
   signer?: WindowsSigner;
 }
 
-/** All that a packaging needs besides the work. Pages ask for it before the films are converted, which can take an hour. */
+/** Reads icon and certificate and fetches the host, so that problems show before an hour of converting films. */
 export async function prepareDesktopPackaging(
   app: Installation,
   projectRoot: string,
@@ -52,7 +52,7 @@ export async function prepareDesktopPackaging(
   await readInputs(projectRoot, config);
   const hostDir = await fetchHost(app, config.platform, notify, signal);
   if (config.platform !== 'win32' || !config.makeInstaller) return;
-  // The application's folder is of use without an installer, but the author may rather stop here.
+  // Only warnings: the application is useful without an installer. But the author may prefer to stop here.
   const warn = (text: string) => notify({ stage: 'prepare', percent: 12, title: '打包提示', ...logLine('warn', text) });
   try {
     resolveMakensis(app, hostDir);
@@ -77,7 +77,7 @@ async function readInputs(
   const inputs: Inputs = {};
   if (iconPngPath) {
     if (!(await pathExists(iconPngPath))) throw new Error(`自定义图标不存在: ${iconPngPath}`);
-    // Windows shows no picture larger than this, and only square ones as they are.
+    // Windows shows no icon larger than 256 pixels.
     inputs.icon = await readAppIcon(projectRoot, iconPngPath, 256);
   }
   if (signing?.pkcs12Path) {
@@ -88,7 +88,7 @@ async function readInputs(
   return inputs;
 }
 
-/** Answers its folder. */
+/** Builds or downloads the host if needed, and returns its folder. */
 async function fetchHost(
   app: Installation,
   platform: DesktopPlatform,
@@ -112,7 +112,7 @@ async function fetchHost(
   });
 }
 
-/** By project: each run removes the other folders that it finds. */
+/** One run at a time for each project, since a run deletes the folders of earlier ones. */
 const runs = createQueues();
 
 export function executeDesktopPackaging(
@@ -143,7 +143,7 @@ class DesktopPackage {
   readonly #title: string;
   readonly #safeTitle: string;
   readonly #isWindows: boolean;
-  /** Within the application's folder. */
+  /** Path of the program within the application's folder. */
   readonly #program: string;
   readonly #resources: string;
   readonly #applied = { icon: false, versionInfo: false, signed: false };
@@ -159,7 +159,7 @@ class DesktopPackage {
     private readonly signal: AbortSignal,
   ) {
     this.#title = config.title || config.appName;
-    // Windows drops the dots and blanks at the end of a folder's name.
+    // `safeTitle` removes dots and blanks at the end, since Windows drops them from a folder's name.
     this.#safeTitle = safeTitle(this.#title, config.packageName, HOST_NAME);
     this.#outputRoot = join(projectRoot, OUTPUT_FOLDER);
     this.staging = unfinishedIn(this.#outputRoot);
@@ -180,7 +180,7 @@ class DesktopPackage {
     await this.#inject(playerDir, distDir);
     await this.#describe();
     await this.#verify();
-    // The installer takes minutes: whoever cancels it must still have the last application.
+    // The installer comes first: it takes minutes, and if it is cancelled, the last application must still be there.
     const wantsInstaller = this.#isWindows && this.config.makeInstaller;
     const installer = wantsInstaller ? await this.#makeInstaller(hostDir) : { installerPath: null };
     const outputDir = await this.#publish();
@@ -227,7 +227,7 @@ class DesktopPackage {
     this.#report('inject_data', 44, '播放器已注入', logLine('info', source));
 
     this.#report('inject_data', 45, '正在注入作品数据...', { detail: 'game-dist' });
-    // A web export has left its own copy of the player among the work's files, perhaps an older one.
+    // A web export leaves a copy of the player among the work's files, perhaps an older one. It is left out.
     const isOwn = (path: string) => !playerFiles.includes(path) && !/^(?:static|assets)\/(?![0-9a-f]{64}\.)/.test(path);
     await copyFiles(distDir, (await shipped.listShippedFiles(distDir, 'desktop')).filter(isOwn), game, this.signal);
 
@@ -300,7 +300,7 @@ class DesktopPackage {
     return outputDir;
   }
 
-  /** The folder is of use without it, so a failure is only a warning. */
+  /** Makes the installer. A failure is only a warning, since the application is useful without one. */
   async #makeInstaller(hostDir: string): Promise<Pick<DesktopApplication, 'installerPath' | 'installerProblem'>> {
     const { versionName } = this.config;
     const outputPath = join(this.#outputRoot, safeFileName(`${this.#safeTitle}-${versionName}-setup.exe`));
@@ -327,7 +327,7 @@ class DesktopPackage {
     return { installerPath: withSlashes(outputPath) };
   }
 
-  /** Under its name the last installer would pass for the one that could not be made. */
+  /** Renames the last installer when no new one could be made; else it would pass for the new one. */
   async #setAside(installer: string): Promise<void> {
     if (!(await pathExists(installer))) return;
     const name = basename(installer).replace(/\.exe$/, '-old.exe');

@@ -13,7 +13,7 @@ import { messageOf } from '../../unknownValues.ts';
 const { asn1, pkcs12, pki } = forge;
 const STORE_FILE = 'windows-sign.pfx';
 const VALID_YEARS = 10;
-/** Windows reads the table of signatures only at such a boundary. */
+/** Windows finds the table of signatures only at a multiple of 8 bytes. */
 const SIGNATURE_ALIGNMENT = 8;
 
 const toBytes = (value: forge.asn1.Asn1): Buffer => Buffer.from(asn1.toDer(value).getBytes(), 'latin1');
@@ -63,7 +63,8 @@ export async function applyWindowsSignature(path: string, { certificateDer, priv
       getEncryptionAlgorithm: () => 'rsa',
       getCertificateData: () => certificateDer,
       async digestData(pieces) {
-        // The editor asks for the program first, and leaves out the room behind its headers, which Windows counts.
+        // The program's digest is asked for first. `resedit` leaves out the padding after the headers, which Windows
+        // counts, so the digest is made from the whole program.
         const data = isProgramDigested ? joined(pieces) : signedBytesOf(Buffer.from(program.generate()));
         isProgramDigested = true;
         return createHash('sha256').update(data).digest();
@@ -77,7 +78,7 @@ export async function applyWindowsSignature(path: string, { certificateDer, priv
   await writeFile(path, Buffer.from(signed));
 }
 
-/** All of a program but its checksum and the entry that will point at the signature. */
+/** The bytes that a signature covers: all but the checksum and the header entry that points at the signature. */
 function signedBytesOf(program: Buffer): Buffer {
   const header = program.readUInt32LE(60) + 24;
   const checksum = header + 64;
@@ -88,7 +89,7 @@ function signedBytesOf(program: Buffer): Buffer {
   return Buffer.concat([...parts, padding]);
 }
 
-/** The store's password is empty. */
+/** Makes a self-signed certificate, in a store with an empty password. */
 export async function generateWindowsCertificate(projectRoot: string, commonName: string, fallbackCommonName: string) {
   const keys = await promisify(generateKeyPair)('rsa', {
     modulusLength: 2048,

@@ -1,4 +1,4 @@
-// Delivers the website as one archive, and in a folder of the author's choice also ready to run.
+// Delivers the website as one archive. A folder that the author has chosen also gets the website itself, ready to run.
 import { mkdir, mkdtemp, rmdir, stat } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { packFolder } from '../../archive.ts';
@@ -22,13 +22,13 @@ import { copyFiles, listShippedFiles, safeTitle, withSlashes } from '../shippedF
 import { assertWebExportIdle } from './publish.ts';
 import { validateWebExport } from './validate.ts';
 
-/** By output folder. */
+/** One delivery at a time for each output folder. */
 const deliveries = createQueues();
 
 const outputOf = (projectRoot: string, chosenFolder: string | undefined): string =>
   resolve(chosenFolder ?? join(projectRoot, 'build'));
 
-/** In a folder of the author's choice, the first names that are free or have this work's last export. */
+/** Finds paths for archive and website. In a chosen folder, they are free or hold this work's last export. */
 async function openDelivery(projectRoot: string, distDir: string, title: string, chosenFolder: string | undefined) {
   const output = outputOf(projectRoot, chosenFolder);
   if (isPathInsideRoot(distDir, output)) throw new Error('Web 输出位置不能在构建 dist 目录内部。');
@@ -40,7 +40,7 @@ async function openDelivery(projectRoot: string, distDir: string, title: string,
     const given = n === 1 ? name : name + copyNumber(n);
     return { given, zipPath: join(output, `${given}-web.zip`), delivery: join(output, `${given}-Web独立播放版`) };
   };
-  // The archive beside a website that an older studio has made is of the same export.
+  // An archive of an older studio isn't marked. It belongs to this work if the website beside it does.
   const isFree = async ({ zipPath, delivery }: ReturnType<typeof placesOf>) =>
     (await isFreeFor(workId, delivery)) &&
     ((await isFreeFor(workId, zipPath)) || (await isOlderExport(workId, delivery)));
@@ -51,7 +51,7 @@ async function openDelivery(projectRoot: string, distDir: string, title: string,
   return { workId, zipPath, delivery: chosenFolder && delivery, notesOn };
 }
 
-/** Pages ask it before the films are converted, which can take an hour. */
+/** Checks that the website can be delivered, before the films are converted for an hour. */
 export async function assertWebZipDeliverable(
   projectRoot: string,
   title: string,
@@ -60,7 +60,7 @@ export async function assertWebZipDeliverable(
   const output = outputOf(projectRoot, chosenFolder);
   return deliveries(output, async () => {
     const { delivery } = await openDelivery(projectRoot, await distFolder(projectRoot), title, chosenFolder);
-    // Only a try tells on all systems whether a folder takes files.
+    // Only creating something there tells on all systems whether a folder is writable.
     await rmdir(await mkdtemp(join(output, '.tmp-')));
     if (delivery) await assertWebExportIdle(delivery);
   });
@@ -118,7 +118,7 @@ export async function packageProjectWebZip(
     try {
       return await deliver();
     } finally {
-      // What can't be deleted now goes before an export of the next day.
+      // What can't be deleted now is deleted by an export on another day.
       for (const path of [staging, stagedZip]) await dropUnfinished(path).catch(() => undefined);
     }
   });

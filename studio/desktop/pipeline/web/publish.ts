@@ -1,4 +1,4 @@
-// A website that is being served can't be replaced.
+// Finds out whether a delivered website is running, since it can't be replaced then.
 import { resolve } from 'node:path';
 import { pathExists } from '../../project/projectFs.ts';
 import { runProgram } from '../installation.ts';

@@ -11,16 +11,16 @@ import { collectFiles, COMMON_FILES, copyFiles, MAC_FILES, MAC_LAUNCHER, WINDOWS
 import { pruneOfficialExtensionChunks } from './extensionChunks.ts';
 
 const MAC_PROGRAM = 'Contents/MacOS/vantoro-web';
-/** Lists what the last export has brought, for each version of the player gives its scripts other names. */
+/** Lists the player's files for the next export, which deletes them: each player version names its scripts anew. */
 const PLAYER_LIST = '.player-files.json';
 const OBSOLETE_FILES = ['bundle-data.js', 'static/GameBootstrap.js', 'static/GameBootstrap.iife.js'];
 
 export interface Launchers {
   templateDir: string;
   launcherDir: string;
-  /** Only a Mac can hand on a Mac application with its permissions intact. */
+  /** The launcher for Macs is included only on a Mac: other systems can't keep its permissions. */
   withMac: boolean;
-  /** False for a launcher that was built on this machine a moment ago. */
+  /** False for a launcher that was built on this machine. */
   mustBeNotarized: boolean;
 }
 
@@ -35,7 +35,7 @@ export async function installWebPlayerShell(
   return installWebPlayerShellFromSources(folder, { playerDir, launchers }, title, options);
 }
 
-/** Pages ask it before the films are converted: a studio that runs from its sources may have to build the launcher first. */
+/** Checks player and launchers before films are converted. A studio that runs from its sources may build them here. */
 export async function assertWebShellInstallable(app: Installation, folder: string): Promise<void> {
   await preparePlayer(app);
   await checkLaunchers(folder, await findLaunchers(app));
@@ -56,7 +56,7 @@ async function findLaunchers(app: Installation): Promise<Launchers> {
   };
 }
 
-/** Every check comes before the first write. */
+/** Writes player and launchers into the export. All checks come before the first write. */
 export async function installWebPlayerShellFromSources(
   folder: string,
   { playerDir, launchers }: { playerDir: string; launchers?: Launchers },
@@ -100,7 +100,7 @@ export async function writePageTitle(page: string, title: string): Promise<void>
   );
 }
 
-/** Opened as a file, the page says what to open instead. */
+/** Without the Mac launcher, a page that is opened as a file must name the readme instead. */
 async function nameReadmeForMac(page: string): Promise<void> {
   const text = await readFile(page, 'utf8');
   await writeFile(page, text.replaceAll('双击启动(Mac).command', 'README_WEB_DEPLOY.md'));
@@ -147,7 +147,7 @@ function isUniversalProgram(bytes: Buffer): boolean {
   return processors.includes(0x01000007) && processors.includes(0x0100000c);
 }
 
-/** Answers the names of what was installed. */
+/** Returns the names of what was installed. */
 async function copyLaunchers(folder: string, launchers: Launchers): Promise<string[]> {
   const { templateDir, launcherDir, withMac } = launchers;
   const names = deploymentFiles(launchers);
@@ -173,7 +173,7 @@ async function assertNotBusy(target: string, label: string): Promise<void> {
   if (await pathExists(target)) await writeIntoExport(label, target, async () => (await open(target, 'r+')).close());
 }
 
-/** The author may be playing the last export. */
+/** Runs `write`. If a file is busy, the error says what to close: the author may be playing the last export. */
 async function writeIntoExport(label: string, target: string, write: () => Promise<void>): Promise<void> {
   try {
     await write();

@@ -1,4 +1,4 @@
-// Before a website goes out: is everything there that its player will ask for?
+// Checks that a website has all files that its player will ask for.
 import { readFile, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { Fields } from '../../bridge/records.ts';
@@ -8,7 +8,7 @@ import { isRecord } from '../../unknownValues.ts';
 const RESOURCE_ID = /^[0-9a-f]{64}$/i;
 const ASSET_FIELD = /(?:assetId|optionBackgroundImage|optionBorderImage|optionClickSound)$/i;
 
-/** File names in "assets" by the keys that the player asks with. */
+/** File names in "assets" by the keys under which the player looks them up. */
 type AssetIndex = Map<string, string>;
 
 export async function validateWebExport(folder: string): Promise<void> {
