@@ -1,5 +1,5 @@
 /** The buttons that the theme arranges, as one block that has to fit on the screen. */
-import type { InteractionLayout, StageEntity } from '#schema';
+import { DEFAULT_INTERACTION_LAYOUT, type InteractionLayout, type StageEntity } from '#schema';
 import { computeStageEntityGeometry, type StageBox } from '../geometry.ts';
 import { presentStageEntities } from '../layoutMode.ts';
 import { withRoomForTexts } from '../textRoom.ts';
@@ -19,10 +19,11 @@ export function presentWithBlock(
   isArranged: (entity: StageEntity) => boolean,
 ): PresentedEntity[] {
   const choices = entities.filter(isArranged);
-  const layout = withRoomForTexts(themeLayout, choices, devBox.width);
-  const present = (columns = layout.optionsPerRow) => {
-    const layoutParams = { ...layout, optionsPerRow: columns };
-    const context = { devBox, layoutParams, themeLayout: layout, isVisible: isArranged };
+  const theme = themeLayout ?? DEFAULT_INTERACTION_LAYOUT;
+  const present = (optionsPerRow = theme.optionsPerRow) => {
+    // Fewer columns leave each button more width for its text.
+    const layout = withRoomForTexts({ ...theme, optionsPerRow }, choices, devBox.width);
+    const context = { devBox, layoutParams: layout, themeLayout: layout, isVisible: isArranged };
     const presented = presentStageEntities(entities, context);
     const buttons = presented.filter(isArranged);
     const block = extentOfAll(buttons.map((button) => extentOf(computeStageEntityGeometry(button, devBox))));

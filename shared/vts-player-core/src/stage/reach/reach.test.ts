@@ -101,6 +101,9 @@ test('a choice that is too long for the theme’s buttons makes them wider, and 
     expect(first![0]! * Math.floor(first![1]! / 17)).toBeGreaterThan(800);
     expect(first![0]).toBeLessThan(screen[0]);
   }
+  // Two of them beside each other find no room on a phone, so they have the width of the one column that is left.
+  const pair = [arranged('Leave'), arranged(long)];
+  expect(drawnOn(360, 640, pair, undefined, { optionsPerRow: 2 })).toEqual(drawnOn(360, 640, pair));
 });
 
 const fixedSize = { lockAspectRatio: false, fixedSize: { width: 180, height: 48 } };
