@@ -1,4 +1,4 @@
-/** Loads the tool operations on first use. Nothing here may import them directly, or they would load at the start. */
+/** Loads the tool operations on first use. This file must not import them directly, or they would load at the start. */
 import type { StudioApiRegistryImpl } from './registry.ts';
 
 let loading: Promise<StudioApiRegistryImpl> | undefined;

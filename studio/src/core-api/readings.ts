@@ -48,9 +48,7 @@ function findStage(stage: WholeStage, context: StudioExecutionContext): unknown 
 export const noteStage = (stage: WholeStage, context: StudioExecutionContext): void =>
   noteReading(nameOf(stage), findStage(stage, context), context);
 
-/**
- * Replaces a whole stage, unless it has changed since the caller read it: the author's newest stickers would be lost.
- */
+/** Replaces a whole stage, unless it has changed since the caller read it: newer stickers would be lost. */
 export function replaceStage(stage: WholeStage, context: StudioExecutionContext, replace: () => void): void {
   knowsContent(nameOf(stage), findStage(stage, context), context);
   replace();

@@ -72,9 +72,7 @@ export class AgentBridgeDispatcher {
     this.#conversations = conversations;
   }
 
-  /**
-   * Runs a task in the panel. Without one, the request is only added to the conversation, and the status is "error".
-   */
+  /** Runs a task in the panel. Without one, the request is only added to the conversation, with the status "error". */
   async dispatchTask(request: AgentTaskRequest): Promise<AgentTaskResult> {
     if (this.#host) return this.#host.dispatchTask(request);
     const { prompt, sender = DEFAULT_SENDER } = request;
@@ -98,9 +96,7 @@ export class AgentBridgeDispatcher {
     return { sessionId, status: 'error', reply: sessionId ? '已接收讨论消息并同步至工程会话。' : `${NO_PANEL}。` };
   }
 
-  /**
-   * Reports to the conversation that asked for the job, even if the author has switched to another one or another work.
-   */
+  /** Reports to the conversation that asked for the job, even if the author has switched to another one since. */
   async report(text: string, jobName: string, { projectRoot, caller }: StudioExecutionContext): Promise<void> {
     const sender = { type: 'external_agent', name: jobName };
     const report = { text, sender, sessionId: caller.id };

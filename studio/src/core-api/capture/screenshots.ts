@@ -9,9 +9,7 @@ import { findCaptureOverlays, findSurfaces } from './surfaces.ts';
 
 const CAPTURE_DIR = 'agent-uploads/captures';
 
-/**
- * Gives a function that asks the main process for a screenshot. Its errors keep the code at the front of their text.
- */
+/** Gives a function that asks the main process for a screenshot. Its error messages still begin with their code. */
 export function requireCamera(code: string, subject: string) {
   const desktop = globalThis.vantoroDesktop;
   if (!desktop) throw new StudioApiError(`${code}_DESKTOP_ONLY`, `${subject}仅支持桌面端`);

@@ -6,10 +6,7 @@ import type { StudioExecutionContext } from '#studio/state/operations/executionC
 
 /** What a task's message stores about the sources that the task has changed. */
 export interface TaskSources {
-  /**
-   * The git commit with the sources as they were before the task. Null when it failed: a revert then leaves the sources
-   * as they are.
-   */
+  /** The git commit with the sources as they were before the task. Null when it failed: a revert then keeps them. */
   codeCheckpoint: string | null;
   /** When that commit was made, in milliseconds since 1970. */
   codeCheckpointAt: number;
@@ -40,9 +37,7 @@ function noteFolders(taskId: string, folders: string[]): void {
   if (known && added.length > 0) keepSources(taskId, { ...known, codeFolders: [...known.codeFolders, ...added] });
 }
 
-/**
- * Makes a task's checkpoint before its first write. The write goes on if this fails, but not if the task was stopped.
- */
+/** Makes a task's checkpoint before its first write. If this fails, the write goes on, unless the task was stopped. */
 export async function ensureTaskCodeCheckpoint(
   path: string,
   { projectRoot, caller: { taskId }, signal }: StudioExecutionContext,

@@ -22,9 +22,7 @@ export async function readAsText(path: string, fs: StudioFsBridge): Promise<stri
   }
 }
 
-/**
- * Reads a text file. Replacement characters show that it isn't UTF-8, so its bytes are decoded as an older encoding.
- */
+/** Reads a text file. Replacement characters show that it isn't UTF-8, so the encoding is guessed from its bytes. */
 async function readPlainText(path: string, fs: StudioFsBridge): Promise<string | null> {
   const text = await fs.readTextFileIfExists(path);
   const bytes = text?.includes('\uFFFD') ? await fs.readBinaryFileIfExists?.(path) : null;

@@ -34,9 +34,7 @@ async function findDocuments({ fs }: StudioExecutionContext): Promise<ProjectFil
   return documents.toSorted((a, b) => Number(b.path === OUTLINE_FILE) - Number(a.path === OUTLINE_FILE));
 }
 
-/**
- * Reads a document's text. Null when it has none or is damaged, so that one bad file doesn't end a listing or search.
- */
+/** Reads a document's text. Null when it has none or is damaged: one bad file must not end a listing or search. */
 const readIfPossible = async (path: string, { fs }: StudioExecutionContext) =>
   isPdfPath(path) ? null : readAsText(path, fs).catch(() => null);
 

@@ -1,7 +1,4 @@
-/**
- * Converts a Word document to markdown: paragraphs, headings and tables. The XML is only searched for tags, so it need
- * not be valid.
- */
+/** Converts a Word document to markdown. The XML is only searched for tags, so it need not be valid. */
 import { listZipEntries } from '#studio/state/bundle/zipEntries.ts';
 import { isScriptHeading, MAX_HEADING_CHARS } from './headings.ts';
 

@@ -1,6 +1,4 @@
-/**
- * Asks the author before an outside client runs extension code or changes mounts: such a client can't ask by itself.
- */
+/** Asks the author before an outside client runs extension code or changes mounts. The client can't ask by itself. */
 import { getExtensionMutationTrust, setExtensionMutationTrust } from '#studio/extensibility/mutationTrust.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';

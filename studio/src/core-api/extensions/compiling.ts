@@ -1,6 +1,4 @@
-/**
- * Compiles an extension's folder: for the player into a record of the work, for the editor into an active extension.
- */
+/** Compiles an extension's folder, into a record of the work for the player or an active extension of the editor. */
 import type { CompileProfile } from '#studio/extensibility/compile/runtimeBundle.ts';
 import { activateExtension } from '#studio/extensibility/host/activation.ts';
 import { getExtensionActivationError, setExtensionActivationOk } from '#studio/extensibility/host/status.ts';

@@ -25,7 +25,7 @@ export function chapterPart(chapter: Chapter, from: number, to = Infinity): Chap
   };
 }
 
-/** Describes as many nodes as fit into `room` characters, at least one. The first has the index `startNode`. */
+/** Describes as many nodes as fit into `room` characters, at least one. `startNode` is the first one's index. */
 export function chapterForModel(chapter: Chapter, startNode: number, room: number) {
   const total = chapter.scenes.length + chapter.interactions.length;
   const firstNodes = (count: number) =>

@@ -93,10 +93,7 @@ export function resolveAutoConnectFrom(found: FoundChapter, nodeId?: string): Mo
   return end ? { nodeId: end.id, handleId: end.handleId } : undefined;
 }
 
-/**
- * Tells from which exit a new node is reached, since the call may have named only a node. `found` is the chapter before
- * the change.
- */
+/** Tells which exit leads to a new node, as the call may name only a node. `found` is the chapter before the change. */
 export function describeMount(found: FoundChapter, { nodeId, handleId }: Mount) {
   const node = requireMountNode(found, nodeId);
   const exits = isScene(node)

@@ -1,6 +1,4 @@
-/**
- * All markdown files of the two documentation folders, bundled at build time. Large, so only `import()` this module.
- */
+/** All markdown files of the two documentation folders, bundled at build time. Load this large module by `import()`. */
 
 const sdkModules = import.meta.glob<string>('../../../docs/extension-sdk/*.md', {
   query: '?raw',

@@ -96,8 +96,7 @@ async function materializeResult(taskId: string, result: AiLayerResult, source: 
     localizeFailed,
     layers: layers.map(({ isBase, xPct, yPct, widthPct }, i) => ({
       name: nameOf(i),
-      // Found by address, not by name: files are numbered differently, so a layer's name may be another layer's file
-      // name.
+      // Found by address: files are numbered differently, so a layer's name may be another layer's file name.
       path: fileOf(urls[i]!),
       isBase,
       xPct,

@@ -26,9 +26,7 @@ interface StickerLocation extends Host {
   entity: StageEntity;
 }
 
-/**
- * Gives the stickers their keys. A copied chapter has stages and stickers of the same names, so ids tell them apart.
- */
+/** Gives the stickers their keys. In a copied chapter all names are the same, so ids tell the stickers apart. */
 const withKeys = (locations: readonly StickerLocation[]) =>
   withMentionKeys(
     locations.map((location) => ({

@@ -205,8 +205,7 @@ export const updateEntity = defineStudioApi({
       const receivers = given.receivers?.map((receiver) =>
         normalizeStageReceiver(receiver, draft, stage, target, notes),
       );
-      // `patchedEntity` gets only the given fields of the transform, and adds others if a button leaves the theme's
-      // layout.
+      // `patchedEntity` gets only the given transform fields, and adds others if a button leaves the theme's layout.
       const patched = patchedEntity(draft, target, stage, id, toStickerPatch(before, { ...given, receivers }));
       const transform = patchStageEntityTransform(
         stage,

@@ -8,9 +8,7 @@ import type { StageEntity, StageTransform, UniversalStageData } from '#schema';
 import { givenFields } from '../givenFields.ts';
 import type { TransformPatch } from './entitySchemas.ts';
 
-/**
- * Applies a patch to a sticker's transform. If its size is fixed in pixels, a new `w` or `h` changes the pixels too.
- */
+/** Applies a patch to a sticker's transform. If its size is fixed in pixels, a new `w` or `h` changes these too. */
 export function patchStageEntityTransform(
   stage: UniversalStageData,
   entity: StageEntity,
