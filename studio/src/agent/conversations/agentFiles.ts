@@ -1,6 +1,4 @@
-/**
- * The agent's files in a project's `.HV` folder. Calls for one file run in order, so a read sees every earlier write.
- */
+/** The agent's files in a project's `.HV` folder. Calls for one file run in order, so reads see all earlier writes. */
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { workKeyAt } from '#studio/state/document/openedWorks.ts';

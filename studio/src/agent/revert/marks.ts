@@ -7,9 +7,7 @@ export interface TakenBack {
   tasks: AgentUiMessage[];
   /** Steps of a task that is otherwise kept. */
   steps?: { taskId: string | undefined; ids: string[] };
-  /**
-   * Tasks that lose only their changes to some extensions. `codeFolders` are the extensions where their changes stay.
-   */
+  /** Tasks that lose only their changes to some extensions. In the extensions of `codeFolders` their changes stay. */
   sources?: { task: AgentUiMessage; codeFolders: string[] }[];
 }
 
@@ -56,8 +54,7 @@ export function sourcesWrittenSince(
     const firstWrite = sourcesTakenAt(task);
     const lastStep = Math.max(firstWrite, ...toolCalls.map(({ finishedAt = 0 }) => finishedAt));
     if (isReverted || takenBackFrom(lastStep).length === 0) return [];
-    // If the restored sources are newer than the task's first write, some of its changes stay and can be reverted
-    // later.
+    // If the restored sources are newer than the task's first write, some of its changes stay and can be reverted.
     const gone = takenBackFrom(firstWrite);
     return { task, codeFolders: codeFolders.filter((name) => !gone.includes(name)) };
   });

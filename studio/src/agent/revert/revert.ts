@@ -72,10 +72,7 @@ export const revertModificationAt = (messageIndex: number): Promise<boolean> =>
 export const revertStepAt = (messageIndex: number, toolCallId: string): Promise<boolean> =>
   inTurn(() => revertOfStep(messageIndex, toolCallId));
 
-/**
- * Reverts run one after another. Each looks up its target when its turn comes, since an earlier one may have removed
- * it.
- */
+/** Reverts run one after another. Each finds its target when its turn comes, as an earlier one may have removed it. */
 function inTurn(find: () => Revert | null): Promise<boolean> {
   const sessionId = agentSessionStore.getActiveSessionId();
   return reverts(async () => agentSessionStore.getActiveSessionId() === sessionId && revert(find()));

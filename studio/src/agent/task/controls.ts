@@ -26,7 +26,7 @@ export interface AgentSendOptions {
   onAccepted?: (taskId: string) => void;
 }
 
-/** The functions never change, and act on the conversation that is active when they are called. */
+/** The functions stay the same objects, and act on the conversation that is active when they are called. */
 export interface AgentSessionActions {
   /** False when the text was refused; true once the task has ended or waits for approval. */
   send: (text: string, options?: AgentSendOptions) => Promise<boolean>;

@@ -140,9 +140,7 @@ const AgentMarkdown = memo(function AgentMarkdown({ text }: { text: string }) {
   return <div className="md-viewer" dangerouslySetInnerHTML={{ __html: getMarkdownHtml(text) }} />;
 });
 
-/**
- * Shows the model's thoughts. Opens when the model begins to think and closes when it ends; the author can toggle it.
- */
+/** Shows the model's thoughts. Opens when the model begins to think and closes at the end; the author can toggle it. */
 function ThinkingBlock({ text, active }: { text: string; active: boolean }) {
   const { t } = useLanguage();
   const [state, setState] = useState({ active, open: active });
