@@ -1,6 +1,6 @@
 /**
- * Brings one asset of a cloud library into a project. It is written in the project's system folder and gets its name only
- * when it is whole, so that a studio which is killed leaves no half file among the author's media.
+ * Downloads assets of cloud libraries into a project. A file grows in the project's system folder and moves into place
+ * only when it is complete, so that a killed studio leaves no half file among the author's media.
  */
 import { createHash } from 'node:crypto';
 import { appendFileSync, existsSync, mkdirSync } from 'node:fs';
@@ -70,16 +70,16 @@ export class CloudAssetDownloads {
     const service = services.find(({ id }) => id === keyId)?.baseUrl;
     const wanted = {
       root,
-      // Services may number their assets alike.
+      // Two services may give the same ids to their assets.
       indexKey: `v4:${service} ${asset}`,
-      // Earlier entries don't name the service: there was one.
+      // Older entries don't name the service, since there was only one.
       formerKey: service === services[0]?.baseUrl ? `v3:${asset}` : undefined,
       folder: relPathUnder(root, destination),
       baseName,
       ext: sanitizeExt(ext, path),
     };
     try {
-      // The time limit of a download begins with its turn.
+      // No time limit here: that of a download starts with its turn.
       return await this.#inFlight.run(requestId, null, (control) =>
         turns.take(atOnce || Infinity, control.signal, () =>
           this.#oneAtATime(`${root}\n${wanted.indexKey}`, () =>
@@ -107,7 +107,7 @@ export class CloudAssetDownloads {
     return { relativePath: relPath, absolutePath: join(root, relPath), bytes: size, ...(earlier && { skipped: true }) };
   }
 
-  /** The check takes longer than a small file does, so those that follow each other into one folder share it. */
+  /** Throws if the folder can't be written. This is slow, so downloads into one folder share a check for a second. */
   async #assertWritable(root: string, destination: string): Promise<void> {
     const place = `${root}\n${destination}`;
     if (performance.now() - (this.#checkedAt.get(place) ?? -Infinity) < CHECK_HOLDS_MS) return;
@@ -145,7 +145,7 @@ export class CloudAssetDownloads {
     }
   }
 
-  /** The service redirects to the file. The redirect is not followed: the key is for the service alone. */
+  /** Asks the service for the file's address. Its redirect isn't followed, so that only the service gets the key. */
   async #askSignedAddress({ keyId, path, control: { signal } }: Transfer): Promise<string> {
     const { baseUrl, secret } = await this.keys.resolveCanvasAssetKeyAuth(keyId);
     const response = await httpGet(baseUrl + path, signal, { authorization: `Bearer ${secret}` });
@@ -155,7 +155,7 @@ export class CloudAssetDownloads {
     return address;
   }
 
-  /** Gives the file to write into. */
+  /** Creates the folders, and returns a path for the unfinished file. */
   async #prepareFolders(root: string, folder: string): Promise<string> {
     // A queue that goes on after its project was removed must not bring the folder back.
     if (!existsSync(root)) throw new Error(`作品文件夹不存在或无法访问: ${root}`);
@@ -170,7 +170,7 @@ export class CloudAssetDownloads {
   }
 }
 
-/** A page draws progress a few times a second, and of a small file only its end. An end goes out at once. */
+/** Sends at most ten reports a second. The last one goes out at once; a small file has no other. */
 function throttled(send: Report): Report {
   let timer: NodeJS.Timeout | undefined;
   let latest: Parameters<Report>[0];
@@ -187,7 +187,7 @@ function throttled(send: Report): Report {
   };
 }
 
-/** The end of a file, which is all of a small one, is written at once: waiting for the disk's threads would take longer. */
+/** Writes and hashes a file. Its last part is written synchronously: waiting for a file thread would take longer. */
 async function writeHashed(body: AsyncIterable<Buffer>, path: string, onPiece: (size: number) => void) {
   const hash = createHash('sha256');
   let unwritten: Buffer[] = [];

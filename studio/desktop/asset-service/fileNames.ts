@@ -16,7 +16,7 @@ const EXTENSION_OF_TYPE = new Map([
   ['audio/mp4', '.m4a'],
 ]);
 
-/** The asset tree hides a name that begins with a dot, and no story may link one with two in a row. */
+/** Removes dots at the start, since the asset tree hides such names, and double dots, which no story can link. */
 export const sanitizeBaseName = (name: string): string =>
   sanitizeItemName(name)
     .replace(/\.{2,}/g, '.')

@@ -6,7 +6,7 @@ import { createUnzip } from 'node:zlib';
 
 const MAX_REDIRECTS = 20;
 
-/** Follows no redirect. Whoever asks reads the answer to its end, or destroys it. */
+/** Sends a request and follows no redirect. The caller must read the answer to its end, or destroy it. */
 export function httpGet(address: string, signal: AbortSignal, headers?: OutgoingHttpHeaders): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
     const get = /^https:/i.test(address) ? getSecure : getPlain;
@@ -29,10 +29,10 @@ export async function getFollowing(
 export const redirectOf = ({ statusCode = 0, headers: { location } }: IncomingMessage, asked: string): string | null =>
   location && statusCode >= 300 && statusCode < 400 ? new URL(location, asked).href : null;
 
-/** Fails when the connection breaks before the end. A storage sends what was stored compressed that way, asked for or not. */
+/** Reads a body, and throws if the connection breaks. A storage may send compressed files without being asked. */
 export async function* piecesOf(answer: IncomingMessage): AsyncGenerator<Buffer> {
   const isCompressed = /^(gzip|deflate)$/i.test(answer.headers['content-encoding'] ?? '');
-  // A failure of either stream ends the reading below.
+  // If one of the streams fails, the loop below throws.
   const body: Readable = isCompressed ? pipeline(answer, createUnzip(), () => {}) : answer;
   try {
     yield* body;

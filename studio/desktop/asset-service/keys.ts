@@ -14,14 +14,14 @@ const PREFIX_LENGTH = 16;
 
 interface StoredKey extends CanvasAssetKey {
   keyEnc?: string;
-  /** Only where the system has no key service; the file is the user's alone. */
+  /** The secret in plain text, only if the system has no key service. Other users can't read the file. */
   keyPlain?: string;
 }
 
 export class AssetServiceKeys {
   readonly #path: string;
   readonly #secrets: Secrets;
-  /** Each change reads the file and writes all of it back. */
+  /** One change at a time, since each reads the file and writes all of it back. */
   readonly #inOrder = createQueue();
 
   constructor(userDataFolder: string, secrets: Secrets) {
@@ -97,14 +97,14 @@ export class AssetServiceKeys {
     const keyEnc = this.#secrets.isAvailable
       ? Buffer.from(this.#secrets.encrypt(secret)).toString('base64')
       : undefined;
-    // The prefix is stored in the clear and shown on pages: of a short secret it must not be all.
+    // The prefix is stored in plain text and shown on pages, so it has at most half of the secret.
     const keyPrefix = secret.slice(0, Math.min(PREFIX_LENGTH, secret.length / 2));
     return { keyPrefix, keyEnc, keyPlain: keyEnc ? undefined : secret };
   }
 
   async #loadStored(): Promise<StoredKey[]> {
     try {
-      // A few hundred bytes, read for every download: waiting for the disk's threads would take far longer.
+      // Synchronous: waiting for a file thread takes far longer than reading this small file for every download.
       const stored: unknown = JSON.parse(readFileSync(this.#path, 'utf8'));
       if (Array.isArray(stored))
         return stored.filter((entry: Partial<StoredKey> | null) => typeof entry?.id === 'string');
@@ -118,7 +118,7 @@ export class AssetServiceKeys {
   }
 
   async #saveStored(keys: StoredKey[]): Promise<void> {
-    // What was stored while the key service was away stays in the clear no longer than it must.
+    // Encrypts the secrets that were stored while the system had no key service.
     for (const entry of keys) if (entry.keyPlain) Object.assign(entry, this.#encryptSecret(entry.keyPlain));
     await writePrivateFile(this.#path, `${JSON.stringify(keys)}\n`);
   }

@@ -1,4 +1,4 @@
-/** Where a downloaded asset lies in the project: the file that is there already, or a name that no other has. */
+/** Finds the place of a downloaded asset: the file of an earlier download, or a free name. */
 import { stat } from 'node:fs/promises';
 import { join, posix } from 'node:path';
 import { computeFileSha256 } from '../pipeline/mediaFiles.ts';
@@ -12,18 +12,18 @@ const MAX_NAME_CANDIDATES = 1000;
 
 type Content = Omit<CloudDownload, 'relPath'>;
 
-/** A download as the project knows it. */
+/** What is to be downloaded, and where to. */
 export interface Wanted {
   root: string;
   indexKey: string;
   formerKey: string | undefined;
-  /** In the project, with forward slashes. */
+  /** Path in the project, with forward slashes. */
   folder: string;
   baseName: string;
   ext: string;
 }
 
-/** The index comes with the project, which may be anybody's: an entry that leads out of it is none. */
+/** Finds the file of an earlier download. A stranger may have made the index, so the file must be in the project. */
 export async function findEarlierDownload(wanted: Wanted): Promise<CloudDownload | null> {
   const { root, indexKey, formerKey = '' } = wanted;
   const index = loadDownloadIndex(root);
@@ -33,7 +33,7 @@ export async function findEarlierDownload(wanted: Wanted): Promise<CloudDownload
   return (await staysInProject(root, file)) && (await holds(file, entry)) ? upgradeHitFileName(wanted, entry) : null;
 }
 
-/** Any name but the fallback may be the author's choice, and scenes link the file by it. */
+/** Renames a file that has only the fallback name. Others may be the author's choice, and scenes link files by name. */
 function upgradeHitFileName({ root, indexKey, baseName, ext }: Wanted, entry: CloudDownload): CloudDownload {
   const { dir, base, ext: ownExt } = posix.parse(entry.relPath);
   if (!baseName.trim() || !hasFallbackName(base)) return entry;
@@ -60,7 +60,7 @@ export async function placeDownload(wanted: Wanted, finished: string, content: C
   throw new Error('文件名冲突过多，无法自动编号');
 }
 
-/** A studio that ended between a file's arrival and the saving of the index must not fetch it under a second name. */
+/** Whether this very download is there but not in the index, since the studio ended before it could save that. */
 const isUnrecordedCopy = async (root: string, relPath: string, content: Content): Promise<boolean> =>
   !Object.values(loadDownloadIndex(root)).some((entry) => entry.relPath === relPath) &&
   (await holds(join(root, relPath), content));

@@ -6,7 +6,7 @@ import type { AssetServiceKeys } from './keys.ts';
 /** Also the longest silence in the middle of a download. */
 export const REQUEST_TIMEOUT_MS = 30_000;
 
-/** A path is put behind the service's address, and must stay below it. */
+/** Whether a path can be appended to the service's address and stays below it. */
 export const isServicePath = (path: unknown): path is string =>
   typeof path === 'string' && path.startsWith('/') && !path.includes('..');
 
@@ -41,12 +41,12 @@ export class InFlight {
 
 export const timedOut = (): Error => new Error('素材服务响应超时，请稍后重试');
 
-/** `fetch` says "fetch failed" or "terminated"; its complaint about a header would quote the secret. */
+/** Replaces the errors of `fetch`, which explain little and may quote the secret from a header. */
 const explain = (error: unknown): unknown => (error instanceof TypeError ? connectionFailed() : error);
 
 let requestCount = 0;
 
-/** Pages that give no id ask several times within a millisecond, and must not stop each other. */
+/** Makes a unique id. With the time alone, two requests in a millisecond would share one, and stop each other. */
 export const newRequestId = (kind: string): string => `${kind}-${Date.now().toString(36)}-${++requestCount}`;
 
 export async function requestWithCanvasAssetKey(
