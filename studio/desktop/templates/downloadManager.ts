@@ -24,7 +24,7 @@ export interface TemplateDownloadDeps {
   getDraftsDirectory: () => Promise<string>;
   writeProjectMeta: (projectRoot: string, meta: ProjectMeta) => Promise<void>;
   touchRecentProject: (projectRoot: string, title: string) => Promise<void>;
-  /** Templates that wait for review, fetched with a ticket. */
+  /** Set for templates that wait for review, which are fetched with a ticket. */
   downloadMode?: 'review';
   totalLimit?: number;
   timeoutMs?: number;
@@ -42,7 +42,7 @@ interface Staged {
 }
 
 const nothing = () => {};
-/** Whoever rewrites a project's marker has read it just before. */
+/** One change of a project's marker at a time, since each reads the file and writes all of it back. */
 const inProjectOrder = createQueues();
 
 export class TemplateDownloadManager {
@@ -86,7 +86,7 @@ export class TemplateDownloadManager {
     });
   }
 
-  /** Has no time limit. The marker stays: the page deletes it when nothing is remote. */
+  /** Downloads a cloud draft's media, without a time limit. The page deletes the marker when no media are remote. */
   async localize(
     owner: number,
     projectRoot: string,
@@ -102,7 +102,7 @@ export class TemplateDownloadManager {
     });
   }
 
-  /** Renews the signed addresses, and gives the marker's new text. */
+  /** Renews the signed addresses, and returns the marker's new text. */
   refreshOnline(owner: number, projectRoot: string, { ticket64hex }: { ticket64hex?: string } = {}): Promise<string> {
     const renew = async (cancel: AbortSignal) => {
       const marker = await readMarker(projectRoot);
@@ -112,7 +112,7 @@ export class TemplateDownloadManager {
       const { assets } = await this.source.fetchManifest(marker.templateId, isReview ? ticket64hex : undefined, cancel);
       for (const [path, asset] of Object.entries(marker.assets)) {
         const fresh = assets[path];
-        // A file whose bytes have changed since is not the one that this draft was made with.
+        // Only for unchanged files: this draft was made with those very bytes.
         if (fresh?.sha256 === asset.sha256 && fresh.size === asset.size) asset.downloadUrl = fresh.downloadUrl;
       }
       marker.signedAt = Date.now();
@@ -187,7 +187,7 @@ export class TemplateDownloadManager {
     }).catch(withoutTicket(ticket64hex, '审核模板下载失败'));
   }
 
-  /** Equal files are fetched once, and copied. */
+  /** Downloads all media. Equal files are fetched once, and copied. */
   private async downloadAssets({ manifest: { assets }, payload, report, cancel }: Staged): Promise<void> {
     const pathsByDigest = new Map<string, [first: string, ...copies: string[]]>();
     for (const [path, { sha256, size }] of Object.entries(assets)) {
@@ -218,7 +218,7 @@ async function commitStory({ entries, payload, report, cancel }: Staged): Promis
   await commitSnapshot(payload, entries);
 }
 
-/** The ticket must reach neither the page nor a log. */
+/** Replaces an error that contains the ticket, which must reach neither the page nor a log. */
 const withoutTicket = (ticket: string | undefined, replacement: string) => (error: unknown) => {
   throw ticket && messageOf(error).includes(ticket) ? new Error(replacement) : error;
 };

@@ -16,7 +16,7 @@ export interface DraftPlan {
   assertWanted: () => void;
 }
 
-/** Gives the new project's root. */
+/** Builds a draft under a temporary name, moves it into place when it is complete, and returns its path. */
 export async function buildDraft({ drafts, title, fill, assertWanted }: DraftPlan): Promise<string> {
   await mkdir(drafts, { recursive: true });
   const parent = await realPath(drafts);
@@ -42,10 +42,10 @@ export async function buildDraft({ drafts, title, fill, assertWanted }: DraftPla
   );
 }
 
-/** A new, empty folder named after the title. */
+/** Creates an empty folder named after the title, with a number if the name is taken. */
 export async function reserve(parent: string, title: string): Promise<string> {
   const cleaned = title
-    // oxlint-disable-next-line no-control-regex -- they are what it replaces
+    // oxlint-disable-next-line no-control-regex -- control characters are replaced here
     .replace(/[<>:"/\\|?*\u0000-\u001f]/g, '_')
     .slice(0, MAX_NAME_LENGTH)
     .replace(/[. \p{Surrogate}]+$/u, '');

@@ -1,4 +1,4 @@
-// Manifests from the backend and media from the storage. Media are hashed while they stream to the disk.
+// Fetches manifests from the backend and media from the storage. Media are hashed while they stream to the disk.
 import { createHash } from 'node:crypto';
 import { open } from 'node:fs/promises';
 import { Readable } from 'node:stream';
@@ -8,7 +8,7 @@ import { type TemplateManifest, type TemplateManifestAsset, validateTemplateMani
 import { TEMPLATE_ASSET_CONCURRENCY, TEMPLATE_MANIFEST_LIMIT } from './rules.ts';
 
 export const CANCELLED = '模板下载已取消或超时';
-/** A connection that brings nothing for so long is dead, however much time the whole operation has left. */
+/** A connection without data for so long is given up, even if the operation has time left. */
 export const STALL_MS = 60_000;
 const FAILURES = {
   manifest: {
@@ -32,7 +32,7 @@ export class TemplateSource {
     private readonly totalLimit: number,
   ) {}
 
-  /** With a ticket, of a template that waits for review. The author's sign-in is never sent. */
+  /** Fetches a manifest, with a ticket if the template waits for review. The author's sign-in is never sent. */
   async fetchManifest(id: string, ticket: string | undefined, cancel: AbortSignal): Promise<TemplateManifest> {
     const base = this.getBackendBaseUrl().replace(/\/+$/, '');
     const url = `${base}/api/${ticket ? 'template-review-download' : 'templates'}/${encodeURIComponent(id)}/manifest`;
@@ -43,7 +43,7 @@ export class TemplateSource {
     return validateTemplateManifest(body, id, this.totalLimit);
   }
 
-  /** Into a new file. */
+  /** Downloads a file to `target`, which must not exist yet. */
   downloadAsset(asset: RemoteAsset, target: string, cancel: AbortSignal, onBytes: OnBytes) {
     return untilStalled(cancel, (signal, onData) =>
       this.streamAsset(asset, target, signal, (count) => {
@@ -97,11 +97,11 @@ export class TemplateSource {
   }
 }
 
-/** After a garbage collection `fetch` no longer passes the signal on to its body, and a stall would last for ever. */
+/** Reads a body until the signal fires. `fetch` may lose its signal to a garbage collection, and then hang for ever. */
 const chunksOf = (body: unknown, signal: AbortSignal): AsyncIterable<Uint8Array> =>
   Readable.fromWeb(body as ReadableStream, { signal });
 
-/** The work's signal also fires when it hasn't reported data for too long. */
+/** Runs `work` with a signal that also fires when it has reported no data for too long. */
 async function untilStalled<T>(cancel: AbortSignal, work: (signal: AbortSignal, onData: () => void) => Promise<T>) {
   const stall = new AbortController();
   const timer = setTimeout(() => stall.abort(), STALL_MS);
@@ -131,12 +131,12 @@ async function readManifest({ body }: Response, cancel: AbortSignal, onData: () 
   try {
     return JSON.parse(Buffer.concat(chunks).toString('utf8'));
   } catch {
-    // The parser's message would quote the answer.
+    // Without the cause: the parser's message would quote the answer.
     throw new Error('模板 manifest 不是合法 JSON');
   }
 }
 
-/** A few items at once. The first failure cancels the operation, and is passed on when all work has stopped. */
+/** Works on a few items at once. The first failure cancels the operation, and is thrown when all work has stopped. */
 export async function runConcurrent<Item>(
   items: Iterable<Item>,
   cancel: AbortController,

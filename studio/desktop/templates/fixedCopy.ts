@@ -25,7 +25,7 @@ export async function copyTemplateAsset(
   if (contentType === 'application/json' && before.size > TEMPLATE_TEXT_LIMIT) {
     throw new Error(`Lottie JSON 素材不能超过 1 MiB: ${relativePath}`);
   }
-  // Windows lacks the second flag; there the walks before and after have to do.
+  // Windows has no `O_NOFOLLOW`. There, only the checks of the path before and after keep links out.
   const file = await open(source, constants.O_RDONLY | constants.O_NOFOLLOW);
   try {
     if (!sameFile(before, await file.stat())) throw new Error(`素材在打开时发生变化: ${relativePath}`);

@@ -1,4 +1,4 @@
-// The template channels: who may call, one transfer for each window, and an end to a window's work when it goes.
+// The template channels. Only the studio's pages may call them, and a window's work ends with the window.
 import { join } from 'node:path';
 import { storageFetch } from '../backend/objectStorage.ts';
 import { VTS_API_BASE } from '../backend/reachability.ts';
@@ -64,7 +64,7 @@ export function registerTemplateDownloadHandlers(
     if (downloading.has(ownerOf(from))) throw new Error('当前窗口正在下载模板，请勿重复下载');
     downloading.add(from.id);
     try {
-      // It brings the story format's reader along, which the start doesn't need.
+      // Imported late, since it contains the reader of the story format, which the start doesn't need.
       const { TemplateDownloadManager: Manager } = await import('./downloadManager.ts');
       ownerOf(from);
       return await work(
@@ -82,7 +82,7 @@ export function registerTemplateDownloadHandlers(
       manager[how](from.id, request, progressTo(from), () => void ownerOf(from)),
     );
     ownerOf(from);
-    // The author may have opened another work meanwhile, which stays the one that the window can submit.
+    // The author may have opened another work meanwhile. Then that one stays the window's project.
     const { open } = project;
     const hasWork = open.watchedRoots.includes(open.getOpenedProjectRoot(from.id) ?? '');
     if (!hasWork) open.registerOpenedProjectRoot(from, draft.projectRoot);
@@ -93,7 +93,7 @@ export function registerTemplateDownloadHandlers(
   channels.handle('templates:download-review', draftsBy('download', 'review'));
   channels.handle('templates:open-online-review', draftsBy('openOnline', 'review'));
 
-  /** Both calls below write into the folder that the page names. */
+  /** Checks the folder that the page names: both calls below write into it. */
   function writableRoot(from: DesktopWindow, request: { projectRoot?: unknown } | undefined, action: string) {
     ownerOf(from);
     if (typeof request?.projectRoot !== 'string') throw new Error(`${action}缺少 projectRoot`);
@@ -118,7 +118,7 @@ const progressTo =
     if (!isGone(window)) window.send('templates:download-progress', progress);
   };
 
-/** Gives the id under which a window's work is kept. The runtime lets no frame call. */
+/** Makes a check that returns the calling window's id, or throws if its page isn't the studio's. Frames can't call. */
 function owners(pageOrigin: string, refusal: string, onGone: (owner: number) => void) {
   const watched = new WeakSet<DesktopWindow>();
   return (from: DesktopWindow): number => {
@@ -127,7 +127,7 @@ function owners(pageOrigin: string, refusal: string, onGone: (owner: number) => 
     if (!watched.has(from)) {
       watched.add(from);
       from.on('closed', () => onGone(from.id));
-      // The page that takes a crashed one's place knows nothing of its work.
+      // The new page after a crash knows nothing of the old one's work, so that work ends.
       from.on('page-gone', () => onGone(from.id));
     }
     return from.id;

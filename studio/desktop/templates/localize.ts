@@ -1,4 +1,4 @@
-// Brings a cloud draft's media into its folder. It can be broken off at any moment, and goes on from there the next time.
+// Downloads a cloud draft's media into its folder. After an interruption, the next call goes on where this one stopped.
 import { lstat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { LocalizeRequest, LocalizeResult } from '../bridge/templateRecords.ts';
@@ -52,7 +52,7 @@ export async function localizeDraft(
   return { assets: Object.fromEntries(states), failures };
 }
 
-/** A run may have ended between the file and the marker. Any other file there is the author's, and stays. */
+/** Whether an earlier run has downloaded the file without noting it. Throws for other files: they are the author's. */
 async function liesThere({ size, sha256 }: RemoteAsset, target: string, path: string): Promise<boolean> {
   const found = await lstat(target).catch((error: unknown) => {
     if (errorCode(error) !== 'ENOENT') throw error;

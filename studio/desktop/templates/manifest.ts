@@ -1,4 +1,4 @@
-// What the backend says of a template. Nothing of one is written before all of its manifest has passed.
+// Checks the manifest of a template. Nothing is written to the disk before all of it has passed.
 import { ingestPloqEntries } from '#schema/loader.ts';
 import { validateTemplateDownloadUrl } from './addresses.ts';
 import {
@@ -58,7 +58,7 @@ export function validateTemplateManifest(
   return { success: true, id, title: title.trim(), entries, assets, expiresIn };
 }
 
-/** The story files of a new work: its own id and the template's title. */
+/** Returns the template's story files for a new work, with its own id and the template's title. */
 export function patchTemplateIdentity({ entries, title }: TemplateManifest, bundleId: string): Record<string, string> {
   const main = object(JSON.parse(entries['main.json']!));
   const meta = { ...object(main.meta), bundleId, title };
@@ -109,7 +109,7 @@ function validateAsset(path: string, record: Record<string, unknown>): TemplateM
   return { sha256, size, contentType, downloadUrl: validateTemplateDownloadUrl(record.downloadUrl) };
 }
 
-/** The template has to come out the same on disks that ignore letter case. */
+/** Throws if names differ only in letter case, or a file is named like a folder: some disks can't hold both. */
 function assertFoldersAgree(paths: string[]): void {
   const files = new Set(paths.map((path) => path.toLowerCase()));
   const spellings = new Map<string, string>();

@@ -19,7 +19,7 @@ export class ProgressReport {
     this.send({ templateId, phase, completedBytes, totalBytes, ...(requestId && { requestId }), ...asset });
   }
 
-  /** Reports one file from its first byte to its end, whichever that is. */
+  /** Reports one file from its first byte to its end or failure. */
   async follow(path: string, size: number, fetch: (onBytes: (count: number) => void) => Promise<void>): Promise<void> {
     const asset = { assetPath: path, assetTotalBytes: size, assetCompletedBytes: 0 };
     const onBytes = (count: number) => {
@@ -37,7 +37,7 @@ export class ProgressReport {
     this.done(path, size, asset.assetCompletedBytes);
   }
 
-  /** A file that didn't have to be fetched counts at once. */
+  /** Reports a file as complete, and adds the bytes that weren't `counted` before. */
   done(path: string, size: number, counted = 0): void {
     this.completedBytes += size - counted;
     this.emit('assets', { assetPath: path, assetTotalBytes: size, assetCompletedBytes: size, assetState: 'done' });

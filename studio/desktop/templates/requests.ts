@@ -1,4 +1,4 @@
-// What a page may say when it asks for a template.
+// Checks what a page sends when it asks for a template.
 import type { TemplateReviewDownloadRequest } from '../bridge/templateRecords.ts';
 import { is64Hex, isTemplateId } from './rules.ts';
 import { isRecord } from '../unknownValues.ts';

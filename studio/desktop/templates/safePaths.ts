@@ -1,4 +1,4 @@
-// Paths inside a project, walked one name at a time: no link may lead a template's read or write out of it.
+// Checks each part of a path inside a project, so that no link can lead a template's read or write out of it.
 import { lstat, mkdir, readFile } from 'node:fs/promises';
 import { isAbsolute, join, resolve } from 'node:path';
 import { isPathInsideRoot, realPath } from '../project/projectFs.ts';
@@ -9,7 +9,7 @@ import { isRecord } from '../unknownValues.ts';
 
 const MAX_META_BYTES = 65_536;
 
-/** `root` is a real path, here and below. */
+/** Returns the path of a file to read. `root` must be a real path, here and below. */
 export async function resolveTemplateSource(root: string, path: string): Promise<string> {
   const names = path.split('/');
   let walked = root;
@@ -20,7 +20,7 @@ export async function resolveTemplateSource(root: string, path: string): Promise
   return walked;
 }
 
-/** For a file that is yet to be written; its folders are made on the way. */
+/** Returns the path of a file to write, and creates its folders. */
 export async function resolveTemplateTarget(root: string, path: string): Promise<string> {
   let walked = root;
   for (const name of path.split('/').slice(0, -1)) {
@@ -41,7 +41,7 @@ async function assertPlain(root: string, path: string, isFolder: boolean): Promi
   if (!isPathInsideRoot(root, await realPath(path))) throw new Error('模板文件越出工程根目录');
 }
 
-/** Gives the real path of the project that a window has open and wants to submit. */
+/** Returns the real path of the project that a window has open and wants to submit. */
 export async function validateTemplateProjectRoot(root: unknown, openedRoot: string | null): Promise<string> {
   if (typeof root !== 'string' || !isAbsolute(root) || !openedRoot || resolve(root) !== resolve(openedRoot)) {
     throw new Error('只能投稿当前窗口已经打开的 Studio 工程');

@@ -1,4 +1,4 @@
-// The main process's half of a submission: it fixes a copy of the work, and uploads the copy's media by their digests.
+// The main process's half of a submission: makes a fixed copy of the work, and uploads its media by their digests.
 import { createReadStream } from 'node:fs';
 import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
@@ -24,7 +24,7 @@ const CONVERTED_SOURCE = /^build\/dist\/assets\/[0-9a-f]{64}\.[a-z0-9]+$/i;
 
 export interface TemplateTransferOptions {
   tasksRoot: string;
-  /** Gives the project's real path, or fails when the window may not submit it. */
+  /** Returns the project's real path, or throws if the window may not submit it. */
   authorizeRoot: (owner: number, root: unknown) => Promise<string>;
   fetch?: StorageFetch;
 }
@@ -43,7 +43,7 @@ export class TemplateTransferManager {
   private readonly tasks = new Map<string, TemplateTransferTask>();
   /** How many preparations each window has running. */
   private readonly preparing = new Map<number, number>();
-  /** Settles when the folders are gone that a crash has left: no other studio uses this place. */
+  /** Settles when folders that a crash has left are deleted. No other studio uses this place. */
   private cleared: Promise<void> | undefined;
 
   constructor(private readonly options: TemplateTransferOptions) {}
@@ -93,7 +93,7 @@ export class TemplateTransferManager {
     await ended.finally(() => task.active.delete(sha256));
   }
 
-  /** No upload reads from a deleted folder: they end first. */
+  /** Cancels the task's uploads, and deletes its folder only when they have ended. */
   async release(owner: number, taskId: unknown): Promise<void> {
     const task = this.getTask(owner, taskId);
     task.releasing = true;
@@ -142,7 +142,7 @@ export class TemplateTransferManager {
     const file = createReadStream(join(dir, relativePath));
     const timeOut = () => cancel.abort(new Error('模板素材上传超时'));
     const timer = setTimeout(timeOut, UPLOAD_TIMEOUT_MS);
-    // The author can't close a running submission, so a dead connection must not take all the time there is.
+    // The author can't close a running submission, so a dead connection must fail before the whole time is up.
     const stall = setTimeout(timeOut, STALL_MS);
     async function* counted() {
       let sent = 0;
@@ -156,7 +156,7 @@ export class TemplateTransferManager {
       const response = await (this.options.fetch ?? fetch)(url, {
         method: 'PUT',
         headers: { 'Content-Type': contentType, 'Content-Length': String(size), 'x-oss-object-acl': 'private' },
-        // Node's own way to stream a body, which the types of pages don't know.
+        // Node needs `duplex` to stream a body, but the types for pages don't know it.
         ...({ body: counted(), duplex: 'half' } as object),
         redirect: 'error',
         signal: cancel.signal,
@@ -176,7 +176,7 @@ async function dropTasks(parent: string): Promise<void> {
   await Promise.allSettled(tasks.map((name) => rm(join(parent, name), { recursive: true, maxRetries: 3 })));
 }
 
-/** For each path of the template, the project's file that is read for it. */
+/** Returns the project's file to read for each path of the template. */
 function validateSources(relativePaths: unknown, converted: unknown): Map<string, string> {
   if (!Array.isArray(relativePaths) || relativePaths.length > TEMPLATE_FILE_LIMIT) {
     throw new Error('模板素材清单数量超限');
