@@ -37,6 +37,6 @@ async function announceNewStudio(): Promise<void> {
   await server.sendToolListChanged();
 }
 
-// Unreferenced, or the script would outlive its client.
+// `unref`, or the script would go on running without its client.
 server.oninitialized = () => setInterval(() => void announceNewStudio().catch(console.error), LOOK_AGAIN_MS).unref();
 await server.connect(new StdioServerTransport());

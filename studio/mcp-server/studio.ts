@@ -3,7 +3,7 @@ import type { KnownWork } from '#desktop/bridge/records.ts';
 import { PROTOCOL_VERSION, readRuntimeInfo, type RuntimeInfo } from '#desktop/mcp/runtimeFile.ts';
 
 const HEALTH_TIMEOUT_MS = 2000;
-/** Clients give up after 60 seconds, and would then not learn why. */
+/** Less than the 60 seconds after which clients give up, so that they still learn why. */
 export const CALL_TIMEOUT_MS = 57_000;
 
 export interface BridgeAnswer extends Record<string, unknown> {
@@ -26,7 +26,7 @@ const unanswered = (code: string, reason: string): BridgeAnswer => ({
 });
 
 export class StudioConnection {
-  /** Kept here, for the studio may end and start again with another work. */
+  /** The work that the client means. It is kept here, since the studio may be restarted with another one. */
   #knownWork: KnownWork | null = null;
   #trusted: RuntimeInfo | null = null;
 
@@ -35,7 +35,7 @@ export class StudioConnection {
     private readonly connectorKey?: string,
   ) {}
 
-  /** A file that a killed studio left behind may name a port that is another program's by now. */
+  /** Finds the running studio. A killed one may have left the file, whose port may belong to another program now. */
   async find(): Promise<RuntimeInfo | null> {
     const info = readRuntimeInfo(this.runtimeFile);
     if (info && info.token === this.#trusted?.token) return info;
@@ -43,7 +43,7 @@ export class StudioConnection {
     return this.#trusted;
   }
 
-  /** Never repeated: a call without an answer may have changed the work all the same. */
+  /** Makes a call, and never repeats it: without an answer, it may still have changed the work. */
   async call(path: string, body: object = {}, timeoutMs = CALL_TIMEOUT_MS): Promise<BridgeAnswer> {
     const studio = await this.find();
     if (!studio) return NOT_RUNNING;

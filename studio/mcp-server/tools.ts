@@ -18,14 +18,14 @@ export async function callTool(
   params: Record<string, unknown> = {},
 ): Promise<CallToolResult> {
   const answer = await askStudio(studio, name, params);
-  // The whole failure, for it says what to call next.
+  // With all fields of the failure, since they say what to call next.
   if (!answer.success) return { isError: true, content: [asText(answer)] };
   const result = { content: contentOf(answer.data) };
   const size = Buffer.byteLength(JSON.stringify(result));
   return size > MAX_RESULT_BYTES ? { isError: true, content: [asText(tooLarge(size))] } : result;
 }
 
-/** The protocol's own client hangs up on a message of more than 10 MiB, and every tool is gone then. */
+/** Above 10 MiB, the protocol's own client ends the connection, and all tools are lost. */
 const MAX_RESULT_BYTES = 10 * 1024 * 1024 - 1024;
 
 const tooLarge = (size: number): BridgeAnswer => ({
@@ -65,7 +65,7 @@ const isImageResult = (data: unknown): data is ImageResult =>
 
 function contentOf(data: unknown): CallToolResult['content'] {
   if (!isImageResult(data)) return [asText(data)];
-  // With the picture in the text as well, a large one would pass what clients take in one message.
+  // The text leaves the pictures out, since twice a large picture would be too long for one message.
   return [asText(data.data), ...data.images.flatMap(asImage)];
 }
 

@@ -12,6 +12,6 @@ export default defineConfig({
     rolldownOptions: { output: { entryFileNames: 'vantoro-mcp.mjs' } },
   },
   define: { STUDIO_VERSION: JSON.stringify(workspace.version) },
-  // One file that needs no packages beside it.
+  // Bundles all packages, so that the script is a single file.
   ssr: { noExternal: true },
 });

@@ -1,4 +1,4 @@
-// The files in a work's folder from which MCP clients that open it learn how to start the studio's server script.
+// Writes the files in a work's folder that tell MCP clients how to start the studio's server script.
 import { join } from 'node:path';
 import { MCP_SERVER_NAME } from '../bridge/mcp.ts';
 import type { Fields, McpConfigResult } from '../bridge/records.ts';
@@ -16,7 +16,7 @@ export interface LaunchEntry {
   env: Record<string, string>;
 }
 
-/** Never fails: what went wrong is in the result. */
+/** Never throws: failures are in the result. */
 export async function writeProjectConfig(
   projectRoot: string | null,
   entry: LaunchEntry,
@@ -40,7 +40,7 @@ export async function writeProjectConfig(
   return { success: true, filePath: files.join(' 及 '), files, ...(failures.length > 0 && { warning: problem }) };
 }
 
-/** Everything else in the file stays, in its order. */
+/** Adds or replaces the studio's entry. Everything else in the file stays, in its order. */
 async function upsertMcpServerEntry(path: string, rootKey: string, entry: LaunchEntry): Promise<void> {
   const bytes = await readFileBytesIfExists(path);
   const document: unknown = (bytes && JSON.parse(new TextDecoder().decode(bytes))) || {};

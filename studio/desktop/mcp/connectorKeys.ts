@@ -1,4 +1,4 @@
-// Long-lived keys of an account, with which an outside client may call the bridge and lend the studio that account.
+// Checks an account's long-lived keys. With one, outside clients may call the bridge, and the studio use the account.
 import { VTS_API_BASE } from '../backend/reachability.ts';
 import type { DesktopTokens } from '../backend/token.ts';
 import type { ApiRequestPayload } from '../bridge/records.ts';
@@ -18,7 +18,7 @@ interface Identity {
 }
 
 export interface ConnectorKeyState {
-  /** A key has been verified in this run. */
+  /** Whether a key has been checked in this run. */
   present: boolean;
   valid: boolean;
   code: 'E_CONNECTOR_KEY_INVALID' | 'E_CONNECTOR_KEY_UNVERIFIED' | null;
@@ -30,7 +30,7 @@ export interface ConnectorKeyState {
 export const isConnectorKey = (value: unknown): value is string =>
   typeof value === 'string' && /^vts_ck_[\w-]{43}$/.test(value);
 
-/** Pages ask the backend to revoke a key, and such requests pass through the main process. */
+/** Whether a page's request to the backend revokes a key. Such requests pass through the main process. */
 export const isKeyRevocation = ({ url, method }: ApiRequestPayload): boolean =>
   method === 'DELETE' && new URL(url).pathname.startsWith('/api/connector/keys/');
 
@@ -65,21 +65,21 @@ export class ConnectorKeys {
     private readonly apiBase = VTS_API_BASE,
   ) {}
 
-  /** The verdict that was reached last. */
+  /** The result of the last check. */
   getConnectorKeyState(): ConnectorKeyState {
     return this.#state;
   }
 
-  /** Never fails: a backend out of reach is a verdict too. */
+  /** Never throws: a backend out of reach is a result too. */
   async verifyConnectorKey(key: string): Promise<ConnectorKeyState> {
     const verdict = await this.#verdictOfBackend(key);
-    // Asked each time, since the author may have signed in after the key was resolved.
+    // Not cached, since the author may have signed in after the key was resolved.
     const signedIn = verdict.identity && (await this.#signedInAccount());
     this.#state = signedIn && signedIn.vtsUserId !== verdict.identity?.userId ? invalid(key) : verdict;
     return this.#state;
   }
 
-  /** For when the author has revoked a key: every key is resolved anew, and no verdict on its way is kept. */
+  /** Called when the author has revoked a key. Every key is resolved anew, and running checks aren't cached. */
   forgetVerdicts(): void {
     this.#state = NO_KEY;
     this.#cached = undefined;
@@ -128,7 +128,7 @@ export class ConnectorKeys {
     this.tokens.applyConnectorSession({ jwt, expiresAt, vtsUserId: userId, nickname, isAdmin });
   }
 
-  /** A refusal has no fields; only a backend that doesn't answer makes it fail. */
+  /** Posts a key. The answer is empty if the backend refuses; this throws only if the backend can't be reached. */
   async #post<Answer>(action: 'resolve' | 'session', key: string): Promise<Partial<Answer>> {
     const response = await fetch(`${this.apiBase}/api/connector/keys/${action}`, {
       method: 'POST',

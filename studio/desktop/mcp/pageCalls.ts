@@ -9,7 +9,7 @@ export type McpRequest<Channel extends McpChannel> = Omit<Events[Channel], 'call
 const NO_WINDOW = 'Studio 渲染窗口不可用或已销毁';
 const PAGE_LEFT = 'Studio 页面在应答前重新载入或关闭。操作仍可能已经生效：请先用读取类工具核对';
 
-/** A failure with the code by which a model tells it from others. */
+/** An error with a code, by which a model can tell it from others. */
 export class PageCallError extends Error {
   constructor(
     message: string,
@@ -32,7 +32,7 @@ interface PendingCall {
   settle: (reply: PageReply) => void;
 }
 
-/** Requests that were handed to a window's page and wait for its reply. */
+/** Hands requests to a window's page, and waits for its replies. */
 export class PageCalls {
   readonly #pending = new Map<string, PendingCall>();
 

@@ -1,4 +1,4 @@
-// What the bridge answers once a request is let in. Questions about the open work go to the page of the active window.
+// Answers the bridge's requests once they are let in. Those about the open work go to the page of the active window.
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DesktopTokens } from '../backend/token.ts';
 import { NO_PROJECT, OPEN_A_PROJECT, paidFeaturePayload } from '../bridge/mcp.ts';
@@ -23,7 +23,10 @@ export interface RouteNeeds {
 
 export interface Sender {
   query: URLSearchParams;
-  /** The sender is told of a change with the answer. Null where it knows nothing yet; a program that doesn't keep it sends none. */
+  /**
+   * The work that the sender believes to be open. The answer tells it of a change. Null if it knows of none yet,
+   * undefined if it doesn't keep track.
+   */
   knownWork: KnownWork | null | undefined;
 }
 
@@ -44,7 +47,7 @@ const LONG_MS = 60_000;
 const CHAT_MS = 90_000;
 const PAID_PATHS = ['/api/agent/task', '/api/agent/chat', '/api/agent/steer'];
 
-/** The data of a successful answer. */
+/** Runs a request and returns the data of its answer. Anything but success is thrown. */
 export async function runRoute(needs: RouteNeeds, path: string, body: Fields, from: Sender) {
   if (PAID_PATHS.includes(path) && !(await checkSignIn(needs)).authenticated) {
     throw new Refusal(200, paidFeaturePayload('agent.chat'));
@@ -128,7 +131,7 @@ function originOf(body: Fields): { sessionId?: string; sender?: AgentSender } {
 
 // Works
 
-/** Only the page knows which calls change the work, and at any moment which work that is. */
+/** Calls a tool operation. Only the page can tell whether that may change the open work, so it gets `knownWork` too. */
 async function callCoreApi(needs: RouteNeeds, { apiId, params }: Fields, from: Sender) {
   const { workspaces } = needs;
   if (!text(apiId)) throw refusal(400, '缺少 apiId 参数');
@@ -151,7 +154,7 @@ async function createProject(needs: RouteNeeds, body: Fields, from: Sender): Pro
 }
 
 async function openProject(needs: RouteNeeds, body: Fields, from: Sender): Promise<unknown> {
-  // However it is spelled, the open work isn't read a second time.
+  // `pathOf` gives the open work's own spelling, so that the same folder isn't read a second time.
   const projectRoot = text(body.projectRoot) && (await needs.open.pathOf(text(body.projectRoot)));
   const window = idleWindow(needs, '作品正在打开，请稍后重试');
   const workspace = needs.workspaces.activeState();
@@ -168,7 +171,7 @@ async function openProject(needs: RouteNeeds, body: Fields, from: Sender): Promi
   return other ? leadTo(other) : workspace;
 }
 
-/** Not every system lets a program take the focus, and calls go to the window that has it. */
+/** Shows the other window, and throws: not every system gives it the focus, and calls go to the focused window. */
 async function leadTo(window: DesktopWindow): Promise<never> {
   await window.show();
   throw new Error(

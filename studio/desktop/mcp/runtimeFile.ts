@@ -28,11 +28,11 @@ export function readRuntimeInfo(file: string): RuntimeInfo | null {
   }
 }
 
-/** Its token opens every work, so only its owner may read it. */
+/** Only the user can read the file, since its token gives access to every work. */
 export const writeRuntimeInfo = (file: string, info: RuntimeInfo): Promise<void> =>
   writePrivateFile(file, JSON.stringify(info, null, 2));
 
-/** Done at once, for a process that is ending waits for nothing. */
+/** Synchronous, since a process that is ending waits for nothing. */
 export function removeRuntimeInfo(file: string, shouldGo: (info: RuntimeInfo) => boolean): void {
   const info = readRuntimeInfo(file);
   try {

@@ -22,7 +22,7 @@ import { WorkspaceRegistry } from './workspaces.ts';
 import { messageOf } from '../unknownValues.ts';
 
 const MAX_BODY_BYTES = 32 * 1024 * 1024;
-/** Sent by connectors that clients have kept running since before an update. They can't say which work their client means. */
+/** Sent by old server scripts that clients still run after an update. They can't say which work their client means. */
 const OLD_CONNECTOR_HEADER = 'x-vantoro-client';
 
 export interface BridgeSettings extends Pick<RouteNeeds, 'keys' | 'tokens' | 'recent' | 'open'> {
@@ -51,7 +51,7 @@ export class McpBridgeServerManager {
     await this.#starting;
   }
 
-  /** The runtime file is gone before the first wait, so this may be called while the process exits. */
+  /** Stops the server. The runtime file is deleted before the first `await`, so this works while the process exits. */
   async stop(): Promise<void> {
     removeRuntimeInfo(this.#runtimeFile, ({ appInstanceId }) => appInstanceId === this.#appInstanceId);
     this.#needs.pages.failAll('Bridge 服务正在关闭');
@@ -59,7 +59,7 @@ export class McpBridgeServerManager {
     this.#running = null;
     if (!server) return;
     const closed = once(server.close(), 'close');
-    // After the calls that have just failed are answered.
+    // Later, so that the calls that have just failed still get their answers.
     setImmediate(() => server.closeAllConnections());
     await closed;
   }
@@ -145,7 +145,7 @@ export class McpBridgeServerManager {
     const hasRunToken = this.#running !== null && isSameSecret(token, this.#running.token);
     const key = [headers['x-vantoro-connector-key']?.[0], token].find(isConnectorKey);
     const verifying = key ? keys.verifyConnectorKey(key) : undefined;
-    // With the run's token only the first key is waited for, so that the first status knows of it.
+    // With the run's token, only the first key is waited for, so that the first status already includes it.
     if (hasRunToken && keys.getConnectorKeyState().present) return;
     const verdict = await verifying;
     if (hasRunToken || verdict?.valid) return;
@@ -160,7 +160,10 @@ export class McpBridgeServerManager {
   }
 }
 
-/** A page says where it comes from, unless its own name was made to point here: then it asks for that name. */
+/**
+ * Whether a web page sends the request. Most say so by `Origin`. A page whose domain was pointed at 127.0.0.1 (DNS
+ * rebinding) may not, but its `Host` header names that domain.
+ */
 function isFromWebPage({ headers, socket }: IncomingMessage): boolean {
   return headers.origin !== undefined || headers.host !== `127.0.0.1:${socket.localPort}`;
 }

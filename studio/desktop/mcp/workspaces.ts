@@ -29,7 +29,7 @@ export class WorkspaceRegistry {
     return this.#stateOf(this.activeWindow);
   }
 
-  /** What a client knows once it has heard of the work in the window. Where there is none, it still believes in the last one. */
+  /** What a client knows after it was told of the window's work. Without an open work, it still knows the last one. */
   knownAfter(known: KnownWork | null = null, window = this.activeWindow): KnownWork | null {
     const { projectRoot, title } = this.#stateOf(window);
     if (!window || !projectRoot) return known;
@@ -54,7 +54,7 @@ export class WorkspaceRegistry {
     this.#set(window, { status: projectRoot ? 'ready' : 'home', projectRoot, title, revision });
   }
 
-  /** The window counts as opening until the work is done, however that ends and wherever the focus is by then. */
+  /** Runs `work`. Until it ends or fails, the window's status is "opening", wherever the focus moves. */
   async whileOpening<Result>(window: DesktopWindow, work: () => Promise<Result>): Promise<Result> {
     this.#set(window, { ...this.#stateOf(window), status: 'opening' });
     try {
@@ -66,7 +66,7 @@ export class WorkspaceRegistry {
   }
 
   #set(window: DesktopWindow, state: WorkspaceState): void {
-    // A reloaded page begins without a work, and says so only later.
+    // A reloaded page has no work, but reports that only later.
     if (!this.#states.has(window)) window.on('page-left', () => this.setProject(window, null, null));
     this.#states.set(window, state);
   }
