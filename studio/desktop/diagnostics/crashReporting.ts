@@ -62,8 +62,8 @@ export class CrashReporting {
   }
 
   /**
-   * Installs the hooks for failures that nobody has caught, and sends what earlier runs left behind. A task that fails by itself
-   * takes no author's work along; after an exception the process ends, once the pages have written their last edits.
+   * Reports uncaught failures, and sends what earlier runs left behind. An unhandled rejection is only logged, so that
+   * the author can go on. After an uncaught exception the process ends, once the pages have written their last edits.
    */
   initCrashReporting(lastSaves: () => Promise<unknown>): void {
     const write = (kind: string, thrown: unknown) => {
@@ -77,7 +77,7 @@ export class CrashReporting {
       if (isEnding) return;
       isEnding = true;
       const end = () => {
-        // Without the hook the process ends as it would have ended without crash reporting.
+        // Without this hook, the error ends the process as usual.
         process.off('uncaughtException', onException);
         setImmediate(() => {
           throw error;
@@ -91,7 +91,7 @@ export class CrashReporting {
     void this.flushCrashQueue();
   }
 
-  /** Never fails towards its caller, who has a crash to deal with already. */
+  /** Saves and uploads a report. Never throws, since the caller has a crash to deal with already. */
   async reportCrash(input: CrashInput): Promise<void> {
     try {
       const { hardware } = this.#around;
@@ -107,7 +107,7 @@ export class CrashReporting {
     }
   }
 
-  /** A report that a page hands in; answers at once, before anything is written. */
+  /** Takes a report from a page. Returns at once, before anything is written. */
   acceptPageReport(input: unknown): boolean {
     if (!isRecord(input) || typeof input.kind !== 'string' || !input.kind) return false;
     const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
@@ -122,7 +122,7 @@ export class CrashReporting {
     return true;
   }
 
-  /** What the page last showed; said by the page beforehand, since a page that died cannot be asked. */
+  /** Keeps what the page shows, for a later report: a page that has crashed can't be asked. */
   keepPageContext(context: unknown): void {
     if (isRecord(context)) this.#pageContext = context;
   }
@@ -195,7 +195,7 @@ export class CrashReporting {
     };
   }
 
-  /** Answers whether the report is done with: taken by the backend, or refused for good. */
+  /** Uploads a report. Returns true if it is done with: taken by the backend, or refused for good. */
   async #uploadOne(report: CrashReport): Promise<boolean> {
     const token = this.#around.heldToken();
     try {

@@ -85,7 +85,7 @@ export class HardwareInfo {
     }
   }
 
-  /** Stricter than `isGpuCompositingEnabled`: anything but plainly "enabled" counts as drawn by the processor. */
+  /** Stricter than `isGpuCompositingEnabled`: any status but "enabled" means software rendering, unless it is empty. */
   async detectSoftwareRendering(): Promise<boolean> {
     if (process.env.VANTORO_DISABLE_GPU === '1' || DISABLING_SWITCHES.some((one) => this.#argv.includes(one))) {
       return true;
@@ -103,7 +103,7 @@ export class HardwareInfo {
     try {
       return (await this.#compositingStatus()).startsWith('enabled');
     } catch {
-      // An engine that cannot say is not one that has fallen back.
+      // Without an answer, the browser is taken to draw with the graphics card.
       return true;
     }
   }
@@ -113,7 +113,7 @@ export class HardwareInfo {
   }
 }
 
-/** The first rule whose names fit decides by the memory it asks for. */
+/** Whether a card is a dedicated one. The first rule that fits its name decides, by the video memory it requires. */
 export function isDedicatedGpuController(controller: GpuController, platform = process.platform): boolean {
   const vendor = (controller.vendor ?? '').toLowerCase();
   const model = (controller.model ?? '').toLowerCase();

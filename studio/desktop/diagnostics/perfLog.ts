@@ -33,7 +33,7 @@ export class PerfLog {
     return file;
   }
 
-  /** Answers false when there is nothing to write; a failed write is logged and does not stop the next one. */
+  /** Appends lines. Returns false if there are none. A failed write is logged, and the next one still runs. */
   async append(name: unknown, lines: unknown): Promise<boolean> {
     const file = this.sessionFilePath(name);
     if (!Array.isArray(lines) || lines.length === 0) return false;

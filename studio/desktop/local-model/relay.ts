@@ -34,7 +34,7 @@ const toOpenAiMessages = (messages: LocalLlmChatRequest['messages']) =>
     };
   });
 
-/** Null for what is no answer of a model: a wrong address and a failed one come with status 200 too. */
+/** Reads a model's answer. Null if it isn't one: wrong addresses and failed answers may have status 200 too. */
 function readCompletion(text: string): Completion | null {
   try {
     const body = JSON.parse(text) as Partial<Completion> | null;
@@ -48,7 +48,7 @@ function toResult({ choices, usage }: Completion, requestId: string): LocalLlmCh
   const { message, finish_reason: finishReason } = choices[0]!;
   const { content, reasoning_content: reasoning = message?.reasoning, tool_calls: calls } = message ?? {};
   const text = Array.isArray(content) ? content.map((part) => part.text ?? '').join('') : (content ?? '');
-  // Endpoints that don't know the model's marks leave its thoughts at the head of the answer.
+  // Some endpoints leave the model's thoughts at the start of the answer, between `<think>` marks.
   const [, thoughts, answer = text] = /^\s*<think>(.*?)<\/think>\s*(.*)$/s.exec(text) ?? [];
   return {
     content: answer,
@@ -75,7 +75,7 @@ export async function chatWithLocalLlm(
   if (config.source !== 'local') throw new Error('当前未切换到本地模型');
   if (!config.modelId) throw new Error('请先填写本地模型 ID');
   if (!key) throw new Error('请先保存本地模型密钥');
-  // Endpoints and the header check both like to quote a key that they refuse. Many take any, and authors type a letter.
+  // Error messages may quote the key. Short ones aren't hidden: authors type any letter if the endpoint needs no key.
   const withoutKey = (text: string) => (key.length < 6 ? text : text.replaceAll(key, '***'));
   const request = fetch(completionsUrl(config.baseUrl), {
     method: 'POST',

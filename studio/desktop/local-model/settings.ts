@@ -1,4 +1,4 @@
-/** The author's own model endpoint. Its key is stored only encrypted, and never leaves the main process. */
+/** The author's own model endpoint. A new key is stored only encrypted, and no key leaves the main process. */
 import { join } from 'node:path';
 import { DEFAULT_LOCAL_LLM_CONFIG, type LocalLlmConfigInput, type LocalLlmPublicConfig } from '../bridge/localModel.ts';
 import { createQueue } from '../bridge/queue.ts';
@@ -10,7 +10,7 @@ type Stored = Record<string, unknown>;
 
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 
-/** Authors leave out the scheme. Programs on the author's own machine or network speak plain http, services on the web don't. */
+/** Adds a missing scheme: http for the author's own machine or network, https for services on the web. */
 function withScheme(address: string): string {
   if (!address || /^[a-z][a-z\d+.-]*:\/\//i.test(address)) return address;
   const isNearby = /^(?:[\d.]+|\[[^\]]*\]|[^.:/]+|[^:/]+\.local)(?=[:/]|$)/i.test(address);
