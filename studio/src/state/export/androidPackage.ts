@@ -113,8 +113,8 @@ async function register({ config, onProgress, signal }: AndroidPackagingOptions)
     body: JSON.stringify({ appName, packageName, versionCode, versionName, platform: 'android', billingKeyId }),
   });
   // The request itself can't be aborted, so cancelling only ends the wait for its answer.
-  const cancelled = new Promise<never>((_, reject) => signal?.addEventListener('abort', () => reject(new Error())));
-  const response = await Promise.race([asked, cancelled]).finally(() => checkAndroidPackageCancellation(signal));
+  const whenCancelled = new Promise<never>((_, reject) => signal?.addEventListener('abort', () => reject(new Error())));
+  const response = await Promise.race([asked, whenCancelled]).finally(() => checkAndroidPackageCancellation(signal));
   const answer = (await response.json().catch(() => ({}))) as {
     success?: boolean;
     message?: string;

@@ -58,12 +58,12 @@ export function commitEntriesDelta(projectRoot: string, entries: StoryEntries, c
     try {
       const changed = diffDirtyEntries(projectRoot, entries);
       const written = new Set([...(writtenHere.get(key) ?? []), ...changed.keys()]);
-      const isForeign = await commit(projectRoot, Object.fromEntries(changed), [...entries.keys()]);
-      if (isForeign === 'refused') return;
+      const outsideChanges = await commit(projectRoot, Object.fromEntries(changed), [...entries.keys()]);
+      if (outsideChanges === 'refused') return;
       // Their save may have replaced more of what was changed here than this one sends.
       const ours = new Set([...written, ...CHECKED_FILES]);
       const earlier = [...entries].filter(([path]) => ours.has(path) && !changed.has(path));
-      if (isForeign && earlier.length > 0) {
+      if (outsideChanges && earlier.length > 0) {
         await commit(projectRoot, Object.fromEntries(earlier), [...entries.keys()]);
       }
       baselines.set(key, new Map(entries));
