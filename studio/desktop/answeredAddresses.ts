@@ -7,8 +7,8 @@ const MAX_GIVEN = 20_000;
 const SCALED = /[?&]x-oss-process=image\/resize,w_\d+,limit_0\/format,webp\/quality,q_\d+$/;
 
 /**
- * Addresses that the backend and the asset service have given in this run: covers, thumbnails, results. Pages load them without
- * a question, so whole ones count alone, and none that a page itself has sent before: a model may have written that.
+ * Addresses in answers of the backend and the asset service in this run, such as covers. Pages load them without asking
+ * the author. So only whole addresses count, and none that a page has sent before: a model may have written it.
  */
 export class AnsweredAddresses {
   readonly #given = new Set<string>();

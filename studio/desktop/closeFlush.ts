@@ -2,11 +2,11 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { DISCARD_OFFER_MS } from './bridge/records.ts';
 import type { DesktopRuntime, DesktopWindow, QuitRequest } from './runtime/index.ts';
 
-/** Right after an edit a large work, or a busy machine, silences a healthy page for seconds, and that edit is not written yet. */
+/** The longest silence of a page. With a large work, a healthy page may be silent for seconds after an edit. */
 const FLUSH_BEFORE_CLOSE_TIMEOUT_MS = 6000;
-/** A page that says again and again that it is still saving gets no more than this. The story is kept elsewhere by then. */
+/** How long a page may go on reporting that it is still saving. The story is in the user's settings by then. */
 const LONGEST_FLUSH_MS = 60_000;
-/** Time is counted in ticks: a computer that sleeps makes none, while its clocks may go on. */
+/** Time is counted in ticks, since the clock may go on while the computer sleeps. */
 const TICK_MS = 1000;
 /** Writes that the main process has already begun may take this much longer before it ends. */
 const LAST_WRITES_TIMEOUT_MS = 5000;
@@ -18,10 +18,9 @@ type OpenWindows = () => Iterable<DesktopWindow>;
 const keepsOpen = (outcome: FlushOutcome): boolean => outcome === 'failed' || outcome === 'stays';
 
 /**
- * Pages write their edits a few seconds late. Before a window goes, its page is asked to write what is pending, for a bounded
- * time: a page that hangs keeps neither its window open nor the application running. A page whose save failed has shown the
- * error and keeps its window, until the user closes it once more while
- * that warning stands.
+ * Has pages write their pending edits before their windows close, since pages write late. This takes a limited time, so
+ * a page that hangs keeps neither its window open nor the application running. After a failed save, the window stays
+ * with the error, and closes if the user closes it again while that warning stands.
  */
 export class CloseFlush {
   private readonly flushable = new WeakSet<DesktopWindow>();
@@ -32,7 +31,7 @@ export class CloseFlush {
   private allowQuit = false;
   private quitFlushing = false;
 
-  /** `lastWrites` settles when the main process holds no story files that are still being written. */
+  /** `lastWrites` settles when the main process has written all story files. */
   constructor(
     private readonly runtime: DesktopRuntime,
     private readonly lastWrites: () => Promise<unknown> = async () => {},
@@ -41,7 +40,7 @@ export class CloseFlush {
   attachWindowCloseFlush(window: DesktopWindow): void {
     this.flushable.add(window);
     window.on('close-request', (request) => {
-      // Once only: the page's own question may keep the window open, and new edits follow.
+      // Only once: the page's own question may keep the window open, and new edits may follow.
       if (this.allowQuit || this.letThrough.delete(window) || !window.hasPage) return;
       request.prevent();
       if (!this.flushing.has(window)) void this.flushAndClose(window);
@@ -68,7 +67,7 @@ export class CloseFlush {
     return outcomes.every((outcome) => outcome === 'saved');
   }
 
-  /** An update is about to be installed, and everything has been flushed. */
+  /** Lets the application quit without asking the pages again. An update is about to be installed. */
   markAllowQuit(): void {
     this.allowQuit = true;
   }
@@ -127,7 +126,7 @@ export class CloseFlush {
       const stopListening = this.runtime.channels.listen('project:flush-ack', (from, payload) => {
         const answer = payload as { id?: unknown; ok?: unknown } | null;
         if (from !== window || answer?.id !== id) return;
-        // Large works and slow disks take their time.
+        // The page still works on a large save or a slow disk, so it isn't silent.
         if (answer.ok === 'saving') silence = 0;
         else if (answer.ok === 'stays') settle('stays');
         else settle(answer.ok === false ? 'failed' : 'saved');

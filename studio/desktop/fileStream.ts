@@ -4,8 +4,8 @@ import { Readable } from 'node:stream';
 const PIECE_BYTES = 2 ** 18;
 
 /**
- * Opens the file for each piece anew. A paused film waits for ever in the middle of its file, and while that is open Windows
- * renames none of the folders around it.
+ * Streams a part of a file, which is opened anew for each piece. A paused film may keep its stream for ever, and while
+ * the file is open, Windows can't rename the folders around it.
  */
 export const streamFile = (path: string, start: number, end: number): Readable =>
   Readable.from(piecesOf(path, start, end), { highWaterMark: 1 });

@@ -4,10 +4,6 @@
 // `runtime.channels.handle('area:verb-noun', (from, …) => …)` for each channel, whose types come from the table in
 // bridge/channels.ts, and is called below at its place. `from` is the window that asks: answer its page alone with
 // `from.send(event, payload)`, and end its work on `from.on('closed', …)`. A handler that throws rejects the call.
-//
-// The order: backend calls, sign-in, application, performance settings, crashes, updater, full screen, project files,
-// templates, captures, logs, code checkpoints, sandboxed commands, local model, asset keys and downloads, extensions, outside
-// AI tools, extension debug server, new windows.
 import { registerAssetServiceHandlers } from './asset-service/index.ts';
 import { handleApiRequest, isSignOut, resolveApiAddress } from './backend/apiProxy.ts';
 import { getLaunchInfo } from './backend/launchArgs.ts';
@@ -64,9 +60,9 @@ function registerBackendHandlers(studio: Studio): void {
   channels.handle('vts:api-request', async (_, payload) => {
     const request = resolveApiAddress(payload, allowedApiOrigins);
     const answer = await handleApiRequest(request, isSignOut(request) ? () => tokens.takeToken() : token);
-    // Whatever the answer: the backend may have revoked the key, though its reply was lost.
+    // Even after a failed request: the backend may have revoked the key, and only its reply was lost.
     if (isKeyRevocation(request)) connectorKeys.forgetVerdicts();
-    // What a model writes may name any address.
+    // Answers of models are left out, since a model may write any address.
     if (!/\/agent\/(?!audio-upload-url)/.test(request.url)) studio.answered.learn(answer.bodyText, request);
     return answer;
   });

@@ -18,7 +18,7 @@ interface Beginning {
   splash: Promise<PromiseSettledResult<SplashController>>;
 }
 
-/** Opens the first window, and answers the function that takes later launches. Rejects when no window opens. */
+/** Opens the first window, and returns the function that takes later launches. Rejects when no window opens. */
 export async function openStudio(runtime: DesktopRuntime, beginning: Beginning): Promise<(launch: Launch) => void> {
   const studio = createStudio(runtime, beginning.icon);
   studio.crashes.initCrashReporting(() => studio.flush.flushAllWindows(() => studio.windows.allWindows).then(savesEnd));
@@ -52,7 +52,7 @@ async function openFirstWindow(studio: Studio, beginning: Beginning): Promise<De
   registerPlayerProtocol(runtime);
   if (!app.isPackaged) setImmediate(() => void warnIfDevBackendUnreachable());
   registerHandlers(studio);
-  // Not when the studio is asked to quit: that can still be refused.
+  // On exit, and not when the studio is asked to quit: that can still be refused.
   process.once('exit', () => void studio.mcpBridge.stop());
   await studio.startMcpBridge();
   void studio.debugBench.start();
@@ -87,7 +87,7 @@ async function finishStart(studio: Studio, window: DesktopWindow): Promise<void>
   taskEvents.startTaskEventBus();
 }
 
-/** A later launch ends at once; what it was asked to do happens here. */
+/** Does what a later launch was asked to do. That launch itself has ended. */
 async function takeSecondLaunch(studio: Studio, launch: Launch): Promise<void> {
   studio.tokens.refreshCurrentToken(launch.argv).then(
     (token) => token && studio.broadcastAuthUpdate(token),
@@ -100,7 +100,7 @@ async function takeSecondLaunch(studio: Studio, launch: Launch): Promise<void> {
   await openNamedProject(studio, window, launch);
 }
 
-/** A relative folder belongs to the place where the launch was typed. */
+/** The folder that the launch names. A relative one starts from where the launch was typed. */
 function namedProject({ argv, workingFolder }: Launch): string | null {
   const folder = parseProjectArg(argv);
   return folder && resolve(workingFolder, folder);
@@ -108,7 +108,7 @@ function namedProject({ argv, workingFolder }: Launch): string | null {
 
 async function openNamedProject({ windows, project }: Studio, window: DesktopWindow, launch: Launch): Promise<void> {
   const folder = namedProject(launch);
-  // However it is written, the open work isn't read a second time.
+  // `pathOf` gives the open work's own spelling, so that the same folder isn't read a second time.
   const projectRoot = folder && (await project.open.pathOf(folder));
   if (projectRoot) windows.whenReady(window, () => window.send('vts:mcp-open-project', { projectRoot, title: '' }));
 }

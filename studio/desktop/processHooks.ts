@@ -1,13 +1,13 @@
 import type { Studio } from './studio.ts';
 
-/** Makes a page draw everything anew: what it had on the screen went with the GPU process. */
+/** Makes a page draw everything anew, since its picture was lost with the GPU process. */
 const REPAINT = `{
   const { style } = document.documentElement;
   style.opacity = '0.999';
   requestAnimationFrame(() => (style.opacity = ''));
 }`;
 
-/** Reports processes that went, and tells the pages once when they are drawn without the graphics card from now on. */
+/** Reports ended processes, and tells the pages once if the browser has stopped drawing with the graphics card. */
 export function watchProcesses({
   runtime: { app },
   windows,
@@ -30,7 +30,7 @@ export function watchProcesses({
     console.warn(`[main] GPU 进程异常或显卡驱动重置（第 ${gpuCrashCount} 次），自动恢复图形渲染表面:`, reason);
     const message = `GPU 进程退出（累计 ${gpuCrashCount} 次）`;
     void crashes.reportCrash({ kind: 'gpu-process-gone', reason, exitCode, message, detail: { gpuCrashCount } });
-    // A page that is going needs no new picture.
+    // Fails only if the page is going, which needs no new picture.
     for (const window of windows.allWindows) window.run(REPAINT).catch(() => {});
   });
 

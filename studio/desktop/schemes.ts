@@ -1,4 +1,4 @@
-// What pages load by an address of ours: the studio's own pages, the player and files of the disk.
+// Answers requests for the studio's own addresses: its pages, the player and files of the disk.
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
@@ -71,9 +71,9 @@ const FROZEN_COCOS_PAGE = `<!doctype html><html lang="zh-CN"><meta charset="utf-
 <span>恢复开发时设 VTS_ENABLE_COCOS_PLAYER=1 即可重新启用。</span>`;
 
 /**
- * Scripts come from the application itself; extensions are compiled in the page. The bridge's socket and the http form of our
- * addresses are what the page connects to, besides web addresses that it shows. The origin is named, since "self" is to the
- * browser the address from which the runtime fetches the page.
+ * The page's content security policy. Scripts come from the application itself, and extensions are compiled in the
+ * page. `connect-src` is for the bridge's socket and the http form of our addresses, besides web addresses that the
+ * page shows. The origin is named, since for the browser "self" is the address from which the runtime fetches the page.
  */
 const pagePolicy = (pageOrigin: string, pageHtml: string) =>
   [
@@ -88,13 +88,13 @@ const pagePolicy = (pageOrigin: string, pageHtml: string) =>
     `object-src ${pageOrigin} blob: vantoro-local: http://*.vantoro-local.localhost`,
   ].join('; ');
 
-/** Only the scripts that the page was built with run inline: it shows texts of borrowed works and of models. */
+/** Hashes of the page's own inline scripts. Others can't run: the page shows texts of borrowed works and of models. */
 function inlineScriptHashes(html: string): string {
   const scripts = [...html.matchAll(/<script>(.*?)<\/script>/gs)].map(([, script]) => script!.replaceAll('\r\n', '\n'));
   return scripts.map((script) => `'sha256-${createHash('sha256').update(script).digest('base64')}'`).join(' ');
 }
 
-/** Only the simplest ranges are sent without asking first. */
+/** Browsers ask before they send any but the simplest ranges (a CORS preflight). */
 const RANGES_ALLOWED: SchemeAnswer = {
   status: 204,
   headers: { 'Access-Control-Allow-Origin': '*', 'Access-Control-Allow-Headers': 'Range' },
@@ -103,7 +103,7 @@ const RANGES_ALLOWED: SchemeAnswer = {
 /** Pages of every origin may see that a file is missing; without the header their request would fail as a whole. */
 const MISSING: SchemeAnswer = { status: 404, headers: { 'Access-Control-Allow-Origin': '*' } };
 
-/** The player as it was built: beside the main script, in packaged builds among the resources. */
+/** The folder of the built player: among the resources if it was shipped, else beside the main script's folder. */
 function getPlayerDistPath({ isPackaged, resourcesFolder }: DesktopRuntime['app']): string {
   const shipped = join(resourcesFolder, 'player');
   return isPackaged || existsSync(shipped) ? shipped : builtFolder('player');
@@ -111,7 +111,7 @@ function getPlayerDistPath({ isPackaged, resourcesFolder }: DesktopRuntime['app'
 
 const builtFolder = (name: string) => fileURLToPath(new URL(`../${name}`, import.meta.url));
 
-/** The studio's own pages; with a development server they come from there, under the same origin. */
+/** Serves the studio's pages. With a development server they come from there, under the same origin. */
 export function registerStudioPages({ app, schemes }: DesktopRuntime): void {
   const root = builtFolder('studio');
   const server = app.isPackaged ? undefined : process.env.VANTORO_PAGE_SERVER;
@@ -133,7 +133,7 @@ async function forward({ address }: SchemeRequest, server: string): Promise<Sche
   return { status: answer.status, headers: { 'Content-Type': type }, ...(body && { body }) };
 }
 
-/** `npm run dev` starts the development server and the studio at once. */
+/** Retries for ten seconds, since `npm run dev` starts the development server and the studio at once. */
 async function fetchPatiently(address: URL, attempts = 40): Promise<Response> {
   try {
     return await fetch(address);
@@ -174,7 +174,7 @@ export function registerPlayerProtocol({ app, schemes }: DesktopRuntime): void {
   });
 }
 
-/** Files of a built page. A missing path without an ending is one of the page's own routes. */
+/** Serves the files of a built page. A missing path without an extension is one of the page's own routes. */
 export async function serveFromFolder(
   root: string,
   { address, headers }: Pick<SchemeRequest, 'address' | 'headers'>,
@@ -225,7 +225,7 @@ async function answerFile(
   };
 }
 
-/** A range that is none (several parts, another unit) stands for the whole file. */
+/** Reads a range header. What isn't a plain range (several parts, another unit) stands for the whole file. */
 export function byteRange(header: string, size: number): { start: number; end: number } {
   const last = size - 1;
   const [, from = '', to = ''] = /^bytes=(\d*)-(\d*)$/.exec(header.trim()) ?? [];

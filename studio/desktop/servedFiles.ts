@@ -3,15 +3,16 @@ import type { OpenProjects } from './project/dirWatcher.ts';
 import { realPath, staysInProject } from './project/projectFs.ts';
 import type { SchemeRequest } from './runtime/index.ts';
 
-/** The other hidden folders of a project hold keys, conversations and the settings of other programs. */
+/** The parts of a project that pages may load. Other hidden folders hold keys, conversations and foreign settings. */
 const SHOWN_FOLDERS = ['', '.HV/cache', '.HV/edits'];
 
 /**
- * What pages may load from the disk by its path: the project that their window shows, and to the page itself what the user
- * chose in it or dropped. Everything else looks like a missing file. Frames run the code of works and extensions.
+ * Decides which files of the disk a page may load: those of the project that its window shows, and those that the user
+ * has picked or dropped. Frames don't get the latter, since they run the code of works and extensions. Everything else
+ * looks like a missing file.
  */
 export class ServedFiles {
-  /** By window. */
+  /** The files that the user has picked or dropped, by window. */
   readonly #given = new Map<number, Set<string>>();
 
   constructor(private readonly projects: Pick<OpenProjects, 'shownRoots'>) {}
@@ -20,7 +21,7 @@ export class ServedFiles {
     this.#given.set(windowId, (this.#given.get(windowId) ?? new Set()).add(resolve(path)));
   }
 
-  /** The file itself, links resolved, or null when the page may not see it. */
+  /** Returns the file's path with links resolved, or null if the page may not load it. */
   async find(
     asked: string,
     { windowId, isFrame }: Pick<SchemeRequest, 'windowId' | 'isFrame'>,

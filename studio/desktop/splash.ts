@@ -1,4 +1,4 @@
-// The small window that is there while the first studio window loads behind it.
+// The small window that is shown while the first studio window loads behind it.
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { htmlLanguage, say } from './language.ts';
@@ -31,7 +31,7 @@ export async function createSplashScreen(runtime: DesktopRuntime, icon?: string)
   let isTimedOut = false;
 
   const handOver = async (target: DesktopWindow) => {
-    // A window that closes just now refuses or never answers; a splash left behind would keep the studio running.
+    // Showing a window that is closing fails or never ends. A splash left behind would keep the studio running.
     const closed = new Promise<void>((resolve) => target.on('closed', resolve));
     try {
       if (!target.isDestroyed) await Promise.race([target.show(), closed]);

@@ -1,4 +1,4 @@
-// What the main process is made of, put together once.
+// Creates the parts of the main process, and connects them.
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { AnsweredAddresses } from './answeredAddresses.ts';
@@ -75,17 +75,17 @@ export function createStudio(runtime: DesktopRuntime, icon: string | undefined) 
       ? join(app.resourcesFolder, 'mcp/vantoro-mcp.mjs')
       : fileURLToPath(new URL('../mcp/vantoro-mcp.mjs', import.meta.url)),
   });
-  /** The studio works without it; each sign-in tries again. */
+  /** Starts the bridge for outside clients. The studio works without it, and each sign-in tries again. */
   const startMcpBridge = () =>
     mcpBridge.start().catch((error: unknown) => console.error('[mcpBridge] 启动失败:', error));
-  /** Tells everybody who is signed in now. */
+  /** Tells all windows and services which account is signed in now. */
   const broadcastAuthUpdate = (token: DesktopToken | null = tokens.getCurrentToken()) => {
     taskEvents.resumeTaskEventBusForAuth(token !== null);
     answered.learn(token?.avatarUrl);
     windows.broadcast('auth:token-updated', token);
     if (token) void startMcpBridge();
   };
-  /** Without a reason it was the author who signed out. */
+  /** Tells the windows that the session has ended. Without a `reason`, the author has signed out. */
   const broadcastSignOut = (reason?: SessionEnd) => {
     if (reason) windows.broadcast('auth:session-ended', reason);
     broadcastAuthUpdate(null);
@@ -126,7 +126,7 @@ export function createStudio(runtime: DesktopRuntime, icon: string | undefined) 
       : fileURLToPath(new URL('../../studio/docs/extension-sdk', import.meta.url)),
     splash: null as SplashController | null,
 
-    /** What reports say of the graphics is looked up beforehand: a report can't wait for it. */
+    /** Looks up the state of the graphics for later crash reports, which can't wait for it. */
     refreshGpuFeatures: async () => {
       gpuFeatures = await app.gpuFeatures();
       return gpuFeatures;

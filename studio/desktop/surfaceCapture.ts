@@ -1,4 +1,4 @@
-// Pictures of the stage, the preview and the simulator for AI tools: of the whole surface as it stands, or none.
+// Takes screenshots of stage, preview and simulator for AI tools: always the whole surface, and never while it changes.
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Capture, CaptureSurface, SurfaceInspection, SurfaceReport } from './bridge/records.ts';
 import type { DesktopRuntime, DesktopWindow, Rectangle } from './runtime/index.ts';
@@ -44,7 +44,7 @@ export function registerSurfaceCaptureHandlers({ channels, schemes }: DesktopRun
   }
 }
 
-/** Null for anything but nothing or `{ window }`: a page never chooses what is captured. */
+/** Reads a request's options. Null if there is more than `{ window }`: a page never chooses what is captured. */
 function parseRequestOptions(args: unknown[]): { mayWake: boolean } | null {
   const [options = {}] = args;
   if (args.length > 1 || !isRecord(options)) return null;
@@ -87,7 +87,7 @@ async function captureSurface(
   };
 }
 
-/** The whole pixels inside the surface. */
+/** Returns the whole pixels inside the surface. */
 function validateSurfaceCaptureRect(
   { bounds, pixelRatio }: SurfaceInspection,
   page: { width: number; height: number },

@@ -1,4 +1,4 @@
-// Reading what was thrown, parsed or sent, of which nothing is known.
+// Reads values of unknown type, which were thrown, parsed or received.
 
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 

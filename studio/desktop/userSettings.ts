@@ -5,11 +5,11 @@ import { pathExists, readJsonRecord, writeJson } from './project/projectFs.ts';
 
 type Settings = Record<string, unknown>;
 
-/** Where the system refuses to replace a file it is written in place, and half of it must not pass for damage. */
+/** Some systems can't replace a file, so writes happen in place. Reads wait, or half a file would count as damaged. */
 const inFileOrder = createQueues();
 let damaged: string[] = [];
 
-/** Null for a missing file. A damaged one starts anew with what `begin` gives. */
+/** Reads settings. Null for a missing file. A damaged one is replaced with what `begin` returns. */
 export const readSettings = (
   path: string,
   begin: () => Settings | Promise<Settings> = () => ({}),
@@ -26,7 +26,7 @@ export const readSettings = (
 export const writeSettings = (path: string, settings: Settings): Promise<void> =>
   inFileOrder(path, () => writeJson(path, settings));
 
-/** Before another takes its place: much of it may still be read by eye. */
+/** Copies a damaged file before it is replaced, since people may still read much of it. */
 export async function keepDamaged(path: string): Promise<void> {
   const kept = `${path}.damaged-${Date.now()}`;
   await copyFile(path, kept);

@@ -12,10 +12,10 @@ import { readMarker } from './templates/marker.ts';
 import { readSettings, writeSettings } from './userSettings.ts';
 import type { StudioWindows } from './windows.ts';
 
-/** Pictures of one page come together, and make one question. */
+/** How long hosts are collected: a page asks for several pictures at once, and the author gets one question. */
 const GATHER_MS = 150;
 
-/** A question that still takes in hosts. */
+/** A question that isn't on show yet, so it still takes more hosts. */
 interface Gathering {
   /** By host, with the address that was wanted first. */
   wanted: Map<string, string>;
@@ -23,12 +23,13 @@ interface Gathering {
   answer: Promise<readonly string[]>;
 }
 
-/** No folder: the start page. */
+/** Stands for the start page, which has no folder. */
 const NO_WORK = '';
 
 /**
- * A work from a stranger, or a text that a model has read, may write into any address what it wants to carry out. So the pages
- * of a work load only from hosts to which the author has agreed for it. That is kept here, for the work's own folder travels.
+ * Lets the pages of a work load only from web hosts to which the author has agreed for it. Otherwise a stranger's work,
+ * or a text that a model has read, could send data away inside an address. Agreements are kept with the user's
+ * settings, since a work's folder may go to others.
  */
 export class WebGate {
   readonly #ownOrigins: ReadonlySet<string>;
@@ -118,7 +119,7 @@ export class WebGate {
     return answer;
   }
 
-  /** Nothing is loaded before the yes is on the disk. */
+  /** Saves the author's answer before anything is loaded. */
   async #takeAnswer(from: DesktopWindow, hosts: string[]): Promise<void> {
     const question = this.#waiting.get(from);
     if (!question) return;
@@ -148,13 +149,13 @@ const without = (work: WorkHosts, host: string): WorkHosts => ({
   hosts: work.hosts.filter((other) => other !== host),
 });
 
-/** Another work may lie in the folder by now. Authors can change a work's id, so it may have several. */
+/** The ids of the work that is in the folder now. Authors can change an id, so there may be several. */
 function idsAt(folder: string): string[] {
   const ids = ownWorkIds(folder);
   return ids.length > 0 ? ids : [''];
 }
 
-/** The media of an online template lie on its service until they have been downloaded. */
+/** Whether the address belongs to a cloud draft's media, which are loaded from the web until they are downloaded. */
 async function isOfTemplate(address: string, folders: string[]): Promise<boolean> {
   if (!isTemplateAddress(address)) return false;
   const markers = await Promise.all(folders.map((folder) => readMarker(folder).catch(() => null)));

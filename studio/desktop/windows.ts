@@ -11,7 +11,7 @@ const TITLE = 'Vantoro.AI Studio';
 const BACKGROUND = '#121214';
 const AFTER_LOAD_MS = 50;
 const SHOW_ANYWAY_MS = 2500;
-/** A page that dies again this soon may die of its work, which is then left closed. */
+/** A page that crashes again this soon may crash because of its work, so the work isn't opened again. */
 const CRASH_PAUSE_MS = 60_000;
 
 export interface StudioWindowsSettings {
@@ -68,7 +68,7 @@ export class StudioWindows {
     window.on('open-refused', ({ address }) => {
       if (/^https?:/i.test(address)) runtime.system.openAddress(address).catch(warnNotOpened);
     });
-    // What the user dropped or picked in the page is on show at once.
+    // The page shows at once what the user has dropped or picked, so it may load these files.
     window.on('files-given', (paths) => paths.filter(Boolean).forEach((path) => served.give(window.id, path)));
     window.on('pop-out', (child) => trackDetachedChild(window, child));
     return window;
@@ -136,7 +136,7 @@ export class StudioWindows {
     }
   }
 
-  /** The page that takes the place of a dead one begins with the work that was open, as it was saved last. */
+  /** After a crash, the window's new page opens the same work, as it was last saved. */
   private reopenProject(window: DesktopWindow): void {
     const isSecond = Date.now() - (this.lastCrashes.get(window) ?? -Infinity) < CRASH_PAUSE_MS;
     this.lastCrashes.set(window, Date.now());
@@ -167,7 +167,7 @@ function warnNotOpened(error: unknown): void {
   console.warn('[main] 打开系统浏览器失败:', error);
 }
 
-/** At the first of: painted, loaded, or too late. A splash hands over by its own rules. */
+/** Shows the window when it has painted or loaded, or after a while in any case. A splash chooses its own moment. */
 function showWhenReady(window: DesktopWindow, splash?: SplashController | null): void {
   let hasShown = false;
   const show = () => {
@@ -189,7 +189,7 @@ const DEFAULT_HEIGHT = 760;
 
 type PopOutPlace = Pick<Rectangle, 'width' | 'height'> & Partial<Rectangle>;
 
-/** "width=420,height=760,left=-1200,top=40", as pages write it. */
+/** Parses a text as pages write it: "width=420,height=760,left=-1200,top=40". */
 export function parseFeatures(features: string): PopOutPlace {
   const numbers = new Map<string, number>();
   for (const piece of features.split(',')) {
@@ -223,7 +223,7 @@ export function buildDetachedWindowOptions(features: string, frameName: string, 
   };
 }
 
-/** A pop-out shows a panel of its owner's page, and goes with it. */
+/** Closes a pop-out together with its owner, whose panel it shows. */
 function trackDetachedChild(owner: DesktopWindow, child: DesktopWindow): void {
   const forget = owner.on('closed', () => void child.destroy());
   child.on('closed', forget);
