@@ -109,9 +109,12 @@ function impliedBy(
     dataBinding: dataBinding?.systemTextKey ? { sourceType: 'system_text', ...dataBinding } : bound(dataBinding),
     defaultVisibility: defaultVisibility ?? (visibilityCondition && 'variable_match'),
     progress: progress && { ...progress, input: bound(progress.input), fullValue: bound(progress.fullValue) },
-    video: video?.variableName ? { sourceType: 'variable', ...video } : video,
+    video: video && { sourceType: sourceOf(video.assetId, video.variableName), ...video },
   };
 }
+
+/** A file that is named takes the place of a variable that was shown before, and the other way round. */
+const sourceOf = (file?: string, variable?: string) => (variable ? 'variable' : file ? 'asset' : undefined);
 
 /** Adds a warning for files that the project lacks, as when a model has guessed a name. */
 async function withMissingFiles<Result extends { entity: StageEntity; warnings: string[] }>(
@@ -178,10 +181,10 @@ function plateOf(type: StageEntityType, { backgroundType }: Partial<StageVisualC
 /** Resolves aliases. If a picture is given, the background type is set to show it. */
 function withoutAliases({ color, mediaAssetPath, ...visual }: VisualPatch = {}): Partial<StageVisualConfig> {
   const { backgroundAssetId = mediaAssetPath && assertMediaReference(mediaAssetPath), backgroundVariableName } = visual;
+  const backgroundSourceType = sourceOf(backgroundAssetId, backgroundVariableName);
   return {
     ...(color !== undefined && { fontColor: color }),
-    ...(backgroundVariableName && { backgroundSourceType: 'variable' }),
-    ...((backgroundAssetId || backgroundVariableName) && { backgroundType: 'image' }),
+    ...(backgroundSourceType && { backgroundSourceType, backgroundType: 'image' }),
     ...givenFields({ ...visual, backgroundAssetId }),
   };
 }

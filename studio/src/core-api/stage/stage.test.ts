@@ -236,6 +236,12 @@ test('half of a setting implies the other half, and a file that isn’t there is
     progress: { fillColor: 'red', input: { variableName: 'local:tries' } },
     dataBinding: { suffixText: '!', variableName: 'tries' },
   });
+  await update({ visual: { backgroundVariableName: 'trust' } });
+  const files = { visual: { backgroundAssetId: 'there.png' }, video: { assetId: 'there.png' } };
+  expect(await update(files)).toMatchObject({
+    visual: { backgroundSourceType: 'asset' },
+    video: { sourceType: 'asset' },
+  });
 });
 
 test('a name that is local and global is made local; deleting the variable takes along what names it', async () => {
