@@ -62,7 +62,7 @@ export function recallLanguage(userDataFolder: string): void {
   try {
     isEnglish = readFileSync(file, 'utf8') === 'en';
   } catch {
-    // The first start.
+    // On the first start there is no file yet.
   }
 }
 

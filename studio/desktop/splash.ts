@@ -9,7 +9,7 @@ export const SAFETY_TIMEOUT_MS = 4000;
 
 export interface SplashController {
   window: DesktopWindow;
-  /** Hands over to a window; only the first call counts. */
+  /** Closes the splash and shows `target`; only the first call counts. */
   dismiss(target: DesktopWindow): void;
 }
 

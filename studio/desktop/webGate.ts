@@ -17,7 +17,7 @@ const GATHER_MS = 150;
 
 /** A question that isn't on show yet, so it still takes more hosts. */
 interface Gathering {
-  /** By host, with the address that was wanted first. */
+  /** The wanted hosts, each with the address that was asked for first. */
   wanted: Map<string, string>;
   /** The hosts that the author has agreed to. */
   answer: Promise<readonly string[]>;
@@ -37,7 +37,7 @@ export class WebGate {
   readonly #ready: Promise<void>;
   #agreed: WorkHosts[] = [];
   readonly #gathering = new WeakMap<DesktopWindow, Gathering>();
-  /** A window has one question on show. */
+  /** The last question of each window. The next one waits for its answer. */
   readonly #asked = new WeakMap<DesktopWindow, Promise<unknown>>();
   readonly #waiting = new WeakMap<DesktopWindow, { folder: string; settle: (hosts: readonly string[]) => void }>();
 

@@ -1,4 +1,4 @@
-// Finds the running studio and asks its bridge. Port and token change with each run, so the file is read for every call.
+// Finds the running studio and calls its bridge. Port and token change with each run, so each call reads them anew.
 import type { KnownWork } from '#desktop/bridge/records.ts';
 import { PROTOCOL_VERSION, readRuntimeInfo, type RuntimeInfo } from '#desktop/mcp/runtimeFile.ts';
 

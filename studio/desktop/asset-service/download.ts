@@ -107,7 +107,7 @@ export class CloudAssetDownloads {
     return { relativePath: relPath, absolutePath: join(root, relPath), bytes: size, ...(earlier && { skipped: true }) };
   }
 
-  /** Throws if the folder can't be written. This is slow, so downloads into one folder share a check for a second. */
+  /** Throws if the folder may not be written. This is slow, so downloads into one folder share a check for a second. */
   async #assertWritable(root: string, destination: string): Promise<void> {
     const place = `${root}\n${destination}`;
     if (performance.now() - (this.#checkedAt.get(place) ?? -Infinity) < CHECK_HOLDS_MS) return;

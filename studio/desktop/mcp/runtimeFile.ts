@@ -19,7 +19,7 @@ export interface RuntimeInfo {
 export const runtimeFilePath = (userDataFolder: string): string =>
   join(userDataFolder, 'runtime', 'studio-bridge-v2.json');
 
-/** Null when it is missing or damaged. */
+/** Null when the file is missing or damaged. */
 export function readRuntimeInfo(file: string): RuntimeInfo | null {
   try {
     return JSON.parse(readFileSync(file, 'utf8')) as RuntimeInfo | null;

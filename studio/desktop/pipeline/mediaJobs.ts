@@ -234,7 +234,7 @@ export async function transcodeAudio(
   return cutOff ? { ...result, success: false, error: cutOff } : result;
 }
 
-/** A WAV header with at least this size has none: the recorder couldn't know it yet. */
+/** At least this size in a WAV header means that the recorder didn't know the real one. */
 const UNKNOWN_SIZE = 0x7f_ff_00_00;
 
 /**
@@ -253,7 +253,7 @@ async function readSoundLength(path: string, log: string): Promise<number> {
 
 export interface SegmentOptions {
   startTimeSec: number;
-  /** To the end when absent. */
+  /** Without it, the segment goes to the end of the film. */
   durationSec?: number;
   /** Copies the stream: quick and without loss, but the copy can only begin at a key frame. */
   copyCodec?: boolean;

@@ -1,7 +1,7 @@
 // How much of the machine media work may take; the page sets it by its performance profile.
 const DEFAULTS = {
   thumbnailConcurrency: 2,
-  /** 0 leaves it to ffmpeg. */
+  /** 0 leaves the number to ffmpeg. */
   transcodeThreads: 0,
 };
 let settings = { ...DEFAULTS };

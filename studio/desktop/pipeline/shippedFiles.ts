@@ -1,4 +1,4 @@
-// Chooses what goes out of `build/dist`, where earlier exports have left files too, and copies and names it.
+// Chooses the files of `build/dist` for an export, since earlier ones have left theirs too. Also copies and names them.
 import { constants } from 'node:fs';
 import { copyFile, mkdir, stat } from 'node:fs/promises';
 import { dirname, join, relative, sep } from 'node:path';

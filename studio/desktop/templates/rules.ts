@@ -4,7 +4,7 @@ import { isRecord } from '../unknownValues.ts';
 
 const MIB = 1024 * 1024;
 export const TEMPLATE_ASSET_LIMIT = 512 * MIB;
-/** For one story file, and for one JSON animation. */
+/** In bytes, for one story file or one JSON animation. */
 export const TEMPLATE_TEXT_LIMIT = MIB;
 const TEMPLATE_TEXT_TOTAL_LIMIT = MIB;
 export const TEMPLATE_DOWNLOAD_TOTAL_LIMIT = 16 * 1024 * MIB;

@@ -1,4 +1,5 @@
-// APK Signature Scheme v2: a block between an archive's entries and its directory, which signs a digest of everything else.
+// APK Signature Scheme v2: a block between an archive's entries and its directory, which signs a digest of all the
+// rest.
 import { createHash, createPublicKey, sign } from 'node:crypto';
 import { type FileHandle, open } from 'node:fs/promises';
 import { checkAbort } from '../packagingJobs.ts';

@@ -1,4 +1,4 @@
-// Makes a desktop application: a copy of the host with the player and the work inside, on Windows under the work's name.
+// Makes a desktop application: a copy of the host with player and work inside, on Windows named after the work.
 import { createHash } from 'node:crypto';
 import { cp, mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';

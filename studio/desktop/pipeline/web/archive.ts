@@ -90,7 +90,7 @@ export async function packageProjectWebZip(
     checkAbort(signal);
     for (const write of writes) if (write.status === 'rejected') throw write.reason;
     const { size } = await stat(stagedZip);
-    // In the meantime another studio may have put something there, or the author may have started the delivered website.
+    // Meanwhile another studio may have put something there, or the author may have started the delivered website.
     const { zipPath, delivery, notesOn } = await open();
     if (delivery) {
       await markMade(staging, workId, basename(delivery));
