@@ -49,6 +49,8 @@ function runKey(event: KeyboardEvent): void {
   if (!command || isAwayFromSelected(event, command === 'duplicate')) return;
   event.preventDefault();
   COMMANDS[command](selectedEntity);
+  // The copy is selected now. The next keys mean it too, not the original's row in the list, which had the focus.
+  if (command === 'duplicate') (document.activeElement as HTMLElement | null)?.blur();
 }
 
 interface OpenMenu {
