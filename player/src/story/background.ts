@@ -1,13 +1,13 @@
 import type { PloqScene } from '#schema';
 import type { InteractionNode, Origin, StoryGraph } from './graph.ts';
 
-/** What plays behind an interaction, with the clock that its stage follows. */
+/** What is shown behind an interaction's stage. */
 export type InteractionBackground =
   | { kind: 'video'; videoAssetId: string; volume: number }
   /** A piece of the scene's video on repeat. */
   | { kind: 'slice'; scene: PloqScene; start: number; duration: number; volume: number }
   | { kind: 'still'; scene: PloqScene; time: number }
-  /** The film of the interaction before, as it was left. */
+  /** The previous interaction's own film, standing at the moment when it was left. */
   | { kind: 'held'; videoAssetId: string; time: number }
   | { kind: 'none' };
 
@@ -26,7 +26,7 @@ export function chooseBackground(
   return sceneBackground(graph, origin);
 }
 
-/** The scene that led to the interaction, at the moment at which it was left. */
+/** Shows the scene that led to the interaction: the frame where it was left, or a loop if its handle asks for one. */
 export function sceneBackground(graph: StoryGraph, origin: Origin | undefined): InteractionBackground {
   const node = origin && graph.find(origin.sceneId);
   if (!origin || node?.kind !== 'scene') return { kind: 'none' };

@@ -1,4 +1,4 @@
-/** What of a chapter its star chart shows to somebody who has come so far. */
+/** Decides what a chapter's star chart shows, given the viewer's progress. */
 import { arrangeStarChart, type ChartEdge, type ChartNode, type StarChartPoint, type StarChartRect } from '#core';
 import type { PloqButtonConfig, PloqChapter } from '#schema';
 import type { StoryDataSource, StoryDataSourceNode } from 'vts-runtime-sdk';
@@ -7,14 +7,14 @@ import { foldGroups } from './chartGroups.ts';
 export interface ChartStop extends ChartNode {
   state: 'locked' | 'reached' | 'current';
   coverRef: string;
-  /** The scene's own, instead of the chart's. */
+  /** The scene's own border color, which replaces the chart's. */
   borderColor?: string | undefined;
 }
 
 export type LineState = 'unknown' | 'former' | 'live';
 
 export interface Chart {
-  /** Where cards, dots and lines lie, also while the author moves one of them. */
+  /** Computes the positions of cards, dots and lines; cheap enough for every move while the author drags one. */
   place: ReturnType<typeof arrangeStarChart<ChartStop>>;
   stateOf: (edge: ChartEdge) => LineState;
 }
@@ -47,7 +47,7 @@ export function drawChart(
   };
 }
 
-/** Whether a line, or the centre of a node, lies in the area. */
+/** Whether the bounding box of the points touches the area. The points are a line's, or a node's centre alone. */
 export function isInArea(points: readonly StarChartPoint[], { x, y, width, height }: StarChartRect): boolean {
   const isApart = (axis: 'x' | 'y', from: number, length: number) =>
     points.every((point) => point[axis] < from) || points.every((point) => point[axis] > from + length);

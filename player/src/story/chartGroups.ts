@@ -4,7 +4,7 @@ import type { StoryDataSource, StoryDataSourceEdge } from 'vts-runtime-sdk';
 
 type Story = Pick<StoryDataSource, 'nodes' | 'edges' | 'progress'>;
 
-/** Shows each group of nodes that the author has named as one: the scene by which a player gets into it. */
+/** Folds each group that the author has named into one node, which stands for all of them. */
 export function foldGroups(story: Story, { scenes, interactions }: PloqChapter): Story {
   const nameOf = new Map([...scenes, ...interactions].map(({ id, groupName }) => [id, groupName?.trim()]));
   const grouped = story.nodes.filter(({ id }) => nameOf.get(id));
@@ -32,7 +32,10 @@ export function foldGroups(story: Story, { scenes, interactions }: PloqChapter):
   };
 }
 
-/** Of several ways into a group, one that the player has taken: the chart leads back to it. */
+/**
+ * Picks the node that stands for a group: one that the viewer has visited, since the chart can lead back only to
+ * visited nodes. Scenes by which the group is entered come first.
+ */
 function faceOf(group: Story['nodes'], { edges, progress }: Story): string {
   const members = new Set(group.map(({ id }) => id));
   const entered = new Set(edges.filter(({ source }) => !members.has(source)).map(({ target }) => target));
@@ -42,7 +45,7 @@ function faceOf(group: Story['nodes'], { edges, progress }: Story): string {
   return (candidates.find(({ id }) => progress.visitedNodeIds.includes(id)) ?? candidates[0]!).id;
 }
 
-/** Lines within a group go, and those that lead the same way into it or out of it become one. */
+/** Drops the lines within a group, and joins lines that become parallel into one. */
 function joinEdges(edges: readonly StoryDataSourceEdge[], faces: ReadonlyMap<string, string>) {
   const joined = new Map<string, StoryDataSourceEdge>();
   const nameOfEdge = new Map<string, string>();
@@ -53,7 +56,7 @@ function joinEdges(edges: readonly StoryDataSourceEdge[], faces: ReadonlyMap<str
     if (isOfGroup && source === target) continue;
     const key = isOfGroup ? edgeKey(source, target) : edge.id;
     const { label, ...first } = joined.get(key) ?? { ...edge, source, target };
-    // One line can't name several choices.
+    // A joined line keeps its label only if all its choices have the same one.
     joined.set(key, { ...first, ...(label !== undefined && label === edge.label && { label }) });
     nameOfEdge.set(edge.id, first.id);
   }

@@ -4,23 +4,26 @@ import type { InteractionNode } from './graph.ts';
 
 /** What the running stage of an interaction knows and the story does not. */
 export interface StageView {
-  /** By name behind "local:". */
+  /** The stage's own variables, each name with the prefix "local:". */
   locals(): Iterable<[string, VariableValue]>;
   /** Whether the exit's buttons can be seen; undefined when the stage cannot tell. */
   isExitOffered(exitId: string, entityIds: string[]): boolean | undefined;
-  /** The author's own answer to the end of the countdown. */
+  /** Whether the stage itself handles the end of the countdown, so that no exit is taken for the viewer. */
   hasCountdownEndReceiver(): boolean;
 }
 
 /** Which exits of an interaction can be taken at this moment. */
 export interface Choices {
-  /** Their conditions hold. */
+  /** The exits whose conditions hold. */
   open: string[];
   /** The open exits that the player can also see. */
   offered: string[];
 }
 
-/** Conditions of an exit may ask for the stage's own variables too, also by their bare names. */
+/**
+ * Adds the stage's own variables to the story's, since the conditions of an exit may name them, with or without the
+ * prefix "local:".
+ */
 function knownVariables(variables: StoryVariables, stage: StageView | null): StoryVariables {
   if (!stage) return variables;
   const locals = [...stage.locals()];
@@ -49,5 +52,5 @@ export function listOptions(node: InteractionNode, variables: StoryVariables, st
   }));
 }
 
-/** The exit that is taken when nobody chooses: one that the player can see comes first. */
+/** The exit that is taken when the viewer doesn't choose: if possible one that the viewer can see. */
 export const firstChoice = ({ open, offered }: Choices): string | undefined => offered[0] ?? open[0];

@@ -1,4 +1,4 @@
-/** A work and the player's way through it as plain data, for whatever draws the story as a whole. */
+/** Describes a work and the viewer's progress as plain data, for star charts and extensions. */
 import type { StoryDataSource, StoryDataSourceEdge, StoryDataSourceNode } from 'vts-runtime-sdk';
 import { createConnectivityEdgeId, findConnectionExit, optionHandleId, TIMEOUT_HANDLE_ID } from '#core';
 import { givenStickerName, type PloqConnection, type PloqSnapshot } from '#schema';
@@ -16,7 +16,7 @@ export type StoryTopology = Omit<StoryDataSource, 'progress' | 'entitlement' | '
 const topologies = new WeakMap<PloqSnapshot, StoryTopology>();
 let described = 0;
 
-/** Describes the work with its variables at the beginning, once for each snapshot. */
+/** Describes the work with the initial values of its variables. Cached by snapshot. */
 export function describeStory(snapshot: PloqSnapshot, graph?: StoryGraph): StoryTopology {
   if (!topologies.has(snapshot)) topologies.set(snapshot, readTopology(snapshot, graph ?? new StoryGraph(snapshot)));
   return topologies.get(snapshot)!;
@@ -97,13 +97,13 @@ function describeConnection(node: StoryNode, connection: PloqConnection): StoryD
   return { ...edge, sourceHandleKind: kind, sourceHandleTimestamp: 0, ...(label && { label }) };
 }
 
-/** The name of the sticker that takes the exit, else the exit's own. */
+/** The text of a choice: the name that the author gave its sticker, else the exit's name. */
 function choiceText({ interaction }: InteractionNode, exit: InteractionNode['exits'][number]): string {
   const sticker = interaction.stage?.entities.find(({ id }) => id === exit.boundEntityIds[0]);
   return (sticker && givenStickerName(sticker)) || exit.name;
 }
 
-/** A scene plays on after each of its handles: the next one hangs on what the one before led to. */
+/** Lists a scene's exits as a chain: a chart attaches each handle to the node that the handle before it led to. */
 function chainOf(sceneId: string, edges: readonly StoryDataSourceEdge[]): StoryDataSource['sceneExits'][string] {
   const inTime = edges.toSorted((a, b) => a.sourceHandleTimestamp - b.sourceHandleTimestamp);
   const attachments = new Map<string, string>();
@@ -137,7 +137,7 @@ export function withProgress(
   const interactionId = current?.type === 'interaction' ? current.id : null;
   return {
     ...story,
-    // What is explored only grows, so counting it tells every change.
+    // Visited nodes and explored edges are never removed, so their counts tell whether anything was added.
     revision: [story.revision, visited.size, way.exploredEdgeIds.length].join('.'),
     progress: { ...way, completion, chapterAccessible },
     entitlement: { paidChapterIndexes },
@@ -152,7 +152,7 @@ export function withProgress(
   };
 }
 
-/** How far the player of a running story has come. */
+/** Reads the viewer's progress from a running story. */
 export function wayOf({ snapshot, graph, view, origin, journey }: StoryRunner): StoryWay {
   const { visitedNodeIds, exploredEdgeIds, openUnitIds } = journey.progress;
   const currentNodeId = view?.node.id ?? null;
@@ -162,7 +162,7 @@ export function wayOf({ snapshot, graph, view, origin, journey }: StoryRunner): 
     // Copies: a view that sorts a list in place must not reorder the viewer's saved progress.
     visitedNodeIds: [...visitedNodeIds],
     exploredEdgeIds: exploredEdgeIds.map((id) => graph.edgeIdNow(id)),
-    // The first is open to everybody.
+    // The first chapter is open to everybody.
     unlockedChapters: [...snapshot.chapters.keys()].filter(
       (index) => index === 0 || openUnitIds.includes(graph.unitIdOf(index)),
     ),

@@ -2,7 +2,7 @@ import type { InteractionBackground } from './background.ts';
 import type { InteractionNode, SceneNode } from './graph.ts';
 import type { VariableChange } from './variables.ts';
 
-/** What is on the screen. Each entering of a node makes a new one. */
+/** What the viewer sees now. Entering a node always makes a new object, even for the same node. */
 export type StoryView =
   | { kind: 'scene'; node: SceneNode; startAt: number }
   | { kind: 'interaction'; node: InteractionNode; background: InteractionBackground }
@@ -21,9 +21,9 @@ export type StoryEvent =
   | { type: 'ended'; outcome: Outcome }
   /** The host must move its media to this time. */
   | { type: 'seek'; seconds: number }
-  /** The way so far has grown or been cut: a moment to save. */
+  /** Another node or an ending is on the screen: the moment to save. */
   | { type: 'checkpoint' }
-  /** A move waits before the runner's `lock`. */
+  /** A move waits until the runner's `lock` is opened. */
   | { type: 'locked' }
   | { type: 'warning'; message: string }
   | { type: 'error'; message: string };

@@ -1,4 +1,4 @@
-/** What a work sells: the entry into a chapter, or an exit of an interaction. */
+/** Locks on what a work sells: the entry into a chapter, or an exit of an interaction. */
 import { commercialTargetKey, type PloqCommercialPolicy, type PloqCommercialTarget, type PloqSnapshot } from '#schema';
 import type { StoryEvent } from './events.ts';
 import type { InteractionNode, StoryGraph, StoryNode } from './graph.ts';
@@ -16,7 +16,7 @@ function lockOf({ main }: PloqSnapshot, target: PloqCommercialTarget, label: str
   const { points = [], defaults } = main.commercial ?? {};
   const key = commercialTargetKey(target);
   const point = points.find((one) => commercialTargetKey(one.target) === key);
-  // The work's defaults reach every chapter, but only those exits that ask for them.
+  // The work's default policy applies to every chapter, but only to exits that ask for it.
   const own = point?.policy ?? { mode: target.kind === 'enterChapter' ? 'inherit' : 'free' };
   const policy = own.mode === 'inherit' && !isFreeByDefault ? defaults?.policy : own;
   if (policy?.mode !== 'restricted') return undefined;
@@ -38,11 +38,11 @@ export function exitLock(
   return lockOf(work, { kind: 'selectExit', chapterUnitId, interactionId, exitId }, name, false);
 }
 
-/** A move of the story that waits before a lock. */
+/** A move of the story that waits until its lock is opened. */
 interface HeldMove {
   lock: Lock;
   goOn(): void;
-  /** The story moved here without a choice, and has nothing left to play before the lock. */
+  /** The story came to the lock by itself and has nothing left to play, so turning back leads to an earlier node. */
   isDeadEnd: boolean;
 }
 
@@ -52,13 +52,16 @@ interface Story {
   readonly autoTour: boolean;
 }
 
-/** No service grants anything, so only an author on trial gets through, and only until the next restart. */
+/**
+ * Stops the story at locks. No purchase service exists, so only the author gets past a lock, in a trial and until the
+ * next restart.
+ */
 export class Gate {
   readonly #story: Story;
   readonly #onEvent: (event: StoryEvent) => void;
   readonly #opened = new Set<string>();
   #held: HeldMove | undefined;
-  /** The chapter of the node that was entered last: a chapter's lock holds only at its border. */
+  /** The chapter of the node that was entered last. Its lock is not asked for again within the chapter. */
   #chapterIndex: number | undefined;
 
   constructor(story: Story, onEvent: (event: StoryEvent) => void) {
@@ -75,7 +78,10 @@ export class Gate {
     return this.#unlessOpened(chapterLock(this.#story.snapshot, node.chapterIndex));
   }
 
-  /** The lock of an exit, or of the chapter it leads into. A locked choice has no effects until the story can follow it. */
+  /**
+   * The lock of an exit, or else of the chapter that it leads into. The caller asks before it applies the exit's
+   * effects, so a locked choice changes no variables.
+   */
   lockOnExit(node: InteractionNode, exitId: string): Lock | undefined {
     const { snapshot, graph } = this.#story;
     const exit = node.exits.find(({ id }) => id === exitId);
@@ -103,7 +109,7 @@ export class Gate {
     return true;
   }
 
-  /** For an author on trial: the move that waits is made. */
+  /** Opens the lock for an author who tries out the work, and makes the move that waits. */
   pass(): void {
     if (this.lock) this.#open(this.lock);
     this.askAgain();

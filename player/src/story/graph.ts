@@ -32,20 +32,20 @@ export interface Origin {
   handleId: string;
   /** Seconds into the scene. */
   time: number;
-  /** The last interaction since then that had a film of its own, and how far that was. */
+  /** The last interaction with a film of its own since the scene was left, and how far that film had played. */
   film?: { interactionId: string; time: number };
 }
 
-/** Nodes by their ids, and connections by those that they lead away from. */
+/** Nodes by their ids, and connections by the ids of the nodes that they start from. */
 interface StoryPart {
   nodes: ReadonlyMap<string, StoryNode>;
   connections: ReadonlyMap<string, readonly PloqConnection[]>;
 }
 
-/** The works' nodes and connections, found by id. Of two nodes with one id the first counts. */
+/** Finds the work's nodes and connections by id. If two nodes have the same id, the first counts. */
 export class StoryGraph {
   readonly #snapshot: PloqSnapshot;
-  /** Connections between chapters come after those within one. */
+  /** One part for each chapter, and a last one with the connections between chapters. */
   readonly #parts: readonly StoryPart[];
 
   constructor(snapshot: PloqSnapshot) {
@@ -75,7 +75,10 @@ export class StoryGraph {
     return this.#snapshot.chapters[chapterIndex]?.unitId ?? '';
   }
 
-  /** The name that a connection has now. A kept one may stem from a day on which its chapter stood elsewhere. */
+  /**
+   * The present id of a connection. The id contains the chapter's position, so a saved one is outdated once the author
+   * has moved the chapter.
+   */
   edgeIdNow(edgeId: string): string {
     const node = this.find(connectivityEdgeSource(edgeId));
     return node ? moveConnectivityEdge(edgeId, node.chapterIndex) : edgeId;
@@ -90,7 +93,10 @@ export class StoryGraph {
     return undefined;
   }
 
-  /** An interaction that is jumped to plays over the first scene that leads to it, else over what is behind the one before. */
+  /**
+   * Finds an origin for an interaction that was entered without one, so that it has a background: the first scene that
+   * leads to it, else the origin of an interaction before it.
+   */
   originOf(interactionId: string, seen = new Set<string>()): Origin | undefined {
     seen.add(interactionId);
     const before: InteractionNode[] = [];
@@ -114,7 +120,7 @@ export class StoryGraph {
     return findOptionConnection(this.connectionsFrom(id), exits, exitId);
   }
 
-  /** Every node that one step leads to, for loading ahead. */
+  /** All nodes that the given one leads to directly. */
   nextNodes(id: string): StoryNode[] {
     const targets = new Set(this.connectionsFrom(id).map(({ target }) => target));
     return [...targets].map((target) => this.find(target)).filter((node) => node !== undefined);
@@ -123,7 +129,7 @@ export class StoryGraph {
 
 const bySource = (connections: readonly PloqConnection[]) => groupBy(connections, ({ source }) => source);
 
-/** An edit leaves most chapters the same object: what was read of them serves the next graph too. */
+/** Cached by chapter: an edit keeps unchanged chapters the same object, so they needn't be read again. */
 const readChapters = new WeakMap<PloqChapter, { chapterIndex: number; part: StoryPart }>();
 
 function readChapter(chapter: PloqChapter, chapterIndex: number): StoryPart {
@@ -139,7 +145,7 @@ function readChapter(chapter: PloqChapter, chapterIndex: number): StoryPart {
 }
 
 export function readInteraction(stored: PloqInteraction, chapterIndex: number): InteractionNode {
-  // Works of older versions may still keep the ways out apart from the stage.
+  // Older works may keep the exits in `options`, apart from the stage.
   const interaction = stored.options.length > 0 ? (normalizeInteractionNode(stored) as PloqInteraction) : stored;
   return {
     kind: 'interaction',

@@ -16,13 +16,13 @@ import {
 import type { Cue, SceneCourse } from './sceneCourse.ts';
 import { type DeclaredVariables, withPersistentProps } from './variables.ts';
 
-/** How a node comes to be on. */
+/** How a node is entered. */
 export interface Entry extends Cue {
   origin?: Origin;
   edgeId?: string;
-  /** The way so far holds this entry already. */
+  /** This entry is in the viewer's path already, and isn't added again. */
   isRemembered?: boolean;
-  /** The scene was on just before the interaction that returns into it. */
+  /** An interaction leads back into the scene that it interrupted, so no new scene is reported. */
   isReturn?: boolean;
 }
 
@@ -41,11 +41,11 @@ interface Story {
 
 interface Moves {
   enter(node: StoryNode, entry: Entry): void;
-  /** Gives the story the variables that were kept, or else those of its beginning. */
+  /** Sets the story's variables to saved values, or to their initial ones. */
   restoreVariables(kept?: Record<string, VariableValue>): void;
 }
 
-/** What the viewer has seen, the way that led here, and every move back along it. */
+/** Keeps what the viewer has seen and the path that led here, and makes every move back along that path. */
 export class Journey {
   progress: Progress;
   readonly #story: Story;
@@ -93,7 +93,10 @@ export class Journey {
     this.#story.start();
   }
 
-  /** Goes back to a node that was visited, as it was entered then: on the way so far, or else when it was last on another. */
+  /**
+   * Goes back to a visited node, and restores how it was entered: on the present path, or else when it was last
+   * visited.
+   */
   rewind(nodeId: string): boolean {
     const index = this.#way.findLastIndex((checkpoint) => checkpoint.nodeId === nodeId);
     const way = index < 0 ? lastWayTo(nodeId, this.progress.lastEntries) : this.#way.slice(0, index + 1);
@@ -117,13 +120,13 @@ export class Journey {
     return Object.hasOwn(this.progress.lastEntries, nodeId) || this.#way.some((step) => step.nodeId === nodeId);
   }
 
-  /** From an ending back to the last choice, or to the beginning of the scene that ended. */
+  /** Goes back from an ending to the last choice, or else to the beginning of the scene that ended. */
   retry(): void {
     const last = this.#lastChoice ?? this.#story.view?.node;
     if (last) this.rewind(last.id);
   }
 
-  /** From a place that can't be shown back to the choice before it, else to the scene before it, if there is one. */
+  /** Goes back from a node that can't be shown to the last choice before it, else to the last scene before it. */
   stepBack(): void {
     const { view } = this.#story;
     const before = this.#wayNodes.filter(({ id }) => id !== view?.node.id);
@@ -154,7 +157,9 @@ export class Journey {
     return this.progress.chapterStarts[this.#story.graph.unitIdOf(chapterIndex)];
   }
 
-  /** Gives up the move that waits before a lock. False: there is no place to go back to, since the very beginning is locked. */
+  /**
+   * Cancels the move that waits for a lock. False: there is no place to go back to, since the very beginning is locked.
+   */
   turnBack(): boolean {
     const { graph, gate, view } = this.#story;
     const held = gate.release();
@@ -176,7 +181,7 @@ export class Journey {
     return this.#story.view?.kind === 'ending' ? null : this.place;
   }
 
-  /** Also that of an ending, which comes again as its scene ends. */
+  /** The viewer's place, at an ending too: resumed there, the scene ends again at once. */
   get place(): SavedPlace | null {
     const { view, graph, origin, time, course, variables } = this.#story;
     if (!view) return null;
@@ -193,7 +198,9 @@ export class Journey {
     };
   }
 
-  /** Where the story goes on another day: from an ending, with the chapter behind a won one, or with the lost one again. */
+  /**
+   * Where the next visit begins. After a won ending that is the next chapter, after a lost one the same chapter again.
+   */
   continuation(): SavedPlace | null {
     const { view } = this.#story;
     if (view?.kind !== 'ending') return this.capture();
@@ -210,12 +217,12 @@ export class Journey {
     return { ...place, variables: withPersistentProps(declared, first, variables), liveEdgeIds: [], history: [] };
   }
 
-  /** Opens what the work has gained behind chapters that were won before. Answers where the first of it begins. */
+  /** Opens chapters that the author has added after chapters already won. Returns the start of the first one. */
   openNewChapters(): SavedPlace | undefined {
     const { graph, snapshot } = this.#story;
     const { completedSceneIds, openUnitIds, lastEntries } = this.progress;
     const [first] = snapshot.chapters.flatMap(({ scenes }, index) => {
-      // Older works have such an ending on scenes that lead on, too.
+      // In older works, a scene that leads on may be marked as a victory too.
       const isWon = ({ id, endingType }: PloqScene) =>
         endingType === 'victory' && completedSceneIds.includes(id) && graph.nextNodes(id).length === 0;
       const won = scenes.find(isWon);
@@ -227,7 +234,7 @@ export class Journey {
     return first === undefined ? undefined : this.#startOf(first);
   }
 
-  /** Goes on from a saved place; false when its node has gone since. */
+  /** Resumes at a saved place. False: its node no longer exists. */
   resume(place: SavedPlace): boolean {
     const { interactionId, sceneId, origin, time, behind, variables, history } = place;
     const node = this.#story.graph.find(interactionId || sceneId);
@@ -240,13 +247,13 @@ export class Journey {
     return true;
   }
 
-  /** Goes on from the last step before a saved place that the work still has, or else from the start of a chapter. */
+  /** Resumes at the last step before a saved place whose node still exists, or else at the start of a chapter. */
   resumeBefore({ unitId, history }: SavedPlace): boolean {
     const { graph, snapshot } = this.#story;
     const last = history.findLastIndex(({ nodeId }) => graph.find(nodeId));
     if (last < 0) {
       const unitIds = snapshot.chapters.map((chapter) => chapter.unitId);
-      // In place of a chapter that is gone, the last one that the viewer has reached.
+      // If the saved chapter is gone, the last one that the viewer has reached takes its place.
       const isReached = (id: string) => this.progress.openUnitIds.includes(id);
       return this.restartChapter(unitIds.includes(unitId) ? unitIds.indexOf(unitId) : unitIds.findLastIndex(isReached));
     }
@@ -255,5 +262,8 @@ export class Journey {
   }
 }
 
-/** An interaction that settles at once asks nobody, and would only lead to the same end again. */
+/**
+ * Whether the viewer decides something here. An interaction with time limit 0 is left at once, so going back to it
+ * would lead to the same ending again.
+ */
 const asksViewers = (node: StoryNode): boolean => node.kind === 'interaction' && node.interaction.timeoutSeconds !== 0;

@@ -2,7 +2,7 @@ import { connectivityEdgeSource, type StoryVariables } from '#core';
 import type { VariableValue } from '#schema';
 import type { Origin } from './graph.ts';
 
-/** One node of the way that led here; going back to it restores what it was entered with. */
+/** One step of the viewer's path. Going back to it restores the variables with which the node was entered. */
 export interface Checkpoint {
   nodeId: string;
   /** Seconds into the scene. */
@@ -15,29 +15,32 @@ export interface Checkpoint {
 
 /** The viewer's position and the path to it: enough to resume at the same place. */
 export interface SavedPlace {
-  /** The chapter, wherever its author may move it. */
+  /** The chapter's id, which stays the same when the author moves the chapter. */
   unitId: string;
   sceneId: string;
   interactionId: string;
   origin?: Origin;
   time: number;
-  /** The last handle of the scene whose decision has been made. */
+  /** The last handle of the scene whose choice was made. The scene plays on after it, and doesn't ask again. */
   behind?: string;
   variables: Record<string, VariableValue>;
   liveEdgeIds: string[];
   history: Checkpoint[];
 }
 
-/** What a player has ever seen of a work; it only grows. */
+/** What a viewer has ever seen of a work; nothing is removed from it. */
 export interface Progress {
   visitedNodeIds: string[];
   exploredEdgeIds: string[];
   completedSceneIds: string[];
   /** The chapters that were entered, or opened by winning the one before, by `unitId`. */
   openUnitIds: string[];
-  /** The variables with which each chapter begins, by `unitId`: as it was first entered, or as the one before it was won. */
+  /**
+   * The variables with which each chapter begins, by `unitId`: those when it was first entered, or when the chapter
+   * before it was won.
+   */
   chapterStarts: Record<string, Record<string, VariableValue>>;
-  /** How each node was entered last, to go back also to those that are not on the present way. */
+  /** Each node's latest entry, so that the viewer can also go back to nodes outside the present path. */
   lastEntries: Record<string, Checkpoint>;
 }
 
@@ -50,7 +53,7 @@ export const EMPTY_PROGRESS: Progress = {
   lastEntries: {},
 };
 
-/** The list itself when it holds the value already. */
+/** Adds the value, or returns the same list if it is in there already. */
 function withValue<T>(list: readonly T[], value: T): T[] {
   return list.includes(value) ? (list as T[]) : [...list, value];
 }
@@ -99,7 +102,7 @@ export function joinProgress(first: Progress, second: Progress): Progress {
 
 export const toRecord = (variables: StoryVariables): Record<string, VariableValue> => Object.fromEntries(variables);
 
-/** The way by which a player last got to a node: each step tells where it came from. */
+/** Rebuilds the path by which the viewer last reached a node: each entry's connection names the node before it. */
 export function lastWayTo(nodeId: string, lastEntries: Progress['lastEntries']): Checkpoint[] {
   const way = new Map<string, Checkpoint>();
   for (let id: string | undefined = nodeId; id !== undefined && !way.has(id);) {

@@ -20,12 +20,15 @@ import { type DeclaredVariables, listChanges, NONE_DECLARED, withDeclared } from
 
 export interface RunnerOptions {
   progress?: Progress;
-  /** A tester walks the work: a closed exit gives way to an open one, and chapters follow each other. */
+  /**
+   * Set while the studio plays the work by itself to test it: an open exit replaces a closed one, and the next chapter
+   * begins at once.
+   */
   autoTour?: boolean;
   onEvent: (event: StoryEvent) => void;
 }
 
-/** Interactions that settle at once may lead to each other for ever. */
+/** The most interactions without a choice in a row. They may lead to each other in an endless loop. */
 const MAX_SILENT_STEPS = 200;
 
 /** Plays the story: which node is on, when it is left and to where. Pictures, sound and stages follow `view`. */
@@ -44,25 +47,25 @@ export class StoryRunner {
   isPaused = false;
   /** Seconds in the scene's video, or since an interaction began. */
   time = 0;
-  /** Seconds into the film of the interaction that is on, as far as it has one that plays. */
+  /** Seconds into the interaction's own film; undefined if none is playing. */
   filmTime: number | undefined;
   /** Seconds left to decide; undefined without a countdown. */
   countdown: number | undefined;
-  /** The viewer is giving an answer, which takes its time. */
+  /** Stops the countdown while the viewer speaks or types an answer. */
   isCountdownHeld = false;
 
   #registered = NONE_DECLARED;
   #stage: StageView | null = null;
   #entry: Entry = {};
   #course: SceneCourse | undefined;
-  /** Chosen, but only taken when the interaction's video is over. */
+  /** An exit that was chosen, but is only taken when the interaction's video is over. */
   #pendingExit: string | undefined;
   #isInterrupted = false;
   #hasFailed = false;
   #isDisposed = false;
   #revision = 0;
   #silentSteps = 0;
-  /** No `randomUUID`: a page that came by plain HTTP has none. */
+  /** Not from `randomUUID`, which a page loaded over plain HTTP doesn't have. */
   readonly sessionId = crypto.getRandomValues(new Uint32Array(2)).join('-');
 
   constructor(snapshot: PloqSnapshot, options: RunnerOptions) {
@@ -90,12 +93,12 @@ export class StoryRunner {
     return node !== undefined;
   }
 
-  /** An open surface stands before the story, which waits. */
+  /** Stops the story while a page lies over it. */
   interrupt(on: boolean): void {
     this.#isInterrupted = on;
   }
 
-  /** A move within a scene that leaves every decision as it is. False: no scene is on, or it waits before a lock. */
+  /** Moves within the scene, but never past a choice. False: no scene is playing, or the story waits for a lock. */
   scrub(seconds: number): boolean {
     const { course } = this;
     if (!course || this.lock || this.#hasFailed || !Number.isFinite(seconds)) return false;
@@ -124,12 +127,12 @@ export class StoryRunner {
     return true;
   }
 
-  /** Takes the exit of a time-out, for an interaction that cannot be shown. */
+  /** Takes the exit that a timeout would take, for an interaction that can't be shown. */
   skipChoice(): void {
     if (this.view?.kind === 'interaction' && this.#pendingExit === undefined) this.#settle(this.view.node);
   }
 
-  /** Back to before the start. What was explored stays. */
+  /** Returns to the state before the start. What was explored stays. */
   stop(): void {
     this.#leaveInteraction();
     this.view = null;
@@ -141,7 +144,7 @@ export class StoryRunner {
     this.#restoreVariables();
   }
 
-  /** Variables of an extension join the work's. Those that have a value keep it. */
+  /** Adds an extension's variables to the work's. Variables that have a value already keep it. */
   declare(variables: DeclaredVariables): void {
     this.#registered = withDeclared(this.#registered, variables);
     this.declared = withDeclared(this.snapshot.variables, this.#registered);
@@ -149,14 +152,13 @@ export class StoryRunner {
     this.#changeVariables(new Map(known.map(([name, value]) => [name, this.variables.get(name) ?? value])));
   }
 
-  /** Writes of stages and extensions. */
+  /** Changes a variable for a stage or an extension. */
   setVariable(name: string, value: VariableValue): void {
     if (this.variables.get(name) !== value) this.#changeVariables(new Map(this.variables).set(name, value));
   }
 
   /**
-   * The author has changed the work: the story goes on where it is, with what it has counted so far. False: that place is
-   * gone.
+   * Takes over the author's edit. The story goes on at the same place with its variables. False: that place is gone.
    */
   update(snapshot: PloqSnapshot): boolean {
     this.snapshot = snapshot;
@@ -185,7 +187,10 @@ export class StoryRunner {
 
   // ---- What the host reports
 
-  /** The time of the picture that is on the screen. */
+  /**
+   * Follows the time of the film on the screen: takes the handles that it has reached, and finishes the scene at its
+   * end.
+   */
   mediaTime(seconds: number): void {
     const { view, course } = this;
     if (view?.kind !== 'scene' || !course) return;
@@ -193,7 +198,10 @@ export class StoryRunner {
     if (!this.#passHandles(view.node, seconds) && seconds >= (course.length ?? Infinity)) this.#finishScene(view.node);
   }
 
-  /** The film behind an interaction cannot be played. False: nothing is left to decide, and the story has moved on. */
+  /**
+   * Replaces the film behind an interaction, which can't be played. False: the viewer had chosen already, so the story
+   * has moved on.
+   */
   loseBackground(): boolean {
     const { view } = this;
     if (view?.kind !== 'interaction') return false;
@@ -223,7 +231,7 @@ export class StoryRunner {
     this.#finishScene(this.view.node);
   }
 
-  /** Real time has passed; it counts only while the story runs. */
+  /** Moves the clocks of scenes without a film and of interactions; only while the story runs. */
   tick(seconds: number): void {
     const { view } = this;
     if (!view || !this.isRunning) return;
@@ -253,7 +261,9 @@ export class StoryRunner {
     return !this.isPaused && ['playing', 'waiting_interaction', 'pending_transition'].includes(this.playbackState);
   }
 
-  /** Names this entering of the node, so that a late answer cannot move the story on from another. */
+  /**
+   * Identifies this entry into the node, so that an answer that comes late can't move the story on from a later one.
+   */
   get execution(): ExecutionIdentity | null {
     if (!this.view) return null;
     const { id: nodeId } = this.view.node;
@@ -275,12 +285,12 @@ export class StoryRunner {
     return this.#entry.origin;
   }
 
-  /** Of the scene that is on; an interaction and an ending have none. */
+  /** The handles of the scene that is playing; an interaction and an ending have none. */
   get course(): SceneCourse | undefined {
     return this.view?.kind === 'scene' ? this.#course : undefined;
   }
 
-  /** What the player can choose from, closed ways included. */
+  /** The choices that the viewer sees, closed ones included. */
   get options(): { id: string; text: string; enabled: boolean }[] {
     const { view } = this;
     if (view?.kind !== 'interaction') return [];
@@ -297,7 +307,7 @@ export class StoryRunner {
   // ---- Moving on
 
   #enter(node: StoryNode, given: Entry): void {
-    // The interaction was entered without a scene before it, or the scene is gone since an edit.
+    // The interaction was entered directly, or an edit has removed the scene before it.
     const lacksOrigin = node.kind === 'interaction' && !this.graph.find(given.origin?.sceneId ?? '');
     const entry = lacksOrigin ? { ...given, origin: this.graph.originOf(node.id) } : given;
     this.#leaveInteraction();
@@ -313,7 +323,7 @@ export class StoryRunner {
     else this.#showInteraction(node, entry);
   }
 
-  /** Said once for each interaction that was shown, before anything that follows from leaving it. */
+  /** Reports the end of an interaction that was shown. Comes before the exit's effects and the next node. */
   #leaveInteraction(): void {
     if (this.view?.kind !== 'interaction') return;
     this.view = null;
@@ -347,7 +357,7 @@ export class StoryRunner {
     this.#onEvent({ type: 'checkpoint' });
   }
 
-  /** Follows the handles that the scene has reached. True: one of them has led on. */
+  /** Takes the handles that the scene has reached. True: one of them has led to another node. */
   #passHandles(node: SceneNode, time: number): boolean {
     for (const exit of this.#course!.pass(time)) {
       if (exit.connection && this.#follow(node, exit.connection, exit)) return true;
@@ -403,14 +413,14 @@ export class StoryRunner {
     return undefined;
   }
 
-  /** Nobody decided in time, or nobody is to be asked. */
+  /** Leaves an interaction for which the viewer didn't choose, or has nothing to choose. */
   #settle(node: InteractionNode): void {
     const connections = this.graph.connectionsFrom(node.id);
     const timeout = connections.find(({ sourceHandle }) => sourceHandle === TIMEOUT_HANDLE_ID);
     if (node.interaction.timeoutSeconds > 0 && timeout && this.#follow(node, timeout)) return;
     const { open, offered } = listChoices(node, this.variables, this.#stage);
     const exits = [...offered, ...open];
-    // Waiting must not be a way past the gate.
+    // Takes an exit without a lock if there is one, so letting the time run out never opens a locked exit.
     const exit = exits.find((id) => !this.gate.lockOnExit(node, id)) ?? exits[0];
     if (exit !== undefined) {
       if (!this.gate.holds(this.gate.lockOnExit(node, exit), () => this.#settle(node), true)) this.#leaveBy(node, exit);
@@ -430,7 +440,7 @@ export class StoryRunner {
     if (!connection || !this.#follow(node, connection)) this.#returnToOrigin();
   }
 
-  /** Plays on behind the handle by which the scene was left. */
+  /** Returns into the scene, which plays on after the handle that led to the interaction. */
   #returnToOrigin(): void {
     const { origin } = this.#entry;
     const node = origin && this.graph.find(origin.sceneId);
@@ -438,7 +448,7 @@ export class StoryRunner {
     this.#enter(node, { startAt: origin.time, behind: origin.handleId, isRemembered: true, isReturn: true });
   }
 
-  /** Restores kept variables. Those that the work has gained since begin as their author set them. */
+  /** Restores saved variables. Variables that the author has added since get their initial values. */
   #restoreVariables(kept: Record<string, VariableValue> = {}): void {
     this.#changeVariables(new Map([...createInitialVars(this.declared), ...Object.entries(kept)]));
   }
@@ -450,7 +460,7 @@ export class StoryRunner {
     if (changes.length > 0) this.#onEvent({ type: 'variables', changes });
   }
 
-  /** The story waits for another attempt, or for the film to be skipped. */
+  /** Stops the story until the viewer tries again, or the film is skipped. */
   fail(message: string): void {
     this.#hasFailed = true;
     this.#onEvent({ type: 'error', message });

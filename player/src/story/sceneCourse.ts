@@ -3,15 +3,15 @@ import { hasReached, sceneLength } from '#core';
 import type { SceneNode, StoryGraph } from './graph.ts';
 import { defaultConnection, describeTimeline, listSceneExits, type SceneExit, type Timeline } from './sceneExits.ts';
 
-/** Where a scene is taken up. */
+/** Where a scene begins or goes on. */
 export interface Cue {
   /** Seconds into the scene. */
   startAt?: number;
-  /** The scene plays on behind this handle, whose decision has been made. */
+  /** The handle after which the scene plays on, since its choice was made. */
   behind?: string;
 }
 
-/** The handles of the scene that is on: which lie behind, and which is next. */
+/** Keeps track of a playing scene's handles: which ones were passed, and which is next. */
 export class SceneCourse {
   #node: SceneNode;
   #connections: readonly PloqConnection[];
@@ -50,7 +50,7 @@ export class SceneCourse {
     this.#next = next < 0 ? this.#exits.length : next;
   }
 
-  /** The handles up to that time, each counted as passed when it is handed out. */
+  /** Yields the handles up to the given time, and counts each as passed. */
   *pass(time: number): Generator<SceneExit> {
     for (let exit = this.#exits[this.#next]; exit && hasReached(time, exit.at); exit = this.#exits[this.#next]) {
       this.#next++;
@@ -74,13 +74,13 @@ export class SceneCourse {
     return exit ?? (at === undefined ? undefined : { at, connection: this.wayOn });
   }
 
-  /** How far the viewer may move: never past a decision, neither the next nor the last one. */
+  /** The range in which the viewer may seek: after the last choice and before the next. */
   get seekRange(): { from: number; to: number } {
     const from = this.#lastDecision?.at ?? 0;
     return { from, to: this.nextTurn?.at ?? from };
   }
 
-  /** The handle of the last decision that has been made. */
+  /** The handle of the last choice that was made. */
   get behind(): string | undefined {
     return this.#lastDecision?.handle.id ?? this.#cue.behind;
   }

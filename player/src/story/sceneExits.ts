@@ -19,7 +19,7 @@ export function listSceneExits(
   }));
 }
 
-/** What a finished scene follows when none of its handles leads anywhere. */
+/** The connection that a finished scene follows when none of its handles leads anywhere. */
 export function defaultConnection(
   scene: PloqScene,
   connections: readonly PloqConnection[],
@@ -30,7 +30,7 @@ export function defaultConnection(
 }
 
 export interface Timeline {
-  /** 0 while it is not known. */
+  /** 0 while the length is unknown. */
   length: number;
   /** The handles that lead somewhere before the scene's end. */
   decisions: { at: number; state: 'past' | 'next' | 'future' }[];

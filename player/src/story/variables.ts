@@ -1,7 +1,7 @@
 import type { StoryVariables } from '#core';
 import type { PloqChangeToast, PloqVariablesFile, VariableValue } from '#schema';
 
-/** A variable or prop that has just changed, as the player may hear of it. */
+/** A change of a variable or prop, of which the viewer may be told. */
 export interface VariableChange {
   name: string;
   from: VariableValue | undefined;
@@ -12,7 +12,7 @@ export type DeclaredVariables = Pick<PloqVariablesFile, 'importantInfo' | 'props
 
 export const NONE_DECLARED: DeclaredVariables = { importantInfo: [], props: [] };
 
-/** Of two declarations of one name the later holds. */
+/** Adds declarations. If a name was declared before, the new declaration counts. */
 export function withDeclared(known: DeclaredVariables, more: DeclaredVariables): DeclaredVariables {
   const names = new Set([...more.importantInfo.map(({ name }) => name), ...more.props.map(({ id }) => id)]);
   return {
@@ -21,7 +21,10 @@ export function withDeclared(known: DeclaredVariables, more: DeclaredVariables):
   };
 }
 
-/** The variables of an earlier moment, with the props that the viewer has found since and that their author lets persist. */
+/**
+ * Returns earlier variables, but with the props that the viewer has found since, unless their author says that they
+ * don't persist.
+ */
 export function withPersistentProps(
   { props }: Pick<DeclaredVariables, 'props'>,
   earlier: Record<string, VariableValue> | undefined,
@@ -48,7 +51,7 @@ export interface ChangeToast {
   durationMs: number;
 }
 
-/** What a change says to the player; nothing when its author switched that off. */
+/** The notice that tells the viewer about a change; none if the author has switched it off. */
 export function describeChange(file: PloqVariablesFile, { name, from, to }: VariableChange): ChangeToast | undefined {
   const variable = file.importantInfo.find((one) => one.name === name);
   const entry = variable ?? file.props.find(({ id }) => id === name);
