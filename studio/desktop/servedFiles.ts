@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import type { OpenProjects } from './project/dirWatcher.ts';
+import type { OpenProjects } from './project/openProjects.ts';
 import { realPath, staysInProject } from './project/projectFs.ts';
 import type { SchemeRequest } from './runtime/index.ts';
 

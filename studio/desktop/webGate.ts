@@ -4,7 +4,7 @@ import type { AnsweredAddresses } from './answeredAddresses.ts';
 import { VTS_API_BASE } from './backend/reachability.ts';
 import { CORVELLINA_OFFICIAL_URL } from './bridge/corvellina.ts';
 import type { WorkHosts } from './bridge/records.ts';
-import type { OpenProjects } from './project/dirWatcher.ts';
+import type { OpenProjects } from './project/openProjects.ts';
 import { ownWorkIds } from './project/outsideChanges.ts';
 import type { DesktopRuntime, DesktopWindow, Off } from './runtime/index.ts';
 import { isTemplateAddress } from './templates/addresses.ts';

@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { DesktopTokens } from '../backend/token.ts';
 import { NO_PROJECT, OPEN_A_PROJECT, paidFeaturePayload } from '../bridge/mcp.ts';
 import type { AgentSender, Fields, KnownWork, McpApiAnswer } from '../bridge/records.ts';
-import type { OpenProjects } from '../project/dirWatcher.ts';
+import type { OpenProjects } from '../project/openProjects.ts';
 import type { RecentProjects } from '../project/recentProjects.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
 import type { StudioWindows } from '../windows.ts';

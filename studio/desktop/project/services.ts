@@ -1,7 +1,7 @@
 import { AnsweredAddresses } from '../answeredAddresses.ts';
 import type { DesktopRuntime } from '../runtime/index.ts';
 import { AuthorFiles } from './authorFiles.ts';
-import { OpenProjects } from './dirWatcher.ts';
+import { OpenProjects } from './openProjects.ts';
 import { DiskOpLog } from './diskOpLog.ts';
 import { FileOperations } from './fileOperations.ts';
 import { ProjectMetaFiles } from './projectMeta.ts';

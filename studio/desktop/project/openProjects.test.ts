@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { FakeWindow } from '../runtime/fakeRuntime.ts';
 import type { DesktopWindow } from '../runtime/index.ts';
-import { isInternalChange, OpenProjects } from './dirWatcher.ts';
+import { isInternalChange, OpenProjects } from './openProjects.ts';
 import { folderWith, putFiles } from './testFolder.ts';
 
 test('the page hears once of a burst, also in folders made later, and never of saves', async () => {
