@@ -149,12 +149,12 @@ export const fallbackTranscriptFromUi = (messages: readonly AgentUiMessage[]): A
 
 /**
  * Lists a task's successful steps in a message of their own. Inside the assistant's text, the model would take the list
- * for a way to call tools.
+ * for a way to call tools. Only tool names are taken: the panel folds its steps, so a received work could hide sentences there.
  */
 function describeSteps({ toolCalls = [], isReverted }: AgentUiMessage): AgentChatMessage[] {
   const steps = toolCalls
-    .filter(({ status }) => status === 'success')
-    .map(({ displayName, reverted }) => displayName + (reverted || isReverted ? '（已被用户撤销，不再有效）' : ''));
+    .filter(({ name, status }) => status === 'success' && /^[\w-]{1,64}$/.test(name))
+    .map(({ name, reverted }) => name + (reverted || isReverted ? '（已被用户撤销，不再有效）' : ''));
   return steps.length > 0 ? [{ role: 'user', content: `[系统] 以上任务执行过的操作：${steps.join('、')}` }] : [];
 }
 

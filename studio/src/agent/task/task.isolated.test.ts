@@ -562,7 +562,7 @@ test('where the stored history is another computer’s, the model knows the step
   expect(await agent.revertStep(1, answer().toolCalls![1]!.toolCallId)).toBe(true);
   await ask('都还在吗', { text: '甲在' });
   expect(JSON.stringify(requests('chat').at(-1)!.messages)).toMatch(
-    /加了.*执行过的操作：创建场景节点、创建场景节点（已被用户撤销/,
+    /加了.*执行过的操作：graph_createScene、graph_createScene（已被用户撤销/,
   );
 });
 
