@@ -49,8 +49,8 @@ const project = {
   ),
   pathExists: call('project:path-exists', type<(absPath: string) => boolean>),
   /**
-   * `madeFrom` is the file's content from which the new one was made (for binary files its SHA-256), or null for no
-   * file. When the file has another content by now, that version is kept before it is overwritten.
+   * `madeFrom` is the version from which the new content was made: the SHA-256 of the file, or null for no file. Left
+   * out, the place is taken to be free. A file with another version is kept before it is overwritten.
    */
   writeTextFile: call(
     'project:write-text-file',

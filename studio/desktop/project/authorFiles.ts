@@ -36,13 +36,13 @@ export class AuthorFiles {
   ) {}
 
   /**
-   * Writes what a hand has made. A version that it wasn't made from is kept; answers where. Who names none takes the place to
-   * be free; in the studio's own folders that means the last word counts.
+   * Writes what a hand has made. Keeps the file's present version, unless the new one was made from it, and answers where.
+   * A writer that names no version takes the place to be free; in the studio's own folders it simply overwrites.
    */
   write(path: string, content: string | Uint8Array, madeFrom?: Version): Promise<KeptFile | null> {
     return this.#inFileOrder(path, async () => {
-      const isOwn = madeFrom === undefined && (await isOwnPlace(path));
-      const found = isOwn ? null : await versionAt(path);
+      const isTakenAsFree = madeFrom === undefined;
+      const found = isTakenAsFree && (await isOwnPlace(path)) ? null : await versionAt(path);
       const kept = !found || [madeFrom, versionOf(content)].includes(found) ? null : await keptPlace(path);
       if (kept) {
         const copy = join(kept.projectRoot, kept.place);

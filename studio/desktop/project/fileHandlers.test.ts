@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import fs from 'node:fs/promises';
+import { versionOf } from './authorFiles.ts';
 import type { ImportProgress, KeptFile } from '../bridge/records.ts';
 import { FakeWindow, fakeRuntime } from '../runtime/fakeRuntime.ts';
 import { ServedFiles } from '../servedFiles.ts';
@@ -72,15 +73,15 @@ test('a version that the writer has never seen is kept and told of, and what is 
   await writeFile(at('work/a.md'), theirs);
   const kept = () =>
     from.sent.flatMap(([channel, file]) => (channel === 'project:file-kept' ? [file as KeptFile] : []));
-  await ask('write-text-file', at('work/a.md'), 'mine', undefined, 'old');
-  await ask('write-text-file', at('work/a.md'), 'mine too', undefined, 'mine');
+  await ask('write-text-file', at('work/a.md'), 'mine', undefined, versionOf('old'));
+  await ask('write-text-file', at('work/a.md'), 'mine too', undefined, versionOf('mine'));
   await ask('write-text-file', at('work/.HV/queue.json'), '1');
   await ask('write-text-file', at('work/.HV/queue.json'), '2');
   expect(kept()).toEqual([{ projectRoot: at('work'), place: expect.stringMatching(/^\.HV\/originals\/.+\/a\.md$/) }]);
   expect(await readFile(at(`work/${kept()[0]!.place}`))).toEqual(theirs);
 
-  expect(await ask('write-text-if-unchanged', at('work/a.md'), 'a tool', 'mine')).toBe(false);
-  expect(await ask('write-text-if-unchanged', at('work/a.md'), 'a tool', 'mine too')).toBe(true);
+  expect(await ask('write-text-if-unchanged', at('work/a.md'), 'a tool', versionOf('mine'))).toBe(false);
+  expect(await ask('write-text-if-unchanged', at('work/a.md'), 'a tool', versionOf('mine too'))).toBe(true);
   expect(await ask('write-text-if-unchanged', at('work/new.md'), 'new', null)).toBe(true);
 
   await ask('delete-path', at('work/new.md'));

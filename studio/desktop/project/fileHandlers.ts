@@ -5,7 +5,6 @@ import { say } from '../language.ts';
 import type { DesktopRuntime, DesktopWindow, SystemServices } from '../runtime/index.ts';
 import type { ServedFiles } from '../servedFiles.ts';
 import { assertFolderAnswers, PATIENCE_MS } from './folderAnswers.ts';
-import { versionOf } from './authorFiles.ts';
 import { importBundle, readBundle } from './bundleImport.ts';
 import { ownFolder, refuseOwnLinks } from './ownPlaces.ts';
 import * as projectFs from './projectFs.ts';
@@ -103,16 +102,15 @@ function registerFileHandlers({ runtime: { channels, system }, project: { files,
   const tell = (from: DesktopWindow, kept: KeptFile | null) => {
     if (kept) from.send('project:file-kept', kept);
   };
-  const versionOfText = (text: string | null | undefined) => (typeof text === 'string' ? versionOf(text) : text);
   channels.handle('project:write-text-file', async (from, path, text, within, madeFrom) =>
-    tell(from, await authorFiles.write(await writable(path, '写文件', within), text, versionOfText(madeFrom))),
+    tell(from, await authorFiles.write(await writable(path, '写文件', within), text, madeFrom)),
   );
   channels.handle('project:write-binary-file', async (from, path, base64, within, madeFrom) => {
     const place = await writable(path, '写二进制', within);
     tell(from, await authorFiles.write(place, Buffer.from(base64, 'base64'), madeFrom));
   });
   channels.handle('project:write-text-if-unchanged', async (_, path, text, madeFrom, within) =>
-    authorFiles.writeIfUnchanged(await writable(path, '写文件', within), text, versionOfText(madeFrom) ?? null),
+    authorFiles.writeIfUnchanged(await writable(path, '写文件', within), text, madeFrom),
   );
   channels.handle('project:create-subfolder', async (_, parentDir, name) =>
     projectFs.createSubfolder(await guard.assertWritableProjectPath(parentDir, '新建文件夹'), name),

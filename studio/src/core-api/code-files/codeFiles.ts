@@ -2,6 +2,7 @@
 import { PLOQ_RUNTIME_EXTENSIONS_PATH } from '#schema';
 import type { TreeNode } from '#studio/platform/desktopBridge.ts';
 import { suffixOf } from '#studio/state/files/assetFiles.ts';
+import { versionOf } from '#studio/state/files/changeText.ts';
 import { keepOriginal, moveToOriginals } from '#studio/state/files/originals.ts';
 import { assertAgentWritablePath, assertReadableProjectPath } from '#studio/state/files/projectPaths.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
@@ -82,7 +83,7 @@ export const writeTextFile = (rawPath: string, content: string, context: StudioE
     const isKept = knowsContent(relativePath, before, context) && isGuarded(context);
     const mustKeep = !isKept && before && before !== content;
     const previousVersion = mustKeep ? await keepOriginal(projectRoot, relativePath, before) : undefined;
-    await fs.writeTextFile(relativePath, content, before);
+    await fs.writeTextFile(relativePath, content, versionOf(before));
     noteReading(relativePath, content, context);
     if ((await fs.readTextFileIfExists(relativePath)) !== content) {
       throw new StudioApiError(

@@ -1,5 +1,6 @@
 /** Lists, reads, searches and writes the author's scripts and plans, in pieces that fit a model's context. */
 import { setLruEntry } from '#studio/platform/lru.ts';
+import { versionOf } from '#studio/state/files/changeText.ts';
 import { keepOriginal } from '#studio/state/files/originals.ts';
 import { assertReadableProjectPath } from '#studio/state/files/projectPaths.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
@@ -196,7 +197,7 @@ export async function updateDocument(rawPath: string, content: string, context: 
   const before = await readAsText(path, fs);
   knowsContent(path, before, context);
   const previousVersion = before && before !== content ? await keepOriginal(projectRoot, path, before) : undefined;
-  await fs.writeTextFile(path, content, before);
+  await fs.writeTextFile(path, content, versionOf(before));
   noteReading(path, content, context);
   return { success: true, path, ...(previousVersion && { previousVersion }) };
 }

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { versionOf } from '../files/changeText.ts';
 import { openSettings } from '../files/settingsFile.ts';
 import { changePackagingConfig, followMovedFiles, loadPackagingConfig, mergeWithDefault } from './packagingConfig.ts';
 import { isAndroidPackageCancelled, withPackagingJob } from './packagingJob.ts';
@@ -32,7 +33,7 @@ function workWithSettings(texts: Record<string, string>, locked = '') {
     },
     writeTextFile: async (path: string, text: string) => void files.set(path, text),
     writeTextIfUnchanged: async (path: string, text: string, madeFrom: string | null) => {
-      const isUnchanged = (files.get(path) ?? null) === madeFrom;
+      const isUnchanged = versionOf(files.get(path) ?? null) === madeFrom;
       if (isUnchanged) files.set(path, text);
       return isUnchanged;
     },

@@ -2,6 +2,7 @@
 import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { parseJson } from '#studio/platform/parseJson.ts';
+import { versionOf } from './changeText.ts';
 import { keepOriginal, tellOfKeptFiles } from './originals.ts';
 
 const isDamaged = (text: string | null): text is string => Boolean(text?.trim()) && parseJson(text) === undefined;
@@ -24,7 +25,7 @@ export async function openSettings(projectRoot: string, place: string): Promise<
   const text = await bridge.readTextFileIfExists(`${projectRoot}/${place}`);
   if (!isDamaged(text)) return parseJson(text);
   const kept = await keepOriginal(projectRoot, place, text);
-  await bridge.writeTextFile(`${projectRoot}/${place}`, '{}', undefined, text);
+  await bridge.writeTextFile(`${projectRoot}/${place}`, '{}', undefined, versionOf(text));
   const advice = translate(
     'save.settings_damaged',
     '设置文件 {file} 已损坏，其中的设置已恢复为默认值，请核对后再打包。损坏的文件已保留。',

@@ -1,5 +1,6 @@
 /** A project's folder in memory, for tests. */
 import type { TreeNode } from '#studio/platform/desktopBridge.ts';
+import { versionOf } from '../files/changeText.ts';
 import { sanitizeRelativePath } from '../files/projectPaths.ts';
 import type { StudioFsBridge } from './executionContext.ts';
 
@@ -34,7 +35,7 @@ export function folderInMemory(files: Files): StudioFsBridge {
     writeTextFile: write,
     writeBinaryFile: write,
     writeTextIfUnchanged: async (path, text, madeFrom) => {
-      if ((await textAt(path)) !== madeFrom) return false;
+      if (versionOf(await textAt(path)) !== madeFrom) return false;
       await write(path, text);
       return true;
     },

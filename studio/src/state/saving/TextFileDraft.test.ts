@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot } from '#schema';
 import { withMeta } from '../document/metaEdits.ts';
 import { openDocument } from '../document/openWork.ts';
+import { versionOf } from '../files/changeText.ts';
 import { finishLastWrites } from './lastWrites.ts';
 import { openTestWork } from './testWork.ts';
 import { saveUnwrittenTexts, TextFileDraft, unwrittenTexts } from './TextFileDraft.ts';
@@ -81,7 +82,7 @@ test('what somebody else has written is shown, unless there are edits already: t
   await draft.followDisk();
   await draft.flush();
   // The main process keeps what the file holds, unless it is this.
-  expect(writeTextFile.mock.calls).toEqual([['/rain/a.txt', 'mine', undefined, 'theirs']]);
+  expect(writeTextFile.mock.calls).toEqual([['/rain/a.txt', 'mine', undefined, versionOf('theirs')]]);
 });
 
 test.each([

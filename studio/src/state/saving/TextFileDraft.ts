@@ -4,6 +4,7 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { workKeyAt } from '../document/openedWorks.ts';
+import { versionOf } from '../files/changeText.ts';
 import { decodeText, type TextEncodingName } from '../files/decodeText.ts';
 import { FileTooLargeError, HttpStatusError, readBounded, TEXT_LIMIT_MB } from '../files/boundedRead.ts';
 import { writeByHand } from './handWrites.ts';
@@ -168,7 +169,7 @@ export class TextFileDraft {
   async #send(text: string, baseline: string): Promise<Partial<TextFileState>> {
     try {
       await writeByHand(this.projectRoot, this.relativePath, () =>
-        getProjectBridge().writeTextFile(this.#path, text, undefined, baseline),
+        getProjectBridge().writeTextFile(this.#path, text, undefined, versionOf(baseline)),
       );
       return { baseline: text, saveStatus: 'saved', lastSavedAt: new Date() };
     } catch (error) {

@@ -6,6 +6,7 @@ import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBrid
 import { errorText } from '#studio/platform/errorText.ts';
 import type { OpenWork } from '#studio/state/document/openWork.ts';
 import { remapDetachedReferences } from '#studio/state/export/assetReferences.ts';
+import { versionOf } from '#studio/state/files/changeText.ts';
 import { keepOriginal } from '#studio/state/files/originals.ts';
 import { toPosixRelative } from '#studio/state/files/projectPaths.ts';
 import { followReference, type PathChange } from '#studio/state/files/renamedPaths.ts';
@@ -116,7 +117,7 @@ export class PresetFile {
     const [path, text] = this.edited;
     if (this.#opened !== null) await keepOriginal(this.#projectRoot, path, this.#opened);
     this.#opened = null;
-    await getProjectBridge().writeTextFile(this.#path, text, undefined, this.#written);
+    await getProjectBridge().writeTextFile(this.#path, text, undefined, versionOf(this.#written));
     this.#written = text;
     if (payload === this.#payload) unwrittenPresets.delete(this);
   }

@@ -15,6 +15,7 @@ import {
   setActiveProjectRoot,
   unregisterProjectResolver,
 } from '#studio/state/files/assetResolvers.ts';
+import { versionOf } from '#studio/state/files/changeText.ts';
 import { pathFollowers } from '#studio/state/files/pathFollowers.ts';
 import { TEST_VIDEO } from '#studio/state/media/testVideo.ts';
 import { setSaveStatus } from '#studio/state/saving/saveStatus.ts';
@@ -209,7 +210,7 @@ test('a preset is edited in its file, which keeps what else it holds and can be 
   session().addEntity('image');
   await session().savePresetEdits();
   // Another version than this would be kept.
-  expect(project.writeTextFile.mock.lastCall?.[3]).toBe(written);
+  expect(project.writeTextFile.mock.lastCall?.[3]).toBe(versionOf(written!));
   session().updateEntity(session().selectedEntityId!, { visual: { backgroundAssetId: 'old.png' } });
   for (const follow of pathFollowers) follow('/story', [{ oldRelPath: 'old.png', newRelPath: 'new.png' }]);
   session().addEntity('image');
