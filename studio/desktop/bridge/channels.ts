@@ -102,10 +102,7 @@ const project = {
   clearAllTrashedProjects: call('project:clear-all-trashed', type<(shownPaths: string[]) => unknown>),
 
   // Crash-safe snapshot
-  /**
-   * Saves story files. Answers the folder that keeps the versions from outside which this save has replaced, or null.
-   * With `mayReplaceOutsideChanges` false it replaces no such version: it writes nothing and answers false.
-   */
+  /** Saves the changed story files, all or none. */
   commitSnapshot: call(
     'project:commit-snapshot',
     type<
@@ -114,7 +111,7 @@ const project = {
         entries: Record<string, string>,
         manifestPaths?: string[],
         mayReplaceOutsideChanges?: boolean,
-      ) => string | false | null
+      ) => R.SavedSnapshot
     >,
   ),
   recoverSnapshot: call(

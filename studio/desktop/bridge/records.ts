@@ -107,6 +107,13 @@ export interface NewWork {
   story: Record<string, string>;
 }
 
+export interface SavedSnapshot {
+  /** The folder in the work that keeps the versions from outside which the save has replaced; as a rule there are none. */
+  originals: string | null;
+  /** The save may replace no such version and would have to, so nothing was written. */
+  isRefused?: boolean;
+}
+
 export interface SnapshotRecovery {
   action: 'none' | 'discard-incoming' | 'replay-install' | 'restore-last-good';
   /** The folder in the work that keeps the story files which the recovery has replaced. */

@@ -263,9 +263,9 @@ test('on a disk that ignores letter case a chapter stays that is saved under ano
 
   const story = { 'main.json': mainNaming([now]), [now]: '{"text":"night"}' };
   const paths = ['variables.json', ...Object.keys(story)];
-  expect(await commitSnapshot(root, story, paths)).toBeNull();
+  expect(await commitSnapshot(root, story, paths)).toEqual({ originals: null });
   expect(existsSync(join(root, old))).toBe(true);
-  expect(await commitSnapshot(root, { [now]: '{"text":"storm"}' }, paths)).toBeNull();
+  expect(await commitSnapshot(root, { [now]: '{"text":"storm"}' }, paths)).toEqual({ originals: null });
   for (const folder of ['', '.HV/last-good'])
     expect(await readFile(join(root, folder, now), 'utf8')).toBe('{"text":"storm"}');
 });
@@ -277,7 +277,10 @@ test('a save that nobody has asked for leaves what came from elsewhere in its pl
   await putFiles(root, pulled);
   const present = await filesIn(root);
   const compiled = { 'variables.json': '{"n":"compiled"}', 'main.json': version(1)['main.json']! };
-  expect(await commitSnapshot(root, compiled, Object.keys(version(1)), false)).toBe(false);
+  expect(await commitSnapshot(root, compiled, Object.keys(version(1)), false)).toEqual({
+    originals: null,
+    isRefused: true,
+  });
   expect(await filesIn(root)).toEqual(present);
 });
 
@@ -285,7 +288,7 @@ test('what somebody else has written is kept when a save replaces or deletes it'
   const conflict = { 'chapters/1 (conflicted copy).json': '{"text":"other computer"}' };
   const root = await folderWith({ ...version(1), ...conflict });
   await recoverSnapshot(root);
-  const kept = await commitSnapshot(root, version(2));
+  const { originals: kept } = await commitSnapshot(root, version(2));
   expect(await filesIn(join(root, String(kept)))).toEqual(conflict);
   await commitSnapshot(root, version(1), Object.keys(version(1)));
   const foreign = { 'chapters/2.json': '{"text":"synced"}', 'chapters/9.json': '{"text":"new elsewhere"}' };
@@ -294,11 +297,17 @@ test('what somebody else has written is kept when a save replaces or deletes it'
   await putFiles(join(root, '.HV/last-good'), foreign);
   expect(await markOutsideChanges(root)).toContain('chapters/2.json');
   const entries = { 'main.json': mainNaming(['chapters/1.json', 'chapters/2.json']), 'chapters/2.json': '{}' };
-  const originals = await commitSnapshot(root, entries, ['variables.json', 'chapters/1.json', ...Object.keys(entries)]);
+  const { originals } = await commitSnapshot(root, entries, [
+    'variables.json',
+    'chapters/1.json',
+    ...Object.keys(entries),
+  ]);
   expect(await filesIn(join(root, String(originals)))).toEqual(foreign);
   expect((await filesIn(root))['chapters/2.json']).toBe('{}');
   expect(await markOutsideChanges(root)).toBeNull();
-  expect(await commitSnapshot(root, { ...entries, 'chapters/2.json': '{"text":""}' }, Object.keys(entries))).toBe(null);
+  expect(await commitSnapshot(root, { ...entries, 'chapters/2.json': '{"text":""}' }, Object.keys(entries))).toEqual({
+    originals: null,
+  });
 
   // A sync that writes while the save is being staged.
   const makeFolder = fs.mkdir;
@@ -306,9 +315,11 @@ test('what somebody else has written is kept when a save replaces or deletes it'
     await writeFile(join(root, 'chapters/2.json'), '{"text":"synced later"}');
     return makeFolder(...args);
   });
-  const later = await commitSnapshot(root, entries, Object.keys(entries));
+  const { originals: later } = await commitSnapshot(root, entries, Object.keys(entries));
   expect(await filesIn(join(root, String(later)))).toEqual({ 'chapters/2.json': '{"text":"synced later"}' });
-  expect(await commitSnapshot(root, { ...entries, 'chapters/2.json': '{"text":""}' }, Object.keys(entries))).toBe(null);
+  expect(await commitSnapshot(root, { ...entries, 'chapters/2.json': '{"text":""}' }, Object.keys(entries))).toEqual({
+    originals: null,
+  });
 });
 
 test('a save that a crash cut short is finished at the next opening, and what came from elsewhere meanwhile is kept', async () => {

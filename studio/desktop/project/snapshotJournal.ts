@@ -6,7 +6,7 @@ import fs from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { isPloqSnapshotRelPath, normalizePloqRelPath } from '#schema/ploq/storyPaths.ts';
 import { createQueues } from '../bridge/queue.ts';
-import type { OpenedSnapshot, SnapshotRecovery } from '../bridge/records.ts';
+import type { OpenedSnapshot, SavedSnapshot, SnapshotRecovery } from '../bridge/records.ts';
 import { newOriginalsFolder, ORIGINALS_DIR, SYSTEM_DIR } from './projectMeta.ts';
 import {
   assertSameWork,
@@ -83,17 +83,13 @@ const inOrder = createQueues();
 const inProjectOrder = <Result>(projectRoot: string, work: () => Promise<Result>): Promise<Result> =>
   inOrder(projectRoot, () => inTurn(projectRoot, work));
 
-/**
- * Saves the changed story files of a work; `manifestPaths` lists all of them, and chapters it leaves out are deleted. Answers
- * the folder in the work that keeps the versions from outside which this save has replaced, or null. Where it may replace none
- * and would have to, it writes nothing and answers false.
- */
+/** Saves the changed story files of a work. `manifestPaths` lists all of them, and chapters that it leaves out are deleted. */
 export const commitSnapshot = (
   projectRoot: string,
   entries: Record<string, string>,
   manifestPaths?: string[],
   mayReplaceOutsideChanges = true,
-): Promise<string | false | null> =>
+): Promise<SavedSnapshot> =>
   inProjectOrder(projectRoot, () =>
     commitSnapshotUnqueued(projectRoot, entries, manifestPaths, mayReplaceOutsideChanges),
   );
@@ -123,8 +119,8 @@ async function commitSnapshotUnqueued(
   entries: Record<string, string>,
   manifestPaths: string[] | undefined,
   mayReplaceOutsideChanges: boolean,
-): Promise<string | false | null> {
-  const paths = journalPaths(projectRoot);
+): Promise<SavedSnapshot> {
+  const { incoming, incomingNext, lastGood } = journalPaths(projectRoot);
   const story = normalizeEntries(entries);
   const manifest = resolveManifestPaths(story, manifestPaths);
   const [folders, live] = await Promise.all([findJournalFolders(projectRoot), listStoryFiles(projectRoot, manifest)]);
@@ -133,50 +129,45 @@ async function commitSnapshotUnqueued(
     throw new SnapshotJournalError('拒绝保存：待写入章节数为 0，但磁盘工程已有章节');
   }
   const lost = await findLostFiles(projectRoot, live, story, manifest);
-
   const wasInterrupted = folders.has(INCOMING_DIR) || folders.has(INCOMING_NEXT_DIR);
-  const keptBefore = wasInterrupted ? await keepOutsideChanges(projectRoot, live) : null;
-  const stuck = wasInterrupted ? await finishEarlierSave(projectRoot) : null;
-  // Half of an older save may be installed: only a save that brings every file can take its place.
-  if (stuck && !manifest.every((path) => story.has(path))) throw stuck.error;
+  const isWhole = manifest.every((path) => story.has(path));
+  const earlier = wasInterrupted ? await finishEarlierSave(projectRoot, live, isWhole) : { originals: null };
 
-  const [dirty, isInStep] = await Promise.all([selectDirtyEntries(projectRoot, story), isLastGoodInStep(projectRoot)]);
-  if (dirty.size === 0 && !stuck) {
-    if (!(await exists(paths.lastGood))) await copyLiveToLastGood(projectRoot);
-    return keptBefore;
+  const [dirty, isInStep] = await Promise.all([
+    selectDirtyEntries(projectRoot, story),
+    !earlier.isStuck && lost.length === 0 && isLastGoodInStep(projectRoot),
+  ]);
+  const changed = [...dirty.keys()];
+  if (changed.length === 0 && !earlier.isStuck) {
+    if (!(await exists(lastGood))) await copyLiveToLastGood(projectRoot);
+    return { originals: earlier.originals };
   }
-  const replaced = [...dirty.keys(), ...orphansAmong(live, manifest)];
-  if (!mayReplaceOutsideChanges && (await findOutsideChanges(projectRoot, replaced)).size > 0) return false;
+  const replaced = [...changed, ...orphansAmong(live, manifest)];
+  if (!mayReplaceOutsideChanges && (await findOutsideChanges(projectRoot, replaced)).size > 0) {
+    return { originals: null, isRefused: true };
+  }
   const noteOwnTexts = () => dirty.forEach((text, path) => noteOwnText(projectRoot, path, text));
   noteOwnTexts();
-  const lastGoodIsInStep = isInStep && !stuck && lost.length === 0;
-  if (stuck) {
-    await stageIncoming(paths.incomingNext, dirty, manifest, ownWorkIds(projectRoot));
-    await settleIncoming(projectRoot);
-  } else {
-    await stageIncoming(paths.incoming, dirty, manifest, ownWorkIds(projectRoot), lastGoodIsInStep);
-  }
+  const staging = earlier.isStuck ? incomingNext : incoming;
+  await stageIncoming(staging, dirty, manifest, ownWorkIds(projectRoot), isInStep);
+  if (earlier.isStuck) await settleIncoming(projectRoot);
   // Staging takes a while, in which a sync may bring another version, or another work.
   await assertSameWork(projectRoot);
   const originals = await keepOutsideChanges(projectRoot, replaced);
   // Once the save is complete, the files count as holding the texts noted last: those of this save, not the kept ones.
   if (originals) noteOwnTexts();
-  await install(
-    projectRoot,
-    [...dirty.keys()],
-    manifest,
-    wasInterrupted ? await listStoryFiles(projectRoot, manifest) : live,
-  );
-  if (lastGoodIsInStep) {
-    await updateLastGoodFromDelta(projectRoot, [...dirty.keys()], manifest);
+  const present = wasInterrupted ? await listStoryFiles(projectRoot, manifest) : live;
+  await install(projectRoot, changed, manifest, present);
+  if (isInStep) {
+    await updateLastGoodFromDelta(projectRoot, changed, manifest);
   } else {
     await bringBackMissingFiles(projectRoot);
     await copyLiveToLastGood(projectRoot);
   }
-  if (isWatched(projectRoot)) noteSaved(projectRoot, dirty.keys());
+  if (isWatched(projectRoot)) noteSaved(projectRoot, changed);
   else await beginWatch(projectRoot, manifest);
   await discardIncoming(projectRoot);
-  return originals ?? keptBefore;
+  return { originals: originals ?? earlier.originals };
 }
 
 async function openSnapshot(projectRoot: string): Promise<OpenedSnapshot> {
@@ -353,18 +344,27 @@ async function finishInstall(projectRoot: string): Promise<string | null> {
   return originals;
 }
 
-/** Finishes or drops a save that failed, so that the new one starts from a whole story; answers why when it can't. */
-async function finishEarlierSave(projectRoot: string): Promise<{ error: unknown } | null> {
+/**
+ * Finishes or drops an interrupted save, so that the new one starts from a whole story. An earlier save that can't be installed
+ * may have left half of its files, so only a new save that brings every file can take its place; any other one fails.
+ */
+async function finishEarlierSave(
+  projectRoot: string,
+  live: string[],
+  isWhole: boolean,
+): Promise<{ originals: string | null; isStuck?: boolean }> {
+  const originals = await keepOutsideChanges(projectRoot, live);
   await settleIncoming(projectRoot);
   if (!(await exists(journalPaths(projectRoot).ready))) {
     await discardIncoming(projectRoot);
-    return null;
+    return { originals };
   }
   try {
     await finishInstall(projectRoot);
-    return null;
+    return { originals };
   } catch (error) {
-    return { error };
+    if (!isWhole) throw error;
+    return { originals, isStuck: true };
   }
 }
 

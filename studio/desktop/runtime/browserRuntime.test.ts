@@ -76,7 +76,7 @@ test('calls arrive in order, with the long texts among their arguments in place'
   const saved: unknown[][] = [];
   runtime.channels.handle('project:commit-snapshot', (_, ...args) => {
     saved.push(args);
-    return null;
+    return { originals: null };
   });
   await studio.run(`{
     const { commitSnapshot } = vantoroDesktop.project;

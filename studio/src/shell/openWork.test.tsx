@@ -25,7 +25,7 @@ const project = {
   readTextFileIfExists: async (path: string) => files.get(path) ?? null,
   writeTextFile: async (path: string, text: string) => void files.set(path, text),
   changeRecycleBin: changeRecycleBinIn(files),
-  commitSnapshot: vi.fn<() => Promise<null>>(async () => null),
+  commitSnapshot: vi.fn(async () => ({ originals: null })),
 };
 
 beforeEach(() => vi.stubGlobal('fetch', async () => Response.json({ success: true, bindings: {} })));
@@ -93,7 +93,7 @@ test('keys undo and redo a deletion, and the recycle bin follows once the nodes 
   await projectSaveController.flush();
   expect([sceneIds(openDocument.current), await binned()]).toEqual([[], 1]);
   const binnedInSave = vi.fn(binned);
-  project.commitSnapshot.mockImplementationOnce(async () => (await binnedInSave(), null));
+  project.commitSnapshot.mockImplementationOnce(async () => (await binnedInSave(), { originals: null }));
   await press('z');
   await expect.poll(binned).toBe(0);
   expect(sceneIds(openDocument.current)).toEqual(['scene-entry']);
@@ -133,7 +133,7 @@ async function openClosableWindow() {
     return () => undefined;
   };
   const events = ['onImportProgress', 'onFlushBeforeClose', 'onFlushTimeout'].map((name) => [name, listenTo(name)]);
-  const [ackFlushBeforeClose, commitSnapshot] = [vi.fn(), vi.fn()];
+  const [ackFlushBeforeClose, commitSnapshot] = [vi.fn(), vi.fn(async () => ({ originals: null }))];
   vi.stubGlobal('vantoroDesktop', { project: { ...Object.fromEntries(events), ackFlushBeforeClose, commitSnapshot } });
   await renderHook(() => useCloseHandshake(true));
   return { listeners, ackFlushBeforeClose, commitSnapshot };

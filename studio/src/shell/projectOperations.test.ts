@@ -3,6 +3,7 @@ import { createMinimalPloqSnapshot } from '#schema';
 import type { ConfirmDialogProps } from '#studio/components/dialog/ConfirmDialog.tsx';
 import type { PresetFile } from '#studio/layout/stage/session/presetFile.ts';
 import { unwrittenPresets } from '#studio/layout/stage/session/presetWrites.ts';
+import type { SavedSnapshot } from '#studio/platform/desktopBridge.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 import { packPloqEntries } from '#studio/state/bundle/pack.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
@@ -21,7 +22,7 @@ const SNOW = '/works/snow';
 
 const snowFiles = packPloqEntries(createMinimalPloqSnapshot({ title: '雪' }));
 let chosen: string | null;
-let commitSnapshot: ReturnType<typeof vi.fn<(root: string, entries: Record<string, string>) => Promise<void>>>;
+let commitSnapshot: ReturnType<typeof vi.fn<(root: string, entries: Record<string, string>) => Promise<SavedSnapshot>>>;
 /** What became of the open work, in order. */
 let steps: unknown[];
 
@@ -42,7 +43,10 @@ afterEach(() => stopWatching());
 
 beforeEach(() => {
   steps = [];
-  commitSnapshot = vi.fn(async (root) => void steps.push(`saved ${root}`));
+  commitSnapshot = vi.fn(async (root) => {
+    steps.push(`saved ${root}`);
+    return { originals: null };
+  });
   vi.stubGlobal('vantoroDesktop', {
     apiRequest: () => undefined,
     project: {
@@ -115,7 +119,7 @@ test('who leaves a work whose folder hangs is asked after a while, and the story
   const questions = () => asked.mock.calls.map(([, props]) => props as unknown as ConfirmDialogProps);
   openWork();
   let write = () => {};
-  commitSnapshot.mockImplementation(() => new Promise((resolve) => (write = resolve)));
+  commitSnapshot.mockImplementation(() => new Promise((resolve) => (write = () => resolve({ originals: null }))));
   const closing = [closeOpenWork()];
   await vi.advanceTimersByTimeAsync(4900);
   expect(questions()).toEqual([]);

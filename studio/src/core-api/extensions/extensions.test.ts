@@ -19,7 +19,7 @@ function openStudio(files: Record<string, string> = {}) {
   });
   vi.stubGlobal('vantoroDesktop', {
     project: {
-      commitSnapshot: async () => {},
+      commitSnapshot: async () => ({ originals: null }),
       readDirTreeIfExists: async () => null,
       readSourceVersions: async () => ({}),
       ...agreementsInMemory(),

@@ -173,7 +173,7 @@ test('deleting a folder takes its extension out of the work, unless another fold
   const folders = ['work/extensions-dev/a', 'work/extensions-dev/a-old'];
   const files = Object.fromEntries(folders.map((folder) => [`${folder}/manifest.json`, JSON.stringify(manifest)]));
   const disk = folderInMemory(files);
-  const commitSnapshot = vi.fn(async () => undefined);
+  const commitSnapshot = vi.fn(async () => ({ originals: null }));
   const readLocalState = async () => ({});
   const onDevExtensionsDirChanged = () => () => {};
   const project = {

@@ -41,7 +41,10 @@ beforeEach(() => {
   let localState = {};
   vi.stubGlobal('vantoroDesktop', {
     project: {
-      commitSnapshot: async (_root: string, changed: object) => void Object.assign(written, changed),
+      commitSnapshot: async (_root: string, changed: object) => {
+        Object.assign(written, changed);
+        return { originals: null };
+      },
       readLocalState: async () => localState,
       patchLocalState: async (_root: string, patch: object) => void (localState = { ...localState, ...patch }),
     },

@@ -4,16 +4,12 @@
  */
 import { PLOQ_OFFICIAL_EXTENSIONS_PATH, PLOQ_RUNTIME_EXTENSIONS_PATH } from '#schema';
 import { normalizeRootKey } from '../files/assetResolvers.ts';
+import type { SavedSnapshot } from '#studio/platform/desktopBridge.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 
 /** Text by path, in the order of the story. */
 export type StoryEntries = ReadonlyMap<string, string>;
-/** Answers true when somebody else had written into the project since, and "refused" when nothing was written because of that. */
-type CommitFiles = (
-  projectRoot: string,
-  changed: Record<string, string>,
-  allPaths: string[],
-) => Promise<boolean | 'refused'>;
+type CommitFiles = (projectRoot: string, changed: Record<string, string>, allPaths: string[]) => Promise<SavedSnapshot>;
 
 /** The next opening leaves them out unless they fit the checksums in the root manifest. */
 export const CHECKED_FILES = [PLOQ_RUNTIME_EXTENSIONS_PATH, PLOQ_OFFICIAL_EXTENSIONS_PATH];
@@ -58,12 +54,13 @@ export function commitEntriesDelta(projectRoot: string, entries: StoryEntries, c
     try {
       const changed = diffDirtyEntries(projectRoot, entries);
       const written = new Set([...(writtenHere.get(key) ?? []), ...changed.keys()]);
-      const outsideChanges = await commit(projectRoot, Object.fromEntries(changed), [...entries.keys()]);
-      if (outsideChanges === 'refused') return;
+      const { isRefused, originals } = await commit(projectRoot, Object.fromEntries(changed), [...entries.keys()]);
+      // The author chooses a version first.
+      if (isRefused) return;
       // Their save may have replaced more of what was changed here than this one sends.
       const ours = new Set([...written, ...CHECKED_FILES]);
       const earlier = [...entries].filter(([path]) => ours.has(path) && !changed.has(path));
-      if (outsideChanges && earlier.length > 0) {
+      if (originals && earlier.length > 0) {
         await commit(projectRoot, Object.fromEntries(earlier), [...entries.keys()]);
       }
       baselines.set(key, new Map(entries));

@@ -10,6 +10,7 @@ import {
   sha256Hex,
 } from '#schema';
 import { buildChapter } from '#schema/testing/work-builder.ts';
+import type { SavedSnapshot } from '#studio/platform/desktopBridge.ts';
 import { packPloqEntries } from '../bundle/pack.ts';
 import { isCloudDraft, setCloudDraftManifest } from '../downloads/cloudDrafts.ts';
 import { registerProjectResolver, setActiveProjectRoot, unregisterProjectResolver } from '../files/assetResolvers.ts';
@@ -34,10 +35,10 @@ function createDesktop() {
     return text;
   });
   const write = vi.fn<(path: string, text: string) => Promise<void>>(async (path, text) => void files.set(path, text));
-  type Commit = (root: string, changed: Entries, paths: string[]) => Promise<string | false | null>;
+  type Commit = (root: string, changed: Entries, paths: string[]) => Promise<SavedSnapshot>;
   const commit = vi.fn<Commit>(async (root, changed) => {
     for (const [path, text] of Object.entries(changed)) files.set(`${root}/${path}`, text);
-    return null;
+    return { originals: null };
   });
   const project = {
     commitSnapshot: commit,
@@ -109,7 +110,7 @@ test('what was changed here is saved again when somebody else has written into t
   const edited = withTitle(snapshot, '雪国');
   await saveSnapshotToProjectFolder(root, edited);
   const [, ...chapters] = desktop.sent()[0]!;
-  desktop.commit.mockResolvedValueOnce('.HV/originals/theirs');
+  desktop.commit.mockResolvedValueOnce({ originals: '.HV/originals/theirs' });
   await saveSnapshotToProjectFolder(root, { ...edited, markdown: 'new' });
   const again = ['runtime-extensions.json', ...chapters];
   expect(desktop.sent().slice(1)).toEqual([['main.json', 'interactive.md'], again]);
@@ -118,7 +119,7 @@ test('what was changed here is saved again when somebody else has written into t
 test('after a save that had to wait for the author, the next one still leaves alone what was changed elsewhere', async () => {
   putWork();
   const { snapshot } = await openProjectFolderAtPath(root, '');
-  desktop.commit.mockResolvedValueOnce(false);
+  desktop.commit.mockResolvedValueOnce({ originals: null, isRefused: true });
   await saveSnapshotToProjectFolder(root, { ...snapshot, markdown: 'compiled' }, false);
   await saveSnapshotToProjectFolder(root, { ...snapshot, markdown: 'typed' });
   expect(desktop.sent()).toEqual([

@@ -52,10 +52,9 @@ export async function saveSnapshotToProjectFolder(
     await inSaveOrder(normalizeRootKey(projectRoot), async () => {
       await prepareChapterTexts(snapshot.chapters);
       await commitEntriesDelta(projectRoot, packPloqEntries(snapshot), async (...files) => {
-        const originals = await getProjectBridge().commitSnapshot(...files, mayReplaceOutsideChanges);
-        if (originals) tellOfOutsideChanges(projectRoot, originals);
-        // A save that only follows files is made anew once the author has chosen a version.
-        return originals === false ? 'refused' : Boolean(originals);
+        const saved = await getProjectBridge().commitSnapshot(...files, mayReplaceOutsideChanges);
+        if (saved.originals) tellOfOutsideChanges(projectRoot, saved.originals);
+        return saved;
       });
     });
   } catch (error) {

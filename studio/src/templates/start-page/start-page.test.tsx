@@ -39,7 +39,7 @@ function mainProcess() {
     hardDeleteTrashedProject: async (_path: string, _forGood?: boolean): Promise<boolean> => true,
     getDraftsDirectory: async () => '/drafts',
     createFolder: async () => '/drafts/new',
-    commitSnapshot: async () => undefined,
+    commitSnapshot: async () => ({ originals: null }),
     touchRecent: vi.fn<(path: string) => Promise<void>>(),
     pickExistingFolder: async () => null,
     readTextFileIfExists: async () => null,
