@@ -1,3 +1,4 @@
+import type { DocumentEditMeta } from '#studio/state/document/commitDocumentEdit.ts';
 import type { OpenWork, WorkChange } from '#studio/state/document/openWork.ts';
 import { openCheckpoints, type TaskCheckpoints } from './checkpoints.ts';
 import { noteAgentWrite, noteTaskStart } from './handEdits.ts';
@@ -26,10 +27,12 @@ export class TaskTransaction {
     noteTaskStart(this.#sessionId, this.#undoStep.coalesceKey, this.#work.current);
   }
 
-  /** Applies a change as part of the task. False when it changed nothing. */
-  write(toolCallId: string, change: WorkChange): boolean {
+  /**
+   * Applies a change as part of the task, but a lasting one outside the task's undo step. False when it changed nothing.
+   */
+  write(toolCallId: string, change: WorkChange, meta?: DocumentEditMeta): boolean {
     const before = this.#work.current;
-    if (!before || !this.#work.edit(change, this.#undoStep)) return false;
+    if (!before || !this.#work.edit(change, meta?.undo === 'lasting' ? meta : this.#undoStep)) return false;
     if (!this.checkpoints.steps.has(toolCallId)) this.checkpoints.steps.set(toolCallId, before);
     noteAgentWrite(this.#sessionId, before, this.#work.current);
     return true;

@@ -195,10 +195,10 @@ export class AgentTask implements SessionTaskHandlers {
       get current() {
         return work.current;
       },
-      edit: (change) => {
+      edit: (change, meta) => {
         signal.throwIfAborted();
         this.#ended.signal.throwIfAborted();
-        const wrote = this.#transaction.write(toolCallId, change);
+        const wrote = this.#transaction.write(toolCallId, change, meta);
         if (wrote) this.#noteWrite(toolCallId);
         return wrote;
       },

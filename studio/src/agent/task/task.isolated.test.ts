@@ -166,6 +166,16 @@ test('undo goes back step by step through what the author and a task changed in 
   ]);
 });
 
+test('what undo cannot take back, such as the new id of an extension, outlasts the undo of its task', async () => {
+  const tool = (await loadStudioApis()).get('graph.getChapter')!;
+  vi.spyOn(tool, 'execute').mockImplementationOnce(async (_, context) =>
+    context.edit((work) => ({ ...work, markdown: 'new id' }), { description: '', undo: 'lasting' }),
+  );
+  await ask('加', { calls: [add('甲'), call('graph_getChapter')] }, {});
+  editHistory.undo();
+  expect([scenes(), openDocument.current!.markdown]).toEqual([[], 'new id']);
+});
+
 test('what the author undid before a task can be redone after it', async () => {
   retitle();
   editHistory.undo();
