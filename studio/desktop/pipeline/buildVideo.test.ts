@@ -98,6 +98,7 @@ test('films of every make keep their colours, also in their stills', async () =>
     'screen.mov': '-c:v qtrle',
     'old.avi': '-c:v mjpeg',
     'web.webm': '-c:v libvpx-vp9',
+    'stream.mp4': '-c:v libsvtav1 -pix_fmt yuv420p',
     'cut.mp4': marked,
   };
   const halves = 'color=0x808080:s=128x720:d=0.1,format=yuv444p,drawbox=w=64:color=0xae0001:t=fill,format=gbrp';

@@ -67,7 +67,7 @@ async function describeStream(log: string): Promise<VideoStream> {
 function assumeMatrix(line: string, height = 0): VideoStream['assumedMatrix'] {
   if (/, (?:gbr|0?rgb|0?bgr|pal8)/.test(line)) return 'bt601';
   if (/bt709|bt2020|smpte170m|bt470bg[,)]/.test(line)) return undefined;
-  return /Video: (?:mjpeg|vp9)\b/.test(line) ? 'bt601' : height >= 720 ? 'bt709' : undefined;
+  return /Video: (?:mjpeg|vp9|av1)\b/.test(line) ? 'bt601' : height >= 720 ? 'bt709' : undefined;
 }
 
 export const videoLine = (log: string): string => /Stream.*Video:.*/.exec(log)?.[0] ?? '';
