@@ -2,44 +2,56 @@ import { say } from '../shell/texts.ts';
 
 const RETRY_DELAYS_MS = [300, 1500];
 const OUTAGE_CHECK_MS = 2000;
-/** So long without a single byte, and a try has failed. */
+/** An attempt fails after this long without a single byte. */
 const SILENCE_MS = 8000;
-/** So long without an answer, and the server counts as out of reach. */
+/** The server counts as out of reach after this long without an answer. */
 const ANSWER_MS = 5000;
-/** So many a browser opens to one server. */
+/** How many connections a browser opens to one server. */
 const MAX_CONNECTIONS = 6;
 
-/** How often each file was given up. */
-const lost = new Map<string, number>();
+/** How often each file got a new address. */
+const renewals = new Map<string, number>();
 
-/** From now on the file goes by another address: for the same one, browsers hand out the same dead connection. */
-export const giveUp = (address: string): unknown => lost.set(address, (lost.get(address) ?? 0) + 1);
+/**
+ * Gives the file a new address, which `addressNow` returns from now on. For the old one, browsers reuse the same dead
+ * connection.
+ */
+export const renewAddress = (address: string): unknown => renewals.set(address, (renewals.get(address) ?? 0) + 1);
 
-/** Where to ask for a file now. Whoever serves the addresses of others may refuse what it doesn't know in them. */
+/**
+ * The address at which to ask for a file now. Other servers may refuse an unknown query, so their addresses get a
+ * fragment.
+ */
 export function addressNow(address: string): string {
-  const times = lost.get(address);
+  const times = renewals.get(address);
   return times ? `${address}${address.startsWith('./') ? '?' : '#'}again=${times}` : address;
 }
 
 let arrivedAt = -Infinity;
-/** To be called when more of a file has come. */
+/** Call this when more data of a file has arrived. */
 export const tellArrival = (): unknown => (arrivedAt = performance.now());
-/** For how long nothing more has come of any file that is waited for. */
+/** How long ago the last data of any file arrived. */
 export const silenceMs = (): number => performance.now() - arrivedAt;
 
-/** One try to get something. */
+/** One attempt to load a file or a script. */
 export interface Attempt {
   /** Where to ask for the file this time. */
   source: string;
-  /** Whatever still waits when the try is over has to let go of its connection: browsers have six for a server. */
+  /**
+   * Aborted when the attempt has failed. Its requests must end then, since browsers have only six connections to a
+   * server.
+   */
   signal: AbortSignal;
-  /** To be called at the beginning and with every byte. A script can't tell, so its try has no limit. */
+  /**
+   * Restarts the timeout: call it at the beginning and whenever data arrives. A script can't report its data, so it
+   * never calls this and has no timeout.
+   */
   hear: () => void;
 }
 
 /**
- * A bad line loses single files, or falls silent. Most of them come when they are asked for again. While the server itself
- * is out of reach, they are asked for without end: whoever waits for long is told in one place.
+ * Loads something, and tries again when the connection fails or falls silent. While the server is out of reach, it
+ * tries without end: `shell/patience.ts` tells viewers who have waited for long.
  */
 export async function insist<Answer>(ask: (attempt: Attempt) => Promise<Answer>, address = ''): Promise<Answer> {
   for (let retries = 0; ;) {
@@ -54,7 +66,7 @@ export async function insist<Answer>(ask: (attempt: Attempt) => Promise<Answer>,
       return await ask({ source: addressNow(address), signal: end.signal, hear });
     } catch (error) {
       end.abort();
-      giveUp(address);
+      renewAddress(address);
       const isOutage = await isCutOff();
       if (!isOutage && retries === RETRY_DELAYS_MS.length) throw error;
       await pause(isOutage ? OUTAGE_CHECK_MS : RETRY_DELAYS_MS[retries++]!);
@@ -64,7 +76,7 @@ export async function insist<Answer>(ask: (attempt: Attempt) => Promise<Answer>,
   }
 }
 
-/** The whole of a file. That it doesn't exist is an answer too; a server's own failure is none. */
+/** Loads a whole file. That the file doesn't exist (4xx) is an answer too; a server error (5xx) is tried again. */
 export const fetchWhole = (address: string, cache: RequestCache = 'default') =>
   insist(async ({ source, signal, hear }) => {
     hear();
@@ -79,7 +91,9 @@ export const fetchWhole = (address: string, cache: RequestCache = 'default') =>
     return { status, body: new Blob(parts, { type: headers.get('Content-Type') ?? '' }) };
   }, address);
 
-/** Without the end of all that the page still waits for, six dead connections would keep the browser from asking for it. */
+/**
+ * Reloads the page. All requests end first, since six dead connections would keep the browser from asking for the page.
+ */
 export function reloadPage(): void {
   window.stop();
   location.reload();
@@ -89,8 +103,8 @@ const askServer = () =>
   fetch(location.href, { method: 'HEAD', cache: 'no-store', signal: AbortSignal.timeout(ANSWER_MS) });
 
 /**
- * Whether the server that this page came from is out of reach. Any answer of it will do. A break of the line leaves dead
- * connections, which browsers use for the next requests; so these questions take all of them at once.
+ * Whether this page's server is out of reach. After a break of the line, browsers reuse dead connections. So this sends
+ * as many requests as there are connections, and any answer will do.
  */
 export const isCutOff = (): Promise<boolean> =>
   Promise.any(Array.from({ length: MAX_CONNECTIONS }, askServer)).then(
@@ -98,7 +112,7 @@ export const isCutOff = (): Promise<boolean> =>
     () => true,
   );
 
-/** Over at once when the browser finds its line again. */
+/** Waits, but goes on at once when the browser is online again. */
 function pause(ms: number): Promise<void> {
   return new Promise((resolve) => {
     const goOn = () => {

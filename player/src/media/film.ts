@@ -1,12 +1,17 @@
-import { type Attempt, giveUp, insist, tellArrival } from '../host/insist.ts';
+import { type Attempt, insist, renewAddress, tellArrival } from '../host/insist.ts';
 import { isInStudio } from '../shell/studioMode.ts';
 import { say } from '../shell/texts.ts';
 import { resumeMixer, setVolume } from './loudness.ts';
 import { takeFilmElement } from './startedElements.ts';
 
-/** So long without one while the film waits on the screen, and it is fetched again: not every browser does that by itself. */
+/**
+ * A film that waits this long on the screen without new data is loaded again: not every browser does that by itself.
+ */
 const STALL_MS = 5000;
-/** iPhones may fetch a film's length alone, until it is played. After so long without more, it is, until the picture is there. */
+/**
+ * iPhones may load only a film's length until it is played. After this long without more data, the film is played until
+ * its first picture is there.
+ */
 const HELD_BACK_MS = 1000;
 const HAVE_LENGTH = 1;
 const HAVE_PICTURE = 2;
@@ -39,24 +44,24 @@ export class Film {
     return readyState >= HAVE_PICTURE && !seeking && !this.isLost;
   }
 
-  /** Whether it holds more than the present frame. */
+  /** Whether the film has data for more than the present frame. */
   get canPlayOn(): boolean {
     return this.element.readyState > HAVE_PICTURE && !this.#isAtEndOfData;
   }
 
-  /** Firefox stands there without a word, as if it had enough. */
+  /** Whether the film has played all the data that has arrived. Firefox stops there without reporting that it waits. */
   get #isAtEndOfData(): boolean {
     const { buffered, currentTime, duration } = this.element;
     const ends = Array.from({ length: buffered.length }, (_, index) => buffered.end(index));
     return duration - currentTime > EDGE_SEC && ends.some((end) => Math.abs(end - currentTime) < EDGE_SEC);
   }
 
-  /** What the element holds leads no further. */
+  /** Whether the film has stalled or failed, and has to be loaded again. */
   get isLost(): boolean {
     return this.#hasStalled || this.element.error !== null;
   }
 
-  /** Tells when the film waits and nothing more of it comes. */
+  /** Calls `onStall` when the film waits for data and none arrives. */
   watchForStall(onStall: () => void): void {
     const { element } = this;
     let silence: ReturnType<typeof setTimeout> | undefined;
@@ -64,7 +69,7 @@ export class Film {
       silence = undefined;
       if (element.paused || this.canPlayOn) return;
       this.#hasStalled = true;
-      giveUp(this.address);
+      renewAddress(this.address);
       onStall();
     };
     const wait = () => {
@@ -76,12 +81,15 @@ export class Film {
     element.addEventListener('timeupdate', () => silence ?? wait());
   }
 
-  /** A film in a format that this device can't decode plays its sound all the same, and reports no error. */
+  /**
+   * Whether the film has sound but no picture. That happens with a format that the device can't decode, and is no error
+   * for the browser.
+   */
   get isBlind(): boolean {
     return this.element.readyState >= HAVE_PICTURE && this.element.videoWidth === 0;
   }
 
-  /** From a server that sends only whole files, every jump ends at the film's beginning. */
+  /** Whether the film can jump. If the server sends only whole files, every jump ends at the film's beginning. */
   get canSeek(): boolean {
     const { seekable } = this.element;
     return seekable.length > 0 && seekable.end(0) > 0;
@@ -91,13 +99,16 @@ export class Film {
     return this.address === address && this.#heldAt !== undefined && Math.abs(this.#heldAt - at) < SAME_FRAME_SEC;
   }
 
-  /** Fulfilled once the frame of that moment can be shown, or only playing brings it; rejected when the film fails. */
+  /**
+   * Loads a film and moves it to a moment. Fulfilled once that frame can be shown, or when only playing can bring it;
+   * rejected when the film fails.
+   */
   prepare(address: string, at: number): Promise<void> {
     if (this.holds(address, at)) return this.#ready;
     this.#heldAt = at;
     const ready = this.#load(address, at);
     this.#ready = ready;
-    // The caller that shows the film gets the rejection. A preload that brought no picture is tried again then.
+    // If no picture has come, the next call loads the film again. Its failure is handled by the caller that shows it.
     const release = () => {
       if (this.#ready === ready && !this.hasPicture) this.#heldAt = undefined;
     };
@@ -120,7 +131,7 @@ export class Film {
         isThere = false;
         if (Math.abs(element.currentTime - at) > SAME_FRAME_SEC) element.currentTime = at;
         await untilPicture(element, at, attempt);
-        // Firefox may forget a moment that was set before it knew the film, as after a broken line.
+        // Firefox may forget a jump that came before it knew the film's length, as after a broken connection.
         if (this.#heldAt === at && at > SAME_FRAME_SEC && element.currentTime === 0 && this.canSeek) {
           element.currentTime = at;
           await untilPicture(element, at, attempt);
@@ -135,7 +146,7 @@ export class Film {
   #fetch(source: string): void {
     this.#hasStalled = false;
     this.element.src = source;
-    // Without this, iPhones fetch no more than the length.
+    // Without `load`, iPhones fetch only the film's length.
     this.element.load();
   }
 
@@ -159,13 +170,16 @@ export class Film {
     this.element.currentTime = seconds;
   }
 
-  /** Frees the film's connection: browsers have six for all that a page loads. Chrome ends it with the next jump. */
+  /**
+   * Frees the film's connection, since browsers have only six to a server. Chrome closes it at the next jump, so the
+   * film jumps to where it is.
+   */
   rest(): void {
     this.element.preload = 'metadata';
     if (this.hasPicture && this.canSeek) this.element.currentTime = this.time;
   }
 
-  /** Lets go of the film and of its connection. */
+  /** Unloads the film and closes its connection. */
   drop(): void {
     this.address = '';
     this.#heldAt = undefined;
@@ -186,12 +200,12 @@ function untilPicture(element: HTMLVideoElement, at: number, { signal, hear }: A
     const settle = (answer: () => void) => {
       clearTimeout(patience);
       for (const name of PROGRESS_EVENTS) element.removeEventListener(name, look);
-      // It would sound unseen, once more of it arrives.
+      // Else the film would play its sound unseen as soon as more data arrives.
       element.pause();
       answer();
     };
     const coax = () => {
-      // Refused before the first tap, which then brings the picture.
+      // Browsers refuse this before the first tap. That tap then brings the picture.
       element.play().catch(() => settle(resolve));
     };
     const look = () => {
@@ -213,7 +227,7 @@ function untilPicture(element: HTMLVideoElement, at: number, { signal, hear }: A
 }
 
 function describeError({ code, message }: MediaError): string {
-  // The browser's own words are nothing for viewers.
+  // The browser's message is technical, so it goes to the console.
   if (message) console.warn('[player] 视频错误:', message);
   if (code === MediaError.MEDIA_ERR_NETWORK || !navigator.onLine) return say('film.interrupted');
   return say(isInStudio ? 'film.unreadable_source' : 'film.unreadable');

@@ -1,9 +1,9 @@
-import { addressNow, fetchWhole, giveUp } from '../host/insist.ts';
+import { addressNow, fetchWhole, renewAddress } from '../host/insist.ts';
 
-/** An element doesn't tell whether anything of its picture arrives. After so long, it is fetched in a way that does. */
+/** After this long, a picture is loaded by script: an image element doesn't report whether any data arrives. */
 const SILENCE_MS = 8000;
 
-/** Fulfilled once the picture can be seen; rejected when it is lost. */
+/** Shows a picture, and loads it again if it fails. Fulfilled once it can be seen; rejected when it is lost. */
 export async function showPicture(image: HTMLImageElement, address: string): Promise<void> {
   const source = addressNow(address);
   image.src = source;
@@ -15,8 +15,8 @@ export async function showPicture(image: HTMLImageElement, address: string): Pro
 }
 
 async function fetchPicture(image: HTMLImageElement, address: string): Promise<void> {
-  giveUp(address);
-  // Ends its request.
+  renewAddress(address);
+  // Ends the element's own request.
   image.removeAttribute('src');
   const { status, body } = await fetchWhole(address);
   if (status >= 400) throw new Error(`${status}`);
