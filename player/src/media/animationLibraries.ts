@@ -4,8 +4,8 @@ import { fetchWhole, insist } from '../host/insist.ts';
 const loads = new Map<AnimationKind, Promise<void>>();
 
 /**
- * Brings the library that plays a kind of animation into the browser's cache. The library itself would ask for its file only
- * once, and for no longer than 20 s.
+ * Loads the library that plays a kind of animation, with its WebAssembly file, into the browser's cache. The library
+ * itself would ask for that file only once, and for no longer than 20 s.
  */
 export function loadLibrary(kind: AnimationKind): Promise<void> {
   const load = loads.get(kind) ?? fetchLibrary(kind);

@@ -19,7 +19,10 @@ const COVERS: Partial<Record<Preset, string>> = {
   grain: GRAIN,
 };
 
-/** Frames of an effect by its strength; covers move in opacity, the others move the picture itself. */
+/**
+ * The keyframes of an effect by its strength. Effects with a cover animate the cover's opacity, the others the picture
+ * itself.
+ */
 const MOVES: Record<Preset, (strength: number) => PropertyIndexedKeyframes> = {
   fade: (opacity) => ({ opacity: [opacity, 0] }),
   dipBlack: (opacity) => ({ opacity: [0, opacity, 0] }),
@@ -35,7 +38,7 @@ const MOVES: Record<Preset, (strength: number) => PropertyIndexedKeyframes> = {
 };
 const HEARTBEAT_MS = 1100;
 
-/** Camera language over the film; the stage above it stays untouched. */
+/** Plays effects on the film, such as a flash, a shake or a blur. The stage above the film isn't affected. */
 export class CinematicEffects {
   readonly #picture: HTMLElement;
   readonly #room: HTMLElement;
@@ -53,7 +56,10 @@ export class CinematicEffects {
     if (spec.continuous) setTimeout(end, clip.durationMs ?? MOMENT_MS);
   }
 
-  /** Replaces the lasting effect. A countdown asks for the same one with each frame. */
+  /**
+   * Starts a lasting effect in place of the last one. The same effect again plays on, since a countdown calls this with
+   * each frame.
+   */
   hold(clip: CinematicClip | undefined): void {
     if (clip === this.#held?.clip) return;
     this.#held?.end();

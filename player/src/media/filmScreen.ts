@@ -7,23 +7,25 @@ import type { FilmPicture, Picture } from './picture.ts';
 import type { Screen, ScreenEvents } from './screen.ts';
 import { say } from '../shell/texts.ts';
 
-/** Room for the film on the screen, its double for loops, and the films that one step can lead to. */
+/** How many films are kept: the one on the screen, its copy for loops, and those that may come next. */
 const MAX_FILMS = 6;
-/** So many films may keep a connection while they wait. Music and all other files need some too. */
+/**
+ * How many waiting films may keep a connection. Browsers have six to a server, and music and other files need some too.
+ */
 const MAX_CONNECTED = 3;
-/** The old picture stands until the next one is there; after this time the player is told that it takes a while. */
+/** The old picture stays until the next one is ready. After this time, the viewer is shown that it is loading. */
 const PATIENCE_MS = 800;
 /** A film that has run past the wanted moment by no more than this plays on from where it is. */
 const PLAYS_ON_SEC = 0.12;
 const SAME_FRAME_SEC = 0.04;
-/** A page that is put away may hear of the pause before it hears that it is hidden. */
+/** How long to wait before a pause counts as one from outside: a page that is being hidden may get the pause first. */
 const OUTSIDE_MS = 250;
-/** Two frames of the page, after which another film is on the screen. */
+/** Changing to another film takes two frames of the page, so a loop starts over this much before its end. */
 const CHANGE_SEC = 0.033;
 
 /**
- * Films lie over each other, each at the moment at which it will be needed; only the one that is on can be seen and heard. A
- * change of scene therefore shows a frame that is decoded already.
+ * Shows films without a gap. The films that may come next wait unseen, each at the frame where it will begin, so a
+ * change of scene shows a frame that is decoded already.
  */
 export class FilmScreen implements Screen {
   readonly element = document.createElement('div');
@@ -44,7 +46,7 @@ export class FilmScreen implements Screen {
   #coming: Film | undefined;
   #wanted: FilmPicture[] = [];
   #turn = 0;
-  /** The number of the last change that is over. */
+  /** The `#turn` of the last picture that has reached the screen. */
   #settledTurn = 0;
   #isRunning = false;
   /** The author's volume for the film on the screen. */
@@ -110,7 +112,7 @@ export class FilmScreen implements Screen {
       film.element.classList.remove('is-coming');
       if (turn !== this.#turn) return false;
     }
-    // Sought meanwhile.
+    // A jump has changed the wanted moment meanwhile.
     if (picture !== this.#picture) {
       this.#coming = undefined;
       return this.show(this.#picture);
@@ -122,7 +124,7 @@ export class FilmScreen implements Screen {
     return true;
   }
 
-  /** Tells the player when the picture that comes takes a while. */
+  /** Waits for a picture, and reports when that takes a while. */
   async #await(picture: Promise<void>, turn: number): Promise<void> {
     const tell = (isWaiting: boolean) => turn === this.#turn && this.#events.onWaiting(isWaiting);
     const impatience = setTimeout(tell, PATIENCE_MS, true);
@@ -134,7 +136,10 @@ export class FilmScreen implements Screen {
     }
   }
 
-  /** The film that is on plays on where the moment fits; else one that is ready, or the one least likely to be needed. */
+  /**
+   * Chooses the video element for a picture: the one on the screen if it is near that moment, else one that is ready,
+   * else the one least likely to be needed.
+   */
   #filmFor({ address, from, isStill }: FilmPicture): Film {
     const current = this.#film;
     // Where films can't jump, a later frame of the current film is nearer to the wanted one than the first frame of
@@ -148,7 +153,7 @@ export class FilmScreen implements Screen {
     return this.#spareFilm(address, from);
   }
 
-  /** Holds the film at the moment that the author set, not at the later frame on which the player noticed it. */
+  /** Stops the film at the exact moment that the author set. The player notices it a few frames late. */
   #hold(film: Film, at: number): void {
     film.pause();
     if (film.canSeek && Math.abs(film.time - at) > SAME_FRAME_SEC) film.seek(at);
@@ -183,10 +188,11 @@ export class FilmScreen implements Screen {
     element.addEventListener('loadedmetadata', () => this.#fitFilms());
     const tell = (isWaiting: boolean) => film === this.#film && this.#isSettled && this.#events.onWaiting(isWaiting);
     element.addEventListener('waiting', () => tell(true));
-    // Safari may say that a film waits after it has said that it plays; Chrome tells its time once more while it waits.
+    // `canPlayOn` decides, since Safari may send "waiting" after "playing", and Chrome sends one more "timeupdate"
+    // while it waits.
     for (const name of ['canplay', 'playing', 'timeupdate'])
       element.addEventListener(name, () => film.canPlayOn && tell(false));
-    // As at an ending, where nothing more of the film may come.
+    // A paused film waits for nothing, even if the rest of it never arrives.
     element.addEventListener('pause', () => tell(false));
     element.addEventListener('error', () => film === this.#film && film.address && this.#recover(film));
     film.watchForStall(() => film === this.#film && this.#recover(film));
@@ -200,18 +206,20 @@ export class FilmScreen implements Screen {
     return this.#isRunning && this.#isSettled && this.#picture.kind === 'film' && !this.#picture.isStill;
   }
 
-  /** Calls, other apps, headphones and media keys pause a film and may let it go on, with the page still in view. */
+  /**
+   * Reports that something outside the page has paused or resumed the film, such as a call, another app or a media key.
+   */
   #followOutside(film: Film): void {
     setTimeout(() => {
       const { paused, ended, error } = film.element;
       if (film !== this.#film || !this.#isSettled || ended || error || paused !== this.#isPlaying) return;
       this.#events.onOutsidePause(paused);
-      // The story may have another reason to stand still.
+      // If the story is to stand still for another reason, this pauses the film again.
       this.#play();
     }, OUTSIDE_MS);
   }
 
-  /** The connection broke, nothing more arrives, or a part of the film cannot be read: once more from the same moment. */
+  /** Loads the film again from the same moment, after an error or when no more data arrives. */
   #recover(film: Film): void {
     const picture = this.#picture;
     if (this.#isSettled && picture.kind === 'film')
@@ -247,11 +255,11 @@ export class FilmScreen implements Screen {
     else before?.pause();
   }
 
-  /** Until the next film is there, the one before it stands at its last frame. */
+  /** Plays or pauses the film on the screen. Until the next film is ready, the old one stays at its last frame. */
   #play(): void {
     const [film, picture] = [this.#film, this.#picture];
     if (!this.#isPlaying || picture.kind !== 'film') return film?.pause();
-    // Playing on from the very end would begin anew.
+    // Playing a film that has ended would start it over, so its end is reported once more instead.
     if (film?.element.ended && !picture.isLoop) return void setTimeout(() => film === this.#film && this.#endFilm());
     this.setVolume(picture.volume);
     film?.play().catch((error: DOMException) => {
@@ -290,7 +298,7 @@ export class FilmScreen implements Screen {
   }
 
   #prepareFilm({ address, from, isStill }: FilmPicture): Promise<void> {
-    // The film that is on stands where its still will be.
+    // The film on the screen will show this still itself.
     if (isStill && this.#film?.address === address) return Promise.resolve();
     const film = this.#spareFilm(address, from);
     const ready = film.prepare(address, from);
@@ -319,7 +327,7 @@ export class FilmScreen implements Screen {
 
   seek(seconds: number): void {
     this.#film?.seek(seconds);
-    // A film that is still to come, as behind a broken line, is wanted at another moment now. A loop keeps its beginning.
+    // A film that is still loading has to begin at the new moment. A loop keeps its beginning.
     const picture = this.#picture;
     if (!this.#isSettled && picture.kind === 'film' && !picture.isLoop) this.#picture = { ...picture, from: seconds };
   }
@@ -361,7 +369,7 @@ export class FilmScreen implements Screen {
   }
 }
 
-/** Hidden pages draw no frames, and nobody sees what changes there. */
+/** Waits for the page's next frame, but no longer than 50 ms, since hidden pages draw none. */
 function nextFrame(): Promise<void> {
   return new Promise((resolve) => {
     const timer = setTimeout(resolve, 50);

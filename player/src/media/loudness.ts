@@ -1,16 +1,16 @@
 /**
- * iPhones leave `volume` to the buttons at their side. There the page's own mixer makes a film or a sound quieter, and an
- * element at full volume stays as it is.
+ * Gain nodes that make films and sounds quieter on iPhones, where `volume` has no effect. An element that was always at
+ * full volume or muted has none.
  */
 const gains = new WeakMap<HTMLMediaElement, GainNode>();
 let isVolumeIgnored = false;
 let mixer: AudioContext | undefined;
 
-/** From 0 to 1. */
+/** Sets the volume of a film or sound, from 0 to 1. */
 export function setVolume(element: HTMLMediaElement, volume: number): void {
   const level = Math.min(1, Math.max(0, volume));
   element.volume = level;
-  // Some browsers keep it rounded.
+  // Some browsers round the volume, so only a larger difference means that they ignore it.
   isVolumeIgnored ||= Math.abs(element.volume - level) > 0.01;
   if (!isVolumeIgnored) return;
   element.muted = level === 0;
@@ -26,7 +26,10 @@ function connect(element: HTMLMediaElement): GainNode {
   return gain;
 }
 
-/** Within a tap, without which it would stay silent. `sample` is any element. */
+/**
+ * Opens the audio context where `volume` is ignored. Call this within a tap, or the context stays silent. `sample` is
+ * any media element.
+ */
 export function openMixer(sample: HTMLMediaElement): void {
   sample.volume = 0.5;
   isVolumeIgnored ||= sample.volume !== 0.5;
@@ -34,7 +37,7 @@ export function openMixer(sample: HTMLMediaElement): void {
   resumeMixer();
 }
 
-/** A call silences it, and not every browser gives it back its voice. */
+/** Resumes the audio context, which a phone call suspends. Not every browser does that by itself. */
 export function resumeMixer(): void {
   if (mixer && mixer.state !== 'running') void mixer.resume();
 }

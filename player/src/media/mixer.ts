@@ -6,11 +6,11 @@ import type { MusicName, SoundAdjustment, SoundDesk } from './soundDesk.ts';
 const ZONE_GLIDE_SEC = 0.5;
 const AS_AUTHORED = { gain: 1, isPaused: false };
 
-/** A piece of music whose volume glides; it stands still when the story does. */
+/** A piece of music whose volume changes gradually, and only while the story runs. */
 class Track {
   readonly element = takeSoundElement();
   readonly assetId: string;
-  /** The share of the author's volume that viewer and extensions leave. */
+  /** The factor that viewer and extensions put on the author's volume. */
   gain = 1;
   #part = 1;
   #volume = 0;
@@ -25,14 +25,14 @@ class Track {
   }
 
   glide(percent: number, seconds: number): void {
-    // It may be fading in.
+    // The same target again must not change the speed of a fade that is under way.
     if (this.#target === percent / 100) return;
     this.#target = percent / 100;
     if (seconds <= 0) this.#volume = this.#target;
     this.#perSecond = seconds > 0 ? Math.abs(this.#target - this.#volume) / seconds : 0;
   }
 
-  /** `part` of the volume is left while the music fades out. */
+  /** Moves the volume towards its target. While the music fades out, `part` is the fraction that is left. */
   frame(passed: number, part = this.#part): void {
     this.#part = part;
     const step = this.#perSecond * passed;

@@ -3,17 +3,17 @@ import { chooseBackground, type InteractionBackground } from '../story/backgroun
 import type { StoryView } from '../story/events.ts';
 import type { Origin, StoryGraph, StoryNode } from '../story/graph.ts';
 
-/** What stands behind stage and controls. */
+/** The film or image behind stage and controls. */
 export type Picture =
   | {
       kind: 'film';
       address: string;
       /** Seconds into the film. */
       from: number;
-      /** Plays from here to `to`, or to the film's end, over and over. */
+      /** Repeats the film from `from` to `to`, or to its end. */
       isLoop?: boolean;
       to?: number;
-      /** One frame that stands. */
+      /** Shows one frame and doesn't play. */
       isStill?: boolean;
       /** 0 to 1. */
       volume: number;
@@ -26,7 +26,7 @@ export type FilmPicture = Extract<Picture, { kind: 'film' }>;
 const NOTHING: Picture = { kind: 'none' };
 type Resources = PloqResources | undefined;
 
-/** An ending has no picture of its own: what was on last stays. */
+/** The picture that belongs to a view. An ending has none, so the last picture stays. */
 export function pictureOf(view: StoryView, resources: Resources): Picture | undefined {
   if (view.kind === 'ending') return undefined;
   if (view.kind === 'interaction') return backgroundPicture(view.background, resources);
@@ -81,7 +81,7 @@ export function pictureOfNode(
   return pictureOf({ kind: 'interaction', node, background }, resources);
 }
 
-/** What one step can lead to, for loading ahead; an interaction may also fall back into the scene it came from. */
+/** The pictures that may come next, for loading ahead. An interaction may also return to the scene it came from. */
 export function nextPictures(view: StoryView, graph: StoryGraph, resources: Resources, origin?: Origin): Picture[] {
   if (view.kind === 'ending') return [];
   const nodes = graph.nextNodes(view.node.id);

@@ -10,7 +10,7 @@ export type RecordingPermission = PermissionState | 'unsupported';
 const LEVELS_MS = 50;
 const FORMATS = ['audio/webm;codecs=opus', 'audio/webm', 'audio/mp4'];
 
-/** Records the viewer's microphone, which is open only for as long as that takes. */
+/** Records the viewer's microphone, which is open only during a recording. */
 export class Recorder {
   /** Empty: the system's default. */
   deviceId = '';
@@ -23,7 +23,7 @@ export class Recorder {
     this.#onWarning = onWarning;
   }
 
-  /** Browsers keep the microphone from pages that came by plain HTTP. */
+  /** Whether this page can record. Browsers refuse the microphone to pages loaded over plain HTTP. */
   get isSupported(): boolean {
     return typeof MediaRecorder !== 'undefined' && navigator.mediaDevices !== undefined;
   }
@@ -33,7 +33,7 @@ export class Recorder {
     try {
       return (await navigator.permissions.query({ name: 'microphone' })).state;
     } catch {
-      // Web views don't tell before they are asked for the microphone itself.
+      // Some web views can't answer this before the microphone itself is asked for.
       return 'prompt';
     }
   }
@@ -58,7 +58,8 @@ export class Recorder {
 
   #record(stream: MediaStream): () => Promise<Blob> {
     const recorder = new MediaRecorder(stream, { mimeType: FORMATS.find((one) => MediaRecorder.isTypeSupported(one)) });
-    // Without a time slice all of it comes at the stop, also when the microphone went away before.
+    // Without a time slice, the whole recording comes as one event at its end, also if the microphone was unplugged
+    // before.
     const recorded = new Promise<Blob>((resolve) => {
       recorder.addEventListener('dataavailable', ({ data }) => resolve(data));
     });
@@ -100,7 +101,7 @@ export class Recorder {
     void this.stop();
   }
 
-  /** Five raw band levels from 0 to 1, while it records. */
+  /** Reports the levels of five frequency bands, from 0 to 1, during a recording. */
   onLevels(listener: (levels: number[]) => void): () => void {
     this.#listeners.add(listener);
     return () => void this.#listeners.delete(listener);

@@ -6,7 +6,7 @@ export interface ScreenEvents {
   onFilmEnd(): void;
   /** The film cannot be played, also after further attempts. */
   onFailure(message: string): void;
-  /** Nothing to show yet, or the film has to wait for its data. */
+  /** True while there is nothing to show yet, or the film waits for data. */
   onWaiting(isWaiting: boolean): void;
   /** The browser wants a tap before it plays sound. */
   onBlocked(): void;
@@ -24,7 +24,7 @@ export interface Screen {
   /** Plays or stands still. */
   setRunning(isRunning: boolean): void;
   setVolume(volume: number): void;
-  /** For every film from now on: its rate, and the share of its own volume that is heard. */
+  /** Sets the rate of every film from now on, and the fraction of its own volume that is heard. */
   adjust(playing: { rate: number; gain: number }): void;
   seek(seconds: number): void;
   /** To be called with each frame of the page. */

@@ -7,19 +7,22 @@ import { openMixer, setVolume } from './loudness.ts';
 const RESERVE = 6;
 const films: HTMLVideoElement[] = [];
 const sounds: HTMLAudioElement[] = [];
-/** Taken before there was a tap. */
+/** Elements that were taken before a tap could start them. */
 const early = new Set<HTMLMediaElement>();
 
 export const takeFilmElement = (): HTMLVideoElement => films.pop() ?? keep(document.createElement('video'));
 
 export function takeSoundElement(): HTMLAudioElement {
   const element = sounds.pop() ?? keep(new Audio());
-  // The last sound may have been a quiet one.
+  // The element still has the volume of its last sound.
   setVolume(element, 1);
   return element;
 }
 
-/** A sound or music is over: the next one gets the element. Only handlers that the next one sets anew may be on it. */
+/**
+ * Takes back the element of a sound that is over, for the next one. Only `onended` and `onerror` are removed, so no
+ * other handler may be set on it.
+ */
 export function giveBackSound(element: HTMLAudioElement): void {
   element.onended = null;
   element.onerror = null;
@@ -39,7 +42,7 @@ export function startElements(): void {
   while (films.length < RESERVE) films.push(start(document.createElement('video')));
   while (sounds.length < RESERVE) sounds.push(start(new Audio()));
   for (const element of early) {
-    // A film that stands at its end would begin anew. Its turn is with a later tap.
+    // Playing a film that has ended would start it over, so it is left for a later tap.
     if (element.ended) continue;
     if (element.paused) start(element);
     early.delete(element);
@@ -48,7 +51,7 @@ export function startElements(): void {
 }
 
 function start<Element extends HTMLMediaElement>(element: Element): Element {
-  // Refused at once by the pause; what counts is that a tap has asked.
+  // The pause makes `play` fail, but from now on the browser counts the element as started by a tap.
   element.play().catch(() => undefined);
   element.pause();
   return element;
