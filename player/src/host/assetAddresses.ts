@@ -1,9 +1,12 @@
 import type { LocalPathResolver } from '#schema';
 
-/** Cloud drafts name web addresses where a path would stand. */
+/** In cloud drafts, assets have web addresses instead of paths. */
 const isAddress = (text: string) => text.startsWith('//') || /^[a-z][a-z\d+.-]+:/i.test(text);
 
-/** Files of the project folder, which the studio serves to its pages. A browser without a folder knows none. */
+/**
+ * Resolves paths to files of the project, which the studio serves to its pages. Without a project folder there are
+ * none.
+ */
 export function projectFiles(root: string | undefined): LocalPathResolver {
   return (path) => {
     if (isAddress(path)) return path;
@@ -13,7 +16,7 @@ export function projectFiles(root: string | undefined): LocalPathResolver {
   };
 }
 
-/** What an exported work's media are called, by id and by path. */
+/** The media files of an exported work, by asset id and by path. */
 export type MediaIndex = Record<string, { relativePath: string; fileName: string; size: number }>;
 
 export function exportedFiles(index: MediaIndex): LocalPathResolver {

@@ -2,7 +2,7 @@ import type { PloqChapter } from '#schema';
 import { type Checkpoint, EMPTY_PROGRESS, joinProgress, type Progress } from '../story/progress.ts';
 import type { Save, SavedGame } from './saves.ts';
 
-/** Earlier players named chapters by the position at which each stood. */
+/** Saves of older players name chapters by their position at that time, not by id. */
 interface Counted {
   chapterIndex?: number;
 }
@@ -12,7 +12,10 @@ interface CountedProgress {
   lastEntries: Record<string, Checkpoint & Counted>;
 }
 
-/** Gives the chapters that an earlier player has counted their ids. What a newer one has kept in the same record stays. */
+/**
+ * Converts a save of an older player from chapter positions to chapter ids. Progress that is stored by id already
+ * stays.
+ */
 export function nameChapters(game: SavedGame, chapters: readonly PloqChapter[]): SavedGame {
   const { unlockedChapters, chapterEntries = {}, ...progress } = game.progress as Progress & CountedProgress;
   if (!unlockedChapters) return game;
@@ -20,13 +23,14 @@ export function nameChapters(game: SavedGame, chapters: readonly PloqChapter[]):
     [...scenes, ...interactions].map(({ id }) => [id, unitId] as const),
   );
   const unitIdOf = new Map(nodes);
-  // The nodes that were entered tell which chapter stood where.
+  // A visited node gives both the old position of its chapter and the chapter's id.
   const entered = Object.entries(progress.lastEntries).flatMap(([nodeId, { chapterIndex }]) => {
     const unitId = unitIdOf.get(nodeId);
     return chapterIndex !== undefined && unitId ? [[chapterIndex, unitId] as const] : [];
   });
   const unitIds = new Map(entered);
-  // A chapter that was only won stands behind the one before it. Without such a neighbour, chapters count as they stand now.
+  // A chapter that was unlocked but never entered comes after the chapter with the position before it. If that one
+  // isn't known, the chapter at the same position now is taken.
   for (const position of unlockedChapters) {
     const before = chapters.findIndex(({ unitId }) => unitId === unitIds.get(position - 1));
     const unitId = chapters[before < 0 ? position : before + 1]?.unitId;

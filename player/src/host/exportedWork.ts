@@ -17,10 +17,10 @@ export interface ExportedWork {
   index: MediaIndex;
 }
 
-/** So long the splash waits for its settings, and a viewer for the answer whether there is a newer export. */
+/** How long the splash waits for its settings, and a viewer for the check whether there is a newer export. */
 const ANSWER_MS = 5000;
 
-/** The page is black until this is known. */
+/** Reads the settings of the splash. The page is black until then, so the default splash appears after a while. */
 export const readSplash = (): Promise<BootSplash> =>
   Promise.race([
     readOr('boot-splash.json', DEFAULT_SPLASH),
@@ -49,7 +49,7 @@ export async function readExportedWork(): Promise<ExportedWork> {
   return { snapshot: bundle, target, intentService, index };
 }
 
-/** Whether the server has another export by now than the one with this index. */
+/** Whether the server now has another export than the one that this index belongs to. */
 export async function isOutdated(index: MediaIndex): Promise<boolean> {
   const signal = AbortSignal.timeout(ANSWER_MS);
   const read = async (address: string) => {
@@ -58,11 +58,11 @@ export async function isOutdated(index: MediaIndex): Promise<boolean> {
   };
   try {
     const [page, list] = await Promise.all([read(location.href), read('./index.json')]);
-    // Each build of the player names its scripts anew.
+    // Each build of the player gives its scripts new names.
     const script = document.querySelector('script[type=module][src]')!.getAttribute('src')!;
     return !page.includes(script) || JSON.stringify(JSON.parse(list)) !== JSON.stringify(index);
   } catch {
-    // Out of reach, or in the middle of being replaced.
+    // The server is out of reach, or the export is just being replaced.
     return false;
   }
 }
@@ -74,5 +74,5 @@ async function readJson<T>(name: string): Promise<T> {
   return JSON.parse(await body.text()) as T;
 }
 
-/** Files that an export may go without. A server may answer a missing one with its front page. */
+/** Reads an optional file. If it is missing, a server may answer with its front page, which isn't JSON. */
 const readOr = <T>(name: string, absent: T): Promise<T> => readJson<T>(name).catch(() => absent);

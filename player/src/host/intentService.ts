@@ -1,4 +1,4 @@
-/** The backend's models, which tell which choice a typed or spoken sentence means. A packaged work pays with its key. */
+/** Asks the backend's models which choice a typed or spoken answer means. A packaged work pays with its key. */
 import { describeSituation, type IntentSituation, readChoice, recordingFormatOf } from '#core';
 import type { Recording } from '../media/recorder.ts';
 
@@ -34,7 +34,7 @@ class Refusal extends Error {
   }
 }
 
-/** Every failure is a result. */
+/** Finds the choice that the viewer's answer means. Never throws: the result names the failure. */
 export async function askIntent(service: IntentService | undefined, request: IntentRequest): Promise<IntentResult> {
   const nothing = { optionId: null, confidence: 0 };
   if (!service) return { ...nothing, failure: 'server', reason: '这个版本没有连接识别服务' };

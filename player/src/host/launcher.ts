@@ -1,11 +1,14 @@
 import { type Ref, shallowRef, watch } from 'vue';
 
-/** The launcher that serves an export on the viewer's own computer puts its liveness stream into the page. */
+/**
+ * Tells whether the launcher that serves an export on the viewer's own computer has ended. The launcher puts an event
+ * stream into the page, which then breaks.
+ */
 export function useLauncherLoss(onChange: (isLost: boolean) => void): Ref<boolean> {
   const isLost = shallowRef(false);
   const { hostSession } = window as { hostSession?: EventSource };
   hostSession?.addEventListener('error', () => (isLost.value = true));
-  // The stream keeps trying, and finds a launcher that was started again.
+  // The stream reconnects by itself when the launcher is started again.
   hostSession?.addEventListener('open', () => (isLost.value = false));
   watch(isLost, onChange);
   return isLost;

@@ -17,13 +17,13 @@ export interface SaveSummary extends Pick<Save, 'id' | 'label' | 'savedAt' | 'sc
 export interface SavedGame {
   version: 1;
   progress: Progress;
-  /** Where the player was last; nothing once the story has ended, so that the work begins anew. */
+  /** Where the viewer left off; null when the next start begins at the beginning, as after the last ending. */
   auto: Save | null;
   slots: Save[];
 }
 
 const NOTHING_SAVED: SavedGame = { version: 1, progress: EMPTY_PROGRESS, auto: null, slots: [] };
-/** When the browser's storage is full, a save keeps only so many steps of the way. */
+/** How many steps of the viewer's path the automatic save keeps when the browser's storage is full. */
 const SHORT_HISTORY = 100;
 
 const AUTO_ID = 'auto';
@@ -39,7 +39,7 @@ const keyOf = (scope: string) => `vts_player_saves:${scope}`;
 interface SavesEvents {
   onWrite(text: string): void;
   onWarning(message: string): void;
-  /** Called once: the next start won't find what is played now. */
+  /** Called once, when a save can't be written: the next start won't find what is played now. */
   onLoss(): void;
 }
 
@@ -78,7 +78,7 @@ export class Saves {
     return this.#game;
   }
 
-  /** Undefined when there is nothing new to read. */
+  /** Reads the stored saves. Undefined if they haven't changed since the last time, or can't be read. */
   #read(): SavedGame | undefined {
     try {
       const text = this.#storage.getItem(keyOf(this.scope));
@@ -91,9 +91,9 @@ export class Saves {
     }
   }
 
-  /** Before every write: the work may be open in a second tab, whose saves must not be written over. */
+  /** Takes over what a second tab with the same work has saved. Called before every write, which would overwrite it. */
   #catchUp(): SavedGame {
-    // The author was told at the start when the storage can't be read at all.
+    // Where storage can neither be read nor written, another attempt would only repeat the warning.
     const stored = this.#hasFailed && this.#text === null ? undefined : this.#read();
     if (stored) [this.#game, this.#elsewhere] = [stored, stored.progress];
     return this.#game;
@@ -111,7 +111,7 @@ export class Saves {
     return auto ? [...slots, auto] : slots;
   }
 
-  /** The newest first. */
+  /** All saves, the newest first. */
   list(): SaveSummary[] {
     return this.#all.map((save) => this.#summaryOf(save)).toSorted((a, b) => b.savedAt.localeCompare(a.savedAt));
   }

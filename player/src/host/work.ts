@@ -9,11 +9,11 @@ export interface Work {
   scope: string;
 }
 
-/** Opens a work of any age that has just arrived on this page: it is brought into its current form in place. */
+/** Opens a work that this page has just loaded. An older format is converted in place. */
 export const openWork = (stored: PloqSnapshot, target: HostTarget): Work =>
   describeWork(normalizeOwnPloqSnapshot(stored), target);
 
-/** A work in its current form, as after an edit in the studio. */
+/** Describes a work that has the current format already, as after an edit in the studio. */
 export function describeWork(snapshot: PloqSnapshot, target: HostTarget): Work {
   const plan = buildExtensionPlan({ snapshot, profile: resolveHostProfile(target)! });
   const scope = snapshot.main.meta.bundleId || snapshot.chapters[0]?.unitId || 'default';
