@@ -1,4 +1,4 @@
-// What a build says of itself: the sources it was made from, and which file holds which official extension.
+// Adds two manifests to a build: the hash of its sources, and which file holds which official extension.
 import { fileURLToPath } from 'node:url';
 import type { Plugin } from 'vite';
 import { computePlayerSourceHash } from './sourceHash.js';
@@ -15,13 +15,13 @@ export function buildManifests(): Plugin {
     name: 'player-build-manifests',
     apply: 'build',
     buildStart() {
-      // Sources that change while the build runs belong to the next one.
+      // Hashed first: if sources change while the build runs, it counts as outdated.
       sourceHash = computePlayerSourceHash(checkoutRoot);
     },
     generateBundle(_options, bundle) {
       const chunks = Object.values(bundle).filter((file) => file.type === 'chunk');
       const official = chunks.filter(({ facadeModuleId }) => officialFolderOf(facadeModuleId));
-      // Exports leave out the extensions that a work does not use: nothing else may need them.
+      // An export leaves out the extensions that its work doesn't use, so no other file may import them.
       for (const { fileName, imports } of chunks) {
         const needed = official.find((chunk) => imports.includes(chunk.fileName));
         if (needed) this.error(`${fileName} must not import the official extension chunk ${needed.fileName}`);

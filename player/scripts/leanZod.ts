@@ -1,8 +1,8 @@
 import type { Plugin } from 'vite';
 
 /**
- * What every zod schema carries along, which tree shaking cannot drop and the player never uses: writing itself as JSON
- * Schema, reading values that contain themselves, and English messages beside those in which the format reports issues.
+ * Parts of zod that tree shaking can't drop and the player never uses: output as JSON Schema, support for circular
+ * values, and English messages, since the format reports issues in Chinese.
  */
 const UNUSED = /[\\/]zod[\\/]v4[\\/](core[\\/](json-schema-processors|to-json-schema|memoizer)|locales[\\/]en)\.js$/;
 const SCHEMAS = /[\\/]zod[\\/]v4[\\/]classic[\\/]schemas\.js$/;
@@ -11,7 +11,7 @@ const SCHEMAS = /[\\/]zod[\\/]v4[\\/]classic[\\/]schemas\.js$/;
 const UNUSED_CHECKS =
   /^ {4}(?!regex|min|max|refine|superRefine|overwrite)\w+\([^)]*\) \{\n +return this\.check\(.*\);\n {4}\},\n/gm;
 
-/** Methods of every schema that wait, or that turn a value back into what it was read from. */
+/** Methods of every schema for asynchronous parsing and for encoding. The player calls none of them. */
 const UNUSED_READINGS =
   /^ {4}(?:async )?(?:\w+Async|validate|\w*(?:[eE]n|[dD]e)code)(?:: .*function \w+)?\(data, params\) \{\n.*\n {4}\},\n/gm;
 

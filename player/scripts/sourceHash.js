@@ -1,4 +1,5 @@
-// The fingerprint of everything the player page is built from. Plain script: the packaging of works loads it as it is.
+// Computes the hash of everything that the player page is built from. It is plain JavaScript, since the packaging of
+// works loads it without a build.
 import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';

@@ -12,7 +12,7 @@ const PAGES: Record<string, Page> = {
 };
 
 export function findPage({ hash, hostname, search }: Location): Page {
-  // The debug server's own address names no page. On any other host a token is that host's business.
+  // The debug server's address has a token and no hash. On other hosts, a token has nothing to do with the player.
   const isBench = !hash && hostname === '127.0.0.1' && new URLSearchParams(search).has('token');
   const [path = ''] = isBench ? ['#/pages/debug/index'] : hash.split('?');
   return PAGES[path] ?? (() => import('./pages/PlayPage.vue'));
