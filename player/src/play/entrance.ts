@@ -16,9 +16,9 @@ interface Playing {
   play(): void;
 }
 
-/** The way into the story, strictly in turn: the work's extensions, its start page, its loading screen. */
+/** Leads into the story, strictly in this order: the work's extensions, its start page, its loading screen. */
 export class Entrance {
-  /** The node from which the work's author plays, without start page and loading screen. */
+  /** The node from which the author tries out the work, without start page and loading screen. */
   startNodeId: string | undefined;
   readonly #session: Playing;
   readonly #onReady: () => void;
@@ -42,7 +42,7 @@ export class Entrance {
     const failure = await extensions.load(scenery.work).catch((error: Error) => error);
     if (failure) console.error(failure);
     if (turn !== this.#unpackings || scenery.phase !== 'package') return;
-    // Without its extensions the work would start all the same, and get stuck at the first mini-game.
+    // A work without its extensions would get stuck at the first mini-game, so it doesn't start.
     if (failure) return void (scenery.failure = say('boot.incomplete'));
     void this.#show();
     for (const command of this.#waiting.splice(0)) command();
@@ -58,7 +58,7 @@ export class Entrance {
     return true;
   }
 
-  /** Where the story goes on; none for the beginning. */
+  /** The save from which the story goes on; undefined when it begins anew. */
   get save(): Save | undefined {
     const { saves } = this.#session;
     const { start, saveId = '' } = this.#request ?? {};
@@ -84,7 +84,7 @@ export class Entrance {
     const startAt = place && first?.kind === 'scene' ? place.time : 0;
     const { resources } = scenery.work.snapshot;
     const picture = first && pictureOfNode(graph, first, resources, { origin: place?.origin, startAt });
-    // A film that cannot be played is told when it is to be shown.
+    // A film that can't be played is reported later, when it is shown.
     if (picture) await screen.prepare([picture]).catch(() => undefined);
     if (turn !== this.#loads) return;
     if (this.#request?.autoPlay) return this.#session.play();

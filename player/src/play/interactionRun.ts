@@ -7,11 +7,11 @@ import { toRecord } from '../story/progress.ts';
 
 const PROGRESS_PER_SECOND = 10;
 
-/** The moment at which an interaction is, as its stage needs to know it. */
+/** The times of an interaction that its stage follows. */
 export interface StageMoment {
   /** Seconds since the interaction began. */
   elapsed: number;
-  /** Seconds into the film behind it; none behind a still. */
+  /** Seconds into the film behind the stage; undefined over a still. */
   filmTime: number | undefined;
   /** Seconds left to decide. */
   countdown: number | undefined;
@@ -29,7 +29,7 @@ export class InteractionRun {
   readonly host: StageHostOptions;
   /** `failedView`: the key of the extension's view that has given way to the stage. */
   readonly state: { stage: UniversalStageData; question: string; isFrozen: boolean; failedView?: string };
-  /** Seconds to decide in; none below 1. */
+  /** The time limit in seconds; 0 or -1 means no countdown. */
   readonly total: number;
   readonly #onMount: (stage: MountedStage) => void;
   #mounted: MountedStage | undefined;
@@ -61,7 +61,7 @@ export class InteractionRun {
     return this.#mounted;
   }
 
-  /** To be called by the layer, once: the picture is on already. */
+  /** Starts the stage. The layer calls this once, when the picture is on the screen already. */
   mount(stage: MountedStage): void {
     this.#mounted = stage;
     this.#onMount(stage);
@@ -99,7 +99,10 @@ export class InteractionRun {
     if (countdown !== undefined) this.#countDown(countdown);
   }
 
-  /** Every change of a variable runs the stage's variable receivers again: once a second is enough. */
+  /**
+   * Tells the stage the remaining time. Its variables change only once a second, since each change runs the stage's
+   * variable receivers again.
+   */
   #countDown(left: number): void {
     const [engine, total] = [this.#mounted!.engine, this.total];
     const second = Math.ceil(left);

@@ -6,7 +6,7 @@ import type { Scenery } from './scenery.ts';
 /** The rates that the viewer can choose, fastest first. */
 export const PLAYBACK_RATES = [2, 1.5, 1.25, 1, 0.8, 0.5] as const;
 const [SLOWEST_RATE, FASTEST_RATE] = [0.25, 16];
-/** The loop behind a choice is cut to play at this rate. */
+/** The rate of a loop behind a choice. Its author has cut it for this one. */
 const LOOP_PINNED_RATE = 1;
 /** The share of every sound's volume that is left while the viewer speaks. */
 const LOWERED_GAIN = 0.2;
@@ -28,14 +28,14 @@ interface Playing {
 const within = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
 const fullLevel = (): Level => ({ volume: 1, muted: false, isPaused: false });
 
-/** Rates and volumes that viewer and extensions lay over those of the author. */
+/** Applies the rates and volumes that viewer and extensions set, on top of the author's. */
 export class MediaControls {
   readonly #playing: Playing;
   readonly #levels = { video: fullLevel(), bgm: fullLevel(), zoneMusic: fullLevel() };
   #isLowered = false;
 
   readonly video = {
-    /** Never past a decision. False: the picture is not the viewer's to move. */
+    /** Moves within the scene, but never past a choice. False: the viewer can't move the picture now. */
     seek: (seconds: number): boolean => this.#playing.runner.scrub(seconds),
     play: (): boolean => {
       this.#playing.setPaused(false);
@@ -104,7 +104,10 @@ export class MediaControls {
     this.apply();
   }
 
-  /** Also after every change of node: a choice ends the speeding and may pin the rate. */
+  /**
+   * Sets the present rate and volumes. Also called after every change of node, since a choice ends the speeding and may
+   * have a fixed rate.
+   */
   apply(): void {
     const { runner, scenery, screen, sounds } = this.#playing;
     if (runner.view?.kind !== 'scene' || !runner.isRunning) scenery.isSpeeding = false;

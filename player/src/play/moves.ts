@@ -17,9 +17,9 @@ interface Playing {
   reload(): void;
 }
 
-/** The moves in the story that it doesn't make by itself: anew, back, to a save, or to any node. */
+/** Moves in the story that viewer, author or extensions ask for: a restart, back, to a save, or to any node. */
 export class Moves {
-  /** Going back is no news to the player. */
+  /** Set while the story goes back, so that no notices announce the restored variables. */
   isRestoring = false;
   /** The viewer has asked for a film again, and it is still not there. */
   hasRetried = false;
@@ -71,7 +71,7 @@ export class Moves {
     this.#goBack(() => this.#session.runner.journey.retry());
   }
 
-  /** Undefined before the start, at an ending and before a lock, where there is no place to come back to. */
+  /** Undefined where there is no place to save: before the start, at an ending and at a lock. */
   createSave(label?: string): SaveSummary | undefined {
     const { runner, saves } = this.#session;
     const place = runner.journey.capture();
@@ -98,20 +98,20 @@ export class Moves {
     return runner.start(nodeId);
   }
 
-  /** Out of a place that can't be shown: to the choice before it, or else to the scene. */
+  /** Leaves a node that can't be shown, for the choice before it, or else the scene. */
   stepBack(): void {
     this.#goBack(() => this.#session.runner.journey.stepBack());
   }
 
   /**
-   * The viewer's answer to a failure, or to a wait without end. What helps neither time may come with the page, and so may a
-   * script: browsers remember that it was lost, or wait for it on a dead line.
+   * Tries again after a failure or an endless wait. After the wait, or if the first attempt didn't help, the page is
+   * reloaded: browsers remember that a script was lost, or wait for it on a dead connection.
    */
   async tryAgain(): Promise<void> {
     const { scenery, saves, isTrial } = this.#session;
     if (scenery.phase !== 'playing') return this.#session.reload();
     const isStuck = !scenery.failure;
-    // With six dead connections, the browser asks for nothing else.
+    // Ends all requests, since six dead connections would keep the browser from making new ones.
     if (isStuck) window.stop();
     if ((isStuck || this.hasRetried) && saves.isKept && !isTrial && !(await isCutOff())) return this.#session.reload();
     this.recover();
@@ -128,7 +128,7 @@ export class Moves {
     });
   }
 
-  /** Goes on behind a film that failed, for the author who has yet to convert it. */
+  /** Skips a film that failed, for an author who hasn't converted it yet. */
   skipFilm(): void {
     const { runner, scenery } = this.#session;
     scenery.failure = '';

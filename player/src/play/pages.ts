@@ -9,7 +9,7 @@ import {
 } from '../extensions/surfaces.ts';
 import type { Scenery } from './scenery.ts';
 
-/** So long after the viewer last stirred, the bar makes way for the film. */
+/** The playback bar hides this long after the viewer's last movement. */
 const BAR_REST_SEC = 3;
 
 interface PagesHost {
@@ -22,7 +22,7 @@ interface PagesHost {
 export class Pages {
   readonly #scenery: Scenery;
   readonly #host: PagesHost;
-  /** Seconds of story since the viewer last stirred. */
+  /** Seconds of playing since the viewer's last movement. */
   #calm = 0;
 
   constructor(scenery: Scenery, host: PagesHost) {
@@ -38,14 +38,14 @@ export class Pages {
     this.#open(findStarMap(this.#scenery.work.plan), OFFICIAL_SURFACE_STARMAP);
   }
 
-  /** In a work without a list of chapters, the star map. */
+  /** Opens the list of chapters, or the star map in a work without one. */
   openChapters(): void {
     const { plan } = this.#scenery.work;
     this.#open(findSurface(plan, OFFICIAL_SURFACE_CHAPTERS) ?? findStarMap(plan), OFFICIAL_SURFACE_STARMAP);
   }
 
   #open(surface: Surface | undefined, surfaceId: string): void {
-    // The star chart shows all progress, so notices about single changes go.
+    // The star chart shows all progress, so it replaces the notices about single changes.
     if (surface?.id === OFFICIAL_SURFACE_STARMAP) this.#scenery.toasts = [];
     if (surface) this.#show(withSurface(this.#scenery.surfaces, surface));
     else this.#host.onWarning(`作品里没有可以打开的页面「${surfaceId}」`);
@@ -66,12 +66,12 @@ export class Pages {
     this.#show([]);
   }
 
-  /** After an edit of the work, those stay open that it still has. */
+  /** After an edit, keeps open the pages that the work still has. */
   refresh(): void {
     this.#show(findAgain(this.#scenery.work.plan, this.#scenery.surfaces));
   }
 
-  /** Leads out of whatever is on top, in the end to the question before leaving. */
+  /** Closes whatever is on top. If nothing is open, asks whether to leave. */
   escape(): void {
     const scenery = this.#scenery;
     if (scenery.asksToLeave) return this.stay();
@@ -91,7 +91,7 @@ export class Pages {
   #show(surfaces: readonly Surface[]): void {
     const scenery = this.#scenery;
     const hasClosed = scenery.surfaces.length > 0 && surfaces.length === 0;
-    // A paused film needs the button that plays on.
+    // A paused film needs its play button, so the controls come back.
     if (hasClosed)
       scenery.hasControls = scenery.isPaused || scenery.work.snapshot.main.controlsAfterSurface === 'restore-on-return';
     scenery.surfaces = surfaces;
@@ -118,7 +118,7 @@ export class Pages {
     this.#scenery.isBarResting = false;
   }
 
-  /** So many seconds of a scene have played. */
+  /** Counts the seconds of a scene that have played, after which the playback bar hides. */
   calmDown(seconds: number): void {
     this.#calm += seconds;
     this.#scenery.isBarResting = this.#calm > BAR_REST_SEC;

@@ -38,12 +38,12 @@ export class PictureTaps {
     this.cancel();
     if (press === 'first') this.#tap();
     if (press !== 'second') return;
-    // Only the first tap may have changed them, by hiding.
+    // The first tap has hidden the controls, so they come back.
     if (this.#hadControls) this.#host.setControls(true);
     this.#host.onDoubleTap();
   }
 
-  /** Hiding is at once; showing waits, or every double tap would flash the controls. */
+  /** Hides the controls at once, but waits before it shows them: else every double tap would flash them. */
   #tap(): void {
     if (this.#hadControls) this.#host.setControls(false);
     this.#waiting = setTimeout(() => {

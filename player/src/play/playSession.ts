@@ -33,18 +33,18 @@ import { Presentation } from './presentation.ts';
 import { createScenery, type Scenery } from './scenery.ts';
 import { Toasts } from './toasts.ts';
 
-/** The loading screen makes way for the story's first picture. */
+/** The state in which the loading screen is gone, from the story's first picture on. */
 const BOOTED: BootState = { progress: 100, completed: true };
 
-/** For what the viewer has to take in beside the story. */
+/** How long a notice stays that the viewer must not miss. */
 const LONG_NOTICE_MS = 10_000;
 
 export type SessionEvent =
   | StoryEvent
-  /** The first picture can be shown, or will never be. */
+  /** The loading is over: the start page or the first picture can be shown, or the picture has failed. */
   | { type: 'ready' }
   | { type: 'saved'; text: string }
-  /** The player has had enough. */
+  /** The viewer leaves the work. */
   | { type: 'left' }
   /** Something about the running stage has changed, perhaps its own variables. */
   | { type: 'stage' }
@@ -57,20 +57,22 @@ export interface SessionHost {
   storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
   intentService?: IntentService | undefined;
   studioVoice?: StudioVoice;
-  /** Whether the author has put up another export meanwhile. */
+  /** Whether the server has a newer export than this one. */
   isOutdated?(): Promise<boolean>;
   onEvent(event: SessionEvent): void;
 }
 
 export interface SessionOptions {
   autoTour?: boolean;
-  /** Begins there at once, instead of where the player was last. */
+  /** The node at which to begin at once, instead of where the viewer left off. */
   startNodeId?: string | undefined;
 }
 
 let sessions = 0;
 
-/** One playing of a work, from its loading screen to its endings: every command of player, studio and stages ends here. */
+/**
+ * One session with a work, from its loading screen to its endings. All commands of viewer, studio and stages come here.
+ */
 export class PlaySession {
   readonly id = ++sessions;
   readonly runner: StoryRunner;
@@ -81,9 +83,9 @@ export class PlaySession {
   readonly recorder: Recorder;
   readonly extensions: Extensions;
   readonly moves: Moves;
-  /** Tells the extensions what the story does, once one is there. */
+  /** Passes the story's events on to the extensions; set once the first one is loaded. */
   follower: ((event: SessionEvent) => void) | undefined;
-  /** Takes the clicks that the studio makes: the stage of the interaction, the loading screen or the ending. */
+  /** The stage that receives the studio's clicks: that of the interaction, the loading screen or the ending. */
   stageOnScreen: MountedStage | undefined;
   readonly #host: SessionHost;
   readonly #presentation: Presentation;
@@ -108,7 +110,7 @@ export class PlaySession {
       onEvent: (event) => this.#follow(event),
     });
     const newChapter = this.runner.journey.openNewChapters();
-    // Who had won the whole work goes on in what it has gained since.
+    // A viewer who had won the whole work goes on in the first chapter that was added since.
     if (newChapter && !this.saves.game.auto) this.saves.keepPlace(this.runner.journey.progress, newChapter);
     this.#presentation = new Presentation(work, this.runner, this.scenery, {
       screen: (events) => host.screen(events),
@@ -130,7 +132,8 @@ export class PlaySession {
       onMessage: (text) => this.#toasts.say(text),
       renew: () => this.renew(),
       onOutsidePause: (isPaused) => {
-        // A choice has no button for its pause, and controls may be hidden: so the whole picture takes the tap that goes on.
+        // While a choice is shown there is no play button, and other controls may be hidden. So a tap anywhere on the
+        // picture goes on.
         this.scenery.needsTap = isPaused;
         this.#setPaused(isPaused);
       },
@@ -179,7 +182,7 @@ export class PlaySession {
     return resolveActiveTheme(this.work.snapshot.main.themes)?.layout ?? DEFAULT_INTERACTION_LAYOUT;
   }
 
-  /** The story's variables by name, those of the running stage behind "local:". */
+  /** The story's variables by name, and those of the running stage with the prefix "local:". */
   get variables(): Record<string, VariableValue> {
     return { ...toRecord(this.runner.variables), ...Object.fromEntries(this.scenery.stage?.mounted?.locals() ?? []) };
   }
@@ -190,7 +193,7 @@ export class PlaySession {
     return this.#entrance.load();
   }
 
-  /** The answer of the loading screen's buttons. */
+  /** Handles the loading screen's buttons. */
   answerBoot(actionId: string): void {
     if (this.scenery.phase === 'package') return;
     if (actionId === BOOT_ACTIONS.back) this.openEntry();
@@ -266,12 +269,14 @@ export class PlaySession {
     this.#presentation.applyRunning();
   }
 
-  /** Past its next way out, a scene would come to an end that no viewer sees. */
+  /**
+   * Moves within the scene, but not past its next exit: from there the scene would reach an end that no viewer sees.
+   */
   seek(seconds: number): void {
     this.runner.seek(Math.min(seconds, this.runner.course?.nextTurn?.at ?? Infinity));
   }
 
-  /** The hand on the progress bar; undefined once it has let go. */
+  /** Follows the viewer's drag on the progress bar; `undefined` ends it. */
   drag(seconds: number | undefined): void {
     this.pages.wakeBar();
     this.#presentation.drag(seconds);
@@ -287,19 +292,19 @@ export class PlaySession {
     if (view?.kind !== 'interaction' || !this.runner.takeExit(exitId, by)) return false;
     const { hit } = effectsOf(view.node, this.work.snapshot.main.themes);
     if (hit) this.screen.playEffect(hit);
-    // The choice is made; only the film behind it plays to its end.
+    // The choice is made, so the stage goes while the film behind it plays to its end.
     if (this.runner.playbackState === 'pending_transition') this.scenery.stage = null;
     return true;
   }
 
-  /** Buttons of endings and stages. */
+  /** Handles the buttons of endings and stages. */
   answerSystemAction(action: StageSystemActionType, targetChapterIndex = 0): void {
     if (action === 'retry') this.moves.retry();
     else if (action === 'restart') this.moves.restartChapter(targetChapterIndex);
     else if (action === 'starmap') this.#openWayOn();
   }
 
-  /** A chapter that was just unlocked waits in the list of chapters. */
+  /** Opens the list of chapters if the ending has unlocked one, else the star map. */
   #openWayOn(): void {
     const { view } = this.runner;
     const isUnlocked = view?.kind === 'ending' && view.nextChapterIndex !== undefined;
@@ -307,7 +312,7 @@ export class PlaySession {
     else this.pages.openStarMap();
   }
 
-  /** Lets the stickers of a stage reach an official view, for as long as it is mounted. */
+  /** Registers the actions of an official view that stickers may trigger. The returned function removes them. */
   answerPluginActions(pluginId: string, actions: Record<string, () => unknown>): () => void {
     this.#pluginActions.set(pluginId, actions);
     return () => this.#pluginActions.get(pluginId) === actions && this.#pluginActions.delete(pluginId);
@@ -323,12 +328,15 @@ export class PlaySession {
     return this.#host.intentService !== undefined;
   }
 
-  /** Whether what the viewer says is understood here. */
+  /** Whether spoken answers can be understood here. */
   get canHear(): boolean {
     return this.hasIntentService && this.recorder.isSupported;
   }
 
-  /** Few works need what asks the backend, so it comes with the first answer. Every failure is a result. */
+  /**
+   * Asks the backend which choice an answer means. The code for that loads with the first answer, since few works need
+   * it. Never throws: the result names the failure.
+   */
   async askIntent(request: IntentRequest): Promise<IntentResult> {
     try {
       const { askIntent } = await insist(() => import('../host/intentService.ts'));
@@ -338,7 +346,7 @@ export class PlaySession {
     }
   }
 
-  /** Undefined once the answer is given, or given up. */
+  /** Holds up countdown, sound or picture while the viewer answers; `undefined` ends that. */
   listen(mode: ListeningMode | undefined): void {
     this.runner.isCountdownHeld = mode === 'smart' || mode === 'freeze';
     this.media.lower(mode === 'smart');
@@ -347,7 +355,7 @@ export class PlaySession {
 
   // ---- The gate
 
-  /** Only in the studio does anybody get past a lock. */
+  /** Whether the work plays in the studio, where the author can pass its locks. */
   get isTrial(): boolean {
     return this.work.plan.profile.target === 'studio-preview';
   }
@@ -399,17 +407,17 @@ export class PlaySession {
     this.#host.onEvent({ type: 'left' });
   }
 
-  /** To be called when a file is gone. True: the page is being loaded anew, since there is a newer export. */
+  /** Call this when a file is missing. True: there is a newer export, and the page is being reloaded. */
   async renew(): Promise<boolean> {
     const isNeeded = this.saves.isKept && Boolean(await this.#host.isOutdated?.());
     if (isNeeded) this.reload();
     return isNeeded;
   }
 
-  /** Loads the page anew, which goes on where the viewer is. */
+  /** Reloads the page, which then goes on at the viewer's place. */
   reload(): void {
     this.#isReloading = true;
-    // A page in the background doesn't hear of its end.
+    // A page in the background gets no further event on which it would save.
     this.#save();
     reloadPage();
   }
@@ -419,7 +427,7 @@ export class PlaySession {
     if (!isVisible) this.#save();
   }
 
-  /** Goes on in an edited work; anew when the place is gone. */
+  /** Takes over the author's edit. The story goes on at the same place, or begins anew if that is gone. */
   edit(edited: Work): void {
     const work = this.extensions.withoutFailed(edited);
     this.scenery.work = work;
@@ -446,7 +454,7 @@ export class PlaySession {
     this.#presentation.clear();
   }
 
-  /** With each frame of the page, and the seconds since the last one. */
+  /** Called with each frame of the page, and the seconds since the last one. */
   frame(passed: number): void {
     this.#presentation.frame(passed);
     if (this.runner.view?.kind !== 'scene') this.pages.wakeBar();

@@ -15,7 +15,7 @@ import { say } from '../shell/texts.ts';
 
 /** A stage that the story has left stays on the screen for this time at most. */
 const FAREWELL_MS = 800;
-/** The last part of a countdown is urgent. */
+/** The part of a countdown, at its end, that counts as urgent. */
 const URGENT_PART = 1 / 3;
 
 type InteractionView = Extract<StoryView, { kind: 'interaction' }>;
@@ -31,7 +31,7 @@ export interface PresentationHost {
   onSystemAction(action: StageSystemActionType, targetChapterIndex?: number): void;
   onPluginAction(pluginId: string, actionId: string): void;
   onMessage(text: string): void;
-  /** A file is gone. True: the page is being loaded anew, since there is a newer export. */
+  /** Called when a file is missing. True: there is a newer export, and the page is being reloaded. */
   renew(): Promise<boolean>;
   onOutsidePause(isPaused: boolean): void;
   onWarning(message: string): void;
@@ -59,7 +59,7 @@ export class Presentation {
     this.#runner = runner;
     this.#scenery = scenery;
     this.#host = host;
-    // What is lost may have another name in a newer export.
+    // A missing file may have another name in a newer export.
     const lose = (message: string) => {
       host.onWarning(message);
       void host.renew();
@@ -127,7 +127,7 @@ export class Presentation {
 
   #prepareNext(view: StoryView): void {
     const { graph, origin } = this.#runner;
-    // A failure to load ahead is told when the story needs the picture.
+    // A picture that can't be loaded ahead is reported when the story needs it.
     this.screen.prepare(nextPictures(view, graph, this.work.snapshot.resources, origin)).catch(() => undefined);
     const next = graph.nextNodes(view.node.id).filter((node) => node.kind === 'interaction');
     for (const { type } of next.flatMap(({ interaction }) => interaction.stage?.entities ?? []))
@@ -158,7 +158,9 @@ export class Presentation {
     this.#runner.mediaEnded();
   }
 
-  /** Without its film a choice is made over the scene before it; a scene cannot go on. */
+  /**
+   * Handles a film that can't be played. An interaction goes on over the scene before it; a scene stops with an error.
+   */
   async #loseFilm(message: string): Promise<void> {
     const { view } = this.#runner;
     if ((await this.#host.renew()) || view !== this.#runner.view) return;
@@ -205,7 +207,8 @@ export class Presentation {
   #stageHost(background: InteractionView['background']['kind'], hasTimeout: boolean): StageHostOptions {
     const host = this.#host;
     const runner = this.#runner;
-    // Stickers over a waiting film have the whole time to decide, through which that film goes round.
+    // Over a film that repeats until the time limit, stickers follow the time since the interaction began. The film's
+    // own time would start over with each round.
     const followsFilm = background === 'slice' || (background === 'video' && !hasTimeout);
     return {
       gameClock: { onTick: (listener) => this.#listenToClock(listener) },
@@ -283,7 +286,7 @@ export class Presentation {
     else this.#scenery.stage?.seek(seconds);
   }
 
-  /** While the player's hand is on the progress bar, the picture follows it and the story waits. */
+  /** While the viewer drags the progress bar, the picture follows and the story waits. */
   drag(seconds: number | undefined): void {
     this.#isDragging = seconds !== undefined;
     this.applyRunning();
@@ -292,7 +295,7 @@ export class Presentation {
     this.screen.seek(seconds);
   }
 
-  /** With each frame of the page, and the seconds since the last one. */
+  /** Called with each frame of the page, and the seconds since the last one. */
   frame(passed: number): void {
     const [runner, screen, scenery, view] = [this.#runner, this.screen, this.#scenery, this.#shown];
     if (!view || view !== runner.view || !this.#isRunning) return;

@@ -25,20 +25,20 @@ export interface Scenery {
   countdown: number | undefined;
   /** The pages over the story, for which it stands still; the last is on top. */
   surfaces: readonly Surface[];
-  /** What the story waits before. */
+  /** The lock at which the story waits. */
   lock: Lock | undefined;
   /** Whether the leave confirmation is shown. */
   asksToLeave: boolean;
-  /** Buttons and progress bar; hidden, the next tap brings them back. */
+  /** Whether buttons and progress bar are shown. If not, the next tap brings them back. */
   hasControls: boolean;
-  /** The bar has made way for the film, until the viewer stirs. */
+  /** The playback bar is hidden until the viewer's next movement. */
   isBarResting: boolean;
   /** The rate that the viewer has chosen, and the one at which the film plays now. */
   userRate: number;
   rate: number;
   /** The viewer holds the picture to speed it up. */
   isSpeeding: boolean;
-  /** On the way back to a picture that is still to come. */
+  /** The story goes back to a node whose picture is still loading. */
   isRewinding: boolean;
   toasts: readonly (ChangeToast & { id: number })[];
   isPaused: boolean;

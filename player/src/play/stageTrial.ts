@@ -15,7 +15,7 @@ import type { MountedStage, StageHostOptions } from '../stage/stageHost.ts';
 import type { InteractionNode } from '../story/graph.ts';
 import { InteractionRun } from './interactionRun.ts';
 
-/** So near the end, the play button starts from the beginning. */
+/** This close to the end, the play button starts from the beginning. */
 const END_SLACK_SEC = 0.05;
 const REPORT_EVERY_SEC = 0.1;
 
@@ -51,7 +51,7 @@ const nodeOf = ({ stage, timeoutSeconds }: StagePreviewPayload): InteractionNode
   exits: [],
 });
 
-/** One stage by itself, played as its author's transport commands. */
+/** Plays a single stage, as its author's play, pause and seek buttons command. */
 export class StageTrial {
   readonly scenery: TrialScenery;
   readonly screen: Screen;
@@ -93,7 +93,7 @@ export class StageTrial {
     return this.scenery.payload;
   }
 
-  /** Told ready once the stage is on the page. */
+  /** Shows the stage, and reports it as ready once it is on the page. */
   async load(): Promise<void> {
     this.#host.tell({ type: 'PREVIEW_LOADING' });
     setLocalPathResolver(projectFiles(this.#payload.projectRoot));
@@ -194,7 +194,7 @@ export class StageTrial {
     return this.#payload.background.mode === 'scene_loop_slice';
   }
 
-  /** The interaction's own film, which goes round until the time to decide is over. Without a limit one round is the stage. */
+  /** Whether the interaction's own film repeats until the time limit. Without a limit the stage ends with the film. */
   get #isWaitingFilm(): boolean {
     return this.#payload.background.mode === 'interaction_video' && this.#payload.timeoutSeconds > 0;
   }
@@ -210,7 +210,7 @@ export class StageTrial {
     return bgMediaType === 'video' && !isStill && !this.#isWaitingFilm && this.screen.length !== undefined;
   }
 
-  /** With each frame of the page, and the seconds since the last one. */
+  /** Called with each frame of the page, and the seconds since the last one. */
   frame(passed: number): void {
     if (!this.#isPlaying) return;
     this.screen.frame();
