@@ -1,4 +1,4 @@
-/** Where an entity goes when the player's hand pulls it. Lengths are pixels of the surface. */
+/** Computes where an entity goes when the viewer drags it. Lengths are pixels of the surface. */
 import { centreOf, clamp, resolveCorridorRadii, type StageBox, type StagePoint } from '#core';
 import type { StageDraggableConfig, StageEntity } from '#schema';
 import type { HandOffset } from './motion/mover.ts';
@@ -13,15 +13,15 @@ export interface DragField {
 
 export interface DragSample {
   hand: HandOffset;
-  /** How much of the way is done. */
+  /** How far the drag has come, from 0 to 1. */
   progress: number;
   angleDeg: number;
   isTargetReached: boolean;
-  /** Where the entity belongs once it has arrived. */
+  /** The offset to which the entity snaps once it has reached the target. */
   snap?: HandOffset;
 }
 
-/** `pull` is how far the pointer has moved since the hand took hold. */
+/** Computes a sample of the drag. `pull` is how far the pointer has moved since it was pressed. */
 export type Drag = (pull: StagePoint) => DragSample;
 
 export const AT_HOME: HandOffset = { x: 0, y: 0, rotation: 0 };
@@ -81,7 +81,10 @@ function overlap(a: number, aSize: number, b: number, bSize: number): number {
   return Math.max(0, Math.min(a + aSize / 2, b + bSize / 2) - Math.max(a - aSize / 2, b - bSize / 2));
 }
 
-/** Within the corridor to the goal the entity follows the hand; beside it, it pulls back like a rubber band. */
+/**
+ * Limits a drag to the corridor to the target. Inside it the entity follows the pointer; beside it, it resists like a
+ * rubber band.
+ */
 function corridorOf(
   { entity, box, width, height }: DragField,
   zone: { w: number; h: number },
@@ -136,7 +139,7 @@ function beginTurn(field: DragField, from: HandOffset, grip: StagePoint): Drag {
   let last = angleAt(grip);
   return (pull) => {
     const now = angleAt({ x: grip.x + pull.x, y: grip.y + pull.y });
-    // The shorter way round, also across the point where angles start over.
+    // The smaller turn, also where the angle jumps from 180 to -180 degrees.
     const step = ((((now - last + 180) % 360) + 360) % 360) - 180;
     last = now;
     const next = Math.min(turn.maxAngleDeg, Math.max(0, travel + step * turn.sign));
@@ -151,7 +154,7 @@ function beginTurn(field: DragField, from: HandOffset, grip: StagePoint): Drag {
   };
 }
 
-/** From the entity's centre, turned as the entity stands. */
+/** The pivot's offset from the entity's centre, rotated with the entity. */
 function pivotOf({ entity, width, height }: DragField): StagePoint {
   const { pivotX, pivotY } = turnOf(entity.draggable!);
   return rotated({ x: pivotX * width, y: pivotY * height }, entity.transform.rotation);
@@ -171,11 +174,11 @@ function rotated({ x, y }: StagePoint, degrees: number): StagePoint {
 
 const REBOUND_SECONDS = { slow: 0.5, normal: 0.25, fast: 0.12, instant: 0 };
 
-/** How long the way home takes, or nothing for an entity that stays where it was let go. */
+/** How many seconds the entity takes to slide back, or undefined if it stays where it was let go. */
 export function reboundOf(draggable: StageDraggableConfig, isTargetReached: boolean): number | undefined {
   const { reboundMode, reboundSpeed, reboundOnRelease, reboundDurationSec } = draggable;
   const returns = reboundMode === 'always' || (reboundMode === 'on_miss' && reboundOnRelease && !isTargetReached);
   if (!returns) return undefined;
-  // Works that are older than the named speeds give the time itself.
+  // Older works have no named speeds, but store the seconds themselves.
   return reboundSpeed === 'normal' ? reboundDurationSec : REBOUND_SECONDS[reboundSpeed];
 }

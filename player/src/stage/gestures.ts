@@ -4,7 +4,7 @@ import type { StageEmitterEvent, StageEntity } from '#schema';
 
 const HOLD_MS = 500;
 const DOUBLE_CLICK_MS = 280;
-/** A finger never stands quite still. */
+/** How many pixels a finger may move during a tap. */
 const TAP_SLOP = 10;
 
 export interface EntityDrag {
@@ -15,7 +15,7 @@ export interface EntityDrag {
 export interface GestureHost {
   entityOf(id: string): StageEntity | undefined;
   gesture(entity: StageEntity, gesture: StageEmitterEvent): void;
-  /** Nothing for an entity that cannot be moved by hand. */
+  /** Undefined for an entity that can't be dragged. */
   beginDrag(entity: StageEntity, event: PointerEvent): EntityDrag | undefined;
 }
 
@@ -72,7 +72,7 @@ export class Gestures {
     const box = (event.target as Element).closest('[data-stage-entity]');
     const entity = this.#host.entityOf(box?.getAttribute('data-stage-entity') ?? '');
     if (!box || !entity || event.button !== 0) return;
-    // Whatever lies below the stage has its own answers to a tap.
+    // Else the picture below the stage would react to the press too.
     event.stopPropagation();
     box.setPointerCapture(event.pointerId);
     const press: Press = {

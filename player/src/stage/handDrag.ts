@@ -1,4 +1,4 @@
-/** One pull of the player's hand on an entity, told to the stage sample by sample. */
+/** One drag of an entity by the viewer. Each movement is reported to the stage. */
 import type { StageMotionPayload, StageMotionPhase } from '#core';
 import type { StageDraggableConfig } from '#schema';
 import { pointerWay, pointOn } from '../shell/orientation.ts';
@@ -13,7 +13,7 @@ export interface HandDragOptions {
   draggable: StageDraggableConfig;
   mover: Mover;
   tell: (payload: StageMotionPayload) => void;
-  /** Lets the entity glide to where it belongs. */
+  /** Starts the animation in which the entity slides to its place. */
   letMove: () => void;
 }
 

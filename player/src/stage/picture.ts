@@ -1,4 +1,7 @@
-/** What a stage shows at a moment. Entities that look the same as before stay the same object, so they are not drawn again. */
+/**
+ * Computes what a stage shows at a moment. Entities that look the same as before stay the same object, so they are not
+ * drawn again.
+ */
 import {
   formatStageDataBinding,
   placeStageEntity,
@@ -61,7 +64,7 @@ type Engine = Pick<
 
 export class StagePicture {
   #input: PictureInput | undefined;
-  /** Which buttons the theme has to arrange. */
+  /** The ids of the buttons that the theme arranges, in one text. */
   #arranged = '';
   #placed = new Map<string, Placed>();
   #views = new Map<string, EntityView>();

@@ -15,7 +15,7 @@ function shareOf({ progress = 0, angleDeg, currentPos }: StageMotionPayload, map
   const share = {
     progress,
     angle: angleDeg === undefined ? progress : angleDeg / 360,
-    // Places are offsets from the middle.
+    // Positions are offsets from the middle.
     x_axis: currentPos ? currentPos.x + 0.5 : progress,
     y_axis: currentPos ? currentPos.y + 0.5 : progress,
   }[mapping];

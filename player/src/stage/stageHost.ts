@@ -25,7 +25,7 @@ export const controlsKey: InjectionKey<Readonly<Ref<ControlsRoom | undefined>>> 
 /** Read once, when the layer is mounted: the variables to begin with, the clocks and the host's answers. */
 export type StageHostOptions = Omit<StageRuntimeEngineOptions, 'stage' | DrawingCallback>;
 
-/** One layer is one run of a stage: another run is another layer, by its key. */
+/** A layer plays one run of a stage. For another run, give it another `key`. */
 export interface StageLayerProps {
   /** An edited stage takes effect without starting over. */
   stage: UniversalStageData;
@@ -37,7 +37,7 @@ export interface StageLayerProps {
   backgroundRatio?: number | undefined;
   /** Texts that the host supplies, such as those of an ending. */
   systemTexts?: StageSystemTexts | undefined;
-  /** Still to be seen, but over: it takes no input. */
+  /** The stage is over: it is still visible, but takes no input. */
   isFrozen?: boolean;
 }
 
@@ -47,7 +47,7 @@ export interface StageLayerProps {
  */
 export interface MountedStage extends StageView {
   readonly engine: StageRuntimeEngine;
-  /** What can be seen and pressed at this moment. */
+  /** The buttons that can be seen at this moment; `enabled` tells which can be pressed. */
   readonly buttons: { id: string; text: string; enabled: boolean }[];
   /** A whole click on an entity, as if the player had made it. */
   click(entityId: string): ClickRefusal;

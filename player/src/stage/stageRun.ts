@@ -31,7 +31,7 @@ export interface AnimatedPart {
 }
 
 export const stageRunKey: InjectionKey<StageRun> = Symbol('stage run');
-/** Media and lasting animations on a stage hold still with it. */
+/** Whether the stage stands still. Its media and lasting animations then do so too. */
 export const isStandingStillKey: InjectionKey<Readonly<Ref<boolean>>> = Symbol('stage stands still');
 
 export interface StageRunOptions {
@@ -48,7 +48,7 @@ export class StageRun implements MountedStage {
   readonly #picture = new StagePicture();
   readonly #movers = new Map<string, Mover>();
   readonly #animated = new Map<string, AnimatedPart>();
-  /** Play modes that actions have chosen for animated entities, perhaps before those came into sight. */
+  /** Play modes that actions have chosen for animated entities, perhaps before the entities were shown. */
   readonly playModes = new Map<string, StagePlayModeChange>();
   readonly #sounds: StreamSounds;
   #isFrozen = false;
@@ -178,7 +178,7 @@ export class StageRun implements MountedStage {
     return mover;
   }
 
-  /** The returned function takes the entity away again. */
+  /** Registers an animated entity. The returned function removes it. */
   addAnimated(entityId: string, part: AnimatedPart): () => void {
     this.#animated.set(entityId, part);
     return () => this.#animated.delete(entityId);

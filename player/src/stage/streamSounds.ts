@@ -1,4 +1,7 @@
-/** Sounds that follow the player's hand: steps that tick by, and a sound whose speed and pitch it sets. */
+/**
+ * Sounds that follow the viewer's drag: a tick at each step, and a sound whose speed and pitch depend on the drag's
+ * speed.
+ */
 import type { StageMotionPayload } from '#core';
 import { takeSoundElement } from '../media/startedElements.ts';
 import { findAssetAddress, type PloqResources, type StageSignalReceiver } from '#schema';
@@ -23,7 +26,7 @@ export class StreamSounds {
     this.#play = play;
   }
 
-  /** One sound for each step that the stream passes. */
+  /** Plays a sound when the stream has reached another step. */
   pulse(receiver: StageSignalReceiver, progress: number): void {
     const step = Math.floor(progress * receiver.streamAudioSteps);
     const before = this.#steps.get(receiver);

@@ -14,7 +14,8 @@ export const StickerFilm = defineComponent({
     watchEffect(() => {
       const { className, style, attrs } = props.drawing;
       const now = { className, ...attrs };
-      // Only what is new: the same address once more would load the film anew, and a film that got no tap must stay silent.
+      // Sets only what has changed. The same address again would reload the film, and a film that was muted because the
+      // browser refused its sound must stay so.
       for (const [name, value = ''] of Object.entries(now))
         if (value !== before[name]) Object.assign(element, { [name]: value });
       before = now;

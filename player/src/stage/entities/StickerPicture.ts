@@ -2,13 +2,15 @@ import { defineComponent, h, shallowRef, watch } from 'vue';
 import type { Drawing } from '#core';
 import { showPicture } from '../../media/pictureLoads.ts';
 
-/** The picture inside a sticker's drawing. It may be all that there is of a choice, so it is asked for until it comes. */
+/**
+ * The picture inside a sticker's drawing. It may be the only visible part of a choice, so a failed load is tried again.
+ */
 export const StickerPicture = defineComponent({
   props: ['drawing'],
   setup(props: { drawing: Drawing }) {
     const image = shallowRef<HTMLImageElement>();
     watch([image, () => String(props.drawing.attrs?.['src'])], ([element, address]) => {
-      // Of a picture that is lost, browsers show the name.
+      // Sets the address again, so that the browser marks the place of the missing picture.
       if (element) showPicture(element, address).catch(() => (element.src ||= address));
     });
     return () => {

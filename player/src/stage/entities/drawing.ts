@@ -14,7 +14,7 @@ function toElement(drawing: Drawing, ...more: VNode[]): VNode {
   return h(tag, { class: className, ...attrs, style }, [...content, ...more]);
 }
 
-/** What its slot holds comes last inside the drawing's outer element. */
+/** Turns a drawing into elements. The slot's content comes last inside the outer one. */
 export function Drawn(
   { drawing }: { drawing: Drawing | undefined },
   { slots }: { slots: { default?: () => VNode[] } },
@@ -23,7 +23,7 @@ export function Drawn(
 }
 Drawn.props = ['drawing'];
 
-/** Motions set these colours on the entity's box while they run; at rest they are the entity's own. */
+/** The colour that a running motion has set on the entity's box as a CSS variable, else the entity's own. */
 const moving = (property: string, color: string) => color && `var(${property}, ${color})`;
 
 export function useLook(getView: () => EntityView): ComputedRef<StickerLook> {

@@ -16,14 +16,14 @@ interface Run {
   stops: Stop[];
   elapsedSec: number;
   value: Value;
-  /** For a spring: the part of its way that it has covered, and its speed in ways per second. */
+  /** For a spring: the fraction of its way that it has covered, and by how much that grows per second. */
   position: number;
   speed: number;
   isOver: boolean;
 }
 
 const DEFAULT_SPRING: StageMotionSpring = { stiffness: 320, damping: 22, mass: 1 };
-/** Stiff springs would burst with longer steps. */
+/** The longest step of a spring's simulation, in seconds. With longer ones, stiff springs would become unstable. */
 const SPRING_STEP = 1 / 240;
 const AT_REST = 0.001;
 
@@ -65,7 +65,7 @@ export class ChannelPlayer {
     }
   }
 
-  /** Nothing for a property that no motion holds. */
+  /** The present value; undefined for a property that no motion controls. */
   valueOf(channel: StageMotionChannel): Value | undefined {
     return this.#runs.get(channel)?.value;
   }
@@ -94,7 +94,7 @@ function keyframeStops(keyframes: NonNullable<StageMotionChannelTarget['keyframe
   return keyframes.map(([progress, value]) => [Number(progress), value] as const).sort(([a], [b]) => a - b);
 }
 
-/** A spring that is pulled elsewhere keeps the speed that it has, whatever the new distance. */
+/** Converts a spring's speed to its new distance, so that it moves on as fast as before. */
 function carrySpeed(previous: Run, next: Run): number {
   const [before, after] = [wayOf(previous), wayOf(next)];
   return after ? (previous.speed * before) / after : 0;
@@ -155,7 +155,7 @@ function blend(from: Value, to: Value, share: number): Value {
   if (!a || !b) return share < 0.5 ? from : to;
   const part = Math.min(1, Math.max(0, share));
   const mix = (x: number, y: number) => x + (y - x) * part;
-  // A colour that fades in or out keeps its own tone.
+  // A transparent colour takes the other one's tone, so that only the opacity changes.
   const [c, d] = [a.a === 0 ? { ...b, a: 0 } : a, b.a === 0 ? { ...a, a: 0 } : b];
   return `rgba(${Math.round(mix(c.r, d.r))}, ${Math.round(mix(c.g, d.g))}, ${Math.round(mix(c.b, d.b))}, ${mix(c.a, d.a)})`;
 }

@@ -11,7 +11,7 @@ const linear: Easing = (progress) => progress;
 
 const known = new Map<string, Easing>([['linear', linear]]);
 
-/** Reads an easing as style sheets write it; anything unknown eases as they do by default. */
+/** Parses an easing in CSS notation. Unknown text counts as `ease`, the default in CSS. */
 export function parseEasing(text = 'ease'): Easing {
   const written = text.trim().toLowerCase();
   let easing = known.get(written);

@@ -1,4 +1,7 @@
-/** Everything that moves one entity, written straight onto its element: a frame never renders the page anew. */
+/**
+ * Combines everything that moves one entity, and writes the result straight to its element, so that no frame renders
+ * the page anew.
+ */
 import type { StageAnimationParams } from '#core';
 import type { StageEntityState, StageMotionChannel, StageVisualTransition } from '#schema';
 import { ChannelPlayer, type Value } from './channels.ts';
@@ -19,7 +22,7 @@ export interface Placement {
   fontSize: number;
 }
 
-/** Where the player's hand has left the entity. */
+/** How far the viewer's drags have moved the entity. */
 export interface HandOffset {
   x: number;
   y: number;
@@ -48,11 +51,11 @@ export class Mover {
   readonly #restingValue = (channel: StageMotionChannel) => this.#valueAtRest(channel);
   /** The author's motions; they may hold their last sample. */
   readonly motions = new ChannelPlayer(this.#restingValue);
-  /** Ready-made animations and transitions lie over the motions and never disturb them. */
+  /** Ready-made animations and transitions. They combine with the author's motions, and don't interrupt them. */
   readonly effects = new ChannelPlayer(this.#restingValue);
   readonly hand: HandOffset = { x: 0, y: 0, rotation: 0 };
   #handWay: { from: HandOffset; to: HandOffset; elapsedSec: number; durationSec: number } | undefined;
-  /** Values that streams give the entity at the moment. */
+  /** Values that a stream of signals sets at the moment. */
   readonly stream: { opacity?: number; rotation?: number } = {};
   #isLeaving = false;
   #textScale = '';
@@ -106,7 +109,7 @@ export class Mover {
     this.hand.y *= now.height / before.height;
   }
 
-  /** Lets the entity glide to where it belongs after the player has let go. */
+  /** Slides the entity to its place after the viewer has let go. */
   slideHand(to: HandOffset, durationSec: number): void {
     if (durationSec > 0) this.#handWay = { from: { ...this.hand }, to, elapsedSec: 0, durationSec };
     else this.moveHand(to);
@@ -122,7 +125,10 @@ export class Mover {
     return this.motions.isMoving || this.effects.isMoving;
   }
 
-  /** Whether it wants another frame. While the stage stands still, only what follows the player's hand goes on. */
+  /**
+   * Moves the entity on. True: it needs another frame. While the stage stands still, only the slide after a drag goes
+   * on.
+   */
   advance(deltaSec: number, isStandingStill: boolean): boolean {
     if (!isStandingStill) {
       this.motions.advance(deltaSec);
@@ -196,7 +202,7 @@ export class Mover {
     this.#element?.style.setProperty(property, value);
   }
 
-  /** Laying text out anew for each frame would make its lines jump. */
+  /** Scales the text as a whole, since a new font size in each frame would change its line breaks. */
   #scaleText(scale: string): void {
     if (scale === this.#textScale) return;
     this.#textScale = scale;

@@ -61,7 +61,7 @@ const PRESETS: Record<(typeof STAGE_ANIMATION_PRESETS)[number], Preset> & Record
     ],
   }),
   wobble: (strength) => ({ rotation: swings(7 * strength) }),
-  /** A full turn about the upright axis, seen from the front. */
+  /** A full turn around the vertical axis. */
   flip: () => ({
     scaleX: Array.from({ length: 17 }, (_, i): [number, number] => [i / 16, Math.cos((i / 8) * Math.PI)]),
   }),
@@ -118,13 +118,13 @@ export function presetMotion(
     durationSec,
     easing: params.easing ?? 'ease-in-out',
     interrupt: 'restart',
-    // What has left must not flash up again before it is taken away.
+    // An entity that has left stays hidden until it is removed.
     fill: name.startsWith('exit_') ? 'hold' : 'none',
     ...(params.iterations && { loop: { count: params.iterations } }),
   });
 }
 
-/** To the given looks and back. */
+/** Changes the entity to the given looks and back. */
 export function transitionMotion({ durationSec, ...looks }: StageVisualTransition): StageMotionLeafSpec {
   const channels = Object.entries(looks).filter(([, value]) => value !== undefined);
   return StageMotionLeafSpecSchema.parse({
