@@ -3,13 +3,18 @@ import { assertEngineRangeCompatible, type PloqRuntimeExtension, sha256DigestHex
 
 const ASSET_ADDRESS = /game-asset:\/\/local\/([^\s"'`()\\$]+)/g;
 
-/** The address lands inside a string or a url() of somebody's code, which a folder's name must not be able to end. */
+/**
+ * Escapes an address for the author's code, where it is put into a string or a `url()`. A folder's name must not be
+ * able to end these.
+ */
 const quoted = (address: string): string =>
   address.replace(/[\s"'`()\\{}]/g, (sign) =>
     /['()]/.test(sign) ? `%${sign.charCodeAt(0).toString(16)}` : encodeURIComponent(sign),
   );
 
-/** Runs the code that a work carries and puts its styles on the page, unless either is not what was compiled. */
+/**
+ * Runs the compiled code of an extension and adds its styles to the page. Throws if either was changed after compiling.
+ */
 export function loadArtifact(
   { id, code, css, digest, engineRange }: PloqRuntimeExtension,
   framework: object,

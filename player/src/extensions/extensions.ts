@@ -5,7 +5,7 @@ import type { RunningExtensions } from './running.ts';
 import type { Player } from './sdk/player.ts';
 import type { MountedView, ViewSituation } from './viewProps.ts';
 
-/** The extensions of one playing or preview. What runs them is fetched with the first that is needed. */
+/** The extensions of one session or preview. The code that runs them loads with the first extension that is needed. */
 export class Extensions {
   readonly #connect: () => Promise<Player>;
   readonly #onFailure: () => void;
@@ -38,14 +38,14 @@ export class Extensions {
   }
 
   /**
-   * Activates the work's ordinary extensions and releases those that it has no longer. One that fails is left out; a file
-   * of the player that did not arrive is no fault of theirs, and rejects.
+   * Activates the work's ordinary extensions and releases those that it no longer has. An extension that fails is left
+   * out. Rejects only if a file of the player itself doesn't arrive.
    */
   async load({ plan }: Work): Promise<void> {
     if (plan.ordinary.length > 0 || this.#running) await (await this.#run()).follow(plan);
   }
 
-  /** The work without the extensions that failed: the player's own parts stand where those would have replaced them. */
+  /** The work without the extensions that failed. The player's own parts take the places of their views. */
   withoutFailed(work: Work): Work {
     const records = work.snapshot.runtimeExtensions ?? [];
     const failed = records.filter((record) => this.#failed.has(ordinaryExtension(record).edition));
@@ -60,7 +60,7 @@ export class Extensions {
 
   dispose(): void {
     this.#isDisposed = true;
-    // Whoever waited for the fetch has been told of its failure.
+    // A failure to load was already reported to the callers that waited for it.
     this.#running?.then((running) => running.dispose()).catch(() => undefined);
   }
 }

@@ -12,7 +12,7 @@ import { controlIdOf, listViews, type PlacedView } from './placing.ts';
 import { findSurface } from './surfaces.ts';
 import { say, sayAuthored } from '../shell/texts.ts';
 
-/** What stands on a button of the player. */
+/** What a button of the player shows. */
 export type ButtonLook =
   | { kind: 'icon'; name: string; colour?: string }
   | { kind: 'text'; text: string }
@@ -23,7 +23,7 @@ export interface HudButton {
   title: string;
   /** Undefined when the extension's view draws the button. */
   look: ButtonLook | undefined;
-  /** Cells of the row. */
+  /** The button's width in cells of the row. */
   span: number;
   opens: string;
 }

@@ -1,4 +1,7 @@
-/** The code of the official extensions, each in a file of its own that exports leave out when the work has no use for it. */
+/**
+ * Loads the code of official extensions. Each has a file of its own, which exports leave out when the work doesn't use
+ * it.
+ */
 import { insist } from '../host/insist.ts';
 import type { OfficialExtension } from './viewProps.ts';
 

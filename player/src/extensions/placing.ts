@@ -1,4 +1,7 @@
-/** Which view of which extension stands where. Of two claims on one place the first in the work wins, ordinary before official. */
+/**
+ * Decides which extension's view appears in which place. If two views claim a place, the first in the work gets it, and
+ * ordinary extensions come before official ones.
+ */
 import { type ExtensionPlan, isArtifactViewActive, type OfficialExtensionDefinition } from '#core';
 import {
   extControlItemId,
@@ -16,7 +19,7 @@ type DeclaredView = PloqExtensionView & { resultVariables?: InteractionResultVar
 export interface Extension {
   id: string;
   name: string;
-  /** Changes with its code. */
+  /** Names the version of an ordinary extension's code, so it changes with the code. */
   edition: string;
   views: readonly DeclaredView[];
   bindings: PloqExtensionBinding[];
@@ -26,7 +29,7 @@ export interface Extension {
 }
 
 export interface PlacedView {
-  /** Stays the same through every edit that needs no new mounting of the view. */
+  /** Changes only with an edit after which the view has to be mounted anew. */
   key: string;
   extension: Extension;
   view: DeclaredView;
@@ -65,7 +68,10 @@ export function placeView(extension: Extension, view: DeclaredView, binding?: Pl
   };
 }
 
-/** The bindings by which a view is mounted. Bindings that stand for all views mount a view without a node only once. */
+/**
+ * The bindings that mount a view. If several bindings apply to all views, a view without a node is still mounted only
+ * once.
+ */
 export function bindingsOf({ bindings }: Extension, view: PloqExtensionView): PloqExtensionBinding[] {
   const active = bindings.filter((binding) => isArtifactViewActive({ bindings: [binding] }, view));
   if (view.slot === 'interaction') return active;
@@ -95,7 +101,7 @@ export const controlIdOf = ({ extension, view }: PlacedView): string => extContr
 export const findEntryView = (plan: ExtensionPlan): PlacedView | undefined =>
   listViews(plan).find(({ view }) => view.slot === 'entry');
 
-/** The official evidence game has a switch of its own among its settings. */
+/** Whether the view is switched off in its settings, which only the official evidence game offers. */
 const isSwitchedOff = ({ extension, config }: PlacedView) => Boolean(extension.folder) && config.enabled === false;
 
 export const findInteractionView = (plan: ExtensionPlan, nodeId: string): PlacedView | undefined =>

@@ -14,7 +14,10 @@ const ACTIVATE_WAIT_MS = 3000;
 
 type OnFailure = (edition: string, error: unknown) => void;
 
-/** What ordinary extensions run on. The page's own framework holds only what the page uses; they may use any of it. */
+/**
+ * Loads what ordinary extensions run on, with a complete copy of Vue. The page's own copy holds only what the page
+ * uses.
+ */
 const loadGround = () =>
   insist(() =>
     Promise.all([
@@ -101,7 +104,10 @@ export class RunningExtensions {
     this.#onFailure = onFailure;
   }
 
-  /** Through an edit that leaves its code as it is, an extension runs on. */
+  /**
+   * Loads the plan's ordinary extensions, and releases those that it no longer has. An extension whose code hasn't
+   * changed runs on.
+   */
   async follow(plan: ExtensionPlan): Promise<void> {
     this.#plan = plan;
     if (plan.ordinary.length > 0) await loadGround();

@@ -7,8 +7,8 @@ import { findInteractionView } from './placing.ts';
 const seen = new WeakMap<ExtensionPlan, StoryTopology>();
 
 /**
- * The story as its viewers know it. Where a view covers the stage of a choice, they have read the question of that view; the
- * author's names for the choice and its ways out may tell the solution.
+ * Describes the story without spoilers. Where an extension's view covers a choice, viewers read that view's question.
+ * The author's names for the choice and its exits may give away the solution, so they are left out.
  */
 export function describeSeenStory(work: Work, graph: StoryGraph): StoryTopology {
   const { snapshot, plan } = work;

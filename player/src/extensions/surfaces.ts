@@ -17,7 +17,7 @@ export interface Surface {
   placed: PlacedView;
 }
 
-/** The page as which a view opens. A button that leads to no page opens itself, as a pop-up. */
+/** The page that a view opens as. A button that opens no other page opens its own view, as a pop-up. */
 export function surfaceOf(placed: PlacedView): Surface | undefined {
   const { slot, opens, lane = 'content', presentation = slot === 'drawer' ? 'drawer' : 'fullscreen' } = placed.view;
   if (slot === 'hudItem') return opens ? undefined : { id: controlIdOf(placed), lane, presentation: 'popup', placed };
@@ -28,14 +28,14 @@ export function surfaceOf(placed: PlacedView): Surface | undefined {
 const findAmong = (views: readonly PlacedView[], surfaceId: string) =>
   views.map(surfaceOf).find((surface) => surface?.id === surfaceId);
 
-/** Looks among the modals and drawers of the ordinary extension that asks first, mounted or not. */
+/** Finds a page by its id: first among the modals and drawers of the ordinary extension that asks, mounted or not. */
 export function findSurface(plan: ExtensionPlan, surfaceId: string, askedBy?: string): Surface | undefined {
   const asking = listExtensions(plan).find(({ id, artifact }) => artifact && id === askedBy);
   const own = asking?.views.filter(popupSurface).map((view) => placeView(asking, view, bindingsOf(asking, view)[0]));
   return findAmong(own ?? [], surfaceId) ?? findAmong(listViews(plan), surfaceId);
 }
 
-/** Without a star chart, the chapter list shows the viewer's progress. */
+/** Finds the star chart, or without one the chapter list, which also shows the viewer's progress. */
 export const findStarMap = (plan: ExtensionPlan): Surface | undefined =>
   findSurface(plan, OFFICIAL_SURFACE_STARMAP) ?? findSurface(plan, OFFICIAL_SURFACE_CHAPTERS);
 
@@ -46,12 +46,15 @@ export function findEscapeDialog({ snapshot: { main }, plan }: Work): Surface | 
   return surfaceId === undefined ? undefined : findSurface(plan, surfaceId, main.escapeDialog?.extensionId);
 }
 
-/** A lane holds one surface. One of the system takes the place of the content, which does not come back by itself. */
+/**
+ * Opens a page in place of the one in its lane. A system page also closes the content page, which doesn't come back by
+ * itself.
+ */
 export function withSurface(open: readonly Surface[], surface: Surface): Surface[] {
   if (surface.lane === 'system') return [surface];
   return [surface, ...open.filter(({ lane }) => lane === 'system')];
 }
 
-/** The open pages as an edited work has them. */
+/** Finds the open pages again in an edited work, and drops those that it no longer has. */
 export const findAgain = (plan: ExtensionPlan, open: readonly Surface[]): Surface[] =>
   open.flatMap(({ id, placed }) => findSurface(plan, id, placed.extension.id) ?? []);

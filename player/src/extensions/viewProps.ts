@@ -5,7 +5,7 @@ import type { Work } from '../host/work.ts';
 import type { PlacedView } from './placing.ts';
 import type { Surface } from './surfaces.ts';
 
-/** What the player hands to an official view that stands over the story. Like any view, it gets those that it declares. */
+/** The props of official views that lie over the story. Like any view, they get only those that they declare. */
 export interface SurfaceViewProps {
   work: PloqSnapshot;
   dataSource: StoryDataSource;
@@ -20,7 +20,7 @@ interface StoryMoves {
   restartChapter(chapterIndex: number): void;
 }
 
-/** What stands behind the views of extensions: a playing work, or the studio's preview of one of them. */
+/** What the views of extensions run in: a playing work, or the studio's preview of one view. */
 export interface SurfaceHost {
   readonly work: Work;
   readonly extensions: {
@@ -34,7 +34,7 @@ export interface SurfaceHost {
   /** Closes the surface on top when no id is given. */
   closeSurface(surfaceId?: string): void;
   readonly moves: StoryMoves;
-  /** To be asked when a view fails. True: the page is being loaded anew, since there is a newer export. */
+  /** Called when a view can't be loaded. True: there is a newer export, and the page is being reloaded. */
   renew?(): Promise<boolean>;
   /** Reports a failure to the author who tries the work in the studio. The browser's console has it anyway. */
   tellFailure?(extensionOrView: string, error: unknown): void;

@@ -2,7 +2,10 @@ import { glyphNamed, ICON_NAMES } from '#core';
 
 let areThere = false;
 
-/** Lets extensions draw the icons that authors pick in their settings: "icon-" and the name, as large as text. */
+/**
+ * Adds a CSS class for each icon that authors can pick in an extension's settings: "icon-" and its name. An icon is as
+ * large as the text.
+ */
 export function provideIconClasses(): void {
   if (areThere) return;
   areThere = true;

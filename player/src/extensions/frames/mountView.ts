@@ -12,7 +12,7 @@ import { startClock } from './viewClock.ts';
 
 type Readers = { [Name in keyof RuntimeVueViewProps]-?: () => RuntimeVueViewProps[Name] };
 
-/** Makes the props of one view and keeps them up to date. What the view does not declare is not even worked out. */
+/** Makes the props of one view and keeps them up to date. Props that the view doesn't declare are never computed. */
 export async function mountView(
   activation: Activation,
   component: Component,
@@ -22,7 +22,7 @@ export async function mountView(
   // Undeclared props would become attributes of the view's root.
   const declared = declaredProps(component);
   const isDeclared = (name: string) => declared?.includes(name) ?? true;
-  // Most of the sdk is of no use to the official views, which every work loads.
+  // Loaded only for views that declare the SDK. Official views don't, and every work loads some of them.
   const contexts = isDeclared('sdk') ? await import('../sdk/context.ts') : undefined;
   const { player } = activation;
   const { host } = player;
@@ -48,8 +48,8 @@ export async function mountView(
 
   const interaction = interactionCommands(caller, isInteraction ? { placed, execution } : undefined);
   const sdk = contexts?.createContext(caller, interaction);
-  // A game that may not submit its result would hold the story for ever, even if it catches the refusal: so its view
-  // fails.
+  // A game without the right to submit its result would hold up the story for ever, even if it catches the error. So
+  // its view counts as failed.
   if (isInteraction) caller.onSubmitDenied = (refusal) => situation.onError(refusal);
   const navigation = createNavigation(caller, placed());
   const finish: RuntimeVueViewProps['finish'] = (values) => void interaction.finish(values);
@@ -85,7 +85,10 @@ export async function mountView(
   return { component, props, release: () => caller.leave() };
 }
 
-/** A settled view keeps its last frame: a new execution would reset the game on the screen. */
+/**
+ * Keeps the last snapshot for a view whose interaction is over. A new execution would reset the game that is still on
+ * the screen.
+ */
 function retired(last: PlayerExtensionSnapshot, { retiring }: PlayerExtensionSnapshot): PlayerExtensionSnapshot {
   return retiring && retiring.phase !== last.retiring?.phase ? { ...last, retiring } : last;
 }
@@ -96,7 +99,7 @@ interface Declaring {
   mixins?: Declaring[];
 }
 
-/** Undefined for a plain function, which takes every prop. */
+/** The names of the props that a component declares. Undefined for a plain function, which takes every prop. */
 function declaredProps(component: Component | Declaring): string[] | undefined {
   const { props, extends: base, mixins = [] } = component as Declaring;
   if (typeof component === 'function' && !props) return undefined;

@@ -6,8 +6,8 @@ import { provideIconClasses } from './iconClasses.ts';
 export type Framework = typeof Vue;
 
 /**
- * Draws a view of an ordinary extension as an app of its own, on the framework that its code was given. Whatever it throws
- * stays in that app.
+ * Draws a view of an ordinary extension as a Vue app of its own, with the copy of Vue that the extension's code got.
+ * Errors of the view stay in that app.
  */
 export function inOwnApp(framework: Framework, view: Component, onError: ViewSituation['onError']): Component {
   return defineComponent({

@@ -4,10 +4,10 @@ import type { Caller } from '../sdk/caller.ts';
 type GameClock = RuntimeVueViewProps['gameClock'];
 type Tick = Parameters<Parameters<GameClock['onTick']>[0]>[0];
 
-/** After a stall, or back from the background, a view goes on from where it stood. */
+/** The longest time step of a view. After a stall or a while in the background, the view goes on from where it was. */
 const LONGEST_FRAME_SEC = 0.25;
 
-/** The time of one view, counted from its mounting. It stops with its caller. */
+/** Starts the clock of one view, which counts from its mounting and stops when the view is unmounted. */
 export function startClock(caller: Caller, isRunning: () => boolean, onError: (error: unknown) => void): GameClock {
   const { player } = caller.activation;
   const listeners = new Set<(tick: Tick) => void>();

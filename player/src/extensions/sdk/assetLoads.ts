@@ -1,13 +1,16 @@
-/** `sdk.assets.load`: whole files in memory, which a phone has little of. */
+/** `sdk.assets.load`: loads whole files into memory, and warns when they take too much of it for a phone. */
 import type { Caller } from './caller.ts';
 import { type Player, Refusal } from './player.ts';
 
 const SOFT_BUDGET_MB = 64;
 
-/** What all extensions together have loaded during the node that is on. */
+/** How many bytes all extensions together have loaded during the present node. */
 const accounts = new WeakMap<Player, { scope: string | null; bytes: number }>();
 
-/** A load ends with its caller, so a game's with its interaction. One over the budget is told of, and still served. */
+/**
+ * Loads a file. The load ends when the calling view is unmounted, as a game is after its interaction. Over the budget
+ * it only warns.
+ */
 export async function loadAsset(caller: Caller, reference: string): Promise<ArrayBuffer> {
   const player = caller.reach();
   const address = caller.activation.addressOf(reference);

@@ -1,4 +1,7 @@
-/** Who calls the player: an extension from its activation to its release, and within it each mounted view. */
+/**
+ * The callers of the player: an `Activation` for each running extension, and a `Caller` for the extension's own code
+ * and for each mounted view.
+ */
 import type { ExtensionRelease, PlayerExtensionSnapshot } from 'vts-runtime-sdk';
 import {
   findAssetAddress,
@@ -16,7 +19,10 @@ let activations = 0;
 
 const handedOut = new WeakMap<PloqSnapshot, Set<string | undefined>>();
 
-/** The sdk names covers, films and music, which may be files of the project that the pool doesn't list. */
+/**
+ * Whether the SDK itself tells extensions of this asset: a cover, a film or music. It may be a file of the project that
+ * the pool doesn't list.
+ */
 function isHandedOut(snapshot: PloqSnapshot, reference: string): boolean {
   if (!handedOut.has(snapshot)) {
     const { main, chapters } = snapshot;
@@ -33,7 +39,7 @@ function isHandedOut(snapshot: PloqSnapshot, reference: string): boolean {
   return handedOut.get(snapshot)!.has(reference);
 }
 
-/** A file of the project that the author has chosen in the extension's settings. */
+/** Whether the author has chosen this file of the project in the extension's settings. */
 function isChosen(artifact: PloqRuntimeExtension, reference: string): boolean {
   const { configSchema, viewConfigSchemas = { '': configSchema }, viewConfigs, bindings } = artifact;
   const schemas = Object.values(viewConfigSchemas);
@@ -65,7 +71,10 @@ export class Activation {
     return this.#life.signal;
   }
 
-  /** A copy of the extension's own: a view that sorts the options in place must not change which one a result leads to. */
+  /**
+   * The snapshot, as a copy for this extension: a view that sorts the options in place must not change which one a
+   * result leads to.
+   */
   readonly snapshot = memo(
     () => [this.player.moment()],
     (): PlayerExtensionSnapshot => {
@@ -81,7 +90,7 @@ export class Activation {
     const { snapshot } = this.player.host.work;
     const { resources, runtimeExtensions } = snapshot;
     const { id, edition } = this.extension;
-    // A view is drawn with new settings before the extension has followed the edit.
+    // After an edit, a view gets its new settings before `extension` is replaced, so the work's latest record counts.
     const latest = runtimeExtensions?.find((record) => record.id === id);
     const artifact = latest && ordinaryExtension(latest).edition === edition ? latest : this.extension.artifact;
     if (!artifact || isHandedOut(snapshot, reference)) return findAssetAddress(resources, reference);
@@ -99,7 +108,7 @@ export class Activation {
     this.player.host.tellFailure?.(this.extension.id, error);
   }
 
-  /** Runs code of the extension, whose failure is told and stops nothing. */
+  /** Runs code of the extension. An error is reported, and stops nothing else. */
   async attempt(run: () => unknown): Promise<void> {
     try {
       await run();
@@ -118,7 +127,7 @@ export class Activation {
 
 export class Caller {
   readonly activation: Activation;
-  /** Told when its way to submit an interaction is shut for good. */
+  /** Called when the extension lacks the right to submit an interaction. */
   onSubmitDenied: ((refusal: Refusal) => void) | undefined;
   readonly #releases = new Set<ExtensionRelease>();
   readonly #life = new AbortController();
@@ -129,7 +138,7 @@ export class Caller {
     activation.cleanups.add(this.#releaseAll);
   }
 
-  /** Aborted when its view is unmounted or its extension released. */
+  /** Aborted when the view is unmounted or the extension released. */
   get signal(): AbortSignal {
     return this.#life.signal;
   }
@@ -139,7 +148,7 @@ export class Caller {
     for (const release of this.#releases) release();
   };
 
-  /** The player, for an extension that has not been released and has the right. */
+  /** Returns the player. Throws if the extension was released, or lacks the right. */
   reach(right?: PloqExtensionCapability | 'voice.transcribe'): Player {
     const { extension, isOver, player } = this.activation;
     if (isOver) throw new Refusal('STALE_INSTANCE', '扩展已被卸载或替换');
@@ -151,14 +160,14 @@ export class Caller {
     return player;
   }
 
-  /** The player, for calls that need a loaded story. */
+  /** Returns the player for calls that need a loaded story. */
   engine(right?: PloqExtensionCapability): Player {
     const player = this.reach(right);
     if (player.phase === 'package' || player.phase === 'entry') throw new Refusal('NOT_READY', '故事还没有装载');
     return player;
   }
 
-  /** The player, for commands that move the story: a view that was closed moves nothing. */
+  /** Returns the player for commands that change the story. Throws if the view that calls was unmounted. */
   command(right: PloqExtensionCapability): Player {
     const player = this.engine(right);
     if (this.#isGone) throw new Refusal('STALE_INSTANCE', '发出命令的视图已经关闭');
@@ -192,7 +201,7 @@ export class Caller {
     );
   }
 
-  /** Its view is unmounted. */
+  /** Ends subscriptions and loads when the view is unmounted. */
   leave(): void {
     this.#isGone = true;
     this.#releaseAll();

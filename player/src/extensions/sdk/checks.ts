@@ -1,7 +1,7 @@
 import type { CommandOutcome, RuntimeExecutionIdentity } from 'vts-runtime-sdk';
 import { type Player, Refusal } from './player.ts';
 
-/** A command names the execution that it means, so that a late one changes nothing. */
+/** Throws unless the story is still in the execution that a command names, so that a late command changes nothing. */
 export function expectExecution(player: Player, expected: RuntimeExecutionIdentity | undefined): void {
   const { sessionId, nodeExecutionId } = player.moment().execution;
   if (expected?.sessionId === sessionId && expected.nodeExecutionId === nodeExecutionId) return;

@@ -1,4 +1,4 @@
-/** What changes the story's place or its variables. */
+/** SDK commands that change the story's variables, or the viewer's place in it. */
 import type { ExtensionVariableDecl, PlayerExtensionContext as Context } from 'vts-runtime-sdk';
 import { PloqPropSchema, PloqVariableSchema } from '#schema';
 import { describeStory } from '../../story/dataSource.ts';
@@ -28,7 +28,7 @@ export function variableCommands(caller: Caller): Context['variables'] {
     },
     register(declarations) {
       const player = caller.reach();
-      // An extension that is compiled anew during play activates then.
+      // An extension that was compiled again during play is activated then, and may register its variables too.
       if (player.phase === 'playing' && !activation.isActivating) {
         throw new Refusal('NOT_READY', '变量只能在故事开始之前注册');
       }

@@ -1,4 +1,4 @@
-/** The `sdk` of one caller. */
+/** Builds the `sdk` of one caller. */
 import type { PlayerExtensionContext as Context } from 'vts-runtime-sdk';
 import { loadAsset } from './assetLoads.ts';
 import type { Caller } from './caller.ts';
@@ -93,7 +93,7 @@ function audio(caller: Caller): Context['audio'] {
   const { activation } = caller;
   const addressOf = (reference: string) => activation.addressOf(reference) || reference;
   const recorder = () => caller.reach('media.capture').recorder;
-  // The microphone does not stay open behind an extension that is gone.
+  // Closes the microphone when the extension is released.
   const cancel = () => activation.player.recorder.cancel();
   return {
     playSound: (reference, options) =>

@@ -11,7 +11,7 @@ import { type Moment, News, type PlaybackRequest, type Player, Refusal } from '.
 
 const TIMELINE_STATES = { scene: 'playing', interaction: 'interaction', ending: 'ending_freeze' } as const;
 
-/** A playing work, as extensions see and steer it. */
+/** Lets extensions read and control a playing work. */
 export class LivePlayer implements Player {
   readonly news = new News();
   readonly host: PlaySession;
@@ -136,9 +136,9 @@ export class LivePlayer implements Player {
     },
   );
 
-  // ---- What they ask for
+  // ---- What extensions ask for
 
-  /** A page makes no temporary files: its recordings are in memory. */
+  /** Recordings that aren't in memory are left out: a page makes no temporary files. */
   readonly askIntent: Player['askIntent'] = ({ audio, ...request }) =>
     this.host.askIntent({ ...request, ...(audio && 'blob' in audio && { audio }) });
 
@@ -165,7 +165,7 @@ export class LivePlayer implements Player {
     const engine = scenery.stage?.key === run ? scenery.stage?.mounted?.engine : undefined;
     if (!engine) throw new Refusal('NOT_READY', '互动还没有出现在画面上');
     for (const [name, value] of Object.entries(values)) engine.setVariable(`local:${name}`, value);
-    // The stage may answer the values with an exit of its own.
+    // The stage may react to the values by taking an exit itself.
     if (runner.execution?.nodeExecutionId !== run || runner.pendingExit !== undefined) return;
     const exit = this.moment().currentInteraction?.options.find(({ enabled }) => enabled);
     if (!exit) throw new Refusal('INVALID_TARGET', '没有一个出口的条件成立');

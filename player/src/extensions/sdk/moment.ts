@@ -31,7 +31,7 @@ export function describeValues({ declared, variables, locals }: Values) {
   };
 }
 
-/** Every exit is an option to an extension, with or without a sticker. */
+/** Describes an interaction. To extensions every exit is an option, with or without a sticker. */
 export function describeInteraction(
   graph: StoryGraph,
   node: InteractionNode,
@@ -70,7 +70,7 @@ export function describeVariables({ declared, variables, locals }: Values): Stor
   return { global: Object.fromEntries(global), stage: locals };
 }
 
-/** Makes the value anew only when one of its inputs is another. */
+/** Caches a value, and computes it again only when one of its inputs has changed. */
 export function memo<T>(read: () => readonly unknown[], make: () => T): () => T {
   let last: { inputs: readonly unknown[]; value: T } | undefined;
   return () => {

@@ -1,4 +1,7 @@
-/** What extensions reach of the player: a playing work, or a preview in which no story moves. Rights are checked before. */
+/**
+ * What extensions can reach of the player: a playing work, or a preview without a running story. Their rights are
+ * checked before.
+ */
 import type {
   PlayerExtensionContext,
   PlayerExtensionEvent,
@@ -33,7 +36,7 @@ export interface Player {
   readonly phase: PlayerGamePhase;
   /** Whether the story's time runs. */
   readonly isRunning: boolean;
-  /** A move waits before a lock. */
+  /** Whether a move of the story waits for a lock. */
   readonly isHeld: boolean;
   readonly videoTime: number;
   readonly news: News;
@@ -42,7 +45,7 @@ export interface Player {
   readonly sounds: Pick<SoundDesk, 'playOnce' | 'preload'>;
   readonly saves: Pick<Saves, 'list' | 'latest' | 'rename' | 'remove'>;
   readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
-  /** The same object, like that of `describeStory`, until the story changes. */
+  /** Returns the same object until the story changes, and so does `describeStory`. */
   moment(): Moment;
   describeStory(): StoryDataSource;
   askIntent: PlayerExtensionContext['ai']['intent'];

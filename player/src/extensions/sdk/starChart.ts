@@ -1,4 +1,7 @@
-/** The rules by which any star chart reads the story: its model, its routes, and what of them was walked or is live. */
+/**
+ * The functions with which star charts read the story: its model, its routes, and which of them were walked or are
+ * live.
+ */
 import type {
   ChartChapter,
   ChartJoint,
@@ -111,8 +114,8 @@ function joints(chart: ChartModel, sceneId: string): ChartJoint[] {
 }
 
 /**
- * The routes from a scene. One by a later handle also holds the circles that earlier handles led through, back into the
- * scene.
+ * Finds the routes from a scene to other scenes. A route by a later handle also holds the interactions of earlier
+ * handles, which led back into the scene.
  */
 function routes(chart: ChartModel, sceneId: string): ChartRoute[] {
   const found: ChartRoute[] = [];
@@ -127,11 +130,14 @@ function routes(chart: ChartModel, sceneId: string): ChartRoute[] {
   return found;
 }
 
-/** One way to each scene that the edges lead to: the shortest of those that were walked, else the shortest. */
+/**
+ * Finds one route to each scene: the shortest on the viewer's present path, else the shortest that was ever walked,
+ * else the shortest.
+ */
 function waysToScenes(chart: ChartModel, first: StoryDataSourceEdge[], passed: Pick<ChartRoute, 'via' | 'edgeIds'>) {
   const { walkedIds, liveIds } = edgeSetsOf(chart);
   const ways = new Map<string, ChartRoute>();
-  // Later searches overwrite earlier ones, which keep the order.
+  // Later searches overwrite the routes of earlier ones, but the order stays.
   for (const allowed of [undefined, walkedIds, liveIds]) {
     const seen = new Set<string>();
     const next = first.map((edge) => ({ edge, way: { ...passed, text: '' } }));
