@@ -4,12 +4,12 @@ const GRID = 20;
 export const snapToGrid = (length: number): number => Math.round(length / GRID) * GRID;
 
 interface Hand {
-  /** `by`: the distance from where the hand took hold, in pixels of the chart. */
+  /** `by`: how far the pointer is from where the drag began, in pixels of the chart. */
   move(by: StarChartPoint): void;
   drop(): void;
 }
 
-/** Moves something of the chart with the pointer that has taken it, instead of the chart itself. */
+/** Drags a part of the chart, such as a node or region, while the chart itself stays still. */
 export function followHand(event: PointerEvent, scaleNow: () => number, hand: Hand): void {
   if (event.button !== 0) return;
   event.stopPropagation();

@@ -3,7 +3,7 @@ import type { PloqButtonConfig } from '#schema';
 
 const CHAMFER = 10;
 
-/** The course of a line in the author's style, as a path of SVG. */
+/** The SVG path of a line, in the style that the author has chosen. */
 export function linePath(points: readonly StarChartPoint[], type: PloqButtonConfig['lineType'], isVertical: boolean) {
   const [start, ...rest] = points;
   if (!start) return '';
@@ -28,7 +28,7 @@ export function linePath(points: readonly StarChartPoint[], type: PloqButtonConf
   return `M${start.x} ${start.y}${steps.join('')}`;
 }
 
-/** A corner cut off, no further than half of its sides. */
+/** Cuts off a corner, by no more than half of each side. */
 function chamfer(from: StarChartPoint, corner: StarChartPoint, to: StarChartPoint): StarChartPoint[] {
   return [from, to].map((end) => {
     const [dx, dy] = [end.x - corner.x, end.y - corner.y];

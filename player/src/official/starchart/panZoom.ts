@@ -5,15 +5,15 @@ import { pointOn } from '../../shell/orientation.ts';
 const LEAST = 0.2;
 const MOST = 2.5;
 const STEP = 1.25;
-/** Below this a press is meant for what lies under it. */
+/** A press that moves by less than this doesn't drag the sheet, but clicks what lies under it. */
 const DRAG_THRESHOLD = 5;
 
-/** Height that is kept free for the bar above the sheet, in lengths of its text. */
+/** The height that is kept free for the bar above the sheet, in em. */
 const HEAD = 4.6;
-/** The size of text for which sheets are made. */
+/** The text size in pixels for which sheets are made. */
 const USUAL_TEXT = 14;
 
-/** How far something of the sheet always reaches into the frame. */
+/** By how many pixels at least one stop always reaches into the frame. */
 const IN_VIEW = 60;
 
 const AREA_STEP = 600;
@@ -40,12 +40,12 @@ export function usePanZoom(
   events: PanZoomEvents,
 ) {
   const room = shallowRef({ width: 0, height: 0, head: 0 });
-  /** Where text has to be larger to be read, so has the sheet. */
+  /** How much larger than usual the text is on this screen. The sheet is enlarged by as much. */
   const enlargement = computed(() => room.value.head / HEAD / USUAL_TEXT);
-  /** Where hands and commands would have the sheet, even if nothing of it were left to see. */
+  /** The view that drags and commands ask for, even if it would show nothing of the sheet. */
   const wanted = shallowRef<View>({ x: 0, y: 0, scale: 1 });
   const view = computed(() => keepInView(wanted.value, stops(), room.value));
-  /** Commands move the sheet with a glide; it follows hands at once. */
+  /** Whether a move is animated. Commands are, drags aren't. */
   const isGliding = shallowRef(false);
   const pointers = new Map<number, StarChartPoint>();
   let isDragging = false;
@@ -116,7 +116,7 @@ export function usePanZoom(
 
   function wheel(event: WheelEvent): void {
     event.preventDefault();
-    // Touchpads send a pinch as a turned wheel with this key.
+    // Touchpads report a pinch as a wheel event with the Ctrl key.
     const factor = Math.exp(-event.deltaY * (event.ctrlKey ? 0.01 : 0.0015));
     scaleAt(pointOn(frame.value!, event), factor);
   }
@@ -132,7 +132,9 @@ export function usePanZoom(
   });
   onUnmounted(() => resizing.disconnect());
 
-  /** What of the sheet is to be seen, and some of what is around it: the same area until the view has gone a good way. */
+  /**
+   * The visible part of the sheet with a margin. It changes only in large steps, so that small moves draw nothing anew.
+   */
   const area = computed((before?: StarChartRect): StarChartRect => {
     const { x, y, scale } = view.value;
     const snap = (length: number) => Math.floor(length / AREA_STEP) * AREA_STEP;
@@ -163,7 +165,7 @@ export function usePanZoom(
   };
 }
 
-/** The nearest to the wanted view in which one of the stops is to be seen. */
+/** Returns the view nearest to the wanted one in which at least one stop is visible. */
 export function keepInView(
   wanted: View,
   stops: readonly StarChartRect[],
@@ -182,7 +184,7 @@ export function keepInView(
   return nearest.x === Infinity ? wanted : { ...wanted, x: wanted.x + nearest.x, y: wanted.y + nearest.y };
 }
 
-/** How far a stretch has to move until it reaches into the one from `first` to `last`. */
+/** How far a range has to move until it reaches into the one from `first` to `last`. */
 function wayInto(start: number, length: number, first: number, last: number): number {
   if (start + length < first) return first - start - length;
   return Math.min(0, last - start);

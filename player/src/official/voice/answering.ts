@@ -3,7 +3,7 @@ import type { PlaySession } from '../../play/playSession.ts';
 import { type Hearing, type Listener, pageListener, studioListener, type Trouble, type Verdict } from './listeners.ts';
 import type { VoiceSettings } from './settings.ts';
 
-/** The studio may never answer, and a finger may never be lifted. */
+/** How long to wait for the studio's answer, or for a finger to be lifted. Neither may ever happen. */
 const PATIENCE_MS = 60_000;
 /** A shorter press is a tap, not a sentence. */
 const SHORTEST_SPEECH_MS = 300;
@@ -13,12 +13,15 @@ export interface AnsweringState {
   step: 'idle' | 'typing' | 'recording' | 'judging';
   levels: number[];
   trouble: Trouble | undefined;
-  /** Talking was tried in vain, or the viewer has asked for the buttons. */
+  /** Shows the options as buttons, after a failed answer or because the viewer has asked for them. */
   showsOptions: boolean;
   canSpeak: boolean;
 }
 
-/** Without a story behind it, as in the studio's previews, the input only shows how it looks. */
+/**
+ * Takes a spoken or typed answer, and the exit that it means. Without a session, as in the studio's previews, the input
+ * only shows how it looks.
+ */
 export class Answering {
   readonly state: AnsweringState;
   readonly #session: PlaySession | undefined;
@@ -76,7 +79,7 @@ export class Answering {
     this.#session?.listen(step === 'idle' ? undefined : this.#settings().freezeMode);
   }
 
-  /** Undefined when the moment for an answer has passed. */
+  /** Begins to take an answer. Undefined when the moment for it has passed. */
   #hear(step: 'recording' | 'judging'): Hearing | undefined {
     const runner = this.#session?.runner;
     if (runner && runner.playbackState !== 'waiting_interaction') return undefined;

@@ -19,7 +19,7 @@ export function liftOver(own: Band, others: readonly Band[]): number {
   return bottom < height ? 0 : own.bottom - bottom;
 }
 
-/** Where an element stands on the view, which may be turned. */
+/** An element's position on the view, which may be rotated. */
 function boxOn(view: Element, element: Element) {
   const { left, top, right, bottom } = element.getBoundingClientRect();
   const [a, b] = [pointOn(view, { clientX: left, clientY: top }), pointOn(view, { clientX: right, clientY: bottom })];
@@ -28,7 +28,9 @@ function boxOn(view: Element, element: Element) {
   return { left: Math.min(...xs), right: Math.max(...xs), top: Math.min(...ys), bottom: Math.max(...ys) };
 }
 
-/** Keeps the last row of the controls off the stage's options, which phones have no room beside. */
+/**
+ * Moves the last row of the controls up until it covers none of the stage's options: phones have no room beside them.
+ */
 export function useClearance(controls: Readonly<ShallowRef<HTMLElement | null>>): void {
   const place = () => {
     const root = controls.value;

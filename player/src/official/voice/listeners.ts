@@ -1,4 +1,7 @@
-/** Who hears the viewer out and tells which choice was meant: the studio in its simulator, else the page itself. */
+/**
+ * Records the viewer's answer and finds the choice that it means. In its simulator the studio does both, else the page
+ * itself.
+ */
 import {
   createVoiceLevelDisplay,
   judgeLocalMatch,
@@ -71,7 +74,7 @@ export function pageListener(page: Page, settings: () => VoiceSettings): Listene
     const prompt = runner.view?.kind === 'interaction' ? runner.view.node.interaction.choicePrompt : '';
     const variables = Object.fromEntries(runner.variables);
     const remote = await page.askIntent({ ...answer, candidates, hints, prompt, variables, signal });
-    // What nobody has heard must not decide the story: the viewer chooses by hand.
+    // If the backend couldn't judge the answer, it must not decide the story: the viewer chooses by hand.
     if (remote.failure) return { trouble: remote.failure };
     if (remote.optionId !== null && remote.confidence >= threshold) return { optionId: remote.optionId };
     const chosen = fallback ?? candidates[Math.floor(Math.random() * candidates.length)];
