@@ -9,7 +9,7 @@ export interface Save extends SavedPlace {
 }
 
 export interface SaveSummary extends Pick<Save, 'id' | 'label' | 'savedAt' | 'sceneId'> {
-  /** Where the chapter stands now. */
+  /** The chapter's present position in the work. */
   chapterIndex: number;
   isAuto: boolean;
 }

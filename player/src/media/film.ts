@@ -23,7 +23,7 @@ const PROGRESS_EVENTS = ['loadedmetadata', 'loadeddata', 'seeked', 'canplay', 'p
 export class Film {
   readonly element = takeFilmElement();
   address = '';
-  /** The moment at which the film waits, prepared; undefined once it has played. */
+  /** The moment at which the film was prepared and waits; undefined once it has played. */
   #heldAt: number | undefined;
   #ready: Promise<void> = Promise.resolve();
   #hasStalled = false;
@@ -108,7 +108,7 @@ export class Film {
     this.#heldAt = at;
     const ready = this.#load(address, at);
     this.#ready = ready;
-    // If no picture has come, the next call loads the film again. Its failure is handled by the caller that shows it.
+    // If no picture has come, the next call loads the film again. The caller that shows the film handles the error.
     const release = () => {
       if (this.#ready === ready && !this.hasPicture) this.#heldAt = undefined;
     };

@@ -153,7 +153,7 @@ export class FilmScreen implements Screen {
     return this.#spareFilm(address, from);
   }
 
-  /** Stops the film at the exact moment that the author set. The player notices it a few frames late. */
+  /** Stops the film at the exact moment that the author set, which the player notices a few frames late. */
   #hold(film: Film, at: number): void {
     film.pause();
     if (film.canSeek && Math.abs(film.time - at) > SAME_FRAME_SEC) film.seek(at);
@@ -304,7 +304,7 @@ export class FilmScreen implements Screen {
     const ready = film.prepare(address, from);
     const rest = () => this.#spareFilms.includes(film) && film.rest();
     const isCrowded = new Set(this.#wanted.map((picture) => picture.address)).size > MAX_CONNECTED;
-    // The double of a loop has to be ready for each round.
+    // The copy for a loop has to be ready for each round, so it keeps its connection.
     if (isCrowded && address !== this.#film?.address) ready.then(rest, () => undefined);
     return ready;
   }

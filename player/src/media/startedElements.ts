@@ -1,8 +1,8 @@
 import { openMixer, setVolume } from './loudness.ts';
 
 /**
- * WebKit lets an element sound at any time once a tap has started it, and refuses all others soon after the last tap. So
- * each tap fills up a reserve of started ones, from which the story takes its films, music and sounds.
+ * WebKit lets a media element play sound at any time once a tap has started it. Other elements may do so only shortly
+ * after a tap. So each tap fills a reserve of started elements, from which the story takes its films, music and sounds.
  */
 const RESERVE = 6;
 const films: HTMLVideoElement[] = [];
@@ -37,7 +37,7 @@ function keep<Element extends HTMLMediaElement>(element: Element): Element {
   return element;
 }
 
-/** To be called within every tap, before anything that it leads to. */
+/** Call this within every tap, before anything else that the tap does. */
 export function startElements(): void {
   while (films.length < RESERVE) films.push(start(document.createElement('video')));
   while (sounds.length < RESERVE) sounds.push(start(new Audio()));

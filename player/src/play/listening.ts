@@ -1,8 +1,8 @@
 import type { SimulatorCommand, StudioVoiceAction } from '#core';
 
 /**
- * What the story does while the viewer speaks or types. "smart": the countdown stands and the sound is low; "freeze": the
- * picture stands too; "none": all goes on.
+ * What the story does while the viewer speaks or types. "smart": the countdown stops and the sound gets quieter;
+ * "freeze": countdown, picture and sound stop; "none": everything goes on.
  */
 export type ListeningMode = 'smart' | 'freeze' | 'none';
 

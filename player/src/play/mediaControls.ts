@@ -6,7 +6,7 @@ import type { Scenery } from './scenery.ts';
 /** The rates that the viewer can choose, fastest first. */
 export const PLAYBACK_RATES = [2, 1.5, 1.25, 1, 0.8, 0.5] as const;
 const [SLOWEST_RATE, FASTEST_RATE] = [0.25, 16];
-/** The rate of a loop behind a choice. Its author has cut it for this one. */
+/** A loop behind a choice always plays at this rate, for which its author has cut it. */
 const LOOP_PINNED_RATE = 1;
 /** The share of every sound's volume that is left while the viewer speaks. */
 const LOWERED_GAIN = 0.2;

@@ -251,7 +251,7 @@ export class PlaySession {
     if (!this.#entrance.holds(() => this.pause())) this.#setPaused(true);
   }
 
-  /** The viewer's own pause, which only a scene has: a countdown is not to be stopped. */
+  /** Pauses a scene or lets it go on. An interaction can't be paused, since that would stop its countdown. */
   togglePause(): void {
     if (this.scenery.isPaused || this.runner.playbackState === 'playing') this.#setPaused(!this.scenery.isPaused);
   }

@@ -3,7 +3,7 @@ import type { Scenery } from './scenery.ts';
 
 const MESSAGE_MS = 2500;
 
-/** Short notices to the player, each for its time. */
+/** Short notices to the viewer. Each disappears after its own time. */
 export class Toasts {
   readonly #scenery: Scenery;
   #count = 0;

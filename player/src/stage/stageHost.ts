@@ -1,4 +1,4 @@
-/** What the player and a stage layer know of each other. */
+/** The contract between the player and a stage layer. */
 import type { InjectionKey, Ref } from 'vue';
 import type {
   ClickRefusal,
@@ -10,7 +10,7 @@ import type {
 import type { InteractionLayout, PloqResources, UniversalStageData } from '#schema';
 import type { StageView } from '../story/choices.ts';
 
-/** What the layer draws itself; everything else on the stage is answered by its host. */
+/** The engine's callbacks that the layer handles itself. All others go to its host. */
 type DrawingCallback =
   | 'onAnimation'
   | 'onVisualTransition'

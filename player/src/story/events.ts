@@ -10,7 +10,7 @@ export type StoryView =
 
 export type Outcome = 'completion' | 'failure';
 
-/** The source of an exit request. Only the player itself may take the countdown exit. */
+/** Who asks for an exit. An "option" or a "voice" may take only exits that the viewer can see. */
 export type ExitAuthor = 'stage' | 'extension' | 'option' | 'voice' | 'countdown';
 
 export type StoryEvent =

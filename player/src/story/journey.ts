@@ -94,8 +94,8 @@ export class Journey {
   }
 
   /**
-   * Goes back to a visited node, and restores how it was entered: on the present path, or else when it was last
-   * visited.
+   * Goes back to a visited node, with the variables of its last entry on the present path, or else of its last entry
+   * ever.
    */
   rewind(nodeId: string): boolean {
     const index = this.#way.findLastIndex((checkpoint) => checkpoint.nodeId === nodeId);

@@ -28,7 +28,7 @@ export interface RunnerOptions {
   onEvent: (event: StoryEvent) => void;
 }
 
-/** The most interactions without a choice in a row. They may lead to each other in an endless loop. */
+/** How many interactions without a choice may follow each other. More count as an endless loop. */
 const MAX_SILENT_STEPS = 200;
 
 /** Plays the story: which node is on, when it is left and to where. Pictures, sound and stages follow `view`. */
