@@ -24,7 +24,7 @@ export class Entrance {
   readonly #onReady: () => void;
   /** What the viewer decided on the start page. */
   #request: PlaybackRequest | undefined;
-  /** Commands that came before the extensions were there. */
+  /** Commands that came before the extensions were active. They run afterwards. */
   readonly #waiting: (() => void)[] = [];
   #unpackings = 0;
   #loads = 0;

@@ -18,7 +18,7 @@ export const CATEGORY_GLYPHS: Record<PloqProp['category'], string> = {
 
 export const categoryOf = ({ category }: PloqProp): string => say(`evidence.${category}`);
 
-/** The props that the viewer has found. In a preview nothing can be found, so all of them are there. */
+/** The props that the viewer has found. In a preview nothing can be found, so all props are shown. */
 export function useEvidence(view: EvidenceProps) {
   const isPreview = !inject(playSessionKey, undefined);
   return computed(() => view.work.variables.props.filter(({ id }) => isPreview || view.snapshot.variables[id]));
