@@ -15,9 +15,9 @@ import type { StudioLink } from './studioLink.ts';
 
 export interface ModulePageHost {
   onStory(snapshot: PloqSnapshot): void;
-  /** Without an address nothing is shown. */
+  /** Shows the module at the address; without an address, nothing. */
   onMount(address: ModuleAddress | undefined): void;
-  /** Settings to lay over those of the view at that address. */
+  /** Lays `patch` over the settings of the view at the address. */
   onPatch(address: ModuleAddress, patch: Record<string, unknown>): void;
   onEscape(): void;
   /** Describes the shown module, as soon as it is drawn. */
@@ -31,7 +31,7 @@ export class ModuleHostBridge {
   readonly #studio: StudioLink;
   readonly #host: ModulePageHost;
   readonly #work = new WorkReceiver();
-  /** The studio drops events without a session id, so the first event needs one before the studio has named it. */
+  /** The studio drops events without a session id, so this one serves until the studio has sent its own. */
   #sessionId = 'preview-host';
 
   constructor(studio: StudioLink, host: ModulePageHost) {

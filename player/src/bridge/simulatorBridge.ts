@@ -93,7 +93,7 @@ export class SimulatorBridge {
         return session?.seek(message.seconds);
       case 'JUMP_TO_SCENE':
         if (session && !session.moves.jump(message.sceneId)) console.warn(`找不到节点：${message.sceneId}`);
-        // The studio's own commands are the author's, whom no lock stops.
+        // Commands from the studio are the author's, so a lock on their way is opened.
         return session?.passLock();
       case 'SELECT_OPTION':
         if (session?.runner.view?.kind === 'interaction') session.takeExit(message.optionId, 'option');
@@ -125,7 +125,7 @@ export class SimulatorBridge {
       warnAboutExtensions(work);
       if (goesOn && before.work.scope === work.scope) {
         before.edit(work);
-        // A session that still loads tells its place by itself once it is ready.
+        // A session that is still loading reports its place itself once it is ready.
         if (before.scenery.phase === 'playing') this.#tellPlace(before);
         return;
       }
@@ -165,7 +165,7 @@ export class SimulatorBridge {
     if (!session) return;
     switch (event.type) {
       case 'ready':
-        // The studio begins its list of variables anew.
+        // At STORY_READY the studio resets the variables that it shows, so all of them are sent again.
         this.#toldVariables = {};
         this.#send({ type: 'STORY_READY', bundleId: session.work.scope });
         if (this.#autoTour || session.startsAtOnce) session.begin();
@@ -212,14 +212,14 @@ export class SimulatorBridge {
     this.#tellVariables(true);
   }
 
-  /** Many changes of one moment are one message. */
+  /** Sends changes that happen together as one message. */
   #tellVariablesSoon(): void {
     if (this.#willTellVariables) return;
     this.#willTellVariables = true;
     queueMicrotask(() => this.#tellVariables());
   }
 
-  /** Called before a node change is told, so that the author reads the changes under the node that made them. */
+  /** Sends changed variables. Comes before the message of a node change, so the log lists them under the right node. */
   #tellVariables(isAsked = this.#willTellVariables): void {
     this.#willTellVariables = false;
     const session = this.#session;

@@ -25,7 +25,7 @@ export function connectStudio(page: PageWindow): StudioLink {
   };
 }
 
-/** Values that cannot cross windows, functions or elements for instance, stay behind; the rest arrives. */
+/** Copies a message, without values that can't be sent to another window, such as functions. */
 function cloneable(message: Message): unknown {
   try {
     return structuredClone(message);

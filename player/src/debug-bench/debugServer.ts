@@ -10,9 +10,9 @@ export interface LogEntry {
 
 export interface BenchListener {
   onStory(snapshot: PloqSnapshot): void;
-  /** Empty once all is well again. */
+  /** An empty message says that the trouble is over. */
   onTrouble(message: string): void;
-  /** The newest last. */
+  /** Gets the whole log, the newest entry last. */
   onLog(entries: readonly LogEntry[]): void;
 }
 
@@ -62,7 +62,7 @@ export class DebugServer {
     }
   }
 
-  /** Keeps lines that arrived during the request: they may be newer than the server's list. */
+  /** Reads the server's latest log entries, and keeps newer ones that arrived during the request. */
   async #readLog(): Promise<void> {
     const recent = await this.#ask<LogEntry[]>('events/recent').catch(this.#complain);
     if (recent) this.#keep([...recent, ...this.#entries.filter(({ ts }) => ts > (recent.at(-1)?.ts ?? 0))]);
@@ -73,10 +73,10 @@ export class DebugServer {
     this.#listener.onLog(this.#entries);
   }
 
-  /** Never on the console, whose lines are posted to the server too. */
+  /** Shows an error on the page. On the console it would be posted to the server, fail again, and repeat forever. */
   readonly #complain = ({ message }: Error): void => this.#listener.onTrouble(message);
 
-  /** Only sends the line: it shows once the server has sent it back, as on every other bench. */
+  /** Sends a line to the server. The server sends it back to every open bench, and only then is it shown. */
   log(level: string, source: string, message: string): void {
     if (message) this.#ask('log', { level, source, message }).catch(this.#complain);
   }
