@@ -6,7 +6,7 @@ const ownText = ({ childNodes }: Element): string =>
     .join('')
     .trim();
 
-/** What a viewer can read or press on the page, for tools that cannot look at it. */
+/** Lists the visible texts, buttons, pictures and films of the page, for tools that can't look at it. */
 export function describePage(root: Element, module: string) {
   const elements = [...root.querySelectorAll('*')].flatMap((element) => {
     const role = element.getAttribute('role') ?? element.localName;

@@ -71,7 +71,7 @@ export function findExtension({ snapshot }: Work, extensionId: string): Extensio
   return definition && officialExtension(definition, bindings);
 }
 
-/** Gives the view the settings of the binding that the target names, else of any binding, else none. */
+/** Finds a view, with the settings of the binding or node that the target names, or else of its first binding. */
 function findView(
   extension: Extension,
   viewId: string | null,
@@ -100,7 +100,7 @@ export function withShown(work: Work, module: Module): Work {
   return { ...work, plan: { ...work.plan, ordinary: [...ordinary, shown] } };
 }
 
-/** The way of somebody who has seen everything, unless the studio says otherwise. */
+/** The progress of a viewer who has seen everything, except where `progress` says otherwise. */
 export function previewWay({ nodes, edges, chapters }: StoryTopology, progress: ModuleProgress = {}): StoryWay {
   const { chapterIndex, ...given } = progress;
   const edgeIds = edges.map(({ id }) => id);

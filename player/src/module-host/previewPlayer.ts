@@ -14,11 +14,11 @@ const SAMPLE_ID = '__bind_interaction__';
 /** The view to preview, and the moment of the story at which it is shown. */
 export interface Preview {
   readonly phase: PlayerGamePhase;
-  /** An interaction view is shown: without a node it gets a sample. */
+  /** Whether the view belongs to an interaction. Without an interaction node it gets a sample. */
   readonly isInteraction: boolean;
   readonly nodeId: string | undefined;
   readonly way: StoryWay;
-  /** Reports a view's commands: in a preview they do nothing. */
+  /** Hears of each command of a view. In a preview, commands don't move the story. */
   onCommand(name: string, details: unknown[]): void;
   onLeave(): void;
 }
@@ -47,7 +47,7 @@ function sampleInteraction(): InteractionNode {
   return readInteraction(PloqInteractionSchema.parse(sample), 0);
 }
 
-/** A player without a story behind it: views read the work as it is written, and their commands move nothing. */
+/** The player of a preview: views read the work as it is written, and their commands are only reported. */
 export class PreviewPlayer implements Player {
   readonly news = new News();
   readonly host: SurfaceHost;
