@@ -8,7 +8,7 @@ export interface BootSplash {
 export const DEFAULT_SPLASH: BootSplash = { mode: 'default', durationSeconds: 1.6, customImage: null };
 const FADE_MS = 400;
 
-/** The element stands in the page from the first moment, so that nothing else flashes up before it. */
+/** The splash is part of the page's HTML, so nothing else is seen before it. */
 const splashElement = () => document.getElementById('vantoro-boot-splash');
 
 let uncover: () => void;
@@ -20,7 +20,7 @@ export function removeSplash(): void {
   uncover();
 }
 
-/** Lies over the page for its time, while the work loads below. */
+/** Shows the splash over the page for the given time, while the work loads below. */
 export async function showSplash({ mode, durationSeconds, customImage }: BootSplash): Promise<void> {
   const splash = splashElement();
   if (!splash || mode === 'none') return removeSplash();

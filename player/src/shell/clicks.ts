@@ -1,14 +1,14 @@
-/** Some screen readers and voice controls press by a click alone, which no pointer comes before. */
+/** Tells a pointer's clicks from those that screen readers and voice controls send without a pointer. */
 
-/** A busy page may hold a click back for so long. */
+/** On a busy page, a click may come this long after its pointer was lifted. */
 const MOST_DELAY_MS = 2000;
 
-/** When a pointer was lifted whose click is still to come. */
+/** When the pointer was lifted, as long as its click is still to come. */
 let liftedAt = -Infinity;
 let isOfPointer = false;
 
 window.addEventListener('pointerup', ({ timeStamp }) => (liftedAt = timeStamp), true);
-// A click comes right after the mouse's own event, if at all: there is none when the press has taken its target away.
+// A click follows `mouseup` at once or never, as when the press has removed its target. So the wait ends here.
 window.addEventListener('mouseup', () => setTimeout(() => (liftedAt = -Infinity)), true);
 window.addEventListener(
   'click',
@@ -19,5 +19,5 @@ window.addEventListener(
   true,
 );
 
-/** Whether the click that is being told about ends a pointer's press. To be asked while it is. */
+/** Whether the current click ends a pointer's press. Call it only while a click event is handled. */
 export const followsPointer = (): boolean => isOfPointer;

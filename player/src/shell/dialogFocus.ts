@@ -1,7 +1,7 @@
 const DIALOGS = '[role=dialog], [role=alertdialog]';
 const STOPS = ':is(button, input, select, textarea, summary, a[href], [tabindex]):not(:disabled, [tabindex="-1"])';
 
-/** Tab goes round within the dialog on top: what lies under it must not be reached by keyboard either. */
+/** Keeps the Tab key within the topmost dialog, so that the keyboard can't reach the page under it. */
 export function keepFocusInDialog(event: KeyboardEvent): void {
   if (event.key !== 'Tab') return;
   const dialog = [...document.querySelectorAll(DIALOGS)].findLast((one) => one.getClientRects().length > 0);
@@ -14,7 +14,7 @@ export function keepFocusInDialog(event: KeyboardEvent): void {
   stops[0]?.focus();
 }
 
-/** The keyboard goes on in what has appeared, unless the author is typing in the studio around this page. */
+/** Focuses an element that has appeared, unless the author is typing in the studio around this page. */
 export function takeFocus(element: HTMLElement): void {
   if (document.hasFocus()) element.focus({ preventScroll: true });
 }

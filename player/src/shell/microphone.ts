@@ -1,12 +1,12 @@
 import type { PloqMain } from '#schema';
 import { isInStudio } from './studioMode.ts';
 
-/** In the studio, the studio itself records. */
+/** Whether the player needs access to the microphone. In the studio it doesn't: the studio itself records. */
 export function needsMicrophone({ permissions, meta }: PloqMain): boolean {
   return !isInStudio && [...permissions, ...meta.permissions].includes('record');
 }
 
-/** Lets the browser ask the player once; a refusal is an answer too, the story goes on without. */
+/** Makes the browser ask the viewer for the microphone. After a refusal the story goes on without it. */
 export async function askForMicrophone(): Promise<void> {
   try {
     const stream = await navigator.mediaDevices.getUserMedia({ audio: true });

@@ -1,7 +1,7 @@
 import { onScopeDispose, type Ref, shallowRef, watchEffect } from 'vue';
 import type { PloqScreenOrientation } from '#schema';
 
-/** Whether a hand-held screen stands across the work's own orientation: the page then turns by a quarter. */
+/** Whether a touch screen is held upright for a wide work, or the other way round. The page is then turned by 90°. */
 export function useQuarterTurn(orientation: () => PloqScreenOrientation | undefined): Ref<boolean> {
   const isTurned = shallowRef(false);
   const touch = matchMedia('(pointer: coarse)');
@@ -31,7 +31,7 @@ export function pointOn(element: Element, { clientX, clientY }: ClientPoint): { 
   return isOnTurnedPage(element) ? { x: clientY - top, y: right - clientX } : { x: clientX - left, y: clientY - top };
 }
 
-/** How far a pointer has gone, in the directions of the page. */
+/** How far a pointer has moved along the axes of the page, which may be turned. */
 export function pointerWay(element: Element, from: ClientPoint, to: ClientPoint): { x: number; y: number } {
   const [x, y] = [to.clientX - from.clientX, to.clientY - from.clientY];
   return isOnTurnedPage(element) ? { x: y, y: -x } : { x, y };

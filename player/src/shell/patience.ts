@@ -2,10 +2,10 @@ import { onScopeDispose, type Ref, shallowRef } from 'vue';
 import { silenceMs } from '../host/insist.ts';
 
 const PATIENCE_MS = 15_000;
-/** Less than the spinner's own delay, so that short waits show none. */
+/** How often the wait is checked. Shorter than the spinner's delay, so that short waits show no spinner. */
 const ROUND_MS = 300;
 
-/** True once a viewer has had nothing to see or to press for so long, whatever it is that doesn't come. */
+/** `isStuck`: the viewer has waited for `PATIENCE_MS` while no data arrived. `waitAnew` restarts that time. */
 export function usePatience(isWaiting: () => boolean): { isStuck: Readonly<Ref<boolean>>; waitAnew: () => void } {
   const isStuck = shallowRef(false);
   let since = 0;
@@ -15,7 +15,7 @@ export function usePatience(isWaiting: () => boolean): { isStuck: Readonly<Ref<b
   };
   const look = () => {
     if (!isWaiting()) waitAnew();
-    // What comes slowly comes all the same, and would begin anew with the page.
+    // A slow download that still makes progress isn't stuck: reloading the page would start it again.
     else isStuck.value = Math.min(performance.now() - since, silenceMs()) >= PATIENCE_MS;
   };
   waitAnew();
@@ -25,8 +25,8 @@ export function usePatience(isWaiting: () => boolean): { isStuck: Readonly<Ref<b
 }
 
 /**
- * Whether the viewer sees any of what can be pressed in the play. False: the pictures of all choices are still to come, or the
- * view of an extension. Undefined: the story offers nothing.
+ * Whether the viewer sees any choice. False while the pictures of all choices, or an extension's view, are still
+ * loading. Undefined when the story offers no choice.
  */
 export function showsChoices(play: HTMLElement): boolean | undefined {
   const choices = [...play.querySelectorAll<HTMLElement>('.stage-layer:not([inert]) .is-pressable')];

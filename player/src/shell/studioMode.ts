@@ -3,5 +3,5 @@ const isAskedFor = new URLSearchParams(location.search).get('studioPreview') ===
 /** The studio holds this page in a frame and tells it what to play. */
 export const isInStudio = isAskedFor && window.parent !== window;
 
-/** Somebody has opened the address of such a frame by itself. */
+/** The address of a studio frame was opened in a window of its own, where no studio answers. */
 export const isStudioMissing = isAskedFor && window.parent === window;

@@ -1,4 +1,4 @@
-/** What the player itself says to viewers, in Chinese and in English. Log lines, and what extensions hear, are not here. */
+/** The player's own texts for viewers, in Chinese and English. Log lines and messages to extensions are elsewhere. */
 const TEXTS = {
   'common.and': ['、', ', '],
   'common.back': ['返回', 'Back'],
@@ -153,14 +153,14 @@ export type TextKey = keyof typeof TEXTS;
 
 let language: string | null | undefined;
 
-/** That of the studio in which the author saw these texts: it comes with a frame's address, or with an export's bundle. */
+/** Sets the language of the texts. It is the studio's own, which a frame's address or an export's bundle names. */
 export function setLanguage(next: typeof language): void {
   language = next;
-  // Fonts, screen readers and offers to translate the page go by it.
+  // Fonts, screen readers and offers to translate the page depend on `lang`.
   document.documentElement.lang = next === 'en' ? 'en' : 'zh-CN';
 }
 
-/** A text of the work. One that its author has left as every new work has it is said in the player's language. */
+/** A text of the work. If the author has kept the default text, it is given in the player's language. */
 export const sayAuthored = (written: unknown, key: TextKey): string =>
   typeof written === 'string' && written && written !== TEXTS[key][0] ? written : say(key);
 
