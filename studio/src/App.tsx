@@ -7,16 +7,11 @@ import { isDesktopRuntime } from './platform/desktopBridge.ts';
 import { setDialogPush } from './registries/dialogs.ts';
 import { useUpdateNotice } from './settings/window/UpdateNoticeDialog.tsx';
 import { useChangesElsewhere, useKeptFileNotices } from './shell/changedElsewhere.ts';
+import { useCloseHandshake } from './shell/closeWindow.ts';
 import { useDocumentEditShortcuts } from './shell/editHistoryHooks.ts';
 import { useShownContext, useStudioContextMirrors, useStudioGlobalShortcuts } from './shell/lifecycle.ts';
-import {
-  openProject,
-  useCloseHandshake,
-  useNamedProject,
-  useProjectFolderTitle,
-  useProjectFolderWatch,
-  useRestoredDownloads,
-} from './shell/openProject.ts';
+import { useRequestedWorks } from './shell/requestedWorks.ts';
+import { openProject, useProjectFolderTitle, useProjectFolderWatch, useRestoredDownloads } from './shell/switchWork.ts';
 import { useOpeningQuestions } from './shell/unwrittenStory.ts';
 import { openDocument, useOpenWork, useWork } from './state/document/openWork.ts';
 import { usePloqProject } from './state/document/usePloqProject.ts';
@@ -102,7 +97,7 @@ function WindowDuties({ desktopMode, projectRoot }: { desktopMode: boolean; proj
   useSavesBesideTyping();
   useCloseHandshake(desktopMode);
   useProjectFolderTitle(desktopMode, projectRoot, title);
-  useNamedProject(desktopMode);
+  useRequestedWorks(desktopMode);
   useMcpBridgeEffect();
 
   useUpdateNotice(desktopMode);

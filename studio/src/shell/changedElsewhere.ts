@@ -8,7 +8,7 @@ import { followStoryLooks } from '#studio/registries/signals/storyFiles.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { tellOfKeptFile } from '#studio/state/files/originals.ts';
 import { onSaved } from '#studio/state/saving/saveStatus.ts';
-import { switchToFolder } from './openProject.ts';
+import { switchToFolder } from './switchWork.ts';
 
 const NOTICE = 'changed-elsewhere';
 

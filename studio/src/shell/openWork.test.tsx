@@ -18,7 +18,7 @@ import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { getSaveStatus, triggerSaveRetry } from '#studio/state/saving/saveStatus.ts';
 import { ShortcutProvider } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 import { useDocumentEditShortcuts } from './editHistoryHooks.ts';
-import { useCloseHandshake } from './openProject.ts';
+import { useCloseHandshake } from './closeWindow.ts';
 
 const files = new Map<string, string>();
 const project = {

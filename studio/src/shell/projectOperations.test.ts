@@ -14,7 +14,7 @@ import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { getSaveStatus } from '#studio/state/saving/saveStatus.ts';
 import { TextFileDraft, unwrittenTexts } from '#studio/state/saving/TextFileDraft.ts';
 import { getView } from '#studio/state/view/viewState.ts';
-import { closeOpenWork, switchTo } from './openProject.ts';
+import { closeOpenWork, switchTo } from './switchWork.ts';
 import { handleCloseProject, handleOpenProjectFolder, handleRenameProject } from './projectOperations.ts';
 
 const RAIN = '/works/rain';

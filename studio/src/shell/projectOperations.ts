@@ -10,7 +10,7 @@ import { openDocument } from '#studio/state/document/openWork.ts';
 import { downloadPloq } from '#studio/state/document/publishing.ts';
 import { browserWorks } from '#studio/state/document/usePloqProject.ts';
 import { parsePloqIntoNewProjectFolder, pickProjectFolder } from '#studio/state/saving/projectFolder.ts';
-import { closeOpenWork, switchTo, switchToFolder } from './openProject.ts';
+import { closeOpenWork, switchTo, switchToFolder } from './switchWork.ts';
 
 const report = (error: unknown) => void notify('error', errorText(error));
 
