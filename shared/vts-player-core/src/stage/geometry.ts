@@ -102,14 +102,15 @@ export type StageDeviceType = NonNullable<UniversalStageData['deviceType']>;
 
 /**
  * Turns a stage without a frame of its own as the work is held, so that its lengths are those of a wide screen in a wide work.
- * Ending pages are made for phones, whichever way those are held.
+ * Ending pages are made for phones, and turn with the work also after an edit has stored the orientation.
  */
 export function withWorkOrientation(
   stage: UniversalStageData,
-  orientation: PloqScreenOrientation | undefined,
+  orientation: PloqScreenOrientation = 'portrait',
   isEnding = false,
 ): UniversalStageData {
-  if (orientation !== 'landscape' || stage.orientation || stage.baseWidth) return stage;
+  const hasOwn = stage.baseWidth || (stage.orientation && !isEnding);
+  if (hasOwn || orientation === (stage.orientation ?? 'portrait')) return stage;
   return { ...stage, orientation, ...(isEnding && { deviceType: 'mobile' }) };
 }
 
