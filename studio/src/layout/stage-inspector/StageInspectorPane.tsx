@@ -57,7 +57,11 @@ function PaneHeader({ isReady }: { isReady: boolean }) {
             sideOffset={4}
             minWidth={220}
             trigger={
-              <IconButton disabled={!isReady} label={t('stage.inspector.add_component', '添加组件 (Add Component)')}>
+              <IconButton
+                disabled={!isReady}
+                label={t('stage.inspector.add_component', '添加组件 (Add Component)')}
+                data-shows-selected
+              >
                 <Plus />
               </IconButton>
             }

@@ -196,7 +196,7 @@ const ListEnd = memo(function ListEnd({ isEmpty }: { isEmpty: boolean }) {
     </StudioButton>
   );
   return (
-    <div className="flex-1 p-3">
+    <div className="flex-1 p-3" data-shows-selected>
       <AddStickerMenu trigger={trigger} />
     </div>
   );

@@ -33,7 +33,7 @@ export function TextPanel() {
   return (
     <>
       <div className="flex flex-wrap gap-1.5 *:grow">
-        <StudioButton variant="primary" onClick={() => appendTextLayers(editor, [createText()])}>
+        <StudioButton variant="primary" data-shows-selected onClick={() => appendTextLayers(editor, [createText()])}>
           <Plus />
           {t('add_text', '添加文字')}
         </StudioButton>
