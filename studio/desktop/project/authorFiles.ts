@@ -1,4 +1,4 @@
-// Whatever takes the place of an author's file, or takes it away, comes through here, and no version is ever lost on the way.
+// Writes and deletes the author's files. Versions that the writer hasn't seen are copied first, so none is lost.
 import { createHash } from 'node:crypto';
 import { copyFile, lstat, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
@@ -14,12 +14,12 @@ import { makeFolder, PATIENTLY, withRetries } from './strictWrite.ts';
 import { flushFile, moveToFreeName } from './wholeFiles.ts';
 import { findStudioProject } from './writeGuard.ts';
 
-/** What a writer believes to lie in a file: the SHA-256 of its content, or null for nothing. */
+/** The SHA-256 of a file's content, or null for a missing file. */
 export type Version = string | null;
 
 export const versionOf = (content: string | Uint8Array): string => createHash('sha256').update(content).digest('hex');
 
-/** For caches of the studio; answers where it lay. A link in the place of one goes itself. */
+/** Deletes one of the studio's caches and returns its path. If a link lies there, only the link is deleted. */
 export async function dropOwn(projectRoot: string, place: string): Promise<string> {
   if (!/^(?:\.HV\/(?:build-)?cache|build\/dist)(?:\/|$)/.test(place)) throw new Error(`Not the studio's own: ${place}`);
   const path = join(await ownPlace(projectRoot, dirname(place)), basename(place));
@@ -36,8 +36,8 @@ export class AuthorFiles {
   ) {}
 
   /**
-   * Writes what a hand has made. Keeps the file's present version, unless the new one was made from it, and answers where.
-   * A writer that names no version takes the place to be free; in the studio's own folders it simply overwrites.
+   * Writes a file, after copying its present version unless the new one was made from it. Returns that copy's place.
+   * Without `madeFrom` any other content is copied, except in the studio's own folders, where it is overwritten.
    */
   write(path: string, content: string | Uint8Array, madeFrom?: Version): Promise<KeptFile | null> {
     return this.#inFileOrder(path, async () => {
@@ -55,7 +55,7 @@ export class AuthorFiles {
     });
   }
 
-  /** For tools, and for the studio itself: false, and nothing is written, where the file holds another version by now. */
+  /** Writes only while the file still holds the version `madeFrom`; else returns false. */
   writeIfUnchanged(path: string, content: string | Uint8Array, madeFrom: Version): Promise<boolean> {
     return this.#inFileOrder(path, async () => {
       if ((await versionAt(path)) !== madeFrom) return false;
@@ -64,7 +64,7 @@ export class AuthorFiles {
     });
   }
 
-  /** Into the system's bin. Where there is none, into the work's originals; answers that place. */
+  /** Moves a file to the system's trash, or else to the work's originals, and then returns its place there. */
   delete(path: string): Promise<KeptFile | null> {
     return this.#inFileOrder(path, async () => {
       this.log({ level: 'warn', op: 'deletePath', targetPath: path });

@@ -1,5 +1,5 @@
-// Brings a project bundle in as a new work. Its films may be of any size: the page gets the story alone, and the media go
-// from the archive straight to the disk.
+// Imports a project bundle as a new work. The page gets only the story. Media, which may be of any size, go from the
+// archive straight to the disk.
 import { createReadStream, createWriteStream } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { dirname, extname, join } from 'node:path';
@@ -19,25 +19,25 @@ import { dropUnfinished } from './wholeFiles.ts';
 
 const STORED = 0;
 const PIECE_BYTES = 2 ** 20;
-/** Films may be of any size, but they hardly shrink in an archive. */
+/** Refuses archives that unpack to over 100 times their size (zip bombs). Films may be large, but hardly shrink. */
 const MAX_GROWTH = 100;
 const ALWAYS_ALLOWED_BYTES = 256 * 2 ** 20;
-/** The systems take 255, and a file that is being written has a longer name than its own. */
+/** Systems allow 255 bytes, and a file that is being written has a longer, temporary name. */
 const MAX_NAME_BYTES = 200;
 const LONGEST_ENDING = 16;
-/** What the disk refuses of one file alone, such as a film that is larger than a stick's files can be. */
+/** Disk errors of one file, such as a film too large for the file system. The import goes on without that file. */
 const OF_ONE_FILE = ['ENAMETOOLONG', 'EINVAL', 'EILSEQ', 'EEXIST', 'EISDIR', 'ENOTDIR', 'EFBIG'];
 
 interface BundleFile {
-  /** As the story names it. */
+  /** The path in the bundle, by which the story names the file. */
   ownPath: string;
-  /** In the work. */
+  /** The path in the new work. */
   path: string;
   isStory: boolean;
   open: () => Promise<Readable>;
 }
 
-/** Reads the story files. Those that are damaged, and entries whose names could lead out of the work, are `lost`. */
+/** Reads the story files of a bundle. `lost` names damaged ones, and entries whose paths lead out of the work. */
 export async function readBundle(archive: string): Promise<BundleStory> {
   const texts: Record<string, string> = {};
   const renamed: BundleStory['renamed'] = [];
@@ -51,7 +51,7 @@ export async function readBundle(archive: string): Promise<BundleStory> {
   return { texts, lost, renamed };
 }
 
-/** Makes a work with this story and the bundle's media. Damaged media are left out, and are `lost`. */
+/** Creates a work from this story and the bundle's media. Damaged media are left out and named in `lost`. */
 export async function importBundle(
   archive: string,
   { title, meta, story }: NewWork,
@@ -74,13 +74,13 @@ const unpackMedia = (archive: string, folder: string): Promise<string[]> =>
     try {
       await pipeline(await open(), createWriteStream(file));
     } catch (error) {
-      // A folder may have its name.
+      // Damaged media leave no half-written file behind.
       await dropUnfinished(file).catch(() => undefined);
       throw error;
     }
   });
 
-/** Answers the names of the entries that could not be taken. What the disk refuses ends the import. */
+/** Calls `take` for each file and returns the names that failed. Only a disk error, such as a full disk, is thrown. */
 async function takeFiles(archive: string, take: (file: BundleFile) => Promise<void>): Promise<string[]> {
   const lost: string[] = [];
   const taken = new Set<string>();
@@ -101,7 +101,7 @@ async function takeFiles(archive: string, take: (file: BundleFile) => Promise<vo
         const ownPath = normalizePloqRelPath(name);
         const isStory = isPloqSnapshotRelPath(ownPath);
         const writable = isStory ? ownPath : writablePath(ownPath);
-        // A name without its blanks may be a hidden one, or a story file's.
+        // The sanitized name may be a hidden one or that of a story file, so both are checked again.
         if (shouldSkipImportedSidecar(writable)) continue;
         if (!isStory && (wouldReplaceStoryFile(ownPath) || wouldReplaceStoryFile(writable))) continue;
         const path = isStory ? ownPath : findFreeName(writable, taken);
@@ -117,7 +117,7 @@ async function takeFiles(archive: string, take: (file: BundleFile) => Promise<vo
   return lost;
 }
 
-/** Reads films, which are seldom compressed, in larger pieces than the library does: they come in several times faster. */
+/** Opens an entry. Large uncompressed ones, such as films, are read in larger pieces, which is several times faster. */
 async function openEntry(archive: string, zip: yauzl.ZipFile, entry: yauzl.Entry): Promise<Readable> {
   const { compressionMethod, compressedSize: size } = entry;
   if (compressionMethod === STORED && size >= PIECE_BYTES && !entry.isEncrypted()) {
@@ -131,7 +131,7 @@ async function openEntry(archive: string, zip: yauzl.ZipFile, entry: yauzl.Entry
 const isOfDisk = (error: unknown): boolean =>
   Boolean((error as NodeJS.ErrnoException).syscall) && !OF_ONE_FILE.includes(errorCode(error) ?? '');
 
-/** The same on every system, so that the work can go on to another one. */
+/** Makes the names in a path valid on every system, so that the work can move to another one. */
 const writablePath = (path: string): string =>
   path
     .normalize('NFC')
@@ -154,6 +154,6 @@ function shorten(name: string): string {
   const found = extname(name);
   const ending = found.length <= LONGEST_ENDING ? found : '';
   const stem = bytes.subarray(0, MAX_NAME_BYTES - Buffer.byteLength(ending)).toString();
-  // A character that is cut in half goes too.
+  // Drops a character that was cut in half.
   return stem.replace(/\uFFFD$/, '').trimEnd() + ending;
 }

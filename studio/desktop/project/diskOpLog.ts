@@ -14,7 +14,7 @@ export interface DiskOpEntry {
 }
 export type LogDiskOp = (entry: DiskOpEntry) => void;
 
-/** Deletions, failed saves and the like, one line each, so that a lost file can be traced afterwards. */
+/** Logs deletions, failed saves and the like, one line each, so that a lost file can be traced. */
 export class DiskOpLog {
   readonly folder: string;
   readonly #inOrder = createQueue();
@@ -23,7 +23,7 @@ export class DiskOpLog {
     this.folder = join(userDataFolder, 'logs');
   }
 
-  /** Nobody waits for a record, and none ever fails its caller. */
+  /** Adds a line in the background. A line that can't be written causes a warning and never an error for the caller. */
   readonly logDiskOp = (entry: DiskOpEntry): void => {
     const line = `${JSON.stringify({ ts: new Date().toISOString(), ...entry })}\n`;
     void this.#inOrder(async () => {

@@ -1,4 +1,4 @@
-// Which cloud asset a file of the project came from, so that the same asset isn't downloaded twice.
+// Remembers which cloud asset a file of the project came from, so that the same asset isn't downloaded twice.
 import { lstatSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative, sep } from 'node:path';
 
@@ -14,7 +14,7 @@ const INDEX_FILE = join('.HV', 'cloud-download-index.json');
 const MAX_FOLDERS_UPWARDS = 30;
 const SAVE_DELAY_MS = 500;
 
-/** Downloads that run at once work on one index; a file changed by somebody else is read again. */
+/** Cached by project root, so that parallel downloads share one index. A file changed by others is read again. */
 const cache = new Map<string, { mtimeMs: number; index: CloudDownloadIndex }>();
 
 const entryAt = (root: string) => lstatSync(join(root, INDEX_FILE), { throwIfNoEntry: false });
@@ -40,7 +40,7 @@ export function loadDownloadIndex(root: string): CloudDownloadIndex {
 
 function saveDownloadIndex(root: string, index: CloudDownloadIndex): void {
   const file = join(root, INDEX_FILE);
-  // A link would lead out of the work.
+  // Never writes through a link, which could lead out of the work.
   if (entryAt(root) && !hasIndex(root)) return;
   try {
     mkdirSync(dirname(file), { recursive: true });
@@ -53,7 +53,7 @@ function saveDownloadIndex(root: string, index: CloudDownloadIndex): void {
 
 const waitingSaves = new Set<string>();
 
-/** Thousands of small files would each write the whole index: an index that exists is saved a moment later. */
+/** Notes a download. An existing index is saved later, so thousands of small files don't each write all of it. */
 export function recordDownload(root: string, key: string, entry: CloudDownload): CloudDownload {
   const index = loadDownloadIndex(root);
   index[key] = entry;

@@ -16,8 +16,8 @@ const refuse = (code: string, path: string): never => {
 };
 
 /**
- * Stands behind Node's file functions until the test ends. `fault` is asked before every change and may throw.
- * Deleting a folder is one change for each file in it, and a write can end half-way.
+ * Replaces Node's file functions until the test ends. `fault` is called before every change and may throw. Deleting a
+ * folder makes one change for each file in it, and a write can stop half-way.
  */
 export class FaultyDisk {
   fault: Fault = () => undefined;
@@ -37,7 +37,7 @@ export class FaultyDisk {
       unlink: (path: string) => (this.#file(path), this.#remove(path)),
       open: (path: string) => this.#create(path),
     };
-    // Plain functions: with hundreds of thousands of calls, recording them would take most of the time.
+    // Plain functions, not mocks: recording hundreds of thousands of calls would take most of the time.
     for (const [name, work] of Object.entries(functions)) {
       Object.assign(fs, { [name]: async (...args: [string, string]) => work(...args) });
     }
@@ -60,7 +60,7 @@ export class FaultyDisk {
     return paths.map((path) => basename(path)).toSorted();
   }
 
-  /** What was written and never flushed is gone. */
+  /** Empties the files that were written but never flushed. */
   cutPower(): void {
     for (const entry of this.#entries.values()) {
       if (entry !== FOLDER && !entry.isFlushed) entry.bytes = Buffer.alloc(0);
@@ -88,7 +88,7 @@ export class FaultyDisk {
     const entry = this.#entry(from);
     this.fault('move', to);
     if (entry === FOLDER && this.#entries.has(to)) refuse('ENOTEMPTY', to);
-    // Two names of one file: as the standard has it, nothing happens.
+    // If both names belong to one file, POSIX has `rename` do nothing.
     if (entry !== FOLDER && this.#entries.get(to) === entry) return;
     for (const [path, moved] of this.#entries) {
       if (path !== from && !path.startsWith(`${from}/`)) continue;

@@ -20,7 +20,7 @@ interface Needs {
   served: ServedFiles;
 }
 
-/** The channels of project folders. Each checks where it may write, then hands the work on. */
+/** Registers the channels of project folders. Each checks its paths, then calls a service. */
 export function registerProjectFsHandlers(needs: Needs): void {
   needs.project.recent
     .purgeExpiredTrashedProjects()
@@ -146,7 +146,7 @@ function registerFileHandlers({ runtime: { channels, system }, project: { files,
   );
 }
 
-/** The system's opener would run a program, and to macOS a folder with an ending can be one: these are only pointed at. */
+/** Opens plain folders only. Files, and macOS folders like "X.app", are shown in their parent, or they might run. */
 async function openInFileManager(system: SystemServices, asked: string): Promise<void> {
   const path = await projectFs.realPath(asked);
   const isPlainFolder = (await stat(path)).isDirectory() && !(process.platform === 'darwin' && extname(path));
@@ -173,7 +173,7 @@ function registerSnapshotHandlers({
   });
   channels.handle('project:recover-snapshot', async (from, projectRoot) => {
     const root = await open.pathOf(await guard.assertProjectPath(projectRoot, '恢复快照'));
-    // Else a conversation, say, would be lost without a word.
+    // Links in the system folder are refused now, since later writes there, as of conversations, would fail unnoticed.
     await ownFolder(root, SYSTEM_DIR, false);
     await refuseWhileOpenIn(await open.claim(from, root));
     return { ...(await recoverSnapshot(root)), projectRoot: root };
@@ -188,7 +188,7 @@ function registerSnapshotHandlers({
   });
 }
 
-/** The author goes on in the window that has the work open. */
+/** If another window has the work open, brings that window to the front and fails. */
 async function refuseWhileOpenIn(other: DesktopWindow | undefined): Promise<void> {
   if (!other) return;
   await other.show();

@@ -21,7 +21,7 @@ interface ImportRun {
   cancelling: AbortController;
 }
 
-/** The imports of one window that overlap. Its page is told of them as one, since the end of one alone would hide the others. */
+/** A window's imports that overlap. The page gets one common progress, or the first to end would hide the others. */
 interface WindowImports {
   running: Set<ImportRun>;
   total: number;
@@ -31,7 +31,7 @@ interface WindowImports {
   isCancelled: boolean;
 }
 
-/** What authors do with the files and folders of their projects. */
+/** Imports, copies, moves and renames the files and folders of projects. */
 export class FileOperations {
   readonly #imports = new Map<DesktopWindow, WindowImports>();
 
@@ -41,7 +41,7 @@ export class FileOperations {
     return this.#imports.has(window);
   }
 
-  /** Running imports of the window end at once. A copy that is under way goes when the system gives it back. */
+  /** Ends the window's imports at once. A copy still being written is deleted when the system has finished it. */
   cancelActiveImport(from: DesktopWindow): void {
     for (const { cancelling } of this.#imports.get(from)?.running ?? []) cancelling.abort();
   }
@@ -117,7 +117,7 @@ export class FileOperations {
     for (const source of sources) await copyInto(targetDir, source, copyNumber);
   }
 
-  /** Answers the new paths: a file whose name was taken has been given another. */
+  /** Moves files and folders, and returns their new paths. A file whose name is taken gets another one. */
   async movePathsToFolder(sources: string[], targetDir: string): Promise<string[]> {
     await makeFolder(targetDir);
     const places: string[] = [];
@@ -141,8 +141,8 @@ export class FileOperations {
     try {
       return await withRetries(() => moveToFreeName(source, findFreeName));
     } catch {
-      // Other drives take copies only, and so does a system that holds on to a film in the folder. The source goes once its
-      // copy is whole. What stays of it changes nothing: whoever names the files follows them to the copy.
+      // A rename fails onto another drive, or while a program uses a file in the folder. So the source is copied, then
+      // deleted. Files that can't be deleted do no harm, since references follow to the copy.
       const copied = await listFiles(source);
       const target = await copyWhole(source, targetDir, findFreeName);
       const isGone = await dropListed(source, copied, true).catch(() => false);
@@ -159,7 +159,7 @@ export class FileOperations {
     if (target === path) return path;
     if (await isNameTaken(path, name)) throw new Error(`「${name}」已存在`);
     await renameWithRetries(path, target);
-    // Some shares keep the letter case of the old name.
+    // Some network shares keep the letter case of the old name, so the name is read from the disk.
     const findName = nameFinder(await readdir(dirname(path)));
     const renamed = join(dirname(path), findName(name) ?? name);
     await remapDownloadIndexForMove(path, renamed);
@@ -182,26 +182,26 @@ function progressOf({ running, begun, isCancelled, ...counts }: WindowImports): 
   };
 }
 
-/** Where the disk ignores letter case, or the two spellings of "é", such a name seems taken by the entry itself. */
+/** Whether another entry has the name. Where letter case is ignored, "a.png" itself would seem to take "A.png". */
 async function isNameTaken(path: string, name: string): Promise<boolean> {
   if (nameKey(name) === nameKey(basename(path))) return (await readdir(dirname(path))).includes(name);
-  // Also a link whose drive is out has its name.
+  // `lstat` also finds a link that leads nowhere, which takes its name all the same.
   return (await lstat(join(dirname(path), name)).catch(nullWhenMissing)) !== null;
 }
 
-/** What the studio itself reads and writes at the root of a project. Anywhere else these are names like any other. */
+/** Names that the studio itself uses at the root of a project. In other folders, any file may have them. */
 const STRUCTURE_ENTRIES = new Set([...PLOQ_LIVE_ROOT_FILES, 'chapters', 'build', CLOUD_DRAFT_MARKER]);
 
-/** A file from elsewhere must not become part of the story because of its name. */
+/** Finds a free path for a file from elsewhere. In a project's root, no name may make the file part of the story. */
 async function findPlace(folder: string, source: string, isFolder: boolean, numbered?: (n: number) => string) {
-  // A film called "...and then.mp4" would count as hidden.
+  // Leading dots go: a film called "...and then.mp4" would be hidden.
   const name = sanitizeItemName(basename(source), '-').replace(/^\.+\s*(?=.+\.)/, '');
   const isRoot = await isStudioProject(folder);
   const isStructure = (path: string) => isRoot && STRUCTURE_ENTRIES.has(basename(path).toLowerCase());
   return findFreePath(folder, name, isFolder, numbered, isStructure);
 }
 
-/** What a copied folder holds. The only links in there lead nowhere. */
+/** Lists the files of a copied folder. The links among them lead nowhere, since working links are copied as files. */
 async function listCopied(copy: string): Promise<FolderEntry[]> {
   const entries = (await stat(copy)).isDirectory() ? await readEntries(copy, true) : [];
   return entries.filter((entry) => !entry.isDirectory());
@@ -231,13 +231,13 @@ async function copyWhole(
     if (signal?.aborted || UNFINISHED_WRITE.test(path)) return false;
     if (!(await lstat(path)).isSymbolicLink()) return true;
     if (await pathExists(path)) return !(await leadsBackUp(path, from));
-    // A link to nowhere holds up nothing that lies beside it, and its card may be back tomorrow.
+    // A broken link is copied as a link: it mustn't stop the import, and its memory card may be back later.
     await symlink(resolve(dirname(path), await readlink(path)), copy);
     return false;
   };
   return writeWhole(
     targetDir,
-    // Of a link the film is copied and not the way there, which may end with a card that is taken out.
+    // `dereference` copies the film that a link points to, since the link would break without its memory card.
     (unfinished) => cp(from, unfinished, { recursive: true, dereference: true, filter }),
     (whole) => {
       signal?.throwIfAborted();
@@ -246,7 +246,7 @@ async function copyWhole(
   );
 }
 
-/** Whether a link leads to a folder around it: a copy of that would never end. */
+/** Whether a link leads to a folder around it. Copying such a link would never end. */
 async function leadsBackUp(path: string, root: string): Promise<boolean> {
   const target = await realPath(path);
   for (let above = dirname(path); isPathInsideRoot(root, above); above = dirname(above)) {

@@ -1,5 +1,5 @@
-// Whether a folder answers at all. One on a network or a sleeping disk may not, and each question that it owes an answer holds
-// one of the few threads for file work, until nothing else can be read or saved. So each drive is asked one thing at a time.
+// Asks folders that may not answer, as on a network or a sleeping disk. Each pending call holds one of Node's few
+// threads for file work; with all of them held, nothing can be read or saved. So each drive gets one call at a time.
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { parse, resolve } from 'node:path';
@@ -12,10 +12,10 @@ export const PATIENCE_MS = 1500;
 const LONGEST_WAKING_MS = 15_000;
 
 const inOrder = createQueues();
-/** What was asked and has no answer yet, by drive. */
+/** Calls without an answer yet, by drive. */
 const unanswered = new Map<string, Promise<unknown>>();
 
-/** Undefined when the folder gives no answer within a moment. While it owes one, nobody else waits for it. */
+/** Runs a file call. Undefined if the answer takes too long, or an earlier call to this drive is still pending. */
 export async function askFolder<Answer>(
   folder: string,
   question: () => Promise<Answer>,
@@ -35,18 +35,18 @@ export async function askFolder<Answer>(
 export const folderExists = (folder: string): Promise<boolean | undefined> =>
   askFolder(folder, () => pathExists(folder));
 
-/** One folder may have several paths, as where the drafts lie behind a link. While it doesn't answer, the one that it is asked by. */
+/** The path with links followed, so that all paths of one folder compare equal. Unchanged if there is no answer. */
 export const realFolder = async (folder: string): Promise<string> =>
   (await askFolder(folder, () => realPath(folder).catch(() => undefined))) ?? resolve(folder);
 
-/** Whether a folder exists that the author has asked for, so that its disk may take time to wake. Fails when it doesn't answer. */
+/** Whether a folder exists. Fails if it doesn't answer in time; the default lets a sleeping disk wake up. */
 export async function assertFolderAnswers(folder: string, patienceMs = LONGEST_WAKING_MS): Promise<boolean> {
   const exists = await Promise.race([untilFolderAnswers(folder), sleep(patienceMs, undefined, { ref: false })]);
   if (exists === undefined) throw new Error(`文件夹没有响应，请检查网络或磁盘: ${folder}`);
   return exists;
 }
 
-/** For what can wait as long as it takes. */
+/** Whether a folder exists. Waits until it answers, however long that takes. */
 export async function untilFolderAnswers(folder: string): Promise<boolean> {
   for (;;) {
     const exists = await folderExists(folder);
@@ -55,7 +55,7 @@ export async function untilFolderAnswers(folder: string): Promise<boolean> {
   }
 }
 
-/** On the user's own drive only a link can lead to one that hangs, so each folder there is a place of its own. */
+/** The key for one call at a time: the drive. On the user's own drive, the folder, since only links can hang there. */
 async function placeOf(folder: string): Promise<string> {
   const path = resolve(folder);
   const mounts = await mountPoints();
@@ -67,7 +67,7 @@ async function placeOf(folder: string): Promise<string> {
   return drive === driveOf(homedir()) ? path : drive;
 }
 
-/** Told by the system itself, without a question to any of them. */
+/** Reads the mount points from the system's table, without touching the drives themselves, which may hang. */
 async function mountPoints(): Promise<string[]> {
   if (process.platform !== 'linux') return [];
   const table = await readFile('/proc/self/mounts', 'utf8').catch(() => '');

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 
 export type FolderEntry = Pick<Dirent, 'name' | 'parentPath' | 'isFile' | 'isDirectory' | 'isSymbolicLink'>;
 
-/** Windows lists all that OneDrive keeps as links, also what is on this disk: only a look at the entry itself tells. */
+/** Lists a folder. Windows reports all OneDrive files as links, so `lstat` tells which entries really are links. */
 export async function readEntries(folder: string, recursive = false): Promise<FolderEntry[]> {
   const listed = await fs.readdir(folder, { withFileTypes: true });
   const entries = await Promise.all(

@@ -1,5 +1,5 @@
-// What exports make lies in folders that people use too: a publisher keeps a repository in the website, an author a readme
-// beside the game. A mark inside says for which work a thing was made, and a folder's lists its files: only those ever go.
+// Replaces and deletes exports in folders that may hold people's files too, such as a readme or a repository. Each
+// export bears a mark with the id of its work, and a folder's mark lists its files. Only listed files are deleted.
 import { lstat, open, rm, rmdir } from 'node:fs/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { nameKey } from '#schema/ploq/storyPaths.ts';
@@ -11,21 +11,21 @@ import { forAll, renameWithRetries, withRetries, writeFileFlushed } from './stri
 import { moveToFreeName } from './wholeFiles.ts';
 
 const MARK_FILE = '.vantoro-made.json';
-/** What bears it is on its way out, or has to come back where a studio was ended before the new export had its place. */
+/** Prefix of the last export while a new one takes its place. After a crash it is put back or cleared away. */
 const LAST = '.vantoro-last-';
 /** Memory sticks round times. */
 const COARSEST_CLOCK_MS = 2000;
-/** People adapt settings and pages, and no films, of which digests would take long. */
+/** Only small files get a digest: people edit settings and pages but no films, whose digests would take long. */
 const LARGEST_ADAPTED_BYTES = 2 ** 20;
-/** Nobody adapts the data of the work: other ones come from an older archive that was unpacked over the website. */
+/** The work's data, which nobody edits. A different version comes from an older export, so it is deleted. */
 const WORK_DATA = /^(?:bundle|index|loading-screen|boot-splash)\.(?:json|ploq)$/;
 
-/** Size and time of the files in a folder, by their paths there; of a single file, by "". Where a digest is known, it counts. */
+/** Files of a folder by their paths in it; a single file has the path "". A known digest counts instead of the time. */
 export type Listing = Record<string, [size: number, mtimeMs: number, digest?: string]>;
 
 interface Mark {
   workId: string;
-  /** The folder's own: one that somebody has renamed is theirs. */
+  /** The folder's name when it was made. A folder that somebody has renamed is theirs and isn't replaced. */
   name: string;
   files: Listing;
 }
@@ -45,14 +45,14 @@ export async function listFiles(folder: string): Promise<Listing> {
 }
 
 /**
- * Deletes the files that are still as they were listed, and the folders that are empty without them. False where something
- * stays. Of a folder that was copied just now, the empty ones go too, and a file that was saved since the listing never does.
+ * Deletes the files that are unchanged since they were listed, and folders that this empties. False if anything stays.
+ * With `wasCopied`, for the source of a move, times must match exactly, and all empty folders go.
  */
 export async function dropListed(folder: string, listed: Listing, wasCopied = false): Promise<boolean> {
   const emptied = new Set([folder]);
   const folders = wasCopied && (await lstat(folder)).isDirectory() ? await readEntries(folder, true) : [];
   for (const entry of folders) if (entry.isDirectory()) emptied.add(join(entry.parentPath, entry.name));
-  // What the folder holds decides, and not the list alone, which may come from elsewhere and name any path.
+  // Goes through the folder's files, not the list: a list from elsewhere could name any path.
   await forAll(Object.entries(await listFiles(folder)), async ([path, [size, time]]) => {
     const [knownSize, knownTime = 0, digest] = listed[path] ?? [];
     if (knownSize !== size) return;
@@ -65,7 +65,7 @@ export async function dropListed(folder: string, listed: Listing, wasCopied = fa
   return !(await lookAt(folder));
 }
 
-/** To be called when the folder is whole, before it gets its name. */
+/** Writes the mark of an exported folder. Call when all its files are there, before it gets its final name. */
 export async function markMade(folder: string, workId: string, name: string): Promise<void> {
   const mark: Mark = { workId, name, files: await listFiles(folder) };
   await forAll(Object.entries(mark.files), async ([path, file]) => {
@@ -79,17 +79,17 @@ async function readMark(folder: string): Promise<Mark | null> {
   return mark?.files ? mark : null;
 }
 
-/** The comment of an archive, which holds plain letters only. */
+/** The mark of an archive is its comment, which holds ASCII only. */
 export const archiveMark = (workId: string): string => encodeURIComponent(workId);
 
-/** Whether the exports of this work have made what lies there. */
+/** Whether an export of this work has made the file or folder at this path. */
 export async function isMadeFor(workId: string, path: string): Promise<boolean> {
   const state = await lookAt(path);
   if (state?.isDirectory()) {
     const mark = await readMark(path);
     return Boolean(workId) && mark?.workId === workId && nameKey(mark.name) === nameKey(basename(path));
   }
-  // An archive ends with its comment and, right before, the length of that.
+  // An archive ends with the length of its comment, then the comment.
   const comment = Buffer.from(`  ${archiveMark(workId)}`);
   comment.writeUInt16LE(comment.length - 2);
   if (!workId || !state?.isFile() || state.size < comment.length) return false;
@@ -102,7 +102,7 @@ export async function isMadeFor(workId: string, path: string): Promise<boolean> 
   }
 }
 
-/** Whether a studio that left no marks yet has exported this work there. */
+/** Whether an older version of the studio, which wrote no marks, has exported this work to the folder. */
 export async function isOlderExport(workId: string, folder: string): Promise<boolean> {
   for (const place of ['', 'resources/game-dist', 'Vantoro Game.app/Contents/Resources/game-dist']) {
     const bundle = await readJsonRecord(join(folder, place, 'bundle.json'));
@@ -112,11 +112,11 @@ export async function isOlderExport(workId: string, folder: string): Promise<boo
   return false;
 }
 
-/** Whether an export of this work can have the place: nothing lies there, or an earlier one. */
+/** Whether an export of this work may take this path: it is free, or holds an earlier export of the work. */
 export const isFreeFor = async (workId: string, path: string): Promise<boolean> =>
   !(await lookAt(path)) || (await isMadeFor(workId, path)) || isOlderExport(workId, path);
 
-/** For the log: where an export couldn't have its usual name, and what has lost its own to it. */
+/** Notes for the log: that the export got another name than usual, and which files of people were renamed for it. */
 export const placeNotes = (usual: string, given: string, renamed: string[]): string[] => [
   ...(usual === given
     ? []
@@ -124,10 +124,10 @@ export const placeNotes = (usual: string, given: string, renamed: string[]): str
   ...(renamed.length === 0 ? [] : [`上次导出中的这些内容与这次不同，已改名保留：${renamed.join('、')}`]),
 ];
 
-/** Deletes what the studio has made in a folder, or nothing where that is in use. */
+/** Deletes an exported folder, or nothing while a program uses it. People's files in the folder stay. */
 export async function dropMade(folder: string): Promise<void> {
   const aside = lastOf(folder);
-  // Windows refuses it while a program runs in there.
+  // Windows refuses to rename a folder in which a program runs.
   await renameWithRetries(folder, aside);
   const isGone = await clear(aside).catch(() => false);
   if (!isGone) await renameWithRetries(aside, folder);
@@ -136,9 +136,9 @@ export async function dropMade(folder: string): Promise<void> {
 async function clear(folder: string): Promise<boolean> {
   const mark = await readMark(folder);
   if (mark) await dropListed(folder, mark.files);
-  // The Finder leaves one wherever it has looked.
+  // The Finder leaves this file in every folder that it has shown.
   await rm(join(folder, '.DS_Store'), { force: true });
-  // Last, so that a studio which is ended in between goes on where it was.
+  // The mark goes last: after a crash it still tells which files to delete.
   await rm(join(folder, MARK_FILE), { force: true });
   return rmdir(folder).then(
     () => true,
@@ -148,13 +148,13 @@ async function clear(folder: string): Promise<boolean> {
 
 interface Replacement {
   staged: string;
-  /** Free for this work. */
+  /** Free for this work, as `isFreeFor` tells. */
   target: string;
 }
 
 /**
- * Puts finished files and folders in the place of the last ones: all of them or none. Answers the new names of what had to
- * make room and isn't only the studio's.
+ * Moves finished exports into the place of the last ones: all or none. Returns the new names of files and folders that
+ * may be people's and had to be renamed.
  */
 export async function replaceMade(replacements: Replacement[], rename = renameWithRetries): Promise<string[]> {
   const renamed: string[] = [];
@@ -168,7 +168,7 @@ export async function replaceMade(replacements: Replacement[], rename = renameWi
       const last = await lookAt(target);
       if (last) {
         await showRemains(target);
-        // Without a mark nothing tells what in a folder is people's, so all of it stays together.
+        // Without a mark nothing tells which files are people's, so the whole folder is kept under another name.
         const hasMark = !last.isDirectory() || (await readMark(target));
         const aside = hasMark ? lastOf(target) : await findCopyPath(target);
         await move(target, aside);
@@ -190,31 +190,31 @@ export async function replaceMade(replacements: Replacement[], rename = renameWi
 const lastOf = (target: string): string => join(dirname(target), LAST + basename(target));
 const findCopyPath = (folder: string) => findFreePath(dirname(folder), basename(folder), true, copyNumber);
 
-/** What no export can bring along, such as a folder that belongs to the web server's user, gets a name that people see. */
+/** Gives a last export a name that people see, since its files can't be moved, as when the web server owns them. */
 async function showRemains(target: string): Promise<void> {
   const last = lastOf(target);
   if (!(await lookAt(last))?.isDirectory()) return;
   await moveToFreeName(last, () => findCopyPath(target));
 }
 
-/** Finishes what a studio that was ended has left in a folder of exports. To be called before one looks for a free name there. */
+/** Finishes replacements that a crash has interrupted in a folder. Call before looking for a free name there. */
 export async function finishReplacing(folder: string): Promise<void> {
   for (const { name } of (await readEntries(folder).catch(nullWhenMissing)) ?? []) {
     if (name.startsWith(LAST)) await settle(join(folder, name.slice(LAST.length)));
   }
 }
 
-/** What is in use stays until the next export. */
+/** Clears the last export away. Files in use stay until the next export. */
 const settle = (target: string, renamed: string[] = []): Promise<void> =>
   clearLast(target, renamed)
     .catch(async (error: unknown) => {
-      // Without its mark, all that is left there is people's.
+      // Without its mark the folder holds only people's files, so it gets a visible name.
       if (!(await readMark(lastOf(target)))) await showRemains(target);
       throw error;
     })
     .catch((error: unknown) => console.warn('[export] 旧输出未能清理:', target, error));
 
-/** Clears the last export away, or puts it back where nothing has taken its place. */
+/** Deletes the last export and keeps people's files from it. If no new export took its place, it is put back. */
 async function clearLast(target: string, renamed: string[]): Promise<void> {
   const last = lastOf(target);
   const state = await lookAt(last);
@@ -226,8 +226,8 @@ async function clearLast(target: string, renamed: string[]): Promise<void> {
 }
 
 /**
- * What people have put into a folder goes on lying in the next one. A file of the export that they have adapted stays in force
- * while exports bring the same one; else theirs gets a number, and its new name is added to `renamed`.
+ * Moves people's files from the last export into the new one. An exported file that they have edited replaces the new
+ * one while exports don't change it. Otherwise theirs gets a number, and the new name is added to `renamed`.
  */
 async function bringAlong(from: string, to: string, listed: Listing, renamed: string[], folder = ''): Promise<void> {
   const failures: unknown[] = [];

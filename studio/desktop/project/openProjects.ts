@@ -9,7 +9,7 @@ import { messageOf } from '../unknownValues.ts';
 import { folderExists, realFolder } from './folderAnswers.ts';
 import { realPath } from './projectFs.ts';
 
-/** Changes that the studio makes itself, or that mean nothing to an author. */
+/** Changes that pages aren't told of: the studio makes them itself, or they mean nothing to an author. */
 const IGNORED_WATCH_PATTERNS = [
   /^\.HV(\/|$)/i,
   /^chapters(\/|$)/i,
@@ -28,7 +28,7 @@ const RENEWAL_DELAY_MS = 150;
 const PRESENCE_CHECK_MS = 3000;
 /** A page doesn't report that an opening has failed, so after this time other windows may open the project. */
 const LONGEST_OPENING_MS = 60_000;
-/** Left to choose, the watcher starts a shell for each subscription, which stays as a dead process with an open pipe. */
+/** Set explicitly: choosing by itself, the watcher leaves a dead shell process with an open pipe per subscription. */
 const SYSTEM_WATCHERS: Partial<Record<NodeJS.Platform, BackendType>> = { linux: 'inotify', win32: 'windows' };
 
 type ChangeEvent = keyof typeof DELAYS_MS;
@@ -36,9 +36,9 @@ const CHANGE_EVENTS = Object.keys(DELAYS_MS) as ChangeEvent[];
 
 interface Watcher {
   root: string;
-  /** What the page is about to be told. */
+  /** The events that are about to be sent to the page. */
   timers: Map<ChangeEvent, NodeJS.Timeout>;
-  /** Made since the subscription began, by their paths in the project. */
+  /** Paths in the project of folders that were made since the subscription began. */
   newFolders: Set<string>;
   renewal?: NodeJS.Timeout;
   subscription?: AsyncSubscription;
@@ -46,16 +46,16 @@ interface Watcher {
   inTurn: Queue;
 }
 
-/** All windows share one watcher of the system: a subscription that begins while another ends often hears of nothing. */
+/** Subscriptions begin and end one at a time: one that begins while another ends often gets no events. */
 const inWatcherOrder = createQueue();
 
 const endSubscription = ({ subscription }: Watcher): Promise<void> =>
   subscription ? inWatcherOrder(() => subscription.unsubscribe()) : Promise.resolve();
 
-/** Which project each window has open. Its page hears once of every burst of changes in the folder. */
+/** Knows which project each window has open, and tells its page once of each burst of changes in the folder. */
 export class OpenProjects {
   readonly #watchers = new Map<DesktopWindow, Watcher>();
-  /** Roots that were opened through a template, until the window watches a folder. */
+  /** Roots of works opened from a template, by window id, until the window watches a folder. */
   readonly #registered = new Map<number, string>();
   /** The projects that windows have begun to open. */
   readonly #openings = new Map<DesktopWindow, { root: string; begunAt: number }>();
@@ -71,21 +71,18 @@ export class OpenProjects {
     return [...this.#watchers.values()].map(({ root }) => root);
   }
 
-  /**
-   * The window that has the project open, or is opening it. Two windows on one work would write over each other's edits
-   * without a word.
-   */
+  /** The window that has or is opening the project. Two windows on one work would overwrite each other's edits. */
   async findWindow(projectRoot: string, except?: DesktopWindow): Promise<DesktopWindow | undefined> {
     return (await this.#findOpen(projectRoot, except))?.window;
   }
 
-  /** The one path of a work's folder, which may have many: that by which its window knows it, else as the disk spells it. */
+  /** The one path to use for a work's folder: as its open window knows it, else as the disk spells it. */
   async pathOf(projectRoot: string): Promise<string> {
     const open = await this.#findOpen(projectRoot);
     if (open) return open.root;
     const folder = resolve(projectRoot);
     const real = await realFolder(folder);
-    // A link or a network drive stays as the author knows it.
+    // If the real path is another one, as behind a link or on a network drive, the author's path stays.
     return nameKey(real) === nameKey(folder) ? real : folder;
   }
 
@@ -99,7 +96,7 @@ export class OpenProjects {
     return undefined;
   }
 
-  /** From now on the window is opening the project, unless another one is answered that was first. */
+  /** Notes that the window is opening the project. If another window has it already, returns that one instead. */
   claim(from: DesktopWindow, projectRoot: string): Promise<DesktopWindow | undefined> {
     this.#forgetWhenClosed(from);
     return this.#inClaimOrder(async () => {
@@ -121,13 +118,13 @@ export class OpenProjects {
     return watching?.[1].root ?? null;
   }
 
-  /** The projects whose files a window shows. A page draws its next work before it has that folder watched. */
+  /** The projects whose files a window may show. One counts from its opening on, before its folder is watched. */
   shownRoots(windowId: number): string[] {
     const opening = [...this.#openings].find(([window]) => window.id === windowId);
     return [this.getOpenedProjectRoot(windowId), opening?.[1].root].filter((root) => typeof root === 'string');
   }
 
-  /** Without a working watcher the project is open all the same; its page only hears of no changes. */
+  /** Marks the project as open and watches its folder. If watching fails, the page only misses changes. */
   async watchProjectDir(from: DesktopWindow, projectRoot: string): Promise<void> {
     this.unwatchProjectDir(from);
     this.#openings.delete(from);
@@ -144,7 +141,7 @@ export class OpenProjects {
     void this.#returnWithFolder(from, watcher);
   }
 
-  /** An unplugged drive takes the subscription with it, and the system doesn't tell when it is back. */
+  /** Subscribes again when an unplugged drive is back, since its subscription has ended and no event tells. */
   async #returnWithFolder(from: DesktopWindow, watcher: Watcher): Promise<void> {
     for (let wasThere = true; ;) {
       await sleep(this.presenceCheckMs, undefined, { ref: false });
@@ -161,7 +158,7 @@ export class OpenProjects {
 
   async #subscribe(from: DesktopWindow, watcher: Watcher): Promise<void> {
     try {
-      // One that went with its drive can't be ended, and is over all the same.
+      // The subscription of an unplugged drive can't be ended, but is over anyway.
       await endSubscription(watcher).catch(() => {});
       watcher.subscription = undefined;
       const { subscribe } = await import('@parcel/watcher');
@@ -186,7 +183,7 @@ export class OpenProjects {
     }
   }
 
-  /** On Linux each folder is watched by itself, and those that came together with their parent would never be. */
+  /** Subscribes again for new folders: Linux watches each folder by itself, and misses those made with their parent. */
   #subscribeAnew(from: DesktopWindow, watcher: Watcher, newFolder: string): void {
     const { timers, newFolders } = watcher;
     const renew = async () => {
@@ -232,7 +229,7 @@ export class OpenProjects {
       if (this.isImporting(from)) return;
       tellLater(from, watcher, 'project:dir-changed');
     }
-    // What comes into a new folder at once may go unreported: the folder itself counts too.
+    // The new folder itself counts too, since files that come into it at once may go unreported.
     if (`${path}/`.startsWith(EXTENSIONS_DEV_PREFIX)) {
       tellLater(from, watcher, 'extensions:dev-dir-changed');
     }

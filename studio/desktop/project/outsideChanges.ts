@@ -1,6 +1,6 @@
-// Finds the story files that somebody else has written while the studio had their work open: a sync, version control, an
-// editor, or a studio on another computer. Nothing in the work's folder can tell whose a file is, since a sync brings all
-// of the folder along, hidden copies included.
+// Finds the story files that somebody else has written while the studio had their work open: a sync, version control,
+// an editor, or a studio on another computer. The known digests are kept in memory, since a sync may replace all files
+// in the folder, hidden ones too.
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { shortenDigest } from '#schema/checksum.ts';
@@ -13,7 +13,7 @@ interface OwnStory {
    * two of them while a save is under way, and after one that failed: it may hold the old or the new text.
    */
   files: Map<string, string[]>;
-  /** Authors can change the work's id: like a text, it may be the old or the new one while a save is under way. */
+  /** The author can change the work's id, so while a save is under way the file may hold the old or the new one. */
   workIds: string[];
 }
 
@@ -23,11 +23,11 @@ const digest = (content: string | Uint8Array): string => createHash('sha256').up
 
 export const isWatched = (projectRoot: string): boolean => own.has(projectRoot);
 
-/** Takes the files for the studio's own as they lie in the work, or in a copy of it. */
+/** Notes the files' present content as the studio's own. It is read from the work, or from a copy in `folder`. */
 export async function beginWatch(projectRoot: string, paths: string[], folder = projectRoot): Promise<void> {
   const story: OwnStory = { files: new Map(), workIds: [] };
   const look = async (path: string) => {
-    // A file that can't be read now counts as somebody else's: a save that replaces it keeps it.
+    // A file that can't be read now counts as somebody else's, so a save copies it before replacing it.
     const content = await readOwnFile(join(folder, path)).catch(() => null);
     if (content) addText(story, path, content);
   };
@@ -41,37 +41,37 @@ function addText(story: OwnStory, path: string, text: string | Buffer): void {
   if (workId) story.workIds = [...story.workIds.filter((id) => id !== workId), workId];
 }
 
-/** To be called for a new folder: a work that lay there before may come back. */
+/** Forgets the work that lay here, or `assertSameWork` would refuse the new one. Call only for a new folder. */
 export const endWatch = (projectRoot: string): boolean => own.delete(projectRoot);
 
 export const ownWorkIds = (projectRoot: string): string[] => own.get(projectRoot)?.workIds ?? [];
 
 /**
- * Fails where another work lies by now: the folder was renamed and one from elsewhere has its name, two drives get the same
+ * Fails if another work lies here now: the folder was renamed and another got its name, a second drive got the same
  * letter, or version control has changed the branch.
  */
 export async function assertSameWork(projectRoot: string): Promise<void> {
   const known = ownWorkIds(projectRoot);
-  // A manifest that can't be read now tells nothing.
+  // A manifest that can't be read now doesn't show another work.
   const found = known.length > 0 && workIdIn(await readMain(projectRoot).catch(() => null));
   if (found && !known.includes(found)) {
     throw new SnapshotJournalError(`这个位置现在是另一部作品，因此没有写入。把原来的作品放回后可继续: ${projectRoot}`);
   }
 }
 
-/** The checksums of the files as they were found, in the form in which the root manifest lists them. */
+/** Checksums of the files as they were when the work was opened, in the short form that `main.json` lists. */
 export const ownChecksums = (projectRoot: string): Record<string, string> =>
   Object.fromEntries(
     [...(own.get(projectRoot)?.files ?? [])].map(([path, [found = '']]) => [path, shortenDigest(found)]),
   );
 
-/** To be called before a text is written to a story file, and for a text that is kept elsewhere. */
+/** Notes a text as the studio's own. Call before writing it to a story file, or after copying it elsewhere. */
 export function noteOwnText(projectRoot: string, path: string, text: string | Buffer): void {
   const story = own.get(projectRoot);
   if (story) addText(story, path, text);
 }
 
-/** To be called once a save is complete: the files hold the texts that were noted last. */
+/** Forgets all but the last noted text of each file. Call when a save is complete. */
 export function noteSaved(projectRoot: string, paths: Iterable<string>): void {
   const story = own.get(projectRoot);
   if (!story) return;
@@ -79,12 +79,12 @@ export function noteSaved(projectRoot: string, paths: Iterable<string>): void {
   story.workIds = story.workIds.slice(-1);
 }
 
-/** A save may spell a chapter's name otherwise than the work did when it was opened. */
+/** Whether the digest is of a text of the studio's own. A save may change the letter case of a chapter's file name. */
 const knowsText = (files: OwnStory['files'], path: string, text: string): boolean =>
   files.get(path)?.includes(text) ||
   [...files].some(([known, texts]) => texts.includes(text) && nameKey(known) === nameKey(path));
 
-/** Finds the files whose content the studio has neither read nor written, each with the digest of that. */
+/** Finds the files whose content the studio has neither read nor written, each with its digest. */
 export async function findOutsideChanges(projectRoot: string, paths: string[]): Promise<Map<string, string>> {
   const files = own.get(projectRoot)?.files;
   if (!files) return new Map();

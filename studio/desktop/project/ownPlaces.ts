@@ -1,12 +1,12 @@
-// The hidden folder of a work and its `build` are the studio's own. A work from elsewhere may hold links there, which would
-// lead what the studio reads, keeps and clears away to private files, or to where the code of the work can read it.
+// Guards the studio's own folders in a work, `.HV` and `build`. A work from elsewhere may hold links there, which would
+// let the studio read or delete private files, or write data to where the work's code can read it.
 import { lstat } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
 import { readEntries } from './folderEntries.ts';
 import { pathExists } from './projectFs.ts';
 import { nullWhenAbsent } from './storyFiles.ts';
 
-/** The path of a file or folder there. Neither it nor a folder on the way is a link, a device or a pipe. */
+/** The full path of a place in these folders. Fails if a part of the path is a link, a device or a pipe. */
 export async function ownPlace(projectRoot: string, place: string): Promise<string> {
   let path = projectRoot;
   for (const name of place.split('/')) {
@@ -16,7 +16,7 @@ export async function ownPlace(projectRoot: string, place: string): Promise<stri
   return join(projectRoot, place);
 }
 
-/** For a folder in which many files are read and written: there is no link in it either, as a rule at any depth. */
+/** Like `ownPlace`, for a folder of many files. Also fails if the folder holds a link, by default at any depth. */
 export async function ownFolder(projectRoot: string, place: string, recursive = true): Promise<string> {
   const folder = await ownPlace(projectRoot, place);
   const entries = await readEntries(folder, recursive).catch(nullWhenAbsent);
@@ -25,14 +25,14 @@ export async function ownFolder(projectRoot: string, place: string, recursive = 
   return folder;
 }
 
-/** Answers any path that a page names, unless it leads through a link there. Elsewhere in a work authors link what they like. */
+/** Returns the path. Fails if it leads through a link in the studio's own folders; elsewhere authors may use links. */
 export async function refuseOwnLinks(path: string): Promise<string> {
   const own = await findOwnPlace(path);
   if (own) await ownPlace(...own);
   return path;
 }
 
-/** In `build`, where exports lie, people put things of their own; below the hidden folder, never. */
+/** Whether the path is in `.HV` or `build`. `isHidden` leaves out `build`, where people put files of their own. */
 export const isOwnPlace = async (path: string, isHidden = false): Promise<boolean> =>
   (await findOwnPlace(path))?.[1].startsWith(isHidden ? '.' : '') ?? false;
 

@@ -1,4 +1,4 @@
-// Plain file work of the project channels. Paths have passed the write guard before they come here.
+// File functions of the project channels. Callers pass paths through the write guard first.
 import { realpath as followLinks, type Stats } from 'node:fs';
 import fs from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve, sep } from 'node:path';
@@ -10,11 +10,11 @@ import { errorCode, makeFolder, moveFileAtomicStrict, writeFileFlushed } from '.
 import { dropUnfinished, UNFINISHED_WRITE, unfinishedIn } from './wholeFiles.ts';
 import { isRecord } from '../unknownValues.ts';
 
-/** Readers see the old or the new text, never a half; for settings, whose loss a power cut may cause. */
+/** Replaces a file so that readers see the old or the new text whole. For settings: a power cut may lose the text. */
 export const writeFileAtomic = (targetPath: string, content: string): Promise<void> =>
   replaceContent(targetPath, content, fs.writeFile);
 
-/** An author's text or picture that takes the place of another is on the disk before the old one goes. */
+/** Replaces an author's text or picture. The new content is flushed to the disk before the old one goes. */
 export const writeTextFile = (targetPath: string, content: string | Uint8Array): Promise<void> =>
   replaceContent(targetPath, content, writeFileFlushed);
 
@@ -24,7 +24,7 @@ async function replaceContent(
   write: typeof writeFileFlushed,
 ): Promise<void> {
   await makeFolder(dirname(targetPath));
-  // With the file's own name in it, this one might be too long.
+  // A name made from the file's own could be too long.
   const temporary = unfinishedIn(dirname(targetPath));
   try {
     await write(temporary, content);
@@ -44,7 +44,7 @@ async function replaceContent(
 
 export const readTextFile = async (path: string): Promise<string> => String(await readFileBytes(path));
 
-/** For texts that only pass through to a page. */
+/** Reads a file. Texts for a page are passed on as these bytes, without decoding them here. */
 export async function readFileBytes(path: string): Promise<Buffer> {
   const state = await fs.stat(path);
   // Reading a pipe or a device would never end.
@@ -69,11 +69,11 @@ export const pathExists = (path: string): Promise<boolean> =>
     () => false,
   );
 
-/** False as well when the file has changed between the two looks. */
+/** Whether both are states of one file that hasn't changed in between. */
 export const sameFile = (a: Stats, b: Stats): boolean =>
   (['dev', 'ino', 'size', 'mtimeMs', 'ctimeMs'] as const).every((field) => a[field] === b[field]);
 
-/** Null for a missing or damaged file. One that can't be read for now fails: its content must not be written over. */
+/** Null for a missing or damaged file. Other errors are thrown, so that no unread file is overwritten. */
 export async function readJsonRecord(path: string): Promise<Record<string, unknown> | null> {
   try {
     const value: unknown = JSON.parse(await readTextFile(path));
@@ -96,7 +96,7 @@ const hyphenNumber = (n: number): string => `-${n}`;
 /** Names of copies made within the work: "a (2).png". */
 export const copyNumber = (n: number): string => ` (${n})`;
 
-/** The place for a new file or folder that takes no other one's name. */
+/** The path for a new file or folder. If the name is taken, it gets a number. */
 export async function findFreePath(
   folder: string,
   name: string,
@@ -129,10 +129,10 @@ export function isPathInsideRoot(root: string, candidate: string): boolean {
 
 const inChineseOrder = new Intl.Collator('zh-CN', { numeric: true });
 
-/** What a package manager has installed is thousands of files, and none of the author's. */
+/** Installed packages are thousands of files, none of them the author's. */
 const INSTALLED = ['node_modules'];
 
-/** Hidden entries and installed packages are left out, and so are the named entries of the top folder. A missing folder is an empty one. */
+/** The tree of a folder, without hidden entries, packages, and the top entries in `leftOut`. Empty if it is missing. */
 export async function readDirTree(rootPath: string, leftOut: string[] = []): Promise<TreeNode> {
   const root = await readNode(rootPath, '', [], { leftOut: [...leftOut, ...INSTALLED] });
   return root ?? { name: basename(rootPath), path: rootPath, relativePath: '', isDir: true, children: [] };
@@ -142,8 +142,8 @@ export const readDirTreeIfExists = (rootPath: string, within?: string): Promise<
   readNode(rootPath, '', [], { within });
 
 /**
- * Where a file lies once all links are followed, in the spelling of the disk. Of drives that its mount manager doesn't know, such
- * as RAM disks, Windows can't tell that: there the links are followed one by one.
+ * The path with all links followed, spelled as on the disk. Windows can't resolve paths on some drives, such as RAM
+ * disks, so there Node follows the links one by one.
  */
 export const realPath = (path: string): Promise<string> =>
   fs.realpath(path).catch((error: unknown) => {
@@ -161,11 +161,11 @@ export async function resolveLinks(path: string): Promise<string> {
 }
 
 /**
- * False for a link that leads out of the project, or into one of its hidden folders. `folder` names a hidden one that is
- * meant: a borrowed project may have put a link in its place.
+ * Whether the path stays in the project when links are followed, and out of its hidden folders. `folder` allows one
+ * hidden folder, unless that is itself a link: a project from elsewhere may hold one.
  */
 export async function staysInProject(projectRoot: string, path: string, folder = ''): Promise<boolean> {
-  // Even looking up a path on another machine would sign the user in there.
+  // Comes first: looking up a path on another Windows machine would already sign the user in there.
   if (!isPathInsideRoot(join(projectRoot, folder), path)) return false;
   const [root, real] = await Promise.all([resolveLinks(projectRoot), resolveLinks(path)]);
   const place = join(root, folder);

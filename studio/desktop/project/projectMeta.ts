@@ -16,23 +16,23 @@ export const SYSTEM_DIR = '.HV';
 export const ORIGINALS_DIR = 'originals';
 /** Its presence makes a folder a project of the studio. */
 export const PROJECT_META_FILE = 'project.json';
-/** A draft made from a template is a folder of this name in one that bears the template's. */
+/** The folder of a draft made from a template. It lies in a folder with the template's name. */
 export const TEMPLATE_DRAFT_DIR = 'project';
 const LOCAL_STATE_FILE = 'local.json';
 const LEGACY_PROJECT_META_FILE = '.halvenor.json';
 const LEGACY_LOCAL_STATE_FILE = '.vtai';
 const PROJECT_SCHEMA_VERSION = 1;
 
-/** A new folder in the project, for files as they were before others take their place. */
+/** The path of a new folder in the project for copies of files that are about to be replaced. */
 export const newOriginalsFolder = (): string =>
   `${SYSTEM_DIR}/${ORIGINALS_DIR}/${new Date().toISOString().replaceAll(':', '-')}`;
 
-/** The systems take names of 255 bytes. A character that is cut in half goes too. */
+/** A folder name from a title, cut since systems allow 255 bytes. Half a character at the end is dropped. */
 const folderNameFor = (title: string): string => sanitizeFolderName(title.slice(0, 80).replace(/\p{Surrogate}$/u, ''));
 
-/** What a project folder says of itself, and what this machine remembers of its views. */
+/** Reads and writes a project's description, and the state of its views on this machine. */
 export class ProjectMetaFiles {
-  /** Several features patch one file, each its own part. */
+  /** One change at a time for each project, since several features patch parts of one file. */
   readonly #inOrder = createQueues();
 
   constructor(
@@ -40,9 +40,9 @@ export class ProjectMetaFiles {
     private readonly openRoots: () => string[],
   ) {}
 
-  /** A file that a power cut has damaged still marks the project, whose story has its title too. */
+  /** Null if the folder is no project. A damaged file still marks one, so it gives an empty record. */
   async readProjectMeta(projectRoot: string): Promise<ProjectMeta | null> {
-    // An opening begins here.
+    // Opening a work begins here, so a sleeping disk may take time to wake up.
     await assertFolderAnswers(projectRoot);
     return this.#inOrder(projectRoot, async () => {
       await this.migrateLegacySystemFiles(projectRoot);
@@ -51,7 +51,7 @@ export class ProjectMetaFiles {
     });
   }
 
-  /** Archives, syncs and version control often leave hidden folders out: the story alone makes a folder a work. */
+  /** Makes the description from the story, since archives, syncs and version control often leave hidden folders out. */
   async #makeFromStory(projectRoot: string): Promise<ProjectMeta | null> {
     const main = await readMain(projectRoot);
     const bundleId = workIdIn(main);
@@ -68,7 +68,7 @@ export class ProjectMetaFiles {
     });
   }
 
-  /** Without this file the work could not be opened again, and somebody may have deleted the system folder meanwhile. */
+  /** Writes the file again if somebody has deleted it, since it marks the folder as a project. */
   async keepProjectMeta(projectRoot: string): Promise<void> {
     if (await pathExists(join(projectRoot, SYSTEM_DIR, PROJECT_META_FILE))) return;
     await this.writeProjectMeta(projectRoot, { schemaVersion: PROJECT_SCHEMA_VERSION });
@@ -89,7 +89,7 @@ export class ProjectMetaFiles {
     });
   }
 
-  /** The folder gets its name when `fill` has put everything into it, and a failure leaves nothing of it. */
+  /** Creates a project's folder. It gets its name once `fill` has put everything into it; a failure leaves nothing. */
   async createProjectFolder(
     parentDir: string,
     title: string,
@@ -99,7 +99,7 @@ export class ProjectMetaFiles {
     const refuse = (cause: NodeJS.ErrnoException) => {
       throw new Error(`无法在草稿保存位置新建作品（${cause.code}），请检查或更改该位置: ${parentDir}`, { cause });
     };
-    // A window may show a work whose folder was moved away, and would save it into one that takes its place.
+    // Not the path of an open work whose folder was moved away: its window would save into the new folder.
     const isOpen = (path: string) => this.openRoots().some((root) => resolve(root) === resolve(path));
     await makeFolder(parentDir).catch(refuse);
     const folder = await writeWhole(

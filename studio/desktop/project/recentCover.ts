@@ -1,5 +1,5 @@
-// The cover of a project on the start page, read from a folder that may come from anywhere: no links, no way out of it,
-// limited sizes, and nothing that changes while it is read.
+// Reads a project's cover for the start page. The folder may come from anywhere, so links, paths that lead out of it,
+// large files and files that change while they are read are refused.
 import { createHash } from 'node:crypto';
 import { constants, type Stats } from 'node:fs';
 import { lstat, open, readFile } from 'node:fs/promises';
@@ -18,9 +18,9 @@ const RESOURCES_MAX_BYTES = 20 * 1024 * 1024;
 const RECENT_COVER_THUMBNAIL_MAX_DIMENSION = 360;
 const RECENT_COVER_THUMBNAIL_MAX_BYTES = 128 * 1024;
 const JPEG_QUALITY = 80;
-/** To read a large picture, on a machine that has much else to do. */
+/** Long enough to read a large picture on a busy machine. */
 const READING_MS = 10_000;
-/** Where no thumbnail can be made of these, the page gets the file itself. */
+/** If no thumbnail can be made from these formats, the page gets the file itself. */
 const NATIVE_IMAGE_UNRELIABLE_FORMATS = ['image/webp', 'image/avif'];
 
 class CoverReadError extends Error {
@@ -38,17 +38,16 @@ interface Picture {
   bytes: Buffer;
 }
 
-// A listing shows the same covers again and again.
-/** By project, the last picture and its thumbnail. */
+/** The last picture and its thumbnail, by project: the start page shows the same covers again and again. */
 const thumbnails = new Map<string, { file: Stats; thumbnail: string }>();
 /** Reasons already logged, by project. */
 const failures = new Map<string, Set<string>>();
 
-/** An address for the picture, or nothing. A cover that cannot be read never fails the listing. */
+/** An address for the picture. Undefined if the cover can't be read, so that the list of projects never fails. */
 export async function readRecentProjectCover(projectRoot: string): Promise<string | undefined> {
   try {
     const cover = await readCover(projectRoot);
-    // The address of a cloud cover says nothing about the files.
+    // A cloud cover's address doesn't show that the files can be read again, so their logged failures stay noted.
     if (!cover?.startsWith('https://')) failures.delete(projectRoot);
     return cover;
   } catch (error) {
@@ -57,7 +56,7 @@ export async function readRecentProjectCover(projectRoot: string): Promise<strin
   }
 }
 
-/** The drive is free for others while the picture is made small. */
+/** Makes the thumbnail after `askFolder` has returned, so that others can use the drive meanwhile. */
 async function readCover(projectRoot: string): Promise<string | undefined> {
   const found = await askFolder(projectRoot, () => findCover(projectRoot), READING_MS);
   if (found === undefined || typeof found === 'string') return found;
@@ -72,7 +71,7 @@ async function readCover(projectRoot: string): Promise<string | undefined> {
   }
 }
 
-/** The address of a cover that needs no work, or the picture. */
+/** The address of a cloud cover or of a known thumbnail, or else the picture itself. */
 async function findCover(projectRoot: string): Promise<string | Picture | undefined> {
   const root = await canonicalRoot(projectRoot);
   const sources = [await readMetadata(root, 'main.json', MAIN_MAX_BYTES)];
@@ -114,7 +113,7 @@ function record(value: unknown): Record<string, unknown> {
   return isRecord(value) ? value : refuse('invalid-metadata');
 }
 
-/** The address of a pool asset, looked for depth first; a reference that the pool doesn't know is a path itself. */
+/** Finds the address of an image asset by its id. A reference that is no asset's id is a path itself. */
 function coverReference(resources: unknown, reference: string): string {
   const { images } = record(resources);
   const folders = images === undefined ? [] : [images];
@@ -228,7 +227,7 @@ async function createRecentCoverThumbnail(image: Buffer): Promise<string> {
   return `data:image/jpeg;base64,${jpeg.toString('base64')}`;
 }
 
-/** Where the cover of a cloud draft can be seen before it is downloaded. */
+/** The web address of a cloud draft's cover, while that isn't downloaded yet. */
 async function readCloudDraftCoverUrl(root: string, path: string): Promise<string | undefined> {
   try {
     const { assets } = record(JSON.parse(await readFile(join(root, 'vts-remote.json'), 'utf8')));

@@ -27,9 +27,9 @@ interface Needs {
 }
 
 /**
- * The recent projects, and those in the studio's own trash, whose folders stay where they are until they are deleted for
- * good. Each list has its own queue; who needs both takes the trash's first. A work enters its new list before it leaves the
- * old one: a crash in between must not leave it in neither.
+ * Keeps the list of recent projects and that of the studio's own trash, whose folders stay where they are until they
+ * are deleted for good. Each list has a queue; a task that needs both enters the trash's first, against deadlocks. A
+ * work enters its new list before it leaves the old one, so that a crash never leaves it in neither.
  */
 export class RecentProjects {
   readonly #inRecentOrder = createQueue();
@@ -44,12 +44,12 @@ export class RecentProjects {
 
   // Recent projects
 
-  /** As they are listed, without a look at the folders themselves. */
+  /** The paths in the list, without a check that the folders exist. */
   async listedFolders(): Promise<string[]> {
     return (await readProjects(this.#recentFile)).filter(isRecentProject).map(({ path }) => path);
   }
 
-  /** Without folders that are gone. Those on a network that doesn't answer for now stay. */
+  /** The latest projects, without folders that are gone. A folder that doesn't answer now, as on a network, stays. */
   async getRecentProjectEntries(): Promise<RecentProject[]> {
     const entries = (await readProjects(this.#recentFile)).filter(isRecentProject);
     const exist = await Promise.all(entries.map(({ path }) => folderExists(path)));
@@ -69,7 +69,7 @@ export class RecentProjects {
     return Promise.all((await this.getRecentProjectEntries()).map(withCover));
   }
 
-  /** Opening a work takes it out of the trash: its folder is never deleted for an old card there. */
+  /** Notes that a work was opened. It leaves the trash, so that its folder isn't deleted when it expires there. */
   touchRecentProject(path: string, title: string): Promise<void> {
     return this.#inTrashOrder(async () => {
       const { found, others } = await this.#findInTrash(path);
@@ -113,7 +113,7 @@ export class RecentProjects {
     });
   }
 
-  /** Only takes the project out of the recent ones; its folder stays. */
+  /** Moves the project from the recent list to the trash's. Its folder stays where it is. */
   trashProject(path: string): Promise<TrashedProject> {
     return this.#inTrashOrder(async () => {
       const root = resolve(path);
@@ -123,7 +123,7 @@ export class RecentProjects {
       const entry: TrashedProject = {
         path: root,
         title,
-        // The clock may have been put back since.
+        // If the clock was put back, the last opening could lie after the deletion, as if the work were open again.
         lastOpenedAt: Math.min(recent?.lastOpenedAt ?? deletedAt, deletedAt),
         deletedAt,
         expireAt: deletedAt + TRASH_RETENTION_MS,
@@ -148,8 +148,8 @@ export class RecentProjects {
   }
 
   /**
-   * Deletes nothing that isn't in the trash. Answers false where the system's bin refuses the folder, which then stays as it is:
-   * only `forGood` deletes without the bin.
+   * Deletes the folder of a project in the trash. Returns false if the system's trash refuses the folder, which then
+   * stays: only `forGood` deletes it without the system's trash.
    */
   hardDeleteTrashedProject(path: string, forGood = false): Promise<boolean> {
     return this.#inTrashOrder(async () => {
@@ -198,7 +198,7 @@ export class RecentProjects {
         refused.push(entry);
       }
     }
-    // Nothing else leads to a folder that stays: the author hears why when he deletes it himself.
+    // Folders that couldn't be deleted stay in the list: when the author deletes one there, he sees the reason.
     const remaining = entries.filter((entry) => !expired.includes(entry) || refused.includes(entry));
     await this.#writeTrash(remaining);
     return remaining;
@@ -208,10 +208,10 @@ export class RecentProjects {
     if (!(await assertFolderAnswers(entry.path, PATIENCE_MS))) return true;
     const folder = await this.#folderToDelete(entry);
     if (forGood) {
-      // While a program uses a file in there Windows refuses the new name, so nothing is deleted.
+      // Windows refuses to rename a folder while a program uses a file in it, so then nothing is deleted.
       const aside = unfinishedIn(dirname(folder));
       await renameWithRetries(folder, aside);
-      // What can't be deleted comes back to where the author sees it.
+      // Files that can't be deleted get their old place back, where the author sees them.
       await dropUnfinished(aside).finally(() => renameWithRetries(aside, folder).catch(nullWhenMissing));
       return true;
     }
@@ -224,7 +224,7 @@ export class RecentProjects {
     }
   }
 
-  /** What goes with a deleted project: a template's draft lies in a folder that was made for it, and holds nothing else. */
+  /** The project's folder, or its parent if that was made for a template's draft and holds nothing else. */
   async #folderToDelete(entry: TrashedProject): Promise<string> {
     const projectRoot = entry.path;
     if (!(await isStillThere(entry)) || (await holdsAnotherProject(projectRoot))) {
@@ -239,7 +239,7 @@ export class RecentProjects {
   async #readTrashProjectsRaw(): Promise<TrashedProject[]> {
     const entries = (await readProjects(this.#trashFile)) as TrashedProject[];
     const opened = new Map((await this.getRecentProjectEntries()).map((entry) => [pathKey(entry.path), entry]));
-    // A crash or an older version may have left works here that have been opened again.
+    // Leaves out works that were opened after their deletion, as a crash or an older version may have left them here.
     const deleted = entries.filter((entry) => {
       const { lastOpenedAt } = opened.get(pathKey(entry.path)) ?? entry;
       return !(lastOpenedAt > entry.deletedAt);
@@ -262,7 +262,7 @@ export class RecentProjects {
   }
 }
 
-/** Another work may lie in its folder by now, or none. */
+/** Whether the folder still holds the deleted work, and not another one or none. */
 const isStillThere = async ({ path, workId }: TrashedProject): Promise<boolean> =>
   workId === undefined || workIdIn(await readMain(path)) === workId;
 
@@ -274,7 +274,7 @@ async function holdsAnotherProject(projectRoot: string): Promise<boolean> {
   );
 }
 
-/** Entries with a path. */
+/** Reads a list of projects. Entries without a path are left out. */
 async function readProjects(file: string): Promise<{ path: string }[]> {
   const projects = (await readSettings(file))?.projects;
   if (!Array.isArray(projects)) return [];
@@ -284,16 +284,16 @@ async function readProjects(file: string): Promise<{ path: string }[]> {
 const isRecentProject = (entry: { path: string }): entry is RecentProject =>
   'title' in entry && typeof entry.title === 'string' && 'lastOpenedAt' in entry && Number.isFinite(entry.lastOpenedAt);
 
-/** Another computer that has the folder too may go on working in it: a week must pass since the last save there. */
+/** Keeps a work that another computer still uses: it expires a week after its last save at the earliest. */
 async function renewIfInUse(entry: TrashedProject): Promise<TrashedProject> {
   if (Date.now() < entry.expireAt) return entry;
   const main = await askFolder(entry.path, () => stat(join(entry.path, MAIN_FILE)).catch(() => null));
-  // A folder that doesn't answer now is looked at again.
+  // A folder that doesn't answer now doesn't expire yet.
   const savedAt = main === undefined ? Date.now() : (main?.mtimeMs ?? 0);
   return { ...entry, expireAt: Math.max(entry.expireAt, savedAt + TRASH_RETENTION_MS) };
 }
 
-/** Windows knows one folder under any letter case. */
+/** Compares paths as the system does: Windows ignores letter case. */
 const pathKey = (path: string): string => (process.platform === 'win32' ? resolve(path).toLowerCase() : resolve(path));
 const folderKey = async (path: string): Promise<string> => pathKey(await realFolder(path));
 

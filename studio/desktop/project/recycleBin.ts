@@ -1,5 +1,5 @@
-// Deleted story nodes, in one file for the whole work. It holds up to 20 deletions of every chapter, so a change leaves the
-// other entries as their bytes are: to build and write megabytes of them anew would take seconds.
+// Keeps deleted story nodes in one file per work, up to 20 deletions of each chapter. A change copies the other entries
+// as bytes, since writing megabytes of them as JSON anew would take seconds.
 import fs from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -13,7 +13,7 @@ const FILE = 'recycle-bin.json';
 export const recycleBinPath = (projectRoot: string): string => join(projectRoot, SYSTEM_DIR, FILE);
 const LIMIT_PER_CHAPTER = 20;
 
-// The file is JSON with an indentation of two: inside an entry, lines begin with more.
+// The file is JSON indented by two spaces. Lines inside an entry have more, so `NEXT_ENTRY` only occurs between two.
 const [START, BETWEEN, END] = ['[\n', ',\n', '\n]'].map((text) => Buffer.from(text)) as [Buffer, Buffer, Buffer];
 const NEXT_ENTRY = `${String(BETWEEN)}  {`;
 
@@ -23,7 +23,7 @@ interface Entry {
   content: Buffer;
 }
 
-/** The settings have a window of their own, with the recycle bin in it. */
+/** One change at a time for each work, since the window of the settings changes the recycle bin too. */
 const inOrder = createQueues();
 
 export const changeRecycleBin = (projectRoot: string, changes: readonly RecycleBinChange[]): Promise<void> =>
@@ -33,7 +33,7 @@ export const changeRecycleBin = (projectRoot: string, changes: readonly RecycleB
     const present = content ? await readEntries(content) : [];
     const entries = changes.reduce(applyChange, present ?? []);
     if (entries === present) return;
-    // Nobody can read a damaged file here, but somebody may elsewhere.
+    // A damaged file is copied before it is replaced, since people may still read much of it.
     if (content && !present) await writeTextFile(join(projectRoot, newOriginalsFolder(), FILE), content);
     await writeTextFile(path, joinEntries(entries));
   });
@@ -51,12 +51,12 @@ function applyChange(entries: Entry[], { added, removedId }: RecycleBinChange): 
   ];
 }
 
-/** Nothing when the file is damaged. */
+/** Undefined when the file is damaged. */
 async function readEntries(content: Buffer): Promise<Entry[] | undefined> {
   try {
     return await splitEntries(content);
   } catch {
-    // Somebody else may have written it in another form.
+    // Another program may have written the file with other spaces.
     const list = parseList(String(content));
     return list?.filter(isRecord).map(toEntry);
   }
@@ -70,7 +70,7 @@ async function splitEntries(content: Buffer): Promise<Entry[]> {
     const next = content.indexOf(NEXT_ENTRY, start);
     end = next < 0 ? last : next;
     const entry = content.subarray(start, end);
-    // Byte by byte, which is much quicker: only the ids are read.
+    // Decoding as latin1 is much quicker than as UTF-8. Only the ids are used, and `decoded` corrects them.
     const { id, chapterUnitId } = JSON.parse(entry.toString('latin1')) as Record<string, unknown>;
     entries.push({ id: decoded(id), chapterUnitId: decoded(chapterUnitId), content: entry });
     await nextTurn();

@@ -1,5 +1,5 @@
-// Two studios may have one folder open, as on a network drive. Their saves take turns: side by side they would mix in the
-// staging folder, and one of two edits that count as saved would be nowhere.
+// Lets studios that share a folder, as on a network drive, save one after another by a lock file. Two saves at once
+// would mix in the staging folder, and one would be lost although it was reported as saved.
 import fs from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -9,7 +9,7 @@ import { SYSTEM_DIR } from './projectMeta.ts';
 import { readOwnFile } from './storyFiles.ts';
 import { errorCode } from './strictWrite.ts';
 
-/** File syncs leave out names that begin like this: on a computer with a folder of its own, a lock would only hold up saves. */
+/** Syncs skip names that begin with "~$". A synced lock would only delay saves on computers with their own copy. */
 const LOCK_FILE = '~$saving.lock';
 const LOOK_AGAIN_MS = 20;
 const SIGN_OF_LIFE_MS = 1000;
@@ -19,10 +19,10 @@ const LONGEST_SILENCE_MS = 4000;
 const PASSING_REFUSALS = ['EPERM', 'EACCES', 'EBUSY'];
 const MOST_REFUSALS = 5;
 
-/** Leftovers that could not be removed: no later save waits for them again. */
+/** Left-over locks that can't be deleted, with their content. Later saves don't wait for them. */
 const immovable = new Map<string, string>();
 
-/** To be called for one work at a time in each folder. */
+/** Runs a save while this studio holds the project's lock. Call it for one save at a time in each project. */
 export async function inTurn<Result>(
   projectRoot: string,
   work: () => Promise<Result>,
@@ -41,24 +41,24 @@ export async function inTurn<Result>(
   }
 }
 
-/** One after another: on a drive that hangs, they would take up all threads for file work. */
+/** Renews the lock's time. One call at a time: on a drive that hangs, more would take up all threads for file work. */
 async function giveSigns(lock: string, signal: AbortSignal): Promise<void> {
   for (;;) {
     await sleep(SIGN_OF_LIFE_MS, undefined, { signal });
-    // A network that fails for a moment ends no turn.
+    // A short network failure must not end the signs.
     await fs.lutimes(lock, new Date(), new Date()).catch(() => undefined);
   }
 }
 
-/** False where there can be no lock, as on a read-only disk: what is wrong there, the work itself will tell. */
+/** Waits for the lock and takes it. False if there can't be one, as on a read-only disk: the save itself tells why. */
 async function takeTurn(lock: string, own: string, longestSilenceMs: number): Promise<boolean> {
   let [seen, since, refusals] = ['', 0, 0];
   for (; ; await sleep(LOOK_AGAIN_MS)) {
     try {
-      // A link in the place of the system folder would lead outside.
+      // The system folder may be a link, which could lead out of the work.
       if (!(await fs.lstat(dirname(lock))).isDirectory()) return false;
       const file = await fs.open(lock, 'wx');
-      // On a full disk it stays empty, and is a lock all the same.
+      // On a full disk the file stays empty, but is a lock all the same.
       await file.writeFile(own).catch(() => undefined);
       await file.close().catch(() => undefined);
       return true;
@@ -82,13 +82,13 @@ async function takeTurn(lock: string, own: string, longestSilenceMs: number): Pr
   }
 }
 
-/** After a long silence, as of a computer that slept, the lock may be another studio's. */
+/** Deletes the lock. If this computer slept, another studio may have taken the lock over: then it stays. */
 async function endTurn(lock: string, own: string): Promise<void> {
   const holder = String(await readOwnFile(lock));
   if (holder === own || holder === '') await fs.rm(lock, { force: true });
 }
 
-/** This process has one turn at a time in each folder, so a lock of its own is one that could not be removed. */
+/** Whether the lock's process has ended. This process saves once at a time, so its own lock is left over as well. */
 function isLeftover(holder: string): boolean {
   const [, pid, host] = /^(\d+) \d+ (.*)$/s.exec(holder) ?? [];
   return host === hostname() && (Number(pid) === process.pid || isOfEndedProcess({ pid: Number(pid) }));

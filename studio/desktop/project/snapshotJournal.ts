@@ -1,7 +1,7 @@
 // Saves the story files of a work so that a crash, a full disk or a power cut at any moment leaves either the old story
-// or the new one. A save is staged whole in a hidden folder and marked ready before the first live file changes;
-// whatever stops it after that, the next save or the next opening finishes it. A second copy of the last good story
-// lies beside it for the day on which the live files are damaged from outside.
+// or the new one. A save is staged whole in a hidden folder and marked ready before the first live file changes. If it
+// is interrupted after that, the next save or the next opening finishes it. A copy of the last good story is kept, in
+// case other programs damage the live files.
 import fs from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { isPloqSnapshotRelPath, normalizePloqRelPath } from '#schema/ploq/storyPaths.ts';
@@ -54,7 +54,7 @@ const READY_FILE = 'READY';
 const COMPLETE_FILE = 'COMPLETE';
 /** Holds a newer save while an older one that could not be installed still lies in the staging folder. */
 const INCOMING_NEXT_DIR = 'incoming.next';
-/** Marks a staged file's second copy. */
+/** The suffix of a staged file's second copy, which is meant for the last good story. */
 const COPY_SUFFIX = '.copy';
 const JOURNAL_FOLDERS = [
   ORIGINALS_DIR,
@@ -79,7 +79,7 @@ function journalPaths(projectRoot: string) {
 
 const inOrder = createQueues();
 
-/** After the saves of this studio, and in turn with those of others. */
+/** Runs after earlier saves of this studio, and in turn with those of other studios. */
 const inProjectOrder = <Result>(projectRoot: string, work: () => Promise<Result>): Promise<Result> =>
   inOrder(projectRoot, () => inTurn(projectRoot, work));
 
@@ -99,12 +99,12 @@ export const recoverSnapshot = (projectRoot: string): Promise<OpenedSnapshot> =>
   inProjectOrder(projectRoot, () => openSnapshot(projectRoot));
 
 /**
- * A mark of what somebody else has made of the story since it was read or saved here; null when that is nothing. Fails where
- * another work lies by now.
+ * Identifies what somebody else has changed in the story since it was read or saved here; null without changes. Fails
+ * if the folder now holds another work.
  */
 export const markOutsideChanges = (projectRoot: string): Promise<string | null> =>
   inOrder(projectRoot, async () => {
-    // First and alone: a drive that hangs should hold no more than one thread.
+    // Alone, before the parallel reads: on a drive that hangs, only one thread is held.
     await assertSameWork(projectRoot);
     const main = await readMain(projectRoot);
     const foreign = main && (await findOutsideChanges(projectRoot, [MAIN_FILE, ...namedFiles(main)]));
@@ -154,7 +154,7 @@ async function commitSnapshotUnqueued(
   // Staging takes a while, in which a sync may bring another version, or another work.
   await assertSameWork(projectRoot);
   const originals = await keepOutsideChanges(projectRoot, replaced);
-  // Once the save is complete, the files count as holding the texts noted last: those of this save, not the kept ones.
+  // `noteSaved` keeps the texts noted last. They must be the texts of this save, not the copied originals.
   if (originals) noteOwnTexts();
   const present = wasInterrupted ? await listStoryFiles(projectRoot, manifest) : live;
   await install(projectRoot, changed, manifest, present);
@@ -173,7 +173,7 @@ async function commitSnapshotUnqueued(
 async function openSnapshot(projectRoot: string): Promise<OpenedSnapshot> {
   const recovery = await recoverSnapshotUnqueued(projectRoot);
   const main = await readMain(projectRoot);
-  // Any other chapter is somebody else's, such as the second version that a sync makes of one edited on two computers.
+  // Only the named chapters are the studio's own. A sync may have added others, as when two computers edited one.
   await beginWatch(projectRoot, main ? [MAIN_FILE, ...namedFiles(main)] : []);
   return { ...recovery, checksums: ownChecksums(projectRoot) };
 }
@@ -187,7 +187,7 @@ async function recoverSnapshotUnqueued(projectRoot: string): Promise<SnapshotRec
     await settleIncoming(projectRoot);
     const { ready, lastGood } = journalPaths(projectRoot);
     if (await exists(ready)) {
-      // The work may have been changed elsewhere since. Until this save is in place, its copy has the story before it.
+      // The last good copy has the story from before this save. Live files that differ from it were changed elsewhere.
       await beginWatch(projectRoot, await listStoryFiles(lastGood), lastGood);
       const originals = await finishInstall(projectRoot);
       return { action: 'replay-install', ...(originals && { originals }) };
@@ -200,7 +200,7 @@ async function recoverSnapshotUnqueued(projectRoot: string): Promise<SnapshotRec
 
 // What a caller hands in
 
-/** The path in its one form, or null for a safe path that is no story file. */
+/** The normalized path, or null for a safe path that is no story file. */
 function assertSafeRelPath(relPath: string): string | null {
   try {
     return isPloqSnapshotRelPath(relPath) ? normalizePloqRelPath(relPath) : null;
@@ -225,10 +225,7 @@ function resolveManifestPaths(story: Map<string, string>, manifestPaths?: string
   return paths;
 }
 
-/**
- * The names in the system folder. A work from elsewhere may hold links in the place of its folders and story files: they
- * would lead reading and writing outside.
- */
+/** The names in the system folder. Fails if a journal folder is a link, which could lead out of the work. */
 async function findJournalFolders(projectRoot: string): Promise<Set<string>> {
   const [own, system] = await Promise.all([entriesIn(projectRoot), entriesIn(join(projectRoot, SYSTEM_DIR))]);
   if (!own) throw new SnapshotJournalError(`作品文件夹不存在或无法访问: ${projectRoot}`);
@@ -238,8 +235,8 @@ async function findJournalFolders(projectRoot: string): Promise<Set<string>> {
 }
 
 /**
- * Files of the story that are neither handed in nor in the folder any more, but in one of its copies. When a copy lacks
- * them too, a delta on top of the rest would report a story as saved that cannot be opened again.
+ * Story files that are neither in this save nor on the disk any more, but still in a copy. Fails if no copy has them
+ * either: the story would be reported as saved, but couldn't be opened again.
  */
 async function findLostFiles(
   projectRoot: string,
@@ -274,7 +271,7 @@ async function selectDirtyEntries(projectRoot: string, story: Map<string, string
   return dirty;
 }
 
-/** The second copies, which will go into the last good story, may be finished after the staging is marked ready. */
+/** Writes a save into a staging folder and marks it ready. `withCopies` adds copies for the last good story. */
 async function stageIncoming(
   folder: string,
   files: Map<string, string | Uint8Array>,
@@ -300,14 +297,14 @@ async function readIncomingManifest(projectRoot: string, staged: string[]): Prom
     const paths = parseRecord(content)?.paths;
     return Array.isArray(paths) && paths.every((path) => typeof path === 'string') ? paths : [];
   }
-  // The list is lost, and the staging may hold a part of the chapters only.
+  // Without the list, `main.json` tells the files, since the staging may hold only some of the chapters.
   const main = (await readMain(incoming)) ?? (await readMain(projectRoot));
   return main ? [...staged, ...namedFiles(main)] : [];
 }
 
 /**
- * Finishes what a crash or a failure has interrupted: the files still staged are exactly those that wait for their turn.
- * Answers where in the work those lie now that somebody else had changed.
+ * Finishes an interrupted save: the files still in the staging folder are those that haven't been installed yet.
+ * Returns the folder with copies of files that somebody else had changed, or null.
  */
 async function installIncoming(projectRoot: string): Promise<string | null> {
   const { incoming, ready } = journalPaths(projectRoot);
@@ -320,7 +317,7 @@ async function installIncoming(projectRoot: string): Promise<string | null> {
   return originals;
 }
 
-/** Moves the staged files into the place of the live ones, `main.json` last, then deletes the chapters that it lists no more. */
+/** Moves staged files over the live ones, `main.json` last, then deletes chapters that the manifest doesn't list. */
 async function install(projectRoot: string, staged: string[], manifest: string[], live: string[]): Promise<void> {
   const { incoming } = journalPaths(projectRoot);
   if (!live.some(isChapter)) await makeFolder(join(projectRoot, 'chapters'));
@@ -331,11 +328,11 @@ async function install(projectRoot: string, staged: string[], manifest: string[]
     await fs.rm(join(projectRoot, path), { force: true });
 }
 
-/** Chapters that the story has no more. A list without any deletes nothing: it says more about the list than about the story. */
+/** Chapters that the manifest doesn't list. If it lists none at all it is likely damaged, so nothing is deleted. */
 const orphansAmong = (live: string[], manifest: string[]): string[] =>
   manifest.some(isChapter) ? live.filter((path) => isChapter(path) && !manifest.includes(path)) : [];
 
-/** Everything that follows on a staging marked ready, also one that a crash left behind. */
+/** Installs a staged save that a crash or a failure left behind, and renews the last good copy. */
 async function finishInstall(projectRoot: string): Promise<string | null> {
   const originals = await installIncoming(projectRoot);
   await bringBackMissingFiles(projectRoot);
@@ -368,7 +365,7 @@ async function finishEarlierSave(
   }
 }
 
-/** A complete newer save takes the place of the one that could not be installed; an incomplete one goes. */
+/** Replaces a save that can't be installed with the newer one. If the newer one is incomplete, it is deleted. */
 async function settleIncoming(projectRoot: string): Promise<void> {
   const { incoming, incomingNext } = journalPaths(projectRoot);
   for (const folder of [incoming, incomingNext]) await moveAsideOfAnotherWork(projectRoot, folder);
@@ -382,8 +379,8 @@ async function settleIncoming(projectRoot: string): Promise<void> {
 }
 
 /**
- * An interrupted save and the last good copy may be of another work: version control changes the story and leaves the hidden
- * folder as it is, and two folders may be exchanged while one is saved.
+ * Moves an interrupted save or a last good copy of another work to the originals. Version control may change the work
+ * without its hidden folder, and two folders may be exchanged during a save.
  */
 async function moveAsideOfAnotherWork(projectRoot: string, folder: string): Promise<void> {
   const manifest = parseRecord(await readOwnFile(join(folder, MANIFEST_FILE)));
@@ -399,7 +396,7 @@ const discardIncoming = (projectRoot: string) => dropMarkedFolder(journalPaths(p
 
 // The last good copy
 
-/** What somebody else has put into the live files before the opening is missing from the copy, also where `main.json` stayed. */
+/** Whether the last good copy matches the live story. Besides `main.json`, checksums show changes from elsewhere. */
 async function isLastGoodInStep(projectRoot: string): Promise<boolean> {
   const folders = [projectRoot, journalPaths(projectRoot).lastGood];
   const [live, copy] = await Promise.all(
@@ -420,8 +417,8 @@ async function copyLiveToLastGood(projectRoot: string): Promise<void> {
 }
 
 /**
- * Puts the changed files into the copy itself. A cut in between does no harm: the live story is whole by now, and the
- * staging, still marked ready, has the copy made anew at the next opening.
+ * Puts the changed files into the last good copy. A crash in between does no harm: the live story is whole by now, and
+ * since the staging is still marked ready, the next opening makes the copy anew.
  */
 async function updateLastGoodFromDelta(projectRoot: string, changed: string[], manifest: string[]): Promise<void> {
   const { incoming, lastGood } = journalPaths(projectRoot);
@@ -462,7 +459,7 @@ async function settleLastGoodDirs(projectRoot: string): Promise<void> {
 
 // Mending a damaged story
 
-/** Puts single files back that the live `main.json` names and the folder has lost, before the copy forgets them too. */
+/** Restores missing files that `main.json` names from the last good copy, before that copy is replaced. */
 async function bringBackMissingFiles(projectRoot: string): Promise<void> {
   const { lastGood } = journalPaths(projectRoot);
   const main = await readMain(projectRoot);
@@ -472,7 +469,7 @@ async function bringBackMissingFiles(projectRoot: string): Promise<void> {
   }
 }
 
-/** The live files may be newer than the copy, after a sync for example: as few as will do are replaced, and none is lost. */
+/** Mends a damaged story from the last good copy. Live files may be newer, so missing files are tried first. */
 async function maybeRestoreLastGoodIfLiveBroken(projectRoot: string): Promise<SnapshotRecovery | null> {
   const { lastGood } = journalPaths(projectRoot);
   if (!(await needsLastGoodRestore(projectRoot, lastGood))) return null;
@@ -486,20 +483,20 @@ async function maybeRestoreLastGoodIfLiveBroken(projectRoot: string): Promise<Sn
   return { action: 'restore-last-good', ...(live.length > 0 && { originals }) };
 }
 
-/** Of live files that are about to be replaced or deleted, those that somebody else has written. */
+/** Copies files that somebody else has written, before they are replaced or deleted. Returns the copies' folder. */
 async function keepOutsideChanges(projectRoot: string, paths: string[]): Promise<string | null> {
   const foreign = await findOutsideChanges(projectRoot, paths);
   return foreign.size > 0 ? keepOriginals(projectRoot, [...foreign.keys()]) : null;
 }
 
-/** Copies live files that are about to be replaced, and answers where in the work they lie. */
+/** Copies live files that are about to be replaced, and returns the folder of the copies. */
 async function keepOriginals(projectRoot: string, paths: string[]): Promise<string> {
   const originals = newOriginalsFolder();
   await forAll(paths, async (path) => {
     const content = await readOwnFile(join(projectRoot, path));
     if (!content) return;
     await writeFileAtomicStrict(join(projectRoot, originals, path), content);
-    // What stays in the place of this very text needs no second copy.
+    // The text counts as known from now on, so it isn't copied again.
     noteOwnText(projectRoot, path, content);
   });
   return originals;
@@ -515,7 +512,7 @@ async function needsLastGoodRestore(projectRoot: string, lastGood: string): Prom
   return present.includes(false);
 }
 
-/** Installs the copy like any other save, so that a cut in between is finished at the next opening. */
+/** Installs the last good copy like any other save, so that the next opening finishes it after a crash. */
 async function restoreLastGood(projectRoot: string): Promise<void> {
   const { incoming, lastGood } = journalPaths(projectRoot);
   const files = new Map<string, Uint8Array>();
@@ -529,5 +526,5 @@ async function restoreLastGood(projectRoot: string): Promise<void> {
   await discardIncoming(projectRoot);
 }
 
-/** Content of the markers, of which only the presence counts. */
+/** The content of marker files, which nobody reads: only their presence counts. */
 const timeMark = (): string => `${Date.now()}\n`;

@@ -14,10 +14,7 @@ export class SnapshotJournalError extends Error {
 
 export const isChapter = (path: string): boolean => path.startsWith('chapters/');
 
-/**
- * The story files that a folder holds, in the live project and in its copies alike. They are spelled as in the manifest where
- * the disk takes both names for the same.
- */
+/** Lists a folder's story files, spelled as in the manifest where the disk takes both names for the same. */
 export async function listStoryFiles(folder: string, manifest: string[] = []): Promise<string[]> {
   const [root, chapters] = await Promise.all([entriesIn(folder), entriesIn(join(folder, 'chapters'))]);
   root?.filter(({ name }) => name === 'chapters').forEach(refuseLink);
@@ -51,7 +48,7 @@ export async function readOwnFile(path: string): Promise<Buffer | null> {
   return state?.isFile() ? fs.readFile(path) : null;
 }
 
-/** A work from elsewhere may hold links, which would lead reading and writing outside. */
+/** Fails for a link, which in a work from elsewhere could lead reading and writing out of the folder. */
 export function refuseLink(entry: FolderEntry): void {
   if (!entry.isSymbolicLink()) return;
   throw new SnapshotJournalError(`作品的故事文件不能是链接: ${join(entry.parentPath, entry.name)}`);
@@ -61,7 +58,7 @@ export function refuseLink(entry: FolderEntry): void {
 export const readMain = async (folder: string): Promise<Record<string, unknown> | null> =>
   parseRecord(await readOwnFile(join(folder, MAIN_FILE)));
 
-/** Nothing where the manifest is missing or names none. */
+/** Undefined if the manifest is missing or has no id. */
 export const workIdIn = (main: Record<string, unknown> | null) => textIn(main, 'bundleId');
 export const workTitleIn = (main: Record<string, unknown> | null) => textIn(main, 'title');
 
@@ -83,7 +80,7 @@ const asRecord = (value: unknown): Record<string, unknown> | null => (isRecord(v
 export const chapterReferences = (main: Record<string, unknown>): unknown[] =>
   Array.isArray(main.chapters) ? main.chapters : [];
 
-/** The files without which a work cannot be opened. Paths that leave the folder are nobody's story. */
+/** The files that `main.json` names, without which a work can't be opened. Paths out of the folder are left out. */
 export function namedFiles(main: Record<string, unknown>): string[] {
   const { variables, markdown, resources, runtimeExtensions, officialExtensions } = main;
   const references = [

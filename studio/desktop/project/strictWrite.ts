@@ -3,17 +3,17 @@ import fs from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
-/** Virus scanners, indexers and full file tables let go after a moment. */
+/** Errors that pass: a virus scanner or an indexer uses the file for a moment, or too many files are open. */
 const RETRYABLE_FS_ERROR_CODES = new Set(['EPERM', 'EBUSY', 'EACCES', 'EAGAIN', 'EMFILE', 'ENFILE']);
 const WRITE_RETRY_DELAYS_MS = [50, 200, 600];
 /** For deletions: players and virus scanners hold on to media for a while. */
 export const PATIENTLY = { maxRetries: 10, retryDelay: 200 };
-/** The system has no more threads for file work than this. */
+/** Node has no more threads for file work than this. */
 const WRITES_AT_ONCE = 4;
 
 export const errorCode = (error: unknown): string | undefined => (error as NodeJS.ErrnoException | null)?.code;
 
-/** With the folders that lead to it. Where the disk is read-only Node calls them missing; asked for one alone, it tells the truth. */
+/** Creates a folder and its parents. On a read-only disk, only a plain `mkdir` reports the true error. */
 export async function makeFolder(path: string): Promise<void> {
   try {
     await fs.mkdir(path, { recursive: true });
@@ -29,7 +29,7 @@ export async function makeFolder(path: string): Promise<void> {
 export const writeFileAtomicStrict = (targetPath: string, content: string | Uint8Array): Promise<void> =>
   withRetries(() => writeFileAtomicStrictOnce(targetPath, content));
 
-/** For files in a folder that counts for nothing until it is marked complete. */
+/** Writes a file and flushes it. A crash may leave half of it, so it is for files that aren't in their place yet. */
 export const writeFileFlushed = (path: string, content: string | Uint8Array): Promise<void> =>
   withRetries(() => writeFileFlushedOnce(path, content));
 
@@ -51,7 +51,7 @@ export async function withRetries<Result>(work: () => Result | Promise<Result>):
 
 export const renameWithRetries = (from: string, to: string): Promise<void> => withRetries(() => fs.rename(from, to));
 
-/** For secrets: nobody but the user may read the file, from its first byte on. */
+/** Writes a secret: nobody but the user may read the file, from its first byte on. */
 export async function writePrivateFile(path: string, text: string): Promise<void> {
   await makeFolder(dirname(path));
   const unfinished = `${path}.${process.pid}.${Date.now()}.tmp`;
@@ -96,13 +96,13 @@ async function openInFolder(path: string): Promise<FileHandle> {
   }
 }
 
-/** Some systems refuse to replace a file that another program reads, but let it be moved aside. */
+/** Replaces a file. If the system refuses that while another program reads the old one, it is moved aside first. */
 async function replaceFile(from: string, targetPath: string): Promise<void> {
   try {
     await fs.rename(from, targetPath);
   } catch (refusal) {
     if (!RETRYABLE_FS_ERROR_CODES.has(errorCode(refusal) ?? '')) throw refusal;
-    // Windows refuses a folder's place with the same code.
+    // Windows reports the same error if the target is a folder.
     if ((await fs.stat(targetPath).catch(() => null))?.isDirectory()) throw refusal;
     const aside = `${targetPath}.bak-${process.pid}-${Date.now()}`;
     await fs.rename(targetPath, aside).catch(() => {
@@ -114,7 +114,7 @@ async function replaceFile(from: string, targetPath: string): Promise<void> {
       await fs.rename(aside, targetPath).catch(() => undefined);
       throw error;
     }
-    // The new file is in its place, whoever still reads the old one.
+    // A program may still read the old file, but the new one is in place.
     await fs.rm(aside, { force: true }).catch(() => undefined);
   }
 }
@@ -129,7 +129,7 @@ export async function dropMarkedFolder(folder: string, marker: string): Promise<
   await fs.rm(folder, { recursive: true, force: true, maxRetries: 3 });
 }
 
-/** Works on several items at once, since flushes that overlap share one wait for the disk. Nothing runs on after a failure. */
+/** Works on several items at once, since overlapping flushes share one wait for the disk. A failure stops the rest. */
 export async function forAll<T>(
   items: Iterable<T>,
   work: (item: T) => Promise<unknown>,

@@ -1,4 +1,4 @@
-// For tests: folders on the real disk that go with the test.
+// For tests: folders on the real disk, deleted at the end of the test.
 import { mkdir, mkdtemp, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join, relative } from 'node:path';
@@ -8,7 +8,7 @@ export type Files = Record<string, string | Uint8Array>;
 
 export async function folderWith(files: Files = {}): Promise<string> {
   const root = await mkdtemp(join(await realpath(tmpdir()), 'studio-test-'));
-  // What the studio writes in the background may still arrive.
+  // Retries, since the studio may still write something in the background.
   onTestFinished(() => rm(root, { recursive: true, force: true, maxRetries: 5 }));
   await putFiles(root, files);
   return root;

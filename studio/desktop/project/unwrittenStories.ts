@@ -1,5 +1,5 @@
-// Stories that their folders couldn't take when their windows closed: a network was away, or a drive hung. Each lies with the
-// user's own settings until the author has opened its work again and has decided.
+// Keeps stories that couldn't be saved to their folders when their windows closed, as when a network was away. Each
+// stays with the user's settings until the author opens its work again and decides.
 import { createHash } from 'node:crypto';
 import { readdir, rename, rm, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
@@ -11,7 +11,7 @@ import { MAIN_FILE, readOwnFile } from './storyFiles.ts';
 
 interface KeptStory extends Omit<UnwrittenStory, 'savedAt'> {
   projectRoot: string;
-  /** All that the work may be called on its disk: the author can change its id. */
+  /** All ids that the work may have on its disk, since the author can change the id. */
   workIds: string[];
 }
 
@@ -22,7 +22,7 @@ export class UnwrittenStories {
     this.#folder = join(userDataFolder, 'unwritten-stories');
   }
 
-  /** Asks nothing of the work's folder, which may never answer. */
+  /** Keeps the edits without touching the work's folder, which may never answer. */
   async keep(projectRoot: string, edits: Pick<UnwrittenStory, 'files' | 'others'>): Promise<void> {
     const story: KeptStory = {
       projectRoot: resolve(projectRoot),
@@ -34,13 +34,13 @@ export class UnwrittenStories {
     await writeTextFile(join(this.#folder, `${name}.json`), JSON.stringify(story));
   }
 
-  /** For a work that is open. Null also when its folder has got everything after all. */
+  /** The kept story of an open work. Null if there is none, or if the folder holds all of it after all. */
   async find(projectRoot: string): Promise<UnwrittenStory | null> {
     const kept = await this.#find(projectRoot);
     if (!kept) return null;
     const main = join(projectRoot, MAIN_FILE);
     const { files, others, keptAt } = kept;
-    // The manifest has the checksums of the story's other files.
+    // `main.json` has the checksums of the other story files, so it stands for them.
     let isWritten = true;
     for (const [path, text] of Object.entries({ ...others, [MAIN_FILE]: files[MAIN_FILE] }))
       isWritten &&= String(await readOwnFile(join(projectRoot, path))) === text;
@@ -48,12 +48,12 @@ export class UnwrittenStories {
       await rm(kept.file, { force: true });
       return this.find(projectRoot);
     }
-    // Its author may decide later: the next story that is kept must not take its place.
+    // The new name keeps this story if the author decides later: the next one would take the old name.
     await rename(kept.file, join(this.#folder, `${keptAt}.json`));
     return { files, others, keptAt, savedAt: (await stat(main)).mtimeMs };
   }
 
-  /** Only the newest, which is the one that was found or kept last. */
+  /** Deletes only the newest story, which is the one that was found or kept last. */
   async drop(projectRoot: string): Promise<void> {
     const kept = await this.#find(projectRoot);
     if (kept) await rm(kept.file, { force: true });
@@ -74,7 +74,7 @@ export class UnwrittenStories {
       .toSorted((a, b) => b.keptAt - a.keptAt);
     const ofFolder = ofWork.find((story) => story.projectRoot === resolve(projectRoot));
     if (ofFolder) return ofFolder;
-    // A work that was moved, or whose drive has another name now. Of a copy the other folder is still there.
+    // The work was moved, or its drive has a new name. If the old folder still exists, this one is a copy.
     for (const story of ofWork) if ((await folderExists(story.projectRoot)) === false) return story;
     return undefined;
   }

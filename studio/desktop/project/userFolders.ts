@@ -24,12 +24,12 @@ export class UserFolders {
     this.#settingsFile = join(app.userDataFolder, APP_SETTINGS_FILE);
   }
 
-  /** The folder may be missing, or on a drive that isn't there. */
+  /** The folder for drafts. It may be missing, as on an unplugged drive. */
   async getDraftsDirectory(): Promise<string> {
     return (await this.#chosenDraftsFolder()) ?? join(await this.app.userFolder('documents'), 'Vantoro Projects');
   }
 
-  /** The usual folder is made with the first work in it. One that the author chose isn't made anew: its drive may be out. */
+  /** The drafts folder for a new work. Fails if the author chose one that is missing, as on an unplugged drive. */
   async getFolderForNewWork(): Promise<string> {
     const chosen = await this.#chosenDraftsFolder();
     if (chosen && !(await assertFolderAnswers(chosen))) {
@@ -43,7 +43,7 @@ export class UserFolders {
     return typeof draftsDirectory === 'string' && draftsDirectory !== '' ? draftsDirectory : null;
   }
 
-  /** Pages may write into the drafts folder, so only the user can say which it is. */
+  /** Sets the drafts folder. Pages may write there, so only a folder that the user picked in a dialog is accepted. */
   setDraftsDirectory(folder: string): Promise<string> {
     return this.#inOrder(async () => {
       if (!this.#pickedDraftsDirs.has(folder)) throw new Error('草稿保存位置只能由用户选择');

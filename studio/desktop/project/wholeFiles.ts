@@ -1,12 +1,12 @@
-// What takes long to write, as a film or a folder of them, grows under a name that the views leave out, and gets its own
-// when the disk has all of it: neither a kill nor a power cut leaves a part that looks whole.
+// Writes films and folders under a temporary name, which the views leave out, and renames them when the disk has
+// everything. So neither a crash nor a power cut leaves a part that looks whole.
 import { lstatSync, renameSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
 import { readEntries } from './folderEntries.ts';
 import { errorCode, forAll, PATIENTLY, withRetries } from './strictWrite.ts';
 
-/** The name of a write that is under way, or that a kill cut short. */
+/** The temporary name of a write that is under way, or that was interrupted. */
 export const UNFINISHED_WRITE = /\.tmp-\d+-(\d{13})-\w+$/;
 const LONGEST_WRITE_MS = 86_400_000;
 
@@ -14,7 +14,7 @@ let writes = 0;
 
 export const unfinishedIn = (folder: string): string => join(folder, `.tmp-${process.pid}-${Date.now()}-${++writes}`);
 
-/** For a write of this studio that won't be finished, or a part of one. Its name proves that it is one. */
+/** Deletes an unfinished write of this studio, or a part of one. Fails for a path without a temporary name. */
 export async function dropUnfinished(path: string): Promise<void> {
   if (
     !resolve(path)
@@ -25,7 +25,7 @@ export async function dropUnfinished(path: string): Promise<void> {
   await fs.rm(path, { recursive: true, force: true, ...PATIENTLY });
 }
 
-/** `fill` writes the file or folder at the path that it is given, and `place` moves it from there to where it belongs. */
+/** Writes a file or folder whole. `fill` writes it to the given path, and `place` moves it to where it belongs. */
 export async function writeWhole<Place>(
   folder: string,
   fill: (unfinished: string) => Promise<unknown>,
@@ -36,9 +36,9 @@ export async function writeWhole<Place>(
   try {
     await fill(unfinished);
     await flush(unfinished);
-    // Virus scanners hold on to what is new.
+    // Retries, since virus scanners lock new files for a moment.
     const placed = await withRetries(() => place(unfinished));
-    // Its name too, for the original may be deleted next. Windows opens no folders.
+    // Flushes the new name too, since the original may be deleted next. Windows can't open folders.
     await flushFile(folder).catch(() => undefined);
     return placed;
   } catch (error) {
@@ -47,7 +47,7 @@ export async function writeWhole<Place>(
   }
 }
 
-/** What is younger may be the work of another computer that has the folder too. */
+/** Deletes interrupted writes that are over a day old. Newer ones may still be written by another computer. */
 export async function dropRemains(folder: string): Promise<void> {
   const earliest = Date.now() - LONGEST_WRITE_MS;
   const names = await fs.readdir(folder).catch(() => []);
@@ -65,7 +65,7 @@ async function flush(path: string): Promise<void> {
 }
 
 export async function flushFile(path: string): Promise<void> {
-  // A write-protected file can only be opened for reading, in which state Windows refuses to flush it.
+  // A write-protected file can only be opened for reading, and Windows refuses to flush it then.
   const file = await fs.open(path, 'r+').catch(() => fs.open(path));
   try {
     await file.sync();
@@ -76,7 +76,7 @@ export async function flushFile(path: string): Promise<void> {
   }
 }
 
-/** Another program may take a free name before the file has it. */
+/** Moves a file to a free name. If another program takes the name first, the next free one is found. */
 export async function moveToFreeName(from: string, findFreeName: () => Promise<string>): Promise<string> {
   for (;;) {
     const target = await findFreeName();
@@ -84,7 +84,7 @@ export async function moveToFreeName(from: string, findFreeName: () => Promise<s
   }
 }
 
-/** In one step, so that nothing else takes the name between the look and the move. */
+/** Moves a file unless the name is taken. Synchronous calls, so that nothing else here takes the name in between. */
 export function moveIfFree(from: string, to: string): boolean {
   if (lstatSync(to, { throwIfNoEntry: false })) return false;
   renameSync(from, to);

@@ -1,4 +1,4 @@
-// Works that lie in several folders under one id, as after copying a folder. Viewers' saves, packages and updates go by the id.
+// Finds copies of a work: folders with the same work id, by which viewers' saves, packages and updates go.
 import { join, resolve } from 'node:path';
 import { readSettings, writeSettings } from '../userSettings.ts';
 import { askFolder } from './folderAnswers.ts';
@@ -8,9 +8,9 @@ import { readMain, workIdIn } from './storyFiles.ts';
 const FILE = 'work-copies.json';
 
 interface Memory {
-  /** Folders of which the author has said that other ones may hold the same work. */
+  /** Folders of works whose copies the author has accepted. */
   folders: string[];
-  /** The id of each work that was opened, by its folder: the list of recent works is short. */
+  /** The id of each work that was opened, by its folder. The list of recent works is too short for this. */
   opened: Record<string, string>;
 }
 
@@ -24,7 +24,7 @@ export class WorkCopies {
     this.#file = join(userDataFolder, FILE);
   }
 
-  /** Other known folders with this work, unless the author has accepted them all. One that was moved or deleted is none. */
+  /** Other folders with this work, unless the author has accepted them all. Folders that are gone don't count. */
   async findUnaccepted(projectRoot: string): Promise<string[]> {
     const copies = await this.#find(projectRoot);
     const { folders } = await this.#read();

@@ -17,20 +17,20 @@ export interface WriteRoots {
   personal: () => Promise<string[]>;
 }
 
-/** All that stands between a page and a write to any place of the disk. */
+/** Checks every path that a page wants to write to. Only projects and folders that belong to the user are allowed. */
 export class WriteGuard {
   readonly #seenProjects = new Set<string>();
 
   constructor(private readonly roots: WriteRoots) {}
 
-  /** The path made absolute, or a failure that begins with the label, the name of what was asked for. */
+  /** Returns the absolute path, or fails if it may not be written. Errors begin with `label`, the action's name. */
   async assertWritableProjectPath(candidate: unknown, label: string): Promise<string> {
     const path = await this.assertProjectPath(candidate, label);
     await this.assertSameWorks(path);
     return path;
   }
 
-  /** The same for a project that is about to be read: another work may lie there by now. */
+  /** The same for a project that is about to be opened, so another work than before may lie there. */
   assertProjectPath(candidate: unknown, label: string): Promise<string> {
     return this.check(candidate, label, async (path) => resolveLinks(await refuseOwnLinks(path)));
   }
@@ -54,8 +54,8 @@ export class WriteGuard {
   }
 
   /**
-   * A project that was moved away while it is open must not come to life again as a folder with some of its files, in which
-   * the next save would put the story without its media. Nor one that was closed and deleted, for the sake of a late note.
+   * Fails if the path's project is gone, as when it was moved away while open. A write would create its folder anew,
+   * with the story but without the media. A late write to a closed and deleted project fails for the same reason.
    */
   private async assertProjectsExist(path: string): Promise<void> {
     for (const root of this.projectsWrittenTo(path)) {
@@ -68,7 +68,7 @@ export class WriteGuard {
     for (const root of this.projectsWrittenTo(path)) await assertSameWork(resolve(root));
   }
 
-  /** Those that are open, and one that was closed before its last note was written. */
+  /** The open projects around the path, and the one whose system folder it lies in, which may be closed already. */
   private projectsWrittenTo(path: string): string[] {
     const [noted, note] = path.split(`${sep}${SYSTEM_DIR}${sep}`, 2);
     const open = this.roots.watched().filter((root) => isPathInsideRoot(root, path));
@@ -81,9 +81,9 @@ export class WriteGuard {
     return paths;
   }
 
-  /** For what takes a folder away: the user's own folders and the drafts folder stay, whatever a page asks. */
+  /** Checks a path that is to be deleted or moved. Refuses the drafts folder and the user's own folders. */
   async assertRemovablePath(candidate: unknown, label: string): Promise<string> {
-    // A link can go: what it leads to stays.
+    // Links above the path are followed, but not the path itself: deleting a link leaves its target alone.
     const path = await this.check(candidate, label, async (own) =>
       join(await resolveLinks(await refuseOwnLinks(dirname(own))), basename(own)),
     );
@@ -95,13 +95,13 @@ export class WriteGuard {
   }
 
   /**
-   * Those around the path, read afresh for each check: a project that was just opened is writable at once. A page can name
-   * any folder as recent or watched, so these count only where they are projects. Folders elsewhere aren't looked at: they
-   * may lie on a network that hangs.
+   * The allowed folders around the path, read afresh for each check, so that a project is writable once it is open. A
+   * page can name any folder as recent or watched, so these count only if they are projects. Other folders aren't
+   * looked at: they may lie on a network that hangs.
    */
   private async collectAllowedWriteRoots(path: string): Promise<string[]> {
     const { drafts, recent, watched, exports, personal } = this.roots;
-    // A list of the user's settings that can't be read allows nothing, and stops no save of a project.
+    // If a list in the user's settings can't be read, it allows nothing. Projects can still be saved.
     const [draftsFolder, recentFolders] = await Promise.all([drafts().catch(() => null), recent().catch(() => [])]);
     const isAround = (root: string) => isPathInsideRoot(root, path);
     const named = [...recentFolders, ...watched()].filter(isAround);
@@ -111,7 +111,7 @@ export class WriteGuard {
     return [...projects, ...others.filter(isAround)];
   }
 
-  /** A clean-up of hidden folders must not stop the saves of an open work, whose story tells it from an empty mount point. */
+  /** Whether a folder is a project. If a clean-up deleted its hidden folder while it was open, `main.json` will do. */
   async #isProject(folder: string): Promise<boolean> {
     if (await isStudioProject(folder)) return true;
     return this.#seenProjects.has(resolve(folder)) && pathExists(join(folder, MAIN_FILE));
