@@ -117,7 +117,7 @@ test('files are imported, sorted, looked at and edited, and the story keeps find
     await expect(page.locator('.viewer iframe, .viewer a[href]:not([href^="#"])')).toHaveCount(0);
     expect(await page.title()).not.toBe('taken');
     await page.getByRole('link', { name: '到尾声' }).click();
-    await expect(page.getByText('灯灭了', { exact: true })).toBeInViewport();
+    await expect(page.getByRole('article').getByText('灯灭了')).toBeInViewport();
   });
 
   await test.step('beside a script stands the page that it makes, and undo means the script there too', async () => {
