@@ -15,7 +15,7 @@ import { setLocalPathResolver, type VariableValue } from '#schema';
 import { warnAboutExtensions } from '../extensions/warnings.ts';
 import { projectFiles } from '../host/assetAddresses.ts';
 import { Saves } from '../host/saves.ts';
-import { describeWork, openWork } from '../host/work.ts';
+import { describeWork, prepareWork } from '../host/work.ts';
 import type { StudioVoice, StudioVoiceMessage } from '../play/listening.ts';
 import { PlaySession, type SessionEvent, type SessionHost } from '../play/playSession.ts';
 import type { Message, StudioLink } from './studioLink.ts';
@@ -121,7 +121,7 @@ export class SimulatorBridge {
     if (before) before.runner.autoTour = autoTour;
     setLocalPathResolver(projectFiles(projectRoot));
     try {
-      const work = (message.changes ? describeWork : openWork)(snapshot, 'studio-preview');
+      const work = (message.changes ? describeWork : prepareWork)(snapshot, 'studio-preview');
       warnAboutExtensions(work);
       if (goesOn && before.work.scope === work.scope) {
         before.edit(work);

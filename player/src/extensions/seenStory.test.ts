@@ -8,7 +8,7 @@ import {
   buildScene,
   buildWork,
 } from '#schema/testing/work-builder.ts';
-import { openWork } from '../host/work.ts';
+import { prepareWork } from '../host/work.ts';
 import { StoryGraph } from '../story/graph.ts';
 import { describeSeenStory } from './seenStory.ts';
 
@@ -28,7 +28,7 @@ test('the star map tells what viewers were asked in a confrontation, not what so
       ],
     }),
   );
-  const { nodes, edges } = describeSeenStory(openWork(snapshot, 'standalone-web'), new StoryGraph(snapshot));
+  const { nodes, edges } = describeSeenStory(prepareWork(snapshot, 'standalone-web'), new StoryGraph(snapshot));
   expect(nodes.map(({ label }) => label)).toEqual(['end', '问话', '请出示铁证！']);
   expect(edges.map(({ label }) => label)).toEqual(['问话的出口', undefined]);
 });

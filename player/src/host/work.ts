@@ -9,8 +9,8 @@ export interface Work {
   scope: string;
 }
 
-/** Opens a work that this page has just loaded. An older format is converted in place. */
-export const openWork = (stored: PloqSnapshot, target: HostTarget): Work =>
+/** Prepares a work that this page has just loaded for playing. An older format is converted in place. */
+export const prepareWork = (stored: PloqSnapshot, target: HostTarget): Work =>
   describeWork(normalizeOwnPloqSnapshot(stored), target);
 
 /** Describes a work that has the current format already, as after an edit in the studio. */

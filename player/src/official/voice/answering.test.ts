@@ -8,7 +8,7 @@ import {
   buildScene,
   buildWork,
 } from '#schema/testing/work-builder.ts';
-import { openWork } from '../../host/work.ts';
+import { prepareWork } from '../../host/work.ts';
 import { FakeScreen, SILENCE } from '../../media/testMedia.ts';
 import type { StudioVoiceMessage } from '../../play/listening.ts';
 import { PlaySession, type SessionHost } from '../../play/playSession.ts';
@@ -36,7 +36,7 @@ const snapshot = ingestPloqEntries(
 );
 
 function ask(config: Record<string, unknown>, host: Partial<SessionHost> = {}) {
-  const session = new PlaySession(openWork(snapshot, 'standalone-web'), {
+  const session = new PlaySession(prepareWork(snapshot, 'standalone-web'), {
     screen: (events) => new FakeScreen(events),
     sounds: () => SILENCE,
     storage: { getItem: () => null, setItem: vi.fn(), removeItem: vi.fn() },
