@@ -11,7 +11,7 @@ import { packStates } from '#studio/agent/revert/packing.ts';
 import { STUDIO_BLUEPRINT_SKILL as skill } from '#studio/agent/skills/skills.ts';
 import { updateNode } from '#studio/core-api/graph/editing.ts';
 import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
-import { OpenDocument } from '#studio/state/document/openDocument.ts';
+import { OpenDocument } from '#studio/state/document/OpenDocument.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
 import { DEV_TOKEN, startDevBackend } from '../tools/dev-backend/server.ts';

@@ -7,7 +7,7 @@ import { buildWork } from '#schema/testing/work-builder.ts';
 import { updateNode } from '#studio/core-api/graph/editing.ts';
 import { getChapter } from '#studio/core-api/graph/reading.ts';
 import { MentionRegistry } from '#studio/core-api/mentions/registry.ts';
-import { OpenDocument } from '#studio/state/document/openDocument.ts';
+import { OpenDocument } from '#studio/state/document/OpenDocument.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
 import * as projectFs from '../studio/desktop/project/projectFs.ts';

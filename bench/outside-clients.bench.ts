@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { ingestPloqEntries } from '#schema';
 import { buildChapter, buildInteraction, buildScene, buildWork } from '#schema/testing/work-builder.ts';
 import { addEntity } from '#studio/core-api/stage/entities.ts';
-import { OpenDocument } from '#studio/state/document/openDocument.ts';
+import { OpenDocument } from '#studio/state/document/OpenDocument.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
 import { connectMcpClient } from '../e2e/mcp-client.ts';
 import { StudioApp } from '../e2e/studio-app.ts';

@@ -5,7 +5,7 @@
 import type { PloqSnapshot } from '#schema';
 import type { KnownWork } from '#studio/platform/desktopBridge.ts';
 import { lookForChangedStory } from '#studio/registries/signals/storyFiles.ts';
-import { workKeyAt } from '#studio/state/document/openedWorks.ts';
+import { workKeyAt } from '#studio/state/document/workKeys.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { type StudioApiDefinition, StudioApiError } from '#studio/state/operations/studioApi.ts';
 

@@ -2,7 +2,7 @@
 import { useEffect } from 'react';
 import type { McpCall } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
-import { workKeyAt } from '#studio/state/document/openedWorks.ts';
+import { workKeyAt } from '#studio/state/document/workKeys.ts';
 import { openDocument, useOpenWork, useWork } from '#studio/state/document/openWork.ts';
 import type * as answers from './answers.ts';
 

@@ -1,7 +1,7 @@
 /** The agent's files in a project's `.HV` folder. Calls for one file run in order, so reads see all earlier writes. */
 import { getProjectBridge, isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
 import { createQueues } from '#studio/platform/queue.ts';
-import { workKeyAt } from '#studio/state/document/openedWorks.ts';
+import { workKeyAt } from '#studio/state/document/workKeys.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { onSaved } from '#studio/state/saving/saveStatus.ts';
 

@@ -3,7 +3,7 @@ import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
 import { EditHistoryManager } from '../history/EditHistoryManager.ts';
 import { listProjects, persistPloq } from './browserStore.ts';
 import { BrowserWorks } from './browserWorks.ts';
-import { OpenDocument } from './openDocument.ts';
+import { OpenDocument } from './OpenDocument.ts';
 
 // Without a page storage the works are held in memory, which behaves alike.
 

@@ -5,7 +5,7 @@ import { randomDigits } from '../edits/ids.ts';
 import { createNewWork } from '../edits/newWork.ts';
 import * as browserStore from './browserStore.ts';
 import { withMeta } from './metaEdits.ts';
-import type { OpenDocument } from './openDocument.ts';
+import type { OpenDocument } from './OpenDocument.ts';
 
 const STORE_DELAY_MS = 1000;
 

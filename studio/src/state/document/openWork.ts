@@ -2,9 +2,9 @@
 import { useSyncExternalStore } from 'react';
 import type { PloqSnapshot } from '#schema';
 import { agentTaskActiveStore } from '../history/taskActivity.ts';
-import { type DocumentView, OpenDocument, type OpenWork } from './openDocument.ts';
+import { type DocumentView, OpenDocument, type OpenWork } from './OpenDocument.ts';
 
-export type { OpenWork, WorkChange } from './openDocument.ts';
+export type { OpenWork, WorkChange } from './OpenDocument.ts';
 
 export const openDocument = new OpenDocument();
 agentTaskActiveStore.subscribe(() => openDocument.setAgentActive(agentTaskActiveStore.get() > 0));

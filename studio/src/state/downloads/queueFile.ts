@@ -2,7 +2,7 @@
 import { isPlainObject } from '#schema';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { createQueues } from '#studio/platform/queue.ts';
-import { workKeyAt } from '../document/openedWorks.ts';
+import { workKeyAt } from '../document/workKeys.ts';
 import { abortTask, startTasks } from './queue.ts';
 import {
   addTasks,

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
-import { OpenDocument } from '../document/openDocument.ts';
+import { OpenDocument } from '../document/OpenDocument.ts';
 import { EditHistoryManager } from '../history/EditHistoryManager.ts';
 import { ChapterEditor, type ChapterEditorInput } from './chapterEditor.ts';
 

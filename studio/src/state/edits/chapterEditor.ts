@@ -3,7 +3,7 @@ import { resolveSceneVideoUrl } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import type { DocumentEditMeta } from '../document/commitDocumentEdit.ts';
-import type { OpenWork } from '../document/openDocument.ts';
+import type { OpenWork } from '../document/OpenDocument.ts';
 import { editHistory } from '../history/editHistory.ts';
 import type { EditHistoryManager } from '../history/EditHistoryManager.ts';
 import { detectVideoDuration, roundVideoDurationSeconds } from '../media/durationProbe.ts';

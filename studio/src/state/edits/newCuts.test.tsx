@@ -3,7 +3,7 @@ import { render } from 'vitest-browser-react';
 import { page } from 'vitest/browser';
 import { createEmptyPloqResources } from '#schema';
 import { Notices } from '#studio/components/notice.tsx';
-import { OpenDocument } from '../document/openDocument.ts';
+import { OpenDocument } from '../document/OpenDocument.ts';
 import { EditHistoryManager } from '../history/EditHistoryManager.ts';
 import { TEST_VIDEO } from '../media/testVideo.ts';
 import { followNewCut } from './newCuts.ts';

@@ -2,7 +2,7 @@
 import { logicalAssetPath, type PloqScene, type PloqSnapshot } from '#schema';
 import { dismissNotice, notify } from '#studio/components/notice.tsx';
 import { firstNames, translate } from '#studio/i18n/language.tsx';
-import type { OpenWork } from '../document/openDocument.ts';
+import type { OpenWork } from '../document/OpenDocument.ts';
 import { roundVideoDurationSeconds } from '../media/durationProbe.ts';
 import { measureSceneVideo } from '../media/sceneVideo.ts';
 import { isScene, type StoryNode } from './connections.ts';

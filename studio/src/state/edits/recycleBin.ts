@@ -2,7 +2,7 @@
 import type { RecycleBinChange } from '#studio/platform/desktopBridge.ts';
 import { parseJson } from '#studio/platform/parseJson.ts';
 import { createQueues } from '#studio/platform/queue.ts';
-import { workKeyAt } from '../document/openedWorks.ts';
+import { workKeyAt } from '../document/workKeys.ts';
 import { openDocument } from '../document/openWork.ts';
 import { followInFile } from '../files/followInFile.ts';
 import type { PathChange } from '../files/renamedPaths.ts';

@@ -3,7 +3,7 @@ import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
-import { workKeyAt } from '../document/openedWorks.ts';
+import { workKeyAt } from '../document/workKeys.ts';
 import { versionOf } from '../files/changeText.ts';
 import { decodeText, type TextEncodingName } from '../files/decodeText.ts';
 import { FileTooLargeError, HttpStatusError, readBounded, TEXT_LIMIT_MB } from '../files/boundedRead.ts';

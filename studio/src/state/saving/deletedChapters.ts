@@ -4,7 +4,7 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { prepareChapterTexts } from '../bundle/chapterText.ts';
 import { chapterExportCache } from '../bundle/storyFiles.ts';
-import type { DocumentFollower } from '../document/openDocument.ts';
+import type { DocumentFollower } from '../document/OpenDocument.ts';
 import { keepOriginal } from '../files/originals.ts';
 import { lastWrites } from './lastWrites.ts';
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
-import { OpenDocument } from '../document/openDocument.ts';
+import { OpenDocument } from '../document/OpenDocument.ts';
 import { createProjectSaveController } from './saveController.ts';
 import { bindProjectSaveInput } from './textInput.ts';
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { PloqSnapshot } from '#schema';
 import { dismissNotice, notify } from '#studio/components/notice.tsx';
-import { OpenDocument } from '../document/openDocument.ts';
+import { OpenDocument } from '../document/OpenDocument.ts';
 import { updateNodeDataInSnapshot } from '../edits/nodes.ts';
 import { splitSceneInWork } from '../edits/splitScene.ts';
 import { choice, scene, story } from '../edits/testStory.ts';

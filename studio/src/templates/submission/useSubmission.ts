@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { errorText } from '#studio/platform/errorText.ts';
-import type { OpenWork } from '#studio/state/document/openDocument.ts';
+import type { OpenWork } from '#studio/state/document/OpenDocument.ts';
 import {
   DEFAULT_TRANSCODE_SELECTION,
   loadSharedTranscodeRecipe,

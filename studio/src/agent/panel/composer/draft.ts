@@ -1,6 +1,6 @@
 /** The author's unsent message. It is kept outside the panel, so mentions can be added before the panel has opened. */
 import { createSignalStore } from '#studio/platform/signalStore.ts';
-import { workKeyAt } from '#studio/state/document/openedWorks.ts';
+import { workKeyAt } from '#studio/state/document/workKeys.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 
 export const composerDraft = createSignalStore('');

@@ -5,7 +5,7 @@ import { removeNodesFromSnapshot, updateNodeDataInSnapshot } from '../edits/node
 import { connect, scene, story } from '../edits/testStory.ts';
 import { EditHistoryManager } from '../history/EditHistoryManager.ts';
 import type { DocumentEditMeta } from './commitDocumentEdit.ts';
-import { AGENT_STAGE_COALESCE_MS, OpenDocument, type WorkChange } from './openDocument.ts';
+import { AGENT_STAGE_COALESCE_MS, OpenDocument, type WorkChange } from './OpenDocument.ts';
 
 let history = new EditHistoryManager();
 let work = new OpenDocument(history);
