@@ -8,13 +8,13 @@ const AGENT_TIMEOUT_MS = 180_000;
 const VIDEO_ANALYSIS_TIMEOUT_MS = 300_000;
 const TIMEOUT_MS = 30_000;
 
-/** The services that a page's backend calls may reach; a base that is no address is left out. */
+/** The origins that pages may send backend calls to. A base that is no valid address is left out. */
 export function buildAllowedApiOrigins(...bases: string[]): ReadonlySet<string> {
   const origins = ['http://localhost:3010', 'http://127.0.0.1:3010', 'http://127.0.0.1:9003'];
   return new Set([...origins, ...bases.filter((base) => URL.canParse(base)).map((base) => new URL(base).origin)]);
 }
 
-/** Turns a page's path into the full address; refuses what does not lead to the backend. */
+/** Turns a page's path into the full address. Fails for origins that aren't allowed. */
 export function resolveApiAddress(
   payload: unknown,
   allowed: ReadonlySet<string>,
@@ -30,7 +30,7 @@ export function resolveApiAddress(
   return { ...(payload as ApiRequestPayload), url: address };
 }
 
-/** Always answers in the shape of HTTP: a network failure becomes a 504 with a message for the user. */
+/** Forwards a page's call to the backend. A network failure becomes a 504 response with a message for the user. */
 export async function handleApiRequest(payload: ApiRequestPayload, token: TokenSource): Promise<ApiProxyResponse> {
   const { headers, body, timeoutMs } = prepareAuthorizedFetch(payload, await token(), 'application/json');
   try {
@@ -61,7 +61,7 @@ export function failure(status: number, statusText: string, message: string): Ap
   return { status, statusText, headers, bodyText: JSON.stringify({ success: false, message }) };
 }
 
-/** The page's own authorization never leaves the machine: the desktop token takes its place. */
+/** Builds the headers and body of a request. The desktop token replaces the page's own authorization. */
 export function prepareAuthorizedFetch(payload: ApiRequestPayload, token: string, accept: string) {
   const own = Object.entries(payload.headers ?? {}).filter(([name]) => !/^(authorization|accept)$/i.test(name));
   const headers: Record<string, string> = { ...Object.fromEntries(own), Accept: accept };

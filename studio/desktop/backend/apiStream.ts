@@ -9,7 +9,7 @@ import {
 } from './apiProxy.ts';
 import { messageOf } from '../unknownValues.ts';
 
-/** The page that started a call: the only one that hears of it. */
+/** The page that started a call, which alone gets its events. */
 export interface StreamListener {
   readonly isDestroyed: boolean;
   send(channel: 'vts:api-stream-event', event: ApiStreamEvent): void;
@@ -23,11 +23,11 @@ interface RunningCall {
 
 const MAX_REMEMBERED_IDS = 256;
 
-/** Streamed backend calls: the head is answered, the body follows as events, exactly one of which ends it. */
+/** Forwards streamed backend calls. A call returns the head; the body follows as events, ended by "end" or "error". */
 export class ApiStreams {
   readonly #running = new Map<string, RunningCall>();
   readonly #abortedBeforeStart = new Set<string>();
-  /** A cancel that comes late must not hit a later call, so the last ids are remembered. */
+  /** The last finished calls: a cancel that comes too late for one must not stop a later call with the same id. */
   readonly #finished = new Set<string>();
 
   async handleApiStreamRequest(
@@ -99,7 +99,7 @@ function remember(ids: Set<string>, requestId: string): void {
   if (ids.size > MAX_REMEMBERED_IDS) ids.delete(oldest);
 }
 
-/** Without a token source nothing can be sent: the call itself fails, not the network. */
+/** The token couldn't be got. The page's call is then rejected, and not answered like a network failure. */
 class TokenFailure extends Error {}
 
 function tokenOf(token: TokenSource): Promise<string> {
@@ -116,7 +116,7 @@ function abort(call: RunningCall, reason: 'user' | 'timeout'): void {
 const abortedStart = (reason: 'user' | 'timeout') =>
   reason === 'timeout' ? gatewayTimeout('请求超时') : failure(499, 'Client Closed Request', '请求已取消');
 
-/** Hands each read on as it comes; a page that has gone ends the call. */
+/** Sends the body to the page part by part. The call ends when the page is gone. */
 async function pumpSseBody(
   body: ReadableStream<Uint8Array>,
   page: StreamListener,

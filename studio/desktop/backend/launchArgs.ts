@@ -1,4 +1,4 @@
-/** What another launch of the studio, most often by the sibling canvas product, says on the command line. */
+/** Reads what a launch of the studio, often by the sibling canvas product, gives on the command line. */
 import type { LaunchInfo, ParentUser } from '../bridge/records.ts';
 
 export interface ArgvAuthCode {
@@ -29,7 +29,7 @@ export function parseArgvToken(argv = process.argv): ArgvToken | null {
   return Number.isNaN(expiresAt) ? null : { jwt, expiresAt };
 }
 
-/** Takes the code and the token out of the list itself. */
+/** Removes the sign-in code and token from the given list itself. */
 export function dropSignInArgs(argv: string[]): void {
   const isKept = (argument: string) => !/^--(auth-code|code|auth-token)=/.test(argument);
   argv.splice(0, argv.length, ...argv.filter(isKept));
@@ -81,7 +81,7 @@ function userFromFields(argv: string[]): ParentUser | null {
   };
 }
 
-/** The argument behind `--project` is a folder whatever it looks like. */
+/** The project folder. What follows `--project` is always taken as the folder, even if it looks like an option. */
 export function parseProjectArg(argv = process.argv): string | null {
   for (const [index, argument] of argv.entries()) {
     if (argument === '--project' || argument === '-p') {

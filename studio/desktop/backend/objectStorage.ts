@@ -5,14 +5,14 @@ import { VTS_API_BASE } from './reachability.ts';
 /** The storage vendor's public endpoint domain. */
 export const VTS_OSS_DOMAIN = process.env.VTS_OSS_DOMAIN ?? 'aliyuncs.com';
 
-/** Only https addresses of that domain pass the checks, so the development backend signs for a region that doesn't exist. */
+/** The development backend's storage. Only this domain passes the checks, so it has a region that doesn't exist. */
 export const STAND_IN_STORAGE = `https://dev.oss-local.${VTS_OSS_DOMAIN}/`;
 
 export const standInStorageOf = (apiBase = VTS_API_BASE): string => `${apiBase.replace(/\/+$/, '')}/dev/storage/`;
 
 export type StorageFetch = (address: string, init?: RequestInit) => Promise<Response>;
 
-/** A studio that runs from its sources leads the stand-in's addresses to its backend. */
+/** Maps the stand-in storage's addresses to the development backend, if the studio runs from its sources. */
 export function storageAddresses({ isPackaged }: Pick<Application, 'isPackaged'>, apiBase?: string) {
   return (address: string): string => {
     const isLed = !isPackaged && address.startsWith(STAND_IN_STORAGE);

@@ -41,7 +41,7 @@ export class OidcSignIn {
     this.#settings = { apiBase: VTS_API_BASE, ...settings };
   }
 
-  /** Null when the user gave up or was refused; the browser's page has said why. */
+  /** Signs in through the system's browser. Null if the sign-in is refused, fails or takes too long. */
   startOidcAuthorizationFlow(
     issuer = DEFAULT_SSO_ISSUER,
     clientId = DEFAULT_SSO_CLIENT_ID,

@@ -1,4 +1,4 @@
-/** Where the creator backend and the public object storage are, and how their outages are told. */
+/** Addresses of the creator backend and the public object storage, and messages about their outages. */
 const LOOPBACK_API = 'http://127.0.0.1:3010';
 
 /** The deployment's addresses come from its build; a development run talks to the backend on this machine. */

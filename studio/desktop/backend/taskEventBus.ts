@@ -9,7 +9,7 @@ const BUS_OUTAGE_KEY = 'taskEventBus';
 
 type Tokens = Pick<DesktopTokens, 'ensureValidToken' | 'getCurrentToken'>;
 
-/** The one connection on which the backend tells of long tasks and billing; every frame goes to every window. */
+/** Holds one connection to the backend for events of long tasks and billing. Every event goes to every window. */
 export class TaskEventBus {
   readonly #base: string;
   readonly #tokens: Tokens;
@@ -17,11 +17,11 @@ export class TaskEventBus {
   #socket: WebSocket | null = null;
   #reconnect: NodeJS.Timeout | null = null;
   #lastSeq = 0;
-  /** Whose events the socket and the sequence numbers are. */
+  /** The account to which the socket and the sequence numbers belong. */
   #account = '';
   #attempts = 0;
   #isStarted = false;
-  /** Nobody is signed in: nothing is tried until somebody is. */
+  /** Nobody is signed in, or the session is invalid: no connection is tried before the next sign-in. */
   #isSuspended = false;
 
   constructor(apiBase: string, tokens: Tokens, broadcast: (event: unknown) => void) {
@@ -55,7 +55,7 @@ export class TaskEventBus {
     this.#socket?.terminate();
   }
 
-  /** A token from the command line doesn't say whose it is. */
+  /** The signed-in account. A token from the command line names no user, so the token itself tells accounts apart. */
   #currentAccount(): string {
     const token = this.#tokens.getCurrentToken();
     return token?.vtsUserId || token?.jwt || '';

@@ -11,7 +11,7 @@ import {
   VTS_API_BASE,
 } from './reachability.ts';
 
-/** A token about to expire counts as gone, so that no call is sent with one that ends on the way. */
+/** A token this close to its end counts as expired, so that it doesn't expire during a call. */
 const TOKEN_TTL_BUFFER_MS = 120_000;
 const SESSION_OUTAGE_KEY = 'desktopAuth:/api/auth/me';
 const WEEK_SECONDS = 604_800;
@@ -29,9 +29,9 @@ export interface UserSession {
   reason?: string;
 }
 
-/** What a single sign-on left for the backend to exchange. */
+/** A sign-on code that the backend exchanges for a token. */
 export interface CodeExchange extends ArgvAuthCode {
-  /** Where the code was sent to; none for a code of the command line. */
+  /** The address that received the code. A code from the command line has none. */
   redirectUri?: string;
 }
 
@@ -54,7 +54,7 @@ export class DesktopTokens {
   #current: DesktopToken | null = null;
   #bootstrap: Promise<DesktopToken | null> | null = null;
 
-  /** `onExpired` hears of a session that has run out with no other in its place. */
+  /** `onExpired` is called when the session has expired and no other one replaces it. */
   constructor(
     userDataFolder: string,
     secrets: CredentialSafe,
@@ -86,7 +86,7 @@ export class DesktopTokens {
   async #runBootstrap(): Promise<DesktopToken | null> {
     const before = this.#current;
     const given = parseArgvToken(this.#argv);
-    // Taken again, a launch's token that has run out since would go on passing for a session.
+    // This launch's token has expired since the start. It must not be adopted again as a session.
     if (given && isValid(given, this.#launchedAt) && !isValid(given)) this.#forgetLaunchData();
     const launched = await this.#adoptLaunchData(this.#argv);
     if (launched) return launched;
@@ -95,12 +95,12 @@ export class DesktopTokens {
     if (this.#current !== before) return this.#current;
     this.#current = saved && isValid(saved.token) ? saved.token : null;
     if (before && !this.#current) this.#onExpired();
-    // Saved in the clear by a machine without credential encryption, which may have come since.
+    // Encrypts a token that was saved in the clear, if the machine has credential encryption by now.
     if (this.#current && saved?.wasClear) await this.persistToken(this.#current).catch(() => undefined);
     return this.#current;
   }
 
-  /** Sign-in data of this launch, or of a later one that handed over its arguments. */
+  /** Takes over sign-in data from the arguments of a later launch. Without any, the present or saved token is used. */
   async refreshCurrentToken(argv?: string[]): Promise<DesktopToken | null> {
     return (argv && (await this.#adoptLaunchData(argv))) ?? this.bootstrapToken();
   }
@@ -122,7 +122,7 @@ export class DesktopTokens {
     await this.persistToken(token);
   }
 
-  /** A session that an outside client opened: never in place of the user's own, and gone with the process. */
+  /** Takes the session of an outside client. It never replaces the user's own valid one, and isn't saved. */
   applyConnectorSession(token: DesktopToken): void {
     if (!isValid(this.#current)) this.#current = token;
   }
@@ -133,14 +133,14 @@ export class DesktopTokens {
     await rm(this.tokenCachePath(), { force: true }).catch(() => undefined);
   }
 
-  /** For the request that ends the session: the user has signed out, however late the backend answers. */
+  /** Signs the user out at once, and returns the token for the request that tells the backend. */
   async takeToken(): Promise<string> {
     const token = await this.ensureValidToken();
     await this.clearCurrentToken();
     return token;
   }
 
-  /** Launch arguments must not undo a manual sign-in or sign-out, in this run or after a restart. */
+  /** Removes sign-in data from the launch arguments, which would later undo a manual sign-in or sign-out. */
   #forgetLaunchData(): void {
     dropSignInArgs(this.#argv);
   }
@@ -179,7 +179,7 @@ export class DesktopTokens {
     await writePrivateFile(this.tokenCachePath(), `${JSON.stringify(record, null, 2)}\n`);
   }
 
-  /** Anything that cannot be read or decrypted counts as no saved session. */
+  /** Reads the saved token. Null if it can't be read or decrypted. */
   async loadCachedToken(): Promise<{ token: DesktopToken; wasClear: boolean } | null> {
     try {
       const { jwtEnc, jwt, ...record } = JSON.parse(await readFile(this.tokenCachePath(), 'utf8')) as Partial<

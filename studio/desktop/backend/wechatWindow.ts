@@ -4,15 +4,15 @@ import type { DesktopWindow, Rectangle, Windows } from '../runtime/index.ts';
 export const SCAN_TIMEOUT_MS = 180_000;
 const SIZE = { width: 460, height: 560 };
 
-/** Shows the page on which the user scans a code with the WeChat app, and takes what it hands back. */
+/** Shows the page on which the user scans a code with the WeChat app, and returns the sign-in code from it. */
 export class WechatWindow {
   #activeWindow: Promise<DesktopWindow> | null = null;
 
   constructor(private readonly windows: Windows) {}
 
-  /** Null when nothing came of it: closed, failed, timed out, or such a window is open already. */
+  /** Null when the window was closed, failed or timed out, or when one is open already. */
   async openWechatAuthWindow(authUrl: string, redirectUri: string, parent: DesktopWindow): Promise<WechatAnswer> {
-    // Every address begins with the empty text, and a page may not have a file of this machine shown.
+    // An empty `redirectUri` would match every address, and a page must not get local files shown.
     if (!redirectUri || !/^https?:\/\//i.test(authUrl)) throw new Error('微信授权地址不合法');
     if (this.#activeWindow) {
       await (await this.#activeWindow).show();

@@ -9,7 +9,7 @@ const REFUSED = '安装包校验失败，请重新下载';
 
 export type ReportPercent = (percent: number) => void;
 
-/** Fetches an installer into the folder and answers its path. It is going to be run, so it has to be the one that was released. */
+/** Downloads an installer and returns its path. Fails if it isn't the released file, since it will be run. */
 export async function downloadInstaller(release: Release, folder: string, report: ReportPercent): Promise<string> {
   const { downloadUrl, sha256 } = release;
   const file = join(folder, installerName(release));
@@ -23,13 +23,13 @@ export async function downloadInstaller(release: Release, folder: string, report
   throw new Error(REFUSED);
 }
 
-/** The version comes from outside: nothing in it may lead to another folder. */
+/** The installer's file name. The version comes from a server, so no character in it may lead to another folder. */
 function installerName({ version, downloadUrl }: Release): string {
   const extension = extname(new URL(downloadUrl).pathname) || (process.platform === 'darwin' ? '.dmg' : '.exe');
   return `Vantoro.AI-Studio-${version}-setup${extension}`.replace(/[^\w.-]/g, '_');
 }
 
-/** Answers the address that the file came from in the end. */
+/** Downloads a file, and returns the address that it came from after all redirects. */
 export async function downloadWithProgress(
   address: string,
   file: string,

@@ -1,4 +1,4 @@
-// What is known of released installers: a list in the public storage, and the backend when that can't be read.
+// Finds released installers: in a list in the public storage, or through the backend if that list can't be read.
 import { compareReleaseVersions, isReleaseVersion } from './versions.ts';
 
 export type Platform = 'win' | 'mac';
@@ -34,7 +34,7 @@ export interface ReleaseSource {
 const CHECK_TIMEOUT_MS = { manifest: 5000, backend: 8000 };
 const NOTES_TIMEOUT_MS = { manifest: 4000, backend: 6000 };
 
-/** Null when there is nothing newer. The backend is asked only when there is no list, and told who asks. */
+/** Null when there is nothing newer. The backend is asked only without a list, and gets the user's token. */
 export async function findNewerRelease(source: ReleaseSource, token: () => Promise<string>): Promise<Release | null> {
   const items = await fetchOssManifest(source.ossBase, CHECK_TIMEOUT_MS.manifest);
   return items ? newestOf(items, source) : askBackend(source, await token());
@@ -92,12 +92,12 @@ async function askBackend({ apiBase, platform, version }: ReleaseSource, token: 
   };
   if (!success) throw new Error(message || '服务器没有答复更新信息');
   if (!hasUpdate || !item?.version || !item.downloadUrl) return null;
-  // The version becomes part of a file's name, and what the address leads to is run.
+  // The version becomes part of a file's name, and the file at the address is run, so both are checked.
   if (!isReleaseVersion(item.version) || !/^https?:\/\//i.test(item.downloadUrl)) throw new Error('更新信息不合法');
   return { version: item.version, downloadUrl: item.downloadUrl, sha256: item.sha256 };
 }
 
-/** Markdown; "" when nobody has written any. */
+/** Finds the release notes of a version, in Markdown; "" if there are none. */
 export async function findReleaseNotes({ ossBase, apiBase, platform, version }: ReleaseSource): Promise<string> {
   const items = await fetchOssManifest(ossBase, NOTES_TIMEOUT_MS.manifest);
   const listed = items?.filter(isStable(platform)).find((item) => item.version === version && item.releaseNotes);

@@ -19,7 +19,7 @@ export interface UpdaterSettings {
   downloadFolder?: string;
 }
 
-/** Finds newer installers, fetches them and hands them to the system. Pages follow its one status. */
+/** Finds newer installers, downloads them and has the system open them. Pages follow the one `status`. */
 export class Updater {
   #status: UpdateStatus = { phase: 'idle' };
   #latestUpdate: Release | null = null;
@@ -46,12 +46,12 @@ export class Updater {
     return { ossBase, apiBase, platform: process.platform === 'darwin' ? 'mac' : 'win', version: runtime.app.version };
   }
 
-  /** Every screen with an update button checks when it opens: that disturbs neither a download nor what it has fetched. */
+  /** Looks for an update. Screens do this whenever they open, so a running or finished download is kept. */
   async checkLatestUpdate(): Promise<UpdateStatus> {
     if (this.#isDownloading) return this.#status;
     this.#setStatus({ phase: 'checking' });
     try {
-      // Without a valid session the backend is asked as a stranger.
+      // Without a valid session the backend is asked without a token.
       const found = await findNewerRelease(this.#source, () => this.settings.token().catch(() => ''));
       return this.#conclude(found);
     } catch (error) {
@@ -61,7 +61,7 @@ export class Updater {
   }
 
   #conclude(found: Release | null): UpdateStatus {
-    // Begun by another window while this one was still asking.
+    // Another window may have begun a download during the check.
     if (this.#isDownloading) return this.#status;
     this.#latestUpdate = found;
     if (!found) return this.#setStatus({ phase: 'not-available' });
@@ -93,7 +93,7 @@ export class Updater {
     }
   }
 
-  /** False when there is nothing to install. The studio goes only once every window has saved and the installer runs. */
+  /** False when there is nothing to install. The studio quits once every window has saved and the installer runs. */
   quitAndInstall(): boolean {
     if (!this.#installer) return false;
     void this.#install(this.#installer.file);

@@ -5,7 +5,7 @@ interface Version {
   preRelease: string;
 }
 
-/** Whatever isn't a version counts as the oldest of all. */
+/** A text that is no version counts as 0.0.0. */
 function parseVersion(text: string): Version {
   const [, major = 0, minor = 0, patch = 0, preRelease = ''] = VERSION.exec(text) ?? [];
   return { numbers: [major, minor, patch].map(Number), preRelease };
@@ -23,7 +23,7 @@ export function compareVersions(a: string, b: string): number {
   return one.preRelease < other.preRelease ? -1 : 1;
 }
 
-/** The same for versions as people write them into a list of releases. */
+/** Like `compareVersions`, for versions as people write them into a list of releases, such as "v1.2.0". */
 export const compareReleaseVersions = (a = '', b = ''): number => compareVersions(cleaned(a), cleaned(b));
 
 export const isReleaseVersion = (text: string): boolean => VERSION.test(cleaned(text));
