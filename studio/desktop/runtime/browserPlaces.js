@@ -1,4 +1,4 @@
-// Where browsers lie. Plain JavaScript with nothing from npm: the set-up asks before anything is installed or built.
+// Finds installed browsers. Plain JavaScript without packages: the set-up runs it before anything is installed.
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -32,7 +32,7 @@ const PLACES = {
 
 export const installedBrowser = () => PLACES[process.platform]?.find((path) => existsSync(path) && !startsSnap(path));
 
-/** Ubuntu's command is a short script. Its browser may not write where the studio keeps the profile. */
+/** Whether the command only starts a snap, as on Ubuntu. A snap's browser can't write to the studio's profile. */
 const startsSnap = (path) => statSync(path).size < 10_000 && readFileSync(path, 'latin1').includes('/snap/bin/');
 
 const noSnap = process.platform === 'linux' ? ', and not as a snap' : '';

@@ -10,7 +10,7 @@ export interface BrowserSettings {
   /** In the user-data folder; never the user's own browser profile. */
   profileFolder: string;
   disableGpu?: boolean;
-  /** A second client may connect. */
+  /** Opens a port on which a second client, the test runner, may connect. */
   isTestRun?: boolean;
   hasScreen: boolean;
 }
@@ -29,7 +29,7 @@ export interface BrowserProcess {
   stop(): Promise<void>;
 }
 
-/** For every program that opens a window: the studio is dark, and a light one flashes white as it opens. */
+/** The environment of programs that open windows. Without the dark theme, a window flashes white as it opens. */
 export const DESKTOP_ENVIRONMENT: NodeJS.ProcessEnv =
   process.platform === 'linux' ? { ...process.env, GTK_THEME: 'Adwaita:dark' } : process.env;
 
@@ -41,7 +41,7 @@ export interface FirstWindow extends Rectangle {
 export const EMPTY_PAGE = 'data:text/html,<title>Studio</title>';
 
 export function startBrowser(settings: BrowserSettings, first: FirstWindow): BrowserProcess {
-  // The window's remembered placement has a dotted path as its key.
+  // The address becomes a key in the browser's settings, where a dot would separate two keys.
   const firstAddress = first.address.replaceAll('.', '%2E');
   rememberPlacement(settings.profileFolder, firstAddress, first);
   const child = spawn(findBrowser(), browserFlags(settings, firstAddress), {
@@ -59,7 +59,7 @@ export function startBrowser(settings: BrowserSettings, first: FirstWindow): Bro
     const timer = setTimeout(kill, ms);
     void exited.then(() => clearTimeout(timer));
   };
-  // A pipe that broke leaves the browser running.
+  // The browser goes on running when its pipe breaks.
   void client.closed.then(() => killAfter(2000));
   process.once('exit', kill);
   void exited.then(() => process.off('exit', kill));
@@ -99,9 +99,9 @@ function browserFlags(
     '--lang=zh-CN',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
-    // Else a minimised window would save, and answer an outside client, once a minute.
+    // Else a minimised window would save, and answer an outside client, only once a minute.
     '--disable-background-timer-throttling',
-    // Of the last one: a sandboxed frame in a process of its own would run before it has been prepared.
+    // `IsolateSandboxedIframes` gives sandboxed frames their own processes, in which they run before they are prepared.
     '--disable-features=Translate,MediaRouter,CalculateNativeWinOcclusion,SharedWorker,IsolateSandboxedIframes',
   ];
   // Else the browser may end at once and start itself anew, without the pipe.
@@ -112,12 +112,12 @@ function browserFlags(
   if (disableGpu) flags.push('--disable-gpu');
   if (isTestRun) flags.push('--remote-debugging-port=0', '--use-fake-device-for-media-stream');
   if (!hasScreen) flags.push('--headless=new', '--screen-info={1600x1000}');
-  // The browser's sandbox refuses root, as which containers run; the second flag hides the warning bar about the first.
+  // The sandbox doesn't work for root, the usual user in containers. `--test-type` hides the warning about that.
   if (process.getuid?.() === 0) flags.push('--no-sandbox', '--test-type');
   return flags;
 }
 
-/** The browser places an app window where the last one of its name was; a size flag would bind every later window. */
+/** Sets the place of the first window in the browser's settings, since a size flag would bind all later windows. */
 function rememberPlacement(profileFolder: string, firstAddress: string, { x, y, width, height }: Rectangle): void {
   const folder = join(profileFolder, 'Default');
   const file = join(folder, 'Preferences');
@@ -129,10 +129,10 @@ function rememberPlacement(profileFolder: string, firstAddress: string, { x, y, 
     ...stored,
     browser: { ...stored.browser, app_window_placement: { [key]: placement } },
     credentials_enable_service: false,
-    // The studio asks where a download goes; the browser's own bubble would name a file that has moved on.
+    // The studio asks where to save a download, so the browser's own bubble would name a file that has been moved.
     download_bubble: { partial_view_enabled: false },
     autofill: { profile_enabled: false, credit_card_enabled: false },
-    // A host's name alone can carry a text out, by a look-up or a connection made ahead of the request.
+    // No DNS prefetch or preconnect: a host's name alone can carry data out, before the request is checked.
     net: { network_prediction_options: 2 },
     webrtc: { ip_handling_policy: 'disable_non_proxied_udp' },
   };
@@ -143,7 +143,7 @@ function readPreferences(file: string): { browser?: object } {
   try {
     return JSON.parse(readFileSync(file, 'utf8')) as { browser?: object };
   } catch {
-    // A new profile, or one whose settings the browser would drop as well.
+    // A new profile, or damaged settings, which the browser would drop as well.
     return {};
   }
 }

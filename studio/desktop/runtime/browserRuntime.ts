@@ -33,7 +33,7 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
     isTestRun: testRun !== null,
     hasScreen: testRun?.hasScreen ?? true,
   };
-  /** Test runs never touch the real ones. */
+  /** The user's own folders. Test runs get their own instead. */
   const userFolder = async (name: PersonalFolder) => (testRun ? join(testRun.folder, name) : personalFolder(name));
   const loopback = new Loopback();
   const channels = new PageChannels();
@@ -72,7 +72,7 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
       const args = [...process.execArgv, ...process.argv.slice(1)];
       spawn(process.execPath, args, { detached: true, stdio: 'ignore' }).unref();
     }
-    // Node waits for every file access that is under way, which on a network that hangs may be for ever.
+    // Node can't exit while a file access is under way, which on a network that hangs may be for ever.
     const isAccessingFiles = () => process.getActiveResourcesInfo().some((name) => name.startsWith('FSReq'));
     for (const end = Date.now() + LAST_FILES_MS; isAccessingFiles() && Date.now() < end;) await sleep(50);
     if (isAccessingFiles()) process.once('exit', endWhenHung);
@@ -134,7 +134,7 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
       pageSettings.menuKeys = [...menuActions.keys()];
     },
     async gpuFeatures() {
-      // The browser may be going while it is asked.
+      // The browser may end before it answers.
       const info = await windows.browser?.send('SystemInfo.getInfo').catch(() => undefined);
       return info?.gpu.featureStatus ?? {};
     },
@@ -158,7 +158,7 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
   };
 }
 
-/** Another process has to see to it. Its input ends with this one, as it does at once when a file was only long. */
+/** Starts a process that kills this one after a moment. If this one ends by itself first, the other ends too. */
 function endWhenHung(): void {
   const kill = `setTimeout(() => process.kill(process.ppid, 'SIGKILL'), ${LAST_FILES_MS})`;
   const script = `process.stdin.on('end', process.exit).resume(); ${kill}`;
@@ -166,7 +166,7 @@ function endWhenHung(): void {
   spawn(process.execPath, ['-e', script], { cwd, stdio: ['pipe', 'ignore', 'ignore'], windowsHide: true });
 }
 
-/** The browser's own menu stays on macOS; the keys of our items are caught in the pages. */
+/** The keys and actions of a menu item. macOS shows the browser's own menu, so the pages catch these keys. */
 function menuKeysOf({ accelerator, click, submenu = [] }: MenuItem): [string, () => void][] {
   const own: [string, () => void][] = accelerator && click ? [[pageChord(accelerator), click]] : [];
   return [...own, ...submenu.flatMap(menuKeysOf)];

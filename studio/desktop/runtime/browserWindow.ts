@@ -21,10 +21,10 @@ export interface Reply {
 }
 
 const PING_TIMEOUT_MS = 5000;
-/** Long work in a page may take some seconds; after so many silent pings nothing more is expected of it. */
+/** After so many unanswered pings a page counts as hung. Fewer may be long work, which can take some seconds. */
 const HUNG_PINGS = 4;
 const LEAVE_TIMEOUT_MS = 500;
-/** A busy machine takes seconds over one picture. */
+/** A busy machine takes seconds for one screenshot. */
 const LAST_CAPTURE_MS = 10_000;
 const CLOSE_AGAIN_MS = 300;
 
@@ -36,7 +36,7 @@ export class BrowserWindow implements DesktopWindow {
   address: string;
   /** The address that the main process has sent the page to, until the page shows it. */
   destination: string | undefined;
-  /** Settles when the window that is being opened from this one exists. Without its opener it would be lost. */
+  /** Settles when the window that this one opens exists. If this one closed before, the new window would be lost. */
   opening: Promise<unknown> | undefined;
   /** The page shows an alert or a confirm box. Until that is answered the page is silent, but doesn't hang. */
   isAsking = false;
@@ -70,8 +70,8 @@ export class BrowserWindow implements DesktopWindow {
   }
 
   /**
-   * A studio page holds unsaved edits, and shows texts and, in frames, code of other people. Neither may lead it away, so the
-   * page goes only where the main process sends it.
+   * Whether the page may go to an address. A studio page holds unsaved edits, and shows other people's texts and, in
+   * frames, their code. So it goes only where the main process sends it.
    */
   mayGoTo(address: string): boolean {
     const { kind = 'studio' } = this.options;
@@ -97,7 +97,7 @@ export class BrowserWindow implements DesktopWindow {
   }
 
   async show(): Promise<void> {
-    // A maximised window stays as large as it is.
+    // Only a minimised window is restored: a maximised one stays as large as it is.
     if ((await this.state()).minimised) await this.setWindowState('normal');
     await this.page.session.send('Page.bringToFront');
   }
@@ -135,7 +135,7 @@ export class BrowserWindow implements DesktopWindow {
     const closed = new Promise<void>((resolve) => this.on('closed', resolve));
     const close = () => this.page.browser.tell('Target.closeTarget', { targetId: this.page.targetId });
     close();
-    // The browser forgets to close a page that has only just arrived.
+    // The browser may ignore the command for a page that has only just opened, so it is repeated.
     const again = setInterval(close, CLOSE_AGAIN_MS);
     await closed;
     clearInterval(again);
@@ -162,8 +162,8 @@ export class BrowserWindow implements DesktopWindow {
   async capture(part?: Rectangle): Promise<Uint8Array> {
     const asked: Promise<{ data: string } | void>[] = [];
     while (asked.length < 8) {
-      // A resting page in a minimised window often paints nothing for one request; the next one wakes it. Each asks for the
-      // whole page: for a part of it the browser resizes the page, and a request that is left over does so at any later time.
+      // In a minimised window the first request often gets no frame; the next one wakes the page. Always the whole
+      // page: for a part, the browser resizes the page, and an unanswered request would still do so later.
       asked.push(this.page.session.send('Page.captureScreenshot', { format: 'png' }));
       const answer = await Promise.race([
         ...asked,
@@ -183,12 +183,12 @@ export class BrowserWindow implements DesktopWindow {
     browser.tell('Target.openDevTools', { targetId });
   }
 
-  /** Takes the socket of the page that has just begun; the one before it closes with its page. */
+  /** Takes the socket of a new page. The old page's socket closes with that page. */
   connect(socket: WebSocket, take: (message: PageMessage, reply: Reply) => void): void {
     this.socket = socket;
     this.hasPage = true;
     for (const text of this.early.splice(0)) socket.send(text);
-    // After a reload the window's new page knows nothing of the calls of the old one.
+    // Answers go to the page that asked: after a reload, the new page doesn't know the old one's calls.
     const reply: Reply = {
       message: (...parts) => socket.send(JSON.stringify(parts)),
       text(id, bytes) {
@@ -203,7 +203,7 @@ export class BrowserWindow implements DesktopWindow {
     });
   }
 
-  /** Says something to the page. Until it has connected, its messages wait. */
+  /** Sends a message to the page. Until a studio page has connected, its messages wait. */
   post(...message: unknown[]): void {
     const text = JSON.stringify(message);
     if (this.socket) this.socket.send(text);
@@ -227,7 +227,7 @@ export class BrowserWindow implements DesktopWindow {
     }
   }
 
-  /** Asks the page for a sign of life; a silence is reported once. Answers true when nothing more is to be expected. */
+  /** Checks that the page answers, and reports its first silence. True once the page counts as hung. */
   async ping(): Promise<boolean> {
     if (this.isAsking || !this.hasPage) return false;
     const answer = this.page.session.run('0').then(
@@ -250,7 +250,7 @@ export class BrowserWindow implements DesktopWindow {
     this.page.session.tell('Page.close');
   }
 
-  /** The part is measured in the page's units, of which a pixel of the picture may be a fraction. */
+  /** Cuts a part out of a screenshot. The part is in CSS pixels, which may be several pixels of the picture. */
   private async cut(png: Uint8Array, part?: Rectangle): Promise<Uint8Array> {
     if (!part) return png;
     const ratio = await this.page.session.run<number>('devicePixelRatio');
@@ -270,7 +270,7 @@ export class BrowserWindow implements DesktopWindow {
       if (minimised || fullScreen) return;
       await this.setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
     } catch {
-      // It closes just now.
+      // The window is closing.
     }
   }
 
@@ -279,7 +279,7 @@ export class BrowserWindow implements DesktopWindow {
     await this.page.browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
   }
 
-  /** The browser's window around the page. Not looked up beforehand: a window that has just opened answers slowly. */
+  /** The browser's window around the page. Looked up only when needed: a window that has just opened answers slowly. */
   private frame() {
     const { browser, targetId } = this.page;
     return browser.send('Browser.getWindowForTarget', { targetId });

@@ -35,9 +35,9 @@ export class BrowserWindows extends EventEmitter implements Windows {
   private readonly screen: Screen;
   private queue: Promise<unknown> = Promise.resolve();
   private pendingWindows = 0;
-  /** The last window has closed while another was opening. */
+  /** The last window has closed, which is reported once no other window is opening. */
   private wasEmptied = false;
-  /** Settles when the end of the latest browser has been dealt with. */
+  /** Settles when the latest browser has ended and its windows are closed or queued for a restart. */
   private browserEnd: Promise<void> | undefined;
   private awaited: Receiver | undefined;
   private readonly outside = new Map<string, Receiver>();
@@ -63,7 +63,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
     return this.running?.client.browser;
   }
 
-  /** One at a time, so that each new page is known for certain. */
+  /** Opens a window. One at a time, so that each new page can be matched with its window. */
   create(options: WindowOptions): Promise<BrowserWindow> {
     const open = () => (options.kind === 'outside' ? this.openOutside(options) : this.openWindow(options));
     const openAfterRestart = async (error: unknown) => {
@@ -112,10 +112,10 @@ export class BrowserWindows extends EventEmitter implements Windows {
     }
     if (!isFirst) return window;
     this.learnScreen(window).catch((error: unknown) => {
-      // A browser that has ended is no news from here.
+      // The end of the browser is handled elsewhere.
       if (!(error instanceof BrowserGoneError)) console.warn('[runtime] no screen size:', error);
     });
-    // A browser starts on an empty page.
+    // The first window of a browser starts on an empty page, so its own page is loaded now.
     if (options.address?.startsWith(HTML_ADDRESS)) writeIntoEmptyPage(page, options.address);
     else if (options.address) await window.load(options.address);
     return window;
@@ -123,7 +123,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
 
   private async learnScreen(window: BrowserWindow): Promise<void> {
     const learn = () => this.screen.learn(window.page.session);
-    // The window's first navigation may cut the question short; the new page answers it.
+    // The window's first navigation may interrupt the script, so it runs again in the new page.
     const isOther = await learn().catch(learn);
     if (isOther) await window.setBounds(this.screen.place(window.options));
   }
@@ -152,7 +152,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
       return attached ? this.pageOf(attached) : this.openPage(options, place);
     }
     if (this.isStopping) throw new BrowserGoneError('A new window');
-    // No window is left to open from; most systems' browsers end by themselves then.
+    // No window is left to open from, so a new browser starts. On most systems the old one ends by itself.
     await this.running?.stop();
     return this.startWithPage(options, place);
   }
@@ -237,7 +237,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
   private async attached(session: Session, target: TargetInfo): Promise<void> {
     const { targetId, url, openerId, openerFrameId, canAccessOpener, browserContextId = '' } = target;
     const outside = this.outside.get(browserContextId);
-    // Frames open no windows.
+    // A window that a frame opens gets no owner, and is closed below.
     const isOfFrame = openerId !== undefined && openerFrameId !== openerId;
     const owner = canAccessOpener && openerId && !isOfFrame ? this.open.get(openerId) : undefined;
     if (outside) outside({ session, targetId });
@@ -247,7 +247,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
       this.awaited({ session, targetId });
       this.awaited = undefined;
     } else {
-      // A page that waits doesn't close, and its opener waits with it.
+      // A paused page can't close, and keeps its opener waiting, so it has to run first.
       session.tell('Runtime.runIfWaitingForDebugger');
       this.browser?.tell('Target.closeTarget', { targetId });
     }
@@ -260,7 +260,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
     const window = new BrowserWindow({ ...options, kind: 'studio' }, page, owner);
     this.open.set(page.targetId, window);
     await prepareWindow(window, { ...this.pageSettings, client: this.running!.client }, null);
-    // The browser moves a window that opens left of or above the main screen.
+    // The browser moves a window that opens left of or above the main screen, so the place is set again.
     await window.setBounds(options);
     await dressPopOut(page, options);
     owner.emit('pop-out', window);
@@ -322,7 +322,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
         { ...window.options, address: undefined, show: true },
         this.screen.place(window.options),
       );
-      // The next window is opened from this one.
+      // `openPage` needs this for opening the next window from this one.
       window.hasPage = true;
       await this.fill(window);
       await window.load(address);
@@ -342,7 +342,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
       }
       gpuProcess = id;
     };
-    // The browser may go while it is asked.
+    // The browser may end before it answers.
     return setInterval(() => void check().catch(() => {}), HEALTH_CHECK_MS);
   }
 }

@@ -11,11 +11,11 @@ interface Program {
   name: string;
   args: string[];
   env?: Record<string, string>;
-  /** With which it ends when the user cancels. Our own scripts then answer nothing, since 1 is also how they fail. */
+  /** The exit code when the user cancels. Our own scripts print nothing then, since they also fail with 1. */
   cancelCode?: number;
 }
 
-/** An empty list: the user cancelled. */
+/** Shows a dialog and returns the chosen paths. The list is empty if the user cancelled. */
 export async function choose(kind: ChooserKind, options: ChooserOptions): Promise<string[]> {
   if (process.platform === 'darwin') return run(macDialog(kind, options));
   if (process.platform === 'win32') return run(windowsDialog(kind, options));
@@ -45,7 +45,7 @@ function zenityDialog(kind: ChooserKind, options: ChooserOptions): Program {
   const { title, defaultPath, extensions, filterName, multiple } = options;
   const args = ['--file-selection'];
   if (title) args.push(`--title=${title}`);
-  // Only with a separator at its end is a folder opened instead of being selected in its parent.
+  // Without a separator at its end, the folder would be selected in its parent instead of being opened.
   if (defaultPath) args.push(`--filename=${kind === 'folder' ? join(defaultPath, sep) : defaultPath}`);
   if (kind === 'folder') args.push('--directory');
   if (kind === 'save') args.push('--save', '--confirm-overwrite');
@@ -68,7 +68,7 @@ function patterns(extensions: string[]): string {
   return extensions.flatMap((extension) => [`*.${extension}`, `*.${extension.toUpperCase()}`]).join(' ');
 }
 
-/** The user may have refused what only brings the dialog to the front. Number -128 is a cancelled one. */
+/** The first `try` brings the dialog to the front, which the user may have forbidden. Error -128 means cancelled. */
 const MAC_SCRIPT = `on run {kind, question, folder, fileName, many}
   try
     tell application "System Events" to activate

@@ -44,7 +44,7 @@ export class FakeWindow extends EventEmitter {
     this.sent.push([channel, ...payload]);
     this.emit('sent', channel, ...payload);
   }
-  /** As a click on the close button does. */
+  /** Like a click on the close button. */
   close(): void {
     this.did.push('close');
     if (!this.isDestroyed && isAllowed(this, 'close-request')) void this.destroy();

@@ -6,7 +6,7 @@ interface PausedPage {
   callFrames: { functionName: string; callFrameId: string }[];
 }
 
-/** The bridge's pathsOf() waits at a "debugger" statement: the only way to answer a page at once and see its files. */
+/** Answers the bridge's pathsOf(), which waits at a "debugger" statement: only so can it return paths at once. */
 export async function answerPaths(window: BrowserWindow, { callFrames: [frame] }: PausedPage): Promise<void> {
   if (frame?.functionName !== 'pathsOf') return;
   const { session } = window.page;
@@ -27,7 +27,7 @@ export async function answerPaths(window: BrowserWindow, { callFrames: [frame] }
   await evaluate(`paths = ${JSON.stringify(paths)}`);
 }
 
-/** Gives the drop that the page script holds back its paths, with which it reaches the page. */
+/** Finds the paths of dropped files. The page script holds the drop back, and passes it on with the paths. */
 export async function handOnDrop(window: BrowserWindow): Promise<void> {
   const { session } = window.page;
   const objectGroup = randomUUID();

@@ -11,7 +11,7 @@ const programs = (text: string, wait: string, close: string): Programs => ({
     ['zenity', ['--question', `--title=${TITLE}`, `--text=${text}`, `--ok-label=${close}`, `--cancel-label=${wait}`]],
     ['kdialog', ['--title', TITLE, '--warningyesno', text, '--yes-label', close, '--no-label', wait]],
   ],
-  // The first button ends the script as a cancelled one.
+  // The first button cancels the script, which then ends with an error.
   darwin: [
     [
       'osascript',
@@ -34,11 +34,11 @@ const programs = (text: string, wait: string, close: string): Programs => ({
   ],
 });
 
-/** A page that hangs takes no click on its window's close button either, so the system's own box asks. */
+/** Asks whether to close a page that hangs. The system asks, since such a window ignores its close button too. */
 export const mayCloseHungPage = (): Promise<boolean> =>
   mayEnd(say('这个窗口没有响应。可以继续等待，也可以关闭它；还没有保存的修改会丢失。'), say('关闭窗口'));
 
-/** Asked by a later launch, which then takes the place of the studio that hangs. */
+/** Asks whether to end a studio that hangs. A later launch asks this, and then takes the place of that studio. */
 export const mayEndHungStudio = (): Promise<boolean> =>
   mayEnd(say('Studio 没有响应。可以继续等待，也可以结束并重新启动它；还没有保存的修改会丢失。'), say('重新启动'));
 

@@ -8,7 +8,7 @@ export interface Preventable {
   prevent(): void;
 }
 export interface QuitRequest extends Preventable {
-  /** For a listener that has prevented it to do something first: asks for the same again, a quit or a restart. */
+  /** Asks for the same quit or restart again, after a listener has prevented it to do something first. */
   repeat(): void;
 }
 export interface Rectangle {
@@ -34,9 +34,9 @@ export interface Application {
   readonly engineVersion: string;
   readonly resourcesFolder: string;
   readonly userDataFolder: string;
-  /** The user's own folder of that name, as the system has it. */
+  /** The user's own folder of that name, wherever the system keeps it. */
   userFolder(name: 'desktop' | 'documents' | 'downloads'): Promise<string>;
-  /** Only while the main script loads. */
+  /** Call only while the main script loads. */
   configure(settings: { name: string; id: string; icon?: string; disableGpu?: boolean }): void;
   /** False: this launch's arguments have reached the instance that runs already, and this one should quit. */
   takeInstanceLock(): Promise<boolean>;
@@ -123,14 +123,14 @@ export interface DesktopWindow {
   on(event: WindowMoment, listener: () => void): Off;
   on(event: 'close-request', listener: (request: Preventable) => void): Off;
   on(event: 'full-screen', listener: (on: boolean) => void): Off;
-  /** An address that was given to `load`; the reason is the engine's own name for it. */
+  /** An address given to `load` failed to load. The reason is the engine's name for the error. */
   on(event: 'load-failed', listener: (reason: string) => void): Off;
   on(event: 'page-gone', listener: (how: { reason: string; exitCode?: number }) => void): Off;
   /** A warning or an error that the page wrote into its console. */
   on(event: 'console', listener: (line: ConsoleLine) => void): Off;
   /** The page asked for a window that it doesn't get; web addresses belong into the system's browser. */
   on(event: 'open-refused', listener: (asked: { address: string; name: string }) => void): Off;
-  /** The page has asked where files lie that the user dropped or chose in it. */
+  /** The page has asked for the paths of files that the user dropped or chose in it. */
   on(event: 'files-given', listener: (paths: string[]) => void): Off;
   on(event: 'pop-out', listener: (child: DesktopWindow) => void): Off;
 }
@@ -152,9 +152,9 @@ export interface ConsoleLine {
 export type EventArguments<Payload> = [Payload] extends [void] ? [] : [payload: Payload];
 
 type Answer<T> = T | Promise<T>;
-/** A text may be given as its UTF-8 bytes, as a file holds it: large ones travel many times faster so. */
+/** A text may be returned as its UTF-8 bytes, which is many times faster for large texts. */
 type Given<T> = string extends T ? T | Uint8Array : T;
-/** A handler may ask for less than the table's types promise; what pages send is to be checked anyway. */
+/** A handler may type its arguments otherwise than the table: it has to check what pages send anyway. */
 export type CallHandler<Channel extends keyof Calls> = {
   handler(from: DesktopWindow, ...args: Parameters<Calls[Channel]>): Answer<Given<Awaited<ReturnType<Calls[Channel]>>>>;
 }['handler'];
@@ -187,7 +187,7 @@ export interface Schemes {
   /** Origin of the studio's own pages, whose requests the scheme "page" answers. */
   readonly pageOrigin: string;
   handle(scheme: string, handler: SchemeHandler): void;
-  /** What studio pages ask of addresses that begin with the prefix is fetched from the target; they don't see it. */
+  /** Requests of studio pages for addresses with this prefix go to the target instead. The pages don't see that. */
   lead(prefix: string, target: string): void;
   /** Asked before a studio page, or a frame in it, loads anything from the web. */
   guard(mayLoad: WebGuard): void;
@@ -198,7 +198,7 @@ export interface ChooserOptions {
   defaultPath?: string;
   /** File name endings without the dot. */
   extensions?: string[];
-  /** What the chooser calls such files; else it shows their endings. */
+  /** The chooser's name for these files. Without one it shows their endings. */
   filterName?: string;
   multiple?: boolean;
   /** The window that asks. */

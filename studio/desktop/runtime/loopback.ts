@@ -30,7 +30,7 @@ export class Loopback {
   private readonly leads = new Map<string, string>();
   /** Whether a window's pages may load an address of the web. */
   mayLoad: WebGuard = async () => true;
-  /** The window of each frame that has asked the web for anything. Pages of the outside, as a sign-in, are free to. */
+  /** The window of each frame that has asked the web for anything. Outside pages, as a sign-in, may load everything. */
   readonly askers = new Map<string, number | 'outside'>();
   private readonly tickets = new Map<string, (socket: WebSocket) => void>();
   private readonly server = createServer((request, response) => void this.answer(request, response));
@@ -71,7 +71,7 @@ export class Loopback {
     return [...this.handlers.keys()].filter((name) => name !== PAGE_SCHEME);
   }
 
-  /** Sockets and calls can't be held back until the author has agreed to their host, so frames get none. */
+  /** Refuses frames WebSockets and WebRTC, which can't be held back until the author allows their host. */
   private get framePolicy(): string {
     return `connect-src http: https: data: blob: ${this.schemes.map((name) => `${name}:`).join(' ')}; webrtc 'block'`;
   }
@@ -92,8 +92,8 @@ export class Loopback {
   }
 
   /**
-   * Sends a page's requests for our addresses here; the page sees neither port nor key. Never do this for the browser as
-   * a whole: pages that are not ours would then be answered as well.
+   * Redirects a page's requests for our addresses to this server; the page sees neither port nor key. Never do this for
+   * the browser as a whole: pages that are not ours would then be answered as well.
    */
   async intercept(session: Session, page: InterceptedPage): Promise<void> {
     session.on('Fetch.requestPaused', ({ requestId, request, frameId, resourceType }) => {
@@ -121,8 +121,8 @@ export class Loopback {
   }
 
   /**
-   * Requests to the web wait here for the author's yes, and not in the session of their page or frame: when that goes, the
-   * browser sends whatever waits in it. What comes from a frame that no session has announced is refused.
+   * Holds requests to the web until the author has allowed their host. They wait in the browser's session: when a page
+   * or frame closes, the browser sends all that wait in its own session. Requests of unknown frames are refused.
    */
   async guardWeb(browser: Session): Promise<void> {
     browser.on('Fetch.requestPaused', ({ requestId, request, frameId }) => {
@@ -147,7 +147,7 @@ export class Loopback {
     });
   }
 
-  /** "vantoro-local://local/a b" and its http form "http://local.vantoro-local.localhost/a b": "/vantoro-local/local/a b". */
+  /** Maps "vantoro-local://local/a" and "http://local.vantoro-local.localhost/a" to "/vantoro-local/local/a". */
   private pathOf(address: string): string | null {
     if (address.startsWith(`${PAGE_ORIGIN}/`)) return `/${PAGE_SCHEME}/studio${address.slice(PAGE_ORIGIN.length)}`;
     const custom = address.replace(/^http:\/\/([\w-]+)\.([\w-]+)\.localhost(?=\/|$)/, '$2://$1');
@@ -155,7 +155,7 @@ export class Loopback {
     return scheme !== PAGE_SCHEME && this.handlers.has(scheme) ? `/${scheme}/${host}${rest || '/'}` : null;
   }
 
-  /** Loaded while the browser starts: sooner it would hold that up, later the first page's requests. */
+  /** Loaded while the browser starts: earlier it would delay that start, later the first page's requests. */
   private async socketServer(): Promise<WebSocketServer> {
     const ws = await import('ws');
     return (this.sockets ??= new ws.WebSocketServer({ noServer: true, maxPayload: 2 ** 30, perMessageDeflate: false }));
@@ -190,5 +190,5 @@ export class Loopback {
   }
 }
 
-/** A page that seeks or closes drops its request in the middle; the stream ends with it. */
+/** Ignores the error of a request that a page cut off, as when it closes or seeks in a film. */
 function ignoreLeftStream(): void {}

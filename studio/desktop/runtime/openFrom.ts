@@ -1,4 +1,4 @@
-// Opens a window from one that is there: a window that a script opens from an app window has neither tabs nor an address bar.
+// Opens a window from an existing one: windows that a script opens from an app window have no tabs or address bar.
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { BrowserWindow } from './browserWindow.ts';
 import type { Off, Rectangle, WindowOptions } from './index.ts';
@@ -11,8 +11,8 @@ const AFTER_FAILURE_MS = 50;
 const ARRIVAL_MS = 1000;
 
 /**
- * Answers `nextPage`, or nothing when the opener has gone first. An opener that changes its document just then, as the very
- * first window does, loses the script or drops its wish without a word: it is asked again.
+ * Returns `nextPage`, or undefined if the opener closes first. While the opener changes its document, as the very first
+ * window does, a request can fail or get lost without an error, so it is repeated.
  */
 export async function openFrom(
   opener: BrowserWindow,
@@ -37,7 +37,7 @@ export async function openFrom(
           return sleep(AFTER_FAILURE_MS);
         },
       );
-      // The new page is set up while the opener is still busy with opening it.
+      // The new page may arrive before the opener's script returns.
       const outcome = await Promise.race([nextPage, gone, asking]);
       if (outcome) return outcome === 'gone' ? undefined : outcome;
     }

@@ -8,15 +8,15 @@ export interface Attached {
   targetId: string;
 }
 
-/** A new store of cookies and page data that ends with its windows. */
+/** Creates a store for cookies and page data, which is deleted with its window. */
 export async function openOutsideStore(browser: Session): Promise<string> {
   const { browserContextId } = await browser.send('Target.createBrowserContext', { disposeOnDetach: true });
   return browserContextId;
 }
 
 /**
- * Opens a page of the outside (a sign-in) in a store of its own. The protocol itself opens only windows with tabs; a window
- * that such a page opens shows nothing but its address.
+ * Opens an outside page, such as a sign-in, in a store of its own. The protocol opens only windows with tabs, so such a
+ * window opens the real one, which has just an address bar, and is then closed.
  */
 export async function openOutsidePage(
   browser: Session,
@@ -37,7 +37,7 @@ export async function openOutsidePage(
   return page;
 }
 
-/** Each navigation waits until it has been allowed: a refused address is never asked for. All else is free. */
+/** Holds each navigation until it is allowed, so that a refused address is never requested. The rest passes. */
 export async function guardOutsidePage(window: BrowserWindow, client: PipeClient, loopback: Loopback): Promise<void> {
   const { session: page, targetId } = window.page;
   const guard = async (session: Session): Promise<void> => {

@@ -5,7 +5,7 @@ import type { PageMessage } from './pageMessages.ts';
 type Handler = (from: DesktopWindow, ...args: unknown[]) => unknown;
 type Listener = (from: DesktopWindow, payload: unknown) => void;
 
-/** On which the page script reports the keys of the application menu. */
+/** The channel on which the page script reports the keys of the application menu. */
 export const MENU_CHANNEL = 'menu:key';
 
 /** Routes the pages' messages to their handlers. */

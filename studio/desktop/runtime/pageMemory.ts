@@ -17,7 +17,7 @@ export async function pageMemory({ browser, session }: Page): Promise<ProcessMem
   await session.send('Performance.enable');
   const { metrics } = await session.send('Performance.getMetrics');
   const { processInfo } = await browser.send('SystemInfo.getProcessInfo');
-  // The protocol doesn't say which process draws a page; the processor time that both report does.
+  // The protocol doesn't say which process draws a page, so the one with the nearest processor time is taken.
   const time = metrics.find(({ name }) => name === 'ProcessTime')?.value ?? 0;
   const [nearest] = processInfo
     .filter(({ type }) => type === 'renderer')

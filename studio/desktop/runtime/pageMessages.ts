@@ -3,10 +3,10 @@ import type { WebSocket } from 'ws';
 /** One message of a page: "call", "post" or "window", and what belongs to it. */
 export type PageMessage = [kind: string, ...rest: unknown[]];
 
-/** Where a long text belongs that came ahead of its call: an argument, or a member of one. */
+/** The place of a long text that was sent ahead of its call: an argument, or a member of one. */
 type TextPlace = [argument: number, member?: string];
 
-/** Hands on each message of a page, calls with the long texts that came ahead of them. */
+/** Passes on each message of a page. Long texts arrive ahead of their call and are put back into it. */
 export function readMessages(socket: WebSocket, take: (message: PageMessage) => void): void {
   let texts: string[] = [];
   let parts: Buffer[] = [];

@@ -6,10 +6,10 @@
   let mayLeave = false;
   const droppedPaths = new WeakMap();
 
-  // The main process can't hold back what these send.
+  // The main process can't hold back what these classes send.
   for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection', 'WebTransport']) delete globalThis[name];
   mapAddresses(globalThis);
-  // A key pressed in a frame would reload the page around it, or lead away from it.
+  // Browser keys and dropped files in a frame would reload the page around it, or lead away from it.
   if (globalThis !== top) {
     refuseBrowserWays(globalThis);
     vouchForKeys();
@@ -181,11 +181,11 @@
         };
         port2.postMessage(null);
       });
-    /** Part by part, so that the page can answer its user in between; an empty part ends the text. */
+    /** Sends a text in parts, so that the page can react to its user in between. An empty part ends the text. */
     const sendText = async (text) => {
       for (let start = 0, end; start < text.length; start = end) {
         end = start + 250_000;
-        // The halves of a character stay together.
+        // A character of two halves (a surrogate pair) isn't split.
         if (/[\uD800-\uDBFF]/.test(text.charAt(end - 1))) end++;
         sendFrame(encode(text.slice(start, end)));
         await nextTask();
@@ -219,8 +219,8 @@
   }
 
   /**
-   * Long texts among the arguments, or in a record that is one, travel as their bytes ahead of the call: written into its
-   * JSON they would hold the page up many times longer.
+   * Takes long texts out of the arguments, and out of records among these. They are sent as bytes ahead of the call,
+   * since writing them into its JSON would block the page many times longer.
    */
   function takeLongTexts(args) {
     const isLong = (value) => typeof value === 'string' && value.length > 50_000;
@@ -241,8 +241,8 @@
   }
 
   /**
-   * Answers at once and without a message: the main process finds this function on the stack of the halted page, looks the
-   * files up, fills in the answer and lets the page go on.
+   * Returns the paths of files at once, without a message: the page halts at `debugger`, and the main process finds
+   * this function on its stack, looks the paths up, sets `paths` and lets the page go on.
    */
   function pathsOf(files) {
     if (files.every((file) => droppedPaths.has(file))) return files.map((file) => droppedPaths.get(file));
@@ -253,8 +253,8 @@
   }
 
   /**
-   * A halted page loses the keys that are pressed meanwhile. A drop of files therefore waits, with the page running, until the
-   * main process has taken it from here and found its paths.
+   * Holds dropped files back until the main process has found their paths, then repeats the drop. Halting the page as
+   * in `pathsOf` would lose the keys that are pressed meanwhile.
    */
   function holdDrops(tellWindow) {
     const held = [];
@@ -299,11 +299,11 @@
     refuseBrowserWays(window, post);
     reportState(tellWindow);
     holdDrops(tellWindow);
-    // Every app window has this object, and pages take it for a sign of an overlaid title bar.
+    // Every app window has this object. Pages take it for a sign of an overlaid title bar, so it goes if there is none.
     if (!navigator.windowControlsOverlay?.visible) delete Navigator.prototype.windowControlsOverlay;
   }
 
-  /** For the page, its frames and its pop-outs. Frames can't reach the application menu. */
+  /** Refuses browser keys, dropped files and the browser's menu. Frames get no `post`, and so no application menu. */
   function refuseBrowserWays(realm, post) {
     refuseBrowserKeys(realm, post);
     refuseDroppedFiles(realm);
@@ -311,13 +311,13 @@
   }
 
   /**
-   * A frame passes keys that it doesn't use on to the page around it, as the "chord" of a message. Code in the frame could make
-   * such messages up and so close the work: this tells the page of each real press, before the frame's own code hears of it.
+   * A frame passes unused keys on to the page around it, as the "chord" of a message. Code in the frame could fake such
+   * messages, and so close the work. This reports each real key press to the page before the frame's own code gets it.
    */
   function vouchForKeys() {
     const { apply } = Reflect;
     const names = ['key', 'code', 'ctrlKey', 'metaKey', 'shiftKey', 'altKey'];
-    // The frame's code may replace whatever is looked up later.
+    // Looked up now, since the frame's code may replace them later.
     const getters = names.map((name) => Object.getOwnPropertyDescriptor(KeyboardEvent.prototype, name).get);
     const vouch = (event) => {
       if (!event.isTrusted) return;
@@ -376,17 +376,17 @@
       const link = linkOf(event);
       if (!link || event.defaultPrevented) return;
       const leadsWithin = link.hash && link.href.replace(link.hash, '') === location.href.replace(location.hash, '');
-      // Any other button would open a second page of the studio.
+      // A click stays on this page. Any other button would open a second page of the studio.
       if (leadsWithin && event.type === 'click') return;
       event.preventDefault();
-      // A link in a drawing has no origin, and leads nowhere.
+      // A link in an SVG drawing has no origin, and leads nowhere.
       if (link.origin && link.origin !== location.origin) tellWindow('open', { address: link.href, name: link.target });
     };
     addEventListener('click', openLink);
     addEventListener('auxclick', openLink);
   }
 
-  /** Commands of a browser that a desktop window doesn't have, unless the page uses the key itself. */
+  /** Turns off keys of browser commands that a desktop window doesn't have. The page itself may still use the keys. */
   function refuseBrowserKeys(realm, post) {
     const browserKeys = /^(C-([dghjlnoprstu]|S-[bjnort])|F[1357]|F5|S-F5|C-F5|A-Arrow(Left|Right))$/i;
     const developerKeys = /^(F12|C-S-[cij]|C-A-i)$/i;
@@ -415,7 +415,7 @@
     realm.addEventListener('keydown', firstWord, true);
   }
 
-  /** A file that is dropped beside the page's own drop zones would be opened in place of the page. */
+  /** Refuses files that are dropped beside the page's drop zones: the browser would open them in place of the page. */
   function refuseDroppedFiles(realm) {
     const keepPage = (event) => {
       const takesFiles = event.target.localName === 'input' && event.target.type === 'file';
@@ -425,7 +425,7 @@
     realm.addEventListener('drop', keepPage);
   }
 
-  /** Its "Back", "Reload" and "Save as" have no meaning here; in texts its "Copy" and "Paste" do. */
+  /** Hides the browser's menu except in texts: "Copy" and "Paste" help there, but "Back" and "Reload" nowhere. */
   function refuseBrowserMenu(realm) {
     realm.addEventListener('contextmenu', (event) => {
       const { target } = event;
@@ -448,7 +448,7 @@
       say('too-small', outerWidth > 0 && (outerWidth < config.minWidth || outerHeight < config.minHeight));
     };
     for (const name of ['focus', 'blur', 'resize', 'fullscreenchange']) addEventListener(name, report, true);
-    // Focus that returns into an embedded frame raises no event here.
+    // Focus that returns into an embedded frame raises no event here, so the state is also checked regularly.
     setInterval(report, 250);
   }
 })();

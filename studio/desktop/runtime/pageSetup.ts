@@ -8,7 +8,7 @@ import { type InterceptedPage, type Loopback, PAGE_ORIGIN } from './loopback.ts'
 import pageScript from './pageScript.js?raw';
 import type { PipeClient, Session } from './pipeClient.ts';
 
-/** What the runtime's maker says once about every studio page. */
+/** The bridge of all studio pages, as it is given to `createRuntime`. */
 export interface BridgeSettings {
   /** Source of a function: (transport) => the page's global object. */
   source: string;
@@ -26,10 +26,10 @@ export interface PageSettings {
 
 export const HTML_ADDRESS = 'data:text/html;charset=utf-8,';
 
-/** By it a page knows the page script in its frames. Like the socket it stays out of reach of the pages' own code. */
+/** Proves to a page that a message comes from the page script in a frame. The pages' own code can't read it. */
 const KEY_SECRET = randomUUID();
 
-/** Before "beforeunload" a reload or a navigation is announced, up to this long when the page is busy; a close isn't. */
+/** A "beforeunload" this soon after an announced reload or navigation belongs to that; any other one to a close. */
 const ANNOUNCED_MS = 10_000;
 
 export async function prepareWindow(
@@ -77,9 +77,9 @@ function reportPage(window: BrowserWindow): void {
     if (!isFilled || frameId !== targetId) return;
     if (name === 'firstPaint') window.emit('ready-to-show');
     if (name !== 'load') return;
-    // Counts as the user's first click, without which a close is never asked about.
+    // This counts as a click of the user. Without one, the browser closes a page without asking.
     session.run('0').catch(() => {});
-    // A mouse can have a "back" button, and before this page there was only an empty one.
+    // A mouse's "back" button would lead to the empty page that the window began with.
     session.tell('Page.resetNavigationHistory');
     window.emit('load-finished');
   });
@@ -127,7 +127,7 @@ function answerDialogs(window: BrowserWindow, isPackaged: boolean): void {
   });
 }
 
-/** Addresses and page script for the documents of a window, and for its frames that run in processes of their own. */
+/** Sets up addresses and page script for a window's documents, and for its frames with processes of their own. */
 async function prepareDocuments(
   window: BrowserWindow,
   session: Session,
@@ -151,10 +151,10 @@ async function prepareDocuments(
   const source = pageScript
     .replace('= CONFIG', () => `= ${JSON.stringify(config)}`)
     .replace('BRIDGE(', () => `(${bridge.source})(`);
-  // The page's own script answers for the page; these are the wishes of its frames.
+  // The page script reports the windows that the page itself wants. These are the wishes of its frames.
   session.on('Page.windowOpen', ({ url: address, windowName: name, userGesture }) => {
     if (!userGesture || address === 'about:blank' || loopback.isOurs(address)) return;
-    // Code in a frame may take any click for this.
+    // Code in a frame can use any click to open an address, so the author must have allowed its host.
     const open = (isAllowed: boolean) => isAllowed && window.emit('open-refused', { address, name });
     void loopback.isAllowed(address, (window.owner ?? window).id).then(open);
   });
@@ -168,7 +168,7 @@ async function prepareDocuments(
   ]);
 }
 
-/** What workers send by this class can't be held back. */
+/** Removes this class from workers, since the main process can't hold back what it sends. */
 const prepareWorker = (session: Session, client: PipeClient): Promise<unknown> =>
   Promise.allSettled([
     session.run(`Object.defineProperty(globalThis, 'WebTransport', { value: undefined })`),
@@ -188,7 +188,7 @@ function interceptedPage(window: BrowserWindow, loopback: Loopback): Intercepted
   };
 }
 
-/** A plain page opens no windows either, and says which it wanted. */
+/** Refuses the windows that a plain page wants to open, and reports their addresses. */
 async function refuseWindows(window: BrowserWindow): Promise<void> {
   const { session } = window.page;
   session.on('Runtime.bindingCalled', ({ payload }) => window.emit('open-refused', JSON.parse(payload)));
@@ -226,8 +226,8 @@ async function relayConsole(window: BrowserWindow): Promise<void> {
 }
 
 /**
- * Shows the document of a data address without going there: the browser lays out every address for a bar that app windows
- * don't even show, and takes long over one of several thousand signs.
+ * Shows the document of a data address without navigating there. The browser prepares each address for its address bar,
+ * even if that is hidden, which takes long for several thousand characters.
  */
 export function writeIntoEmptyPage({ session }: Page, address: string): void {
   const html = decodeURIComponent(address.slice(HTML_ADDRESS.length));
@@ -243,7 +243,7 @@ export function writeIntoEmptyPage({ session }: Page, address: string): void {
   session.on('Page.frameNavigated', write);
 }
 
-/** Title, icon and least size of a window whose page is blank and written by its opener. */
+/** Sets the title, icon and least size of a pop-out, whose page is blank and written by its opener. */
 export async function dressPopOut(
   page: Page,
   { title, icon, minWidth = 0, minHeight = 0 }: BrowserWindow['options'],

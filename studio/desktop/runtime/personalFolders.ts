@@ -1,4 +1,4 @@
-// Where the system keeps the user's own folders. Many have been moved, to another drive or into a folder that a cloud keeps.
+// Finds the user's own folders. Many have been moved, as to another drive or into a folder that a cloud keeps.
 import { execFile } from 'node:child_process';
 import { readFile, rm } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
@@ -19,7 +19,7 @@ const REGISTRY_NAMES = {
 };
 const XDG_NAMES = { desktop: 'DESKTOP', documents: 'DOCUMENTS', downloads: 'DOWNLOAD' };
 
-/** What the system says of them, read once: the program that Windows has for that takes a moment to start. */
+/** The system's settings for these folders, read once, since Windows has to start a program for that. */
 let settings: Promise<string> | undefined;
 
 export async function personalFolder(name: PersonalFolder): Promise<string> {
@@ -32,14 +32,14 @@ export async function personalFolder(name: PersonalFolder): Promise<string> {
   return folderOr(found, name);
 }
 
-/** The system names the home folder itself for a folder that the user doesn't have. Pages may write into these, but not there. */
+/** Never the home folder, which the system names for a folder that is missing: pages may write into the result. */
 export const folderOr = (found: string | undefined, name: PersonalFolder): string =>
   found && !isPathInsideRoot(found, homedir()) ? found : join(homedir(), name[0]!.toUpperCase() + name.slice(1));
 
 async function readSettings(): Promise<string> {
   if (process.platform === 'linux') return readFile(join(settingsFolder(), 'user-dirs.dirs'), 'utf8').catch(() => '');
   if (process.platform !== 'win32') return '';
-  // What it prints is in a code page of the machine; the file that it writes has every name whole.
+  // `reg` prints in a code page that may lack characters, but the file that it writes has every name whole.
   const file = join(tmpdir(), `vantoro-folders-${process.pid}.reg`);
   try {
     await promisify(execFile)(WINDOWS_PROGRAMS.reg, ['export', REGISTRY_KEY, file, '/y'], { windowsHide: true });
@@ -49,7 +49,7 @@ async function readSettings(): Promise<string> {
   }
 }
 
-/** In an exported file, a text that names variables stands as its bytes, over several lines. */
+/** Reads a folder's path from an exported registry file, which holds texts with variables as hex, in several lines. */
 export function folderInRegistry(exported: string, name: PersonalFolder): string | undefined {
   const lines = exported.replace(/\\\r?\n\s*/g, '').split(/\r?\n/);
   const start = `"${REGISTRY_NAMES[name]}"=`;
@@ -60,6 +60,6 @@ export function folderInRegistry(exported: string, name: PersonalFolder): string
   return path?.replace(/%([^%]+)%/g, (whole, variable: string) => process.env[variable] ?? whole);
 }
 
-/** The names of the folders are in the user's language. */
+/** Reads a folder's path from the desktop's settings, since the names of folders are in the user's language. */
 const folderInXdg = (text: string, name: PersonalFolder): string | undefined =>
   new RegExp(`^XDG_${XDG_NAMES[name]}_DIR="(.+)"`, 'm').exec(text)?.[1]?.replace('$HOME', homedir());

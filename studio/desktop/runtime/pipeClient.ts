@@ -52,7 +52,7 @@ export class Session {
     return result.value;
   }
 
-  /** Sends what may fail because the page has gone in the meantime. */
+  /** Sends a command without waiting. Errors are ignored, since the page may be gone in the meantime. */
   readonly tell: (...command: Parameters<CDPSession['send']>) => void = (...command) => {
     this.send(...command).catch(() => {});
   };
@@ -71,7 +71,7 @@ export class PipeClient {
   constructor(process: ChildProcess) {
     this.commands = process.stdio[3] as Writable;
     const events = process.stdio[4] as Readable;
-    // A pipe that breaks also closes, which is what everybody waits for.
+    // Errors are ignored: a pipe that breaks also closes, which is handled below.
     this.commands.on('error', () => {});
     events.on('error', () => {}).on('data', (chunk: Buffer) => this.read(chunk));
     this.closed = new Promise((resolve) => {
@@ -89,7 +89,7 @@ export class PipeClient {
     return session;
   }
 
-  /** Workers, and frames with a process of their own, begin once they are prepared. */
+  /** Prepares workers, and frames with a process of their own, before they run. */
   async prepareChildren(parent: Session, prepare: (child: Session, type: string) => Promise<unknown>): Promise<void> {
     parent.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const child = this.session(sessionId);

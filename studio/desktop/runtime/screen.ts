@@ -29,7 +29,7 @@ export class Screen {
     };
   }
 
-  /** Answers whether the area is another one than was thought. */
+  /** Asks a page for the area, and returns whether it has changed. */
   async learn(session: Session): Promise<boolean> {
     const script = '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]';
     const [x = 0, y = 0, width = 0, height = 0] = await session.run<number[]>(script);

@@ -7,10 +7,10 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Launch } from './index.ts';
 import { StartError } from './startError.ts';
 
-/** Ends what a launch says. The end of its connection can't: Windows' pipes close both ways at once. */
+/** Marks the end of a launch's message. Closing the connection can't: Windows' pipes close both ways at once. */
 const END = '\n';
 
-/** A busy instance takes a launch within a moment, and one that is ending goes within seconds. */
+/** Longer than a busy instance takes to answer, or an ending one to go. */
 const LONGEST_SILENCE_MS = 10_000;
 
 /** A launch that holds the guard file longer than this has died. */
@@ -22,10 +22,10 @@ export interface InstanceLock {
   release(): void;
 }
 
-/** The process that listens, which only the system can reach while it hangs. */
+/** Holds the process id of the running instance, so that it can be ended while it hangs. */
 const PROCESS_FILE = 'instance.pid';
 
-/** Null when another instance has taken this launch's arguments. One that hangs is named to `onSilence`, which may end it. */
+/** Null if another instance has taken this launch's arguments. If that one hangs, `onSilence` may end it. */
 export async function takeInstanceLock(
   userDataFolder: string,
   onLaunch: (launch: Launch) => void,
@@ -97,7 +97,7 @@ function listen(address: string, onLaunch: (launch: Launch) => void): Promise<In
     const server = createServer((socket) => {
       let text = '';
       socket.setEncoding('utf8');
-      // A launch that ends in the middle has nothing to say.
+      // A launch that ends in the middle of its message is ignored.
       socket.on('error', () => {});
       socket.on('data', (part) => {
         text += String(part);

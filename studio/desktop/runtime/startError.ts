@@ -1,4 +1,4 @@
-/** Keeps the studio from starting, and is for the user to mend: the message says in one line what is missing. */
+/** Keeps the studio from starting until the user solves the problem, which the message names in one line. */
 export class StartError extends Error {
   override readonly name = 'StartError';
 }

@@ -19,10 +19,10 @@ import type { TestRun } from './testRun.ts';
 import { WINDOWS_PROGRAMS } from './windowsPrograms.ts';
 
 const run = promisify(execFile);
-/** Of a drive. Windows gives small ones a little more. */
+/** The bin's share of a drive. Windows gives small drives a little more. */
 const BIN_SHARE = 0.05;
 
-/** `windows` answers those that are open: only a page can write to the clipboard. */
+/** `windows` returns the open windows, since only a page can write to the clipboard. */
 export function systemServices(testRun: TestRun | null, windows: () => BrowserWindow[]): SystemServices {
   const ask = async (kind: ChooserKind, options: ChooserOptions) =>
     testRun ? testRun.nextChoice() : choose(kind, options);
@@ -66,7 +66,7 @@ export function systemServices(testRun: TestRun | null, windows: () => BrowserWi
   };
 }
 
-/** Without a word Windows deletes for good on sticks and shares, which have no bin, and what is larger than the bin. */
+/** Fails where Windows would delete for good without asking: drives without a bin, and files larger than it. */
 async function assertBinTakes(path: string): Promise<void> {
   const drive = parse(await realPath(dirname(path))).root;
   await access(join(drive, '$Recycle.Bin'));
@@ -96,7 +96,7 @@ async function showFile(path: string): Promise<void> {
   }
 }
 
-/** Some openers last, and write, as long as what they have opened, and list every program that they have looked for in vain. */
+/** Runs a program that opens things. Its output isn't collected: some write as long as what they have opened runs. */
 async function launch(opener: string, ...args: string[]): Promise<void> {
   const child = spawn(opener, args, { stdio: ['ignore', 'ignore', 'inherit'] });
   const end = await once(child, 'exit').then(
@@ -108,7 +108,7 @@ async function launch(opener: string, ...args: string[]): Promise<void> {
   throw new Error('系统没能打开它，请检查默认的浏览器和文件管理器');
 }
 
-/** A desktop application doesn't ask page by page whether it may copy, paste or record. */
+/** Lets studio pages copy, paste and record without asking, as a desktop application does. */
 export async function grantPermissions(browser: Session): Promise<void> {
   for (const name of ['clipboard-read', 'clipboard-write', 'microphone', 'notifications']) {
     const permission = { name };
@@ -116,7 +116,7 @@ export async function grantPermissions(browser: Session): Promise<void> {
   }
 }
 
-/** Files that a page offers are loaded into `folder`; then the user says where they go. The page itself never hears of a failure. */
+/** Downloads files that pages offer into `folder`, then asks the user where to save them. */
 export async function keepDownloads(
   browser: Session,
   folder: string,

@@ -2,8 +2,8 @@ import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 /**
- * A run under test has no user and, unless asked for, no screen: the environment names a folder from which chooser dialogs take their answers,
- * and in which is noted what would have been opened outside. Packaged builds know nothing of it.
+ * A run under test has no user and, by default, no screen. The environment names its folder, which holds answers for
+ * the chooser dialogs and a list of what would have been opened outside. Packaged builds ignore it.
  */
 export interface TestRun {
   folder: string;

@@ -2,7 +2,7 @@ import { resolve } from 'node:path';
 
 const at = (place: string) => resolve(process.env.SystemRoot ?? 'C:/Windows', place);
 
-/** By a bare name, Windows would first run what lies in the folder that the studio was started from, which may be a borrowed work. */
+/** Full paths: Windows looks for a bare name in the current folder first, which may be a work from elsewhere. */
 export const WINDOWS_PROGRAMS = {
   explorer: at('explorer.exe'),
   powershell: at('System32/WindowsPowerShell/v1.0/powershell.exe'),
