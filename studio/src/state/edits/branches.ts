@@ -1,4 +1,4 @@
-/** Edits of a stage's branches: exits into the story, each as a rule with a button. Nothing when there is nothing to do. */
+/** Edits of a stage's branches: exits with conditions and a button each. Null when nothing changes. */
 import { withoutStageOutput } from '#core';
 import {
   createStageBranch,
@@ -33,12 +33,12 @@ export function withBranch(stage: UniversalStageData, request: StageBranchReques
   };
 }
 
-/** Between two buttons, as a share of the frame's height. */
+/** The gap between two buttons, as a share of the frame's height. */
 const GAP = 0.03;
 
 /**
- * The theme's row knows nothing of buttons that the author has placed by hand, and would lie across them. Where all are placed
- * so, the new one is like the last of them and takes the nearest free place above or below it.
+ * The theme places new buttons in a row. If the author has placed all buttons by hand, that row could lie across them,
+ * so the new button copies the last one's size and column, and takes the nearest free place above or below it.
  */
 function placeAmongFreeButtons(entities: readonly StageEntity[]): Partial<StageEntity> {
   const buttons = entities.filter(({ type, triggerBinding }) => type === 'button' && triggerBinding.mode === 'output');
@@ -60,7 +60,7 @@ function placeAmongFreeButtons(entities: readonly StageEntity[]): Partial<StageE
 
 const placeOf = ({ outputs }: UniversalStageData, outputId: string) => outputs.findIndex(({ id }) => id === outputId);
 
-/** A new name is passed on to the buttons that carried the old one. */
+/** Changes a branch's fields. Its buttons that show the old name get the new one. */
 export function changeBranch(
   stage: UniversalStageData,
   outputId: string,
@@ -79,7 +79,7 @@ export function changeBranch(
 
 export type MoveDirection = 'up' | 'down';
 
-/** Of several branches whose conditions hold, the first is taken automatically. */
+/** Moves a branch by one place. Order counts: of branches whose conditions hold, the first is taken automatically. */
 export function moveBranch(
   stage: UniversalStageData,
   outputId: string,
@@ -92,7 +92,7 @@ export function moveBranch(
   return { ...stage, outputs: stage.outputs.with(place, other).with(otherPlace, output) };
 }
 
-/** A button goes with its branch unless it also answers to something else. */
+/** Removes a branch with its button. A button that also has other actions (`receivers`) stays. */
 export function removeBranch(stage: UniversalStageData, outputId: string): UniversalStageData | null {
   if (placeOf(stage, outputId) < 0) return null;
   const unbound = withoutStageOutput(stage, outputId);

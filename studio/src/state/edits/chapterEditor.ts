@@ -42,20 +42,20 @@ import {
   updateNodePositionsInSnapshot,
 } from './nodes.ts';
 
-/** What the editor needs of the window. The shown chapter is read anew for each edit. */
+/** The window's selection and clipboard. `selectedChapterIndex` may be a getter: each edit reads it anew. */
 export interface ChapterEditorInput {
   work: OpenWork;
-  /** The copied nodes, and the folder of their work. They outlive the work, so that they can be pasted into another. */
+  /** The copied nodes and the folder of their work. Kept when the work closes, for pasting into another one. */
   clipboard: { nodes: NodeClipboardPayload | null; projectRoot?: string | null };
   selectedChapterIndex: number;
-  /** Shows a chapter. Nodes of other chapters are no longer selected. */
+  /** Shows a chapter, and deselects the nodes of all others. */
   selectChapter: (index: number) => void;
   selectNodes: (nodeIds: readonly string[]) => void;
   onNodesDeleted?: ((record: DeletedNodesRecord, operationId: string) => void) | undefined;
   onNodesRestoredViaUndo?: ((record: DeletedNodesRecord, operationId: string) => void) | undefined;
 }
 
-/** A change that depends on the node's present fields is a function, since the drawn node trails the work. */
+/** Pass a function if the change depends on the node's present fields, since the drawn node may be outdated. */
 export type NodeDataUpdate = NodeFields | ((node: StoryNode) => NodeFields | null);
 
 export interface NodePositionUpdate {
@@ -68,7 +68,7 @@ export type NodePositionUpdates =
   | readonly NodePositionUpdate[]
   | ((chapter: PloqChapter) => readonly NodePositionUpdate[]);
 
-/** Gives the chapter's new connections from its latest ones. Connections between chapters may be left out. */
+/** Returns the chapter's new connections. Those between chapters stay as they are when left out. */
 export type ConnectionsEdit = (
   chapter: PloqChapter,
   globalConnections: PloqConnection[],
@@ -78,7 +78,7 @@ type Positions = Parameters<typeof extractClipboard>[3];
 
 const PASTE_STEP = { x: 48, y: 48 };
 
-/** Edits the story graph for the canvas, the inspectors and the chapter list, and selects what they make. */
+/** Edits the story graph for the canvas, the inspectors and the chapter list, and selects new nodes. */
 export class ChapterEditor {
   readonly #input: ChapterEditorInput;
   #shownChapter: { index?: number; unitId?: string | undefined } = {};
@@ -103,7 +103,7 @@ export class ChapterEditor {
     if (isVideoAssetChanged && before) void this.#alignToVideo(before, fields.videoAssetId!);
   };
 
-  /** A scene lasts as long as its video. Tells which exits and loops that has cost. */
+  /** Fits a scene's length to its new video, and tells the author which exits and loops were cut short. */
   async #alignToVideo(before: PloqScene, videoAssetId: string): Promise<void> {
     const { id: sceneId } = before;
     const address = resolveSceneVideoUrl(this.#work?.resources, videoAssetId);
@@ -112,14 +112,14 @@ export class ChapterEditor {
     if (seconds === null || scene?.videoAssetId !== videoAssetId) return;
     const duration = roundVideoDurationSeconds(seconds);
     const handles = scene.handles.length > 0 ? buildDurationSyncHandlesPatch(scene.handles, duration) : {};
-    // The length joins the undo step in which the video was chosen, however long the measuring took.
+    // Undo takes back the video and this new length in one step, however long the measuring took.
     const meta = { coalesceWindowMs: Infinity };
     this.updateNodeData(sceneId, { duration, totalDuration: duration, ...handles }, meta);
     const losses = describeLostTimes(before, findScene(this.#work!, sceneId)?.handles);
     if (losses) notify('warning', newLengthText([before], duration), { description: losses, duration: 20_000 });
   }
 
-  /** Answers the new node's id. */
+  /** Adds a node and returns its id. */
   addNode = (request: NodeRequest, meta?: DocumentEditMeta): string | undefined => {
     const work = this.#work;
     const { chapterUnitId } = request;
@@ -205,7 +205,7 @@ export class ChapterEditor {
     if (!pasted) return [];
     this.#write(pasted.nextSnapshot, { description: '粘贴节点' });
     tellOfLeftOutLayers(work, payload);
-    // The copies are selected at once, so that the next typing doesn't go into the originals.
+    // Select the copies at once, so that what the author types next goes into them, not into the originals.
     this.#input.selectNodes(pasted.newNodeIds);
     return pasted.newNodeIds;
   }
@@ -214,14 +214,14 @@ export class ChapterEditor {
 
   deleteNode = (nodeId: string): void => this.deleteNodes([nodeId]);
 
-  /** One undo step, which shares its id with the record in the recycle bin. */
+  /** Deletes nodes in one undo step, which has the same id as their entry in the recycle bin. */
   deleteNodes = (nodeIds: readonly string[]): void => {
     const work = this.#work;
     const chapterIndex = this.#chapterIndex;
     const record = work && buildDeletedNodesSnapshot(work, chapterIndex, new Set(nodeIds));
     const operationId = `del-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
     if (!record || !this.#removeNodes(record, operationId)) return;
-    /** Brings the paths in deleted nodes up to date, since their files may have been moved. */
+    /** The deleted nodes with current file paths: files may have been moved since the deletion. */
     const latest = () =>
       buildDeletedNodesSnapshot(this.#input.work.upToDate(work), chapterIndex, new Set(nodeIds)) ?? record;
     this.#history.push({
@@ -253,7 +253,7 @@ export class ChapterEditor {
     return true;
   };
 
-  /** When that is undone, the nodes go back into the recycle bin. Their deletion can be neither undone nor redone. */
+  /** Restores nodes from the recycle bin; undo puts them back there. The undo step of their deletion is dropped. */
   restoreFromRecycleBin = (record: DeletedNodesRecord, operationId: string): boolean => {
     let isRestored = false;
     this.#history.inOneStep(() => {
@@ -293,7 +293,7 @@ export class ChapterEditor {
     if (isDone) this.#input.selectChapter(next);
   };
 
-  /** Undo, redo and tools move chapters and delete nodes too: the author stays in the same chapter, or in the nearest left. */
+  /** Keeps the same chapter selected when undo, redo or a tool moves chapters; if it is gone, the nearest one. */
   refreshSelectedChapter = (): void => {
     const chapters = this.#work?.chapters ?? [];
     const { index, unitId } = this.#shownChapter;
@@ -312,7 +312,7 @@ export class ChapterEditor {
     return this.#input.selectedChapterIndex;
   }
 
-  /** False when there was nothing to do. */
+  /** Returns false when there was nothing to change. */
   #edit(operation: (work: PloqSnapshot) => PloqSnapshot | null, meta: DocumentEditMeta): boolean {
     const next = this.#work && operation(this.#work);
     if (next) this.#write(next, meta);

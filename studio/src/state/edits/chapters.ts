@@ -1,4 +1,4 @@
-/** Edits of the list of chapters. Each chapter stands in the list twice: itself, and its reference in the manifest. */
+/** Edits of the chapter list. Each chapter is in two lists: `chapters`, and the references in `main.chapters`. */
 import {
   type PloqChapter,
   type PloqChapterRef,
@@ -38,7 +38,7 @@ export function appendChapter(snapshot: PloqSnapshot, chapter: PloqChapter): Plo
   return withChapters(snapshot, [...snapshot.chapters, chapter], [...snapshot.main.chapters, reference]);
 }
 
-/** Labels with the number of their chapter's place follow it, in either language. Any other label is the author's own. */
+/** Deletes a chapter. Default labels such as "Chapter 3" are renumbered; labels that the author wrote stay. */
 export function deleteChapterFromSnapshot(snapshot: PloqSnapshot, chapterIndex: number): PloqSnapshot | null {
   const rest = withoutChapter(snapshot, chapterIndex);
   const follow = (label: string, index: number) => {
@@ -50,20 +50,20 @@ export function deleteChapterFromSnapshot(snapshot: PloqSnapshot, chapterIndex: 
   return rest && withChapters(rest, relabel(rest.chapters), relabel(rest.main.chapters));
 }
 
-/** The last chapter stays. Connections into and out of the chapter go with it. */
+/** Removes a chapter and all connections to and from it. Returns null for the only chapter. */
 export function withoutChapter(snapshot: PloqSnapshot, chapterIndex: number): PloqSnapshot | null {
   if (snapshot.chapters.length <= 1 || !snapshot.chapters[chapterIndex]) return null;
   const close = <T>(list: readonly T[]) => list.toSpliced(chapterIndex, 1);
   const closed = withChapters(snapshot, close(snapshot.chapters), close(snapshot.main.chapters));
   const rest = withoutLooseEnds(numberChapters(closed));
-  // What led to the chapter leads to the one in its place.
+  // Stickers that led to the removed chapter now lead to the one in its place.
   const last = snapshot.chapters.length - 1;
   return followChapters(rest, (place) => (place > chapterIndex || place === last ? place - 1 : place));
 }
 
 type Leading = Pick<StageReceiverActionItem, 'actionType' | 'targetChapterIndex' | 'targetChapterUnitId'>;
 
-/** Stickers lead to a chapter by its place. The first place alone is the story's beginning, whichever chapter stands there. */
+/** Updates the chapter indexes in stickers. Index 0 without a unit id means the story's start, so it stays. */
 function followChapters(snapshot: PloqSnapshot, newPlaceOf: (place: number) => number): PloqSnapshot {
   const follow = <Action extends Leading>(action: Action): Action => {
     const { actionType, targetChapterIndex: place, targetChapterUnitId } = action;
@@ -120,7 +120,7 @@ export function reorderChaptersInSnapshot(
   return followChapters(moved, (place) => resolveChapterIndexAfterReorder(place, draggedIndex, hoveredIndex));
 }
 
-/** Chapters know their places, and their files are named by these. */
+/** Sets each chapter's `index` to its place in the list. Chapter files are named after it. */
 export function numberChapters(snapshot: PloqSnapshot): PloqSnapshot {
   const number = <T extends Numbered>(list: T[]) =>
     mapChanged(list, (item) => withFields<Numbered>(item, { index: list.indexOf(item) }) as T);

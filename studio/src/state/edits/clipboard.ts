@@ -1,4 +1,4 @@
-/** Copies of story nodes: as new nodes with ids of their own, still connected among each other. */
+/** Copies and pastes story nodes. Pasted nodes get new ids and keep the connections between them. */
 import type {
   PloqCanvasPosition,
   PloqChapter,
@@ -63,7 +63,7 @@ interface ClonedNodes {
   newNodeIds: string[];
 }
 
-/** From the old id of an exit to its new one. */
+/** Maps the old id of each exit to its new one. */
 type ExitIds = ReadonlyMap<string, string>;
 
 interface Copy<T> {
@@ -84,7 +84,7 @@ function cloneForPaste(
   const renew = <T extends PloqScene | PloqInteraction>(node: T, id: string, number: string): T => {
     const { canvasPosition: _, ...rest } = structuredClone(node);
     const label = node.label + copySuffix;
-    // A node that was made a moment ago isn't on the canvas yet, so its stored place counts.
+    // A node made a moment ago isn't drawn yet, so its stored position is used.
     const position = payload.positions.get(node.id) ?? node.canvasPosition;
     return {
       ...(rest as T),
@@ -149,7 +149,7 @@ function withNewIds<T extends { id: string }>(records: readonly T[], ids: ExitId
   return records.map((record) => ({ ...record, id: ids.get(record.id) ?? record.id }));
 }
 
-/** Whatever on the stage fires an exit fires the new one. */
+/** Gives the stage's exits their new ids, also in the stickers that trigger them. */
 function withNewOutputs(stage: UniversalStageData, exitIds: ExitIds): UniversalStageData {
   const renew = <T extends { targetOutputId?: string | undefined }>(action: T): T =>
     action.targetOutputId
@@ -201,7 +201,7 @@ function renewPoint(
   return [{ ...structuredClone(point), pointId, entitlementKey, target: newTarget }];
 }
 
-/** As many steps beside the originals as it takes to cover no earlier copy. */
+/** Moves the copies away from the originals, step by step, until none lies exactly on another node. */
 export function findPasteOffset(
   chapter: PloqChapter,
   { scenes, interactions, positions }: NodeClipboardPayload,

@@ -1,4 +1,4 @@
-/** Through which exit of its source a connection leaves, and the edits that the canvas makes to connections. */
+/** Finds the exit from which a connection leaves its node, and edits connections for the canvas. */
 import {
   normalizeInteractionExits,
   normalizeInteractionNode,
@@ -18,10 +18,10 @@ export function isScene(node: StoryNode): node is PloqScene {
   return 'handles' in node;
 }
 
-/** An edit makes a new record, so what was read of the others stays good. */
+/** A cache by record. Edits make new records, so no entry gets outdated. */
 const exitsOf = new WeakMap<PloqInteraction, readonly UnifiedLogicalExit[]>();
 
-/** The exits of an interaction, also of one that still keeps them as options. */
+/** Returns an interaction's exits, also for old works that store them as `options`. */
 export function readExits(interaction: PloqInteraction): readonly UnifiedLogicalExit[] {
   const known = exitsOf.get(interaction);
   if (known) return known;
@@ -32,7 +32,7 @@ export function readExits(interaction: PloqInteraction): readonly UnifiedLogical
   return exits;
 }
 
-/** The handle of the exit that a stored handle means; nothing when the node has no such exit. */
+/** Turns a stored handle into the exit's current one; undefined when the node has no such exit. */
 export function resolveExitHandle(node: StoryNode, sourceHandle: string): string | undefined {
   if (isScene(node)) return node.handles.find(({ id }) => id === sourceHandle)?.id;
   if (sourceHandle === TIMEOUT_HANDLE_ID) return TIMEOUT_HANDLE_ID;
@@ -40,7 +40,7 @@ export function resolveExitHandle(node: StoryNode, sourceHandle: string): string
   return exit && optionHandleId(exit.id);
 }
 
-/** The handle from which the canvas draws a connection. Those that name no exit of their scene start at its first one. */
+/** Returns the handle at which the canvas draws a connection: a scene's first one if the stored one is unknown. */
 export function resolveRenderHandle(node: StoryNode, sourceHandle: string): string | undefined {
   const handle = resolveExitHandle(node, sourceHandle);
   return handle === undefined && isScene(node) ? (node.handles[0]?.id ?? sourceHandle) : handle;
@@ -50,7 +50,7 @@ export function findStoryNode({ scenes, interactions }: PloqChapter, nodeId: str
   return scenes.find(({ id }) => id === nodeId) ?? interactions.find(({ id }) => id === nodeId);
 }
 
-/** The work without the connections of which a node is gone. */
+/** Removes connections whose source or target node is gone. */
 export function withoutLooseEnds(work: PloqSnapshot): PloqSnapshot {
   const nodes = work.chapters.flatMap(({ scenes, interactions }) => [...scenes, ...interactions]);
   const ids = new Set(nodes.map(({ id }) => id));
@@ -62,7 +62,7 @@ export function withoutLooseEnds(work: PloqSnapshot): PloqSnapshot {
   });
 }
 
-/** The chapter's connections with the given one in place of what its exit led to: an exit leads to one node. */
+/** Adds a connection and removes the former one of the same exit, since an exit leads to one node only. */
 export function replaceVisibleCanvasConnection(chapter: PloqChapter, connection: PloqConnection): PloqConnection[] {
   const source = findStoryNode(chapter, connection.source);
   const exitOf = ({ sourceHandle }: PloqConnection) =>
@@ -72,7 +72,7 @@ export function replaceVisibleCanvasConnection(chapter: PloqChapter, connection:
   return [...others, connection];
 }
 
-/** Takes the handle as it is stored, and every copy of the connection. */
+/** Removes a connection from both lists. `sourceHandle` must be the stored one, not the drawn one. */
 export function removeVisibleCanvasConnection(
   chapter: PloqChapter,
   globalConnections: readonly PloqConnection[],

@@ -1,4 +1,4 @@
-/** Deleting nodes of the story graph, and bringing them back with everything that hung on them. */
+/** Deletes story nodes, and restores them with their connections, unlock rules and extension layers. */
 import type {
   PloqChapter,
   PloqCommercial,
@@ -67,7 +67,7 @@ function captureDeletedCommercialPoints(
   );
 }
 
-/** Unlock rules of exits that go with the nodes are dropped where every edit is written. */
+/** Removes nodes and their connections. `commitDocumentEdit` then drops the unlock rules of their exits. */
 export function removeNodesFromSnapshot(
   snapshot: PloqSnapshot,
   chapterUnitId: string,
@@ -90,7 +90,7 @@ export function removeNodesFromSnapshot(
   };
 }
 
-/** False when there is nothing to bring back, as after a crash that came before the deletion was saved. */
+/** Whether any of the nodes is missing. After a crash before the deletion was saved, all are still there. */
 export const lacksNodes = (chapter: PloqChapter, { scenes, interactions }: DeletedNodesRecord): boolean =>
   [...scenes, ...interactions].some(({ id }) => !findStoryNode(chapter, id));
 
@@ -127,7 +127,7 @@ export function restoreDeletedNodesIntoSnapshot(
   return { nextSnapshot: withLayers(restored, layers ?? []), chapterIndex };
 }
 
-/** Since the deletion, an exit that led to a deleted node may have gone, or been connected elsewhere. */
+/** Whether a connection's exit is free. Since the deletion it may have been removed or connected elsewhere. */
 function isExitFree(chapter: PloqChapter, { source, sourceHandle }: PloqConnection): boolean {
   const node = findStoryNode(chapter, source);
   if (!node) return true;

@@ -1,8 +1,8 @@
-/** A scene's end exit stands for its clip having played to the end, and is where connections go that name no exit. */
+/** A scene's end exit is taken when its clip has played to the end. Connections without a named exit use it. */
 import type { PloqConnection, PloqHandle, PloqScene } from '#schema';
 import { joined, translate } from '#studio/i18n/language.tsx';
 
-/** Seconds. */
+/** Times that differ by no more seconds than this count as equal. */
 export const TIME_EPSILON = 0.01;
 
 function endExitId(sceneId: string): string {
@@ -14,7 +14,7 @@ export function createEndExit(sceneId: string, duration: number): PloqHandle {
   return { id: endExitId(sceneId), timestamp: duration, label, loopDuration: 0, loopVolume: 0 };
 }
 
-/** End exits that were made elsewhere have other ids and are known by their time. */
+/** Finds the end exit by its id. In works from other tools the id differs, so there its time counts. */
 export function findEndExit(
   sceneId: string,
   exits: readonly PloqHandle[] | undefined,
@@ -29,7 +29,7 @@ export function round2(seconds: number): number {
   return Number(seconds.toFixed(2));
 }
 
-/** The end exit moves with the duration; the others stay where they are, as far as the scene still reaches. */
+/** Fits exits to a new duration: the end exit moves to the new end, the others only if they lie beyond it. */
 export function syncExitsToDuration(
   sceneId: string,
   exits: readonly PloqHandle[],
@@ -45,7 +45,7 @@ export function syncExitsToDuration(
   });
 }
 
-/** What an update of a node does to exits that it doesn't give itself: they follow the duration, and a new clip has no loops. */
+/** Adapts exits that an update doesn't set itself: they follow a new duration, and a new video removes loops. */
 export function handlesPatchFor(
   previous: { id?: unknown; handles?: unknown; totalDuration?: unknown },
   update: { handles?: unknown; totalDuration?: unknown },
@@ -64,8 +64,8 @@ export function handlesPatchFor(
 }
 
 /**
- * A loop up to the scene's end makes the end exit earlier by its length. Without the loop the exit stands at the end again, or the
- * rest of the clip would never be seen.
+ * Removes an exit's loop. A loop at the scene's end makes the end exit earlier by the loop's length, so without it the
+ * exit moves back to the end; else the rest of the clip would never be played.
  */
 export function withoutLoop(
   exit: PloqHandle,
@@ -80,7 +80,7 @@ export function withoutLoop(
   return { ...exit, timestamp: isLoopToEnd ? duration : exit.timestamp, loopDuration: 0 };
 }
 
-/** Says which of a scene's exits come earlier, or loop for less, with these new ones. Empty when all is kept. */
+/** Lists the exits that come earlier or have a shorter loop in `handles`. Empty when nothing is lost. */
 export function describeLostTimes(scene: PloqScene, handles: readonly PloqHandle[] = scene.handles): string {
   const endExit = findEndExit(scene.id, scene.handles, scene.totalDuration);
   const losses = scene.handles.flatMap((exit) => {
@@ -106,7 +106,7 @@ export function ensureEndExit(
   return { scenes: scenes.map((other) => (other === scene ? extended : other)), handleId: endExit.id };
 }
 
-/** The exit from which a new connection leaves a node; empty for nodes other than scenes, which offer none by default. */
+/** Picks the exit for a new connection: the given one, or a scene's end exit. Empty for other nodes. */
 export function resolveSourceHandle(
   scenes: readonly PloqScene[],
   nodeId: string,
@@ -117,7 +117,7 @@ export function resolveSourceHandle(
   return { scenes: ensured.scenes, handleId: ensured.handleId ?? '' };
 }
 
-/** Connections that leave a scene without naming an exit get its end exit. */
+/** Gives connections that leave a scene without naming an exit its end exit. */
 export function attachEndExits(
   scenes: readonly PloqScene[],
   connections: readonly PloqConnection[],

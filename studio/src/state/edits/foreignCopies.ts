@@ -1,4 +1,4 @@
-/** What copied nodes can't bring along from the work in which they were copied. */
+/** Warnings about what pasted nodes refer to but this work lacks. */
 import { getSystemVariable, type PloqSnapshot, stageVariableScope } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { joined, translate } from '#studio/i18n/language.tsx';
@@ -16,7 +16,7 @@ export function tellOfLeftOutLayers(work: PloqSnapshot, { layers }: NodeClipboar
   notify('warning', text);
 }
 
-/** Exits name variables and props by keys of their own work. A number that isn't there stays 0, whatever exits add to it. */
+/** Warns of variables and props that the pasted exits use and this work lacks: their values would stay 0. */
 export function tellOfMissingVariables({ variables }: PloqSnapshot, { interactions }: NodeClipboardPayload): void {
   const keys = [...variables.importantInfo.map(({ name }) => name), ...variables.props.map(({ id }) => id)];
   const missing = interactions.flatMap(({ stage }) => {

@@ -10,7 +10,7 @@ export function makeIdFactory(usedIds: Pick<Set<string>, 'has'>): (prefix: strin
   };
 }
 
-/** Base 36; now and then there are fewer. */
+/** Returns random base-36 digits, in rare cases fewer than `length`. */
 export function randomDigits(length: number): string {
   return Math.random()
     .toString(36)

@@ -1,4 +1,4 @@
-/** Where a node goes that is put in front of others, and which of them move right to make room. */
+/** Places a node that is inserted before others, and moves these to the right if there is no room. */
 import { groupBy } from '#core';
 import type { PloqCanvasPosition, PloqChapter } from '#schema';
 import type { StoryNode } from './connections.ts';
@@ -40,9 +40,9 @@ export interface PlacementMove {
 export interface PlacementPlan {
   position: PloqCanvasPosition;
   moves: PlacementMove[];
-  /** No clear spot was near: the chapter had better be laid out anew. */
+  /** True when no free place was near, so the whole chapter should be laid out again. */
   needsFormat: boolean;
-  /** For the model. */
+  /** Explains the placement to the AI agent. */
   reason: string;
 }
 
@@ -102,7 +102,7 @@ function makeRoom(slot: NodeRect, placed: readonly NodeRect[], downstream: Reado
 
 const isClear = (rect: NodeRect, others: readonly NodeRect[]) => !others.some((other) => rectsOverlap(rect, other));
 
-/** How far the following nodes move right: whole columns, so that the layout keeps its grid. */
+/** Returns how far the following nodes must move right, in whole columns to keep the grid; null if too far. */
 function findPushDistance(slot: NodeRect, pushed: readonly NodeRect[], staying: readonly NodeRect[]): number | null {
   const inTheWay = pushed.filter((rect) => rectsOverlap(rect, slot));
   const needed = Math.max(...inTheWay.map(({ x, width }) => x + width + PLACEMENT_MARGIN - slot.x));
@@ -115,7 +115,7 @@ function findPushDistance(slot: NodeRect, pushed: readonly NodeRect[], staying: 
   return null;
 }
 
-/** The roots and all that follows them. */
+/** The given nodes and all nodes that the story reaches from them, without the fixed ones. */
 function downstreamNodeIds(chapter: PloqChapter, rootIds: readonly string[], fixedIds: readonly string[] = []) {
   const leaving = groupBy(chapter.connections, ({ source }) => source);
   const reached = new Set(rootIds.filter((id) => !fixedIds.includes(id)));

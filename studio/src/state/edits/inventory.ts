@@ -1,4 +1,4 @@
-/** Variables and props are kept alike: in a list of entries, each with a key that stays and a name that may change. */
+/** Shared code for variables and props: both are lists of entries with a fixed key and a name that may change. */
 import {
   type PloqChangeToast,
   PloqChangeToastSchema,
@@ -16,7 +16,7 @@ export interface Inventory<Entry extends object> {
   kind: InventoryKind;
   listOf: (file: PloqVariablesFile) => Entry[];
   withList: (file: PloqVariablesFile, entries: Entry[]) => PloqVariablesFile;
-  /** By which conditions and effects name the entry. */
+  /** The key by which conditions and effects refer to the entry. */
   keyOf: (entry: Entry) => string;
   nameOf: (entry: Entry) => string;
   create: () => Entry;
@@ -67,7 +67,7 @@ export function makeNewProp(): PloqProp {
   };
 }
 
-/** None while no work is open. */
+/** Returns the work's entries; undefined while no work is open. */
 export const entriesOf = <Entry extends object>(
   { listOf }: Inventory<Entry>,
   snapshot: PloqSnapshot | null,
@@ -79,10 +79,10 @@ export const labelAt = (name: string, index: number): string => name || `#${inde
 /** Fields to change; those given as undefined are removed. */
 export type Changes<Entry> = { [Field in keyof Entry]?: Entry[Field] | undefined };
 
-/** A change that depends on the entry's present fields is a function, since the drawn entry trails the work. */
+/** Pass a function if the change depends on the entry's present fields, since the drawn entry may be outdated. */
 export type EntryChange<Entry> = Changes<Entry> | ((latest: Entry) => Changes<Entry>);
 
-/** Nothing changes when the entry has gone meanwhile. */
+/** Changes an entry, unless it has been deleted meanwhile. */
 export function changeEntry<Entry extends object>(
   { listOf, withList, keyOf }: Inventory<Entry>,
   file: PloqVariablesFile,
@@ -90,7 +90,7 @@ export function changeEntry<Entry extends object>(
   change: EntryChange<Entry>,
 ): PloqVariablesFile {
   const entries = listOf(file);
-  // Others may have edited the entry since it was drawn, so its key finds the latest one.
+  // The entry may have been edited since it was drawn; the latest one has the same key.
   const target = entries.includes(shown) ? shown : entries.find((entry) => keyOf(entry) === keyOf(shown));
   const changed = (entry: Entry) => {
     const changes = typeof change === 'function' ? change(entry) : change;
@@ -109,7 +109,7 @@ export interface Selection {
   index: number;
 }
 
-/** The selection stays on its entry wherever that moves; once it is gone, the entry in its place is next, else the last. */
+/** Returns the index of the selected entry. If it was deleted, the next entry is selected, or else the last. */
 export function shownIndex({ key, index }: Selection, keys: readonly string[]): number {
   if (keys[index] === key) return index;
   const found = keys.indexOf(key);
@@ -118,7 +118,7 @@ export function shownIndex({ key, index }: Selection, keys: readonly string[]): 
 
 // What the fields show and read
 
-/** Other works also keep switches and texts as variables; here each is a number. */
+/** Reads a variable as a number. Works from other tools may also store switches and texts. */
 export const shownNumber = (value: unknown): number => Number(value) || 0;
 
 export const changeToastOf = (stored: PloqChangeToast | undefined): PloqChangeToast => ({

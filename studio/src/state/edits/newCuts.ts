@@ -1,4 +1,4 @@
-/** Scenes last as long as their videos, also when one is rendered again under the same name. */
+/** Keeps scenes as long as their videos when a video is rendered again under the same name. */
 import { logicalAssetPath, type PloqScene, type PloqSnapshot } from '#schema';
 import { dismissNotice, notify } from '#studio/components/notice.tsx';
 import { firstNames, translate } from '#studio/i18n/language.tsx';
@@ -15,15 +15,15 @@ export const newLengthText = (scenes: readonly PloqScene[], n: number): string =
     n,
   });
 
-/** Lengths of former videos whose successors can't be read yet: rendering takes its time. */
+/** The old length of each replaced video that can't be read yet, since it is still being rendered. */
 const formerLengths = new Map<string, number>();
 
 /**
- * Gives the scenes of a video its new length, as far as they lasted as long as the former video did. Others may be shorter on purpose,
- * and where an exit or a loop would be lost the video may have been rendered by half: the author is asked about these.
+ * Gives a replaced video's new length to scenes that were as long as the old one. The author is asked about the others:
+ * a scene may be shorter on purpose, and where exits or loops would be cut, the video may be only half rendered.
  */
 export async function followNewCut(work: OpenWork, video: string, knownLength = 0): Promise<void> {
-  // A scene whose length is open follows by itself.
+  // Scenes without a set length (0) follow their video anyway.
   const isOfVideo = (node: StoryNode): node is PloqScene =>
     isScene(node) && node.totalDuration > 0 && logicalAssetPath(node.videoAssetId) === video;
   const scenes = () => work.current?.chapters.flatMap((chapter) => chapter.scenes.filter(isOfVideo)) ?? [];
@@ -43,7 +43,7 @@ export async function followNewCut(work: OpenWork, video: string, knownLength = 
   const align = (isMeant: (scene: PloqScene) => boolean) => (state: PloqSnapshot) =>
     updateNodes(state, (node) => (isOfVideo(node) && isMeant(node) ? { ...node, ...changesOf(node) } : node));
   work.edit(align(follows), { undo: 'lasting', save: 'yields' });
-  // The films of a template are drawn out by less than half a second.
+  // In templates, scenes and their videos differ by less than half a second: that is no reason to ask.
   const others = scenes().filter((scene) => Math.abs(scene.totalDuration - totalDuration) > 0.5);
   if (others.length === 0) return dismissNotice(id);
   const label = translate('inspector.scene.duration_align_video', '对齐视频 {n}s', { n: totalDuration });

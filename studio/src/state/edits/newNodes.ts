@@ -20,7 +20,7 @@ import { makeIdFactory, makeNumbering } from './ids.ts';
 import type { NodeFields } from './nodes.ts';
 import { enforceSingleEntry, ensureFallbackEntry, withoutVictories } from './sceneRoles.ts';
 
-/** What is known of a node when it is made. */
+/** Fields that a new node starts with. */
 export type InitialNodeFields = Omit<NodeFields, 'id' | 'unitId' | 'canvasPosition'> & {
   /** The file name of the scene's video, which names the scene when there is no label. */
   videoAssetName?: string;
@@ -97,7 +97,7 @@ export function buildNewInteractionNode({
 
 export interface NodeRequest {
   kind: 'scene' | 'interaction';
-  /** The chapter that was shown when a long import began. By default the node goes into the one that is shown now. */
+  /** By default the shown chapter. A long import names the one that was shown when it began. */
   chapterUnitId?: string | undefined;
   /** The exit that the node continues. */
   connectFrom?: { nodeId: string; handleId?: string | null } | undefined;
@@ -117,7 +117,7 @@ export function insertNodeIntoSnapshot(
 ): NodeInsertion | null {
   const chapter = snapshot.chapters[chapterIndex];
   if (!chapter) return null;
-  // While a video was being imported for the new node, the one before it may have been deleted.
+  // The node to connect from may have been deleted while a video was imported for the new one.
   const mount = connectFrom && findStoryNode(chapter, connectFrom.nodeId) ? connectFrom : undefined;
   const nodeUuid = makeIdFactory(allNodeIds(snapshot))(kind === 'scene' ? 'sc' : 'nt');
   const nodePos = placeCreatedNode(chapter, mount?.nodeId, position, {
@@ -142,7 +142,7 @@ export function allNodeIds({ chapters }: PloqSnapshot): Pick<Set<string>, 'has'>
   return { has: (id) => chapters.some((chapter) => findStoryNode(chapter, id)) };
 }
 
-/** A new entry takes the place of the old one, and the first scene of a chapter without any becomes it. */
+/** Adds a scene. A new entry scene replaces the old one; in a chapter without any, the first scene becomes it. */
 export function withNewScene(scenes: readonly PloqScene[], scene: PloqScene): PloqScene[] {
   const all = [...scenes, scene];
   return scene.isEntry ? enforceSingleEntry(all, scene.id) : ensureFallbackEntry(all);

@@ -1,4 +1,4 @@
-/** Games and other ways to answer that extensions mount on interaction nodes. They are copied and come back with their nodes. */
+/** Layers: games and the like that extensions add to interaction nodes. They are copied and restored with them. */
 import { defaultOfficialBindingsFor, getOfficialExtension, materializeOfficialCatalogDefaults } from '#core';
 import {
   type ConfigField,
@@ -14,7 +14,7 @@ import { mapChanged, withFields } from './records.ts';
 export interface NodeLayer {
   extensionId: string;
   binding: PloqExtensionBinding;
-  /** The work's files among the settings. As asset fields they follow renames while the layer is kept apart from the work. */
+  /** Files that the settings name. As asset fields they follow renames while the layer is outside the work. */
   files?: { chosen: string; assetId: string }[];
 }
 
@@ -38,11 +38,11 @@ function filesOf(extension: Extension, binding: PloqExtensionBinding): NodeLayer
   return [...files].map((file) => ({ chosen: file, assetId: file }));
 }
 
-/** In a work that lacks the extension there is no layer. */
+/** Whether the work can show the layer: its extension is official, or the work has it. */
 export const canMount = (work: PloqSnapshot, { extensionId }: NodeLayer): boolean =>
   getOfficialExtension(extensionId) !== undefined || extensionsOf(work).some(({ id }) => id === extensionId);
 
-/** Also switches on again what a compile has switched off while its node was gone. */
+/** Adds layers to the work. They replace their former records, which a compile may have disabled. */
 export function withLayers(work: PloqSnapshot, layers: readonly NodeLayer[]): PloqSnapshot {
   const mount = <T extends Extension>(extension: T): T => {
     const mounted = layers
@@ -73,7 +73,7 @@ export function withLayers(work: PloqSnapshot, layers: readonly NodeLayer[]): Pl
 
 type ExitIds = ReadonlyMap<string, string>;
 
-/** The layer for a copy of its node, whose exits have new ids. */
+/** Copies a layer for the copy of its node, whose exits have new ids. */
 export function copyLayer(
   work: PloqSnapshot,
   layer: NodeLayer,
@@ -90,7 +90,7 @@ export function copyLayer(
   return { ...layer, binding: { ...binding, ...ids, config: Object.fromEntries(config) } };
 }
 
-/** Only what may name an exit is changed: a text can say the same as an id. */
+/** Replaces exit ids in a setting, but only in fields that may hold them: a text may look like an id by chance. */
 function followExits(value: unknown, field: ConfigField | undefined, exitIds: ExitIds): unknown {
   if (!field || field.type === 'host') return renameExits(value, exitIds);
   if (field.type !== 'table' || !Array.isArray(value)) return value;
@@ -102,7 +102,7 @@ function followExits(value: unknown, field: ConfigField | undefined, exitIds: Ex
   );
 }
 
-/** What is kept for an exit, under its id, stays as it is. */
+/** Replaces exit ids in values and keys. A value that is stored under an exit's id stays as it is. */
 function renameExits(value: unknown, exitIds: ExitIds): unknown {
   if (typeof value === 'string') return exitIds.get(value) ?? value;
   if (Array.isArray(value)) return value.map((item) => renameExits(item, exitIds));

@@ -1,4 +1,4 @@
-/** Edits of the story graph. Each gives a new snapshot, which shares all that it leaves alone, or null when there is nothing to do. */
+/** Edits of the story graph. Each returns a new snapshot that shares unchanged records, or null for no change. */
 import {
   type BackgroundMusic,
   DEFAULT_ZONE_MUSIC,
@@ -58,7 +58,7 @@ export function updateNodeDataInSnapshot(snapshot: PloqSnapshot, nodeId: string,
 
 const SILENCE: BackgroundMusic = { audioAssetId: '', loop: true, volume: 100 };
 
-/** What an update changes in the node: music is joined with the node's own; exits and the cover follow a new video, exits a new length. */
+/** Completes an update: merges music given in part, and fits the cover and exits to a new video or length. */
 function changesOf(
   node: NodeFields,
   { duration, ...fields }: NodeFields,
@@ -77,7 +77,7 @@ function changesOf(
   return { ...changes, ...handlesPatchFor(node, changes, isVideoAssetChanged) } as Partial<StoryNode>;
 }
 
-/** Whether a cover shows the film: the studio has taken it from there, or it bears the film's name. One that the author chose stays. */
+/** Whether a cover was made from the video: it lies among the studio's covers or has the video's name. */
 const isPictureOf = (cover: string, film: string): boolean =>
   film !== '' && (cover.startsWith('assets/images/covers/') || (cover !== '' && stemOf(cover) === stemOf(film)));
 
@@ -100,13 +100,13 @@ function givesExits(node: StoryNode, fields: NodeFields): boolean {
   return isScene(node) ? Array.isArray(fields.handles) : 'options' in fields || 'stage' in fields;
 }
 
-/** When an exit goes, its connections go too, and don't pass to another exit whose id looks alike. */
+/** Whether an update keeps a connection's exit. If the exit is gone, one with a similar id must not take over. */
 function keepsExit(before: StoryNode, after: StoryNode, sourceHandle: string): boolean {
   const exit = resolveExitHandle(after, sourceHandle);
   return exit !== undefined && exit === (resolveExitHandle(before, sourceHandle) ?? exit);
 }
 
-/** For a new video: the last exit moves to its end, and no loop cut from the old one stays. */
+/** Fits exits to a new video: the last one moves to its end, and all loops go, since they belong to the old video. */
 export function buildDurationSyncHandlesPatch(
   handles: readonly PloqHandle[],
   duration: number,
@@ -138,7 +138,7 @@ export function updateChapterConnectionsInSnapshot(
   return { ...snapshot, main, chapters };
 }
 
-// Many nodes at once, in whatever chapter they are
+// Many nodes at once, in any chapter
 
 export function batchUpdateZoneMusicInSnapshot(
   snapshot: PloqSnapshot,
@@ -177,7 +177,7 @@ export function updateNodePositionsInSnapshot(
   });
 }
 
-/** The chapter's nodes go back to where the layout puts them. */
+/** Drops the chapter's stored positions, so that the automatic layout applies. */
 export function clearNodePositionsInSnapshot(snapshot: PloqSnapshot, chapterIndex: number): PloqSnapshot | null {
   return updateNodes(snapshot, (node, chapter) =>
     chapter === snapshot.chapters[chapterIndex] ? withoutField(node, 'canvasPosition') : node,

@@ -13,11 +13,11 @@ import {
 } from '#core';
 import { findStoryNode, isScene, readExits, resolveExitHandle, type StoryNode } from './connections.ts';
 
-/** From one column of nodes to the next. */
+/** The distance from one column of nodes to the next. */
 export const NODE_GAP_X = 360;
 /** The distance that two nodes keep, on one axis at least. */
 export const PLACEMENT_MARGIN = 40;
-/** How near to the row of its mount a wanted point snaps to it. */
+/** A wanted point this near to its mount's row snaps to the row. */
 const MAGNET_RADIUS_Y = 120;
 const FALLBACK_ORIGIN: PloqCanvasPosition = { x: 200, y: 220 };
 const SEARCH_COLS = 10;
@@ -27,7 +27,7 @@ const SEARCH_ROWS = 12;
 const INTERACTION_STANDBY_BAND_HEIGHT = 122;
 const INTERACTION_ADD_BRANCH_ROW_HEIGHT = 36;
 const EXIT_NAME_HEIGHT = 36;
-/** One line says what an exit asks for, another what it changes. */
+/** An exit has up to two such lines, for its conditions and its effects. */
 const EXIT_FACT_LINE_HEIGHT = 16;
 
 export interface NodeSize {
@@ -67,7 +67,7 @@ export function estimateNodeSize(node: StoryNode): NodeSize {
   return { width, height: isScene(node) ? height : estimateCanvasInteractionHeight(node) };
 }
 
-/** The nodes that have a place. */
+/** Returns the areas of the nodes that have a stored position. */
 export function chapterNodeRects({ scenes, interactions }: PloqChapter): NodeRect[] {
   return [...scenes, ...interactions].flatMap((node) =>
     node.canvasPosition ? [{ id: node.id, ...node.canvasPosition, ...estimateNodeSize(node) }] : [],
@@ -94,7 +94,7 @@ export function roundPosition({ x, y }: PloqCanvasPosition): PloqCanvasPosition 
   return { x: Math.round(x), y: Math.round(y) };
 }
 
-/** The node given, or else the rightmost column. */
+/** Returns the node's position, or else the middle of the rightmost column. */
 export function resolveLayoutOrigin(chapter: PloqChapter, nodeId?: string): PloqCanvasPosition {
   const position = nodeId === undefined ? undefined : findStoryNode(chapter, nodeId)?.canvasPosition;
   if (position) return position;
@@ -127,7 +127,7 @@ export function orderedHandles(node: StoryNode): string[] {
   return node.handles.toSorted((a, b) => (a.timestamp ?? 0) - (b.timestamp ?? 0)).map(({ id }) => id);
 }
 
-/** Handles that the node lacks come after all others. */
+/** Returns the exit's place from top to bottom; unknown exits come last. */
 function exitOrder(node: StoryNode, handleId: string | undefined): number {
   const handle = handleId && resolveExitHandle(node, handleId);
   const index = handle ? orderedHandles(node).indexOf(handle) : -1;
@@ -136,13 +136,13 @@ function exitOrder(node: StoryNode, handleId: string | undefined): number {
 
 const SCENE_RAIL_INSET = 14;
 
-/** The top of a node of that size which is level with an exit of its mount. */
+/** Returns the `y` of a new node whose centre is level with an exit of its mount. */
 function exitRowTop(chapter: PloqChapter, mount: NodeRect, handleId: string | undefined, size: NodeSize): number {
   const node = findStoryNode(chapter, mount.id);
   return mount.y + (node ? exitRowCentre(node, mount, handleId) : mount.height / 2) - size.height / 2;
 }
 
-/** How far down a card of that height an exit lies. */
+/** Returns how far below the top of its card an exit is drawn. */
 export function exitRowCentre(node: StoryNode, { height }: Pick<NodeSize, 'height'>, handleId?: string): number {
   const order = exitOrder(node, handleId);
   if (isScene(node)) {
@@ -154,7 +154,7 @@ export function exitRowCentre(node: StoryNode, { height }: Pick<NodeSize, 'heigh
   return top + INTERACTION_EXIT_ROW_HEIGHT * ((order === Infinity ? 0 : order) + 0.5);
 }
 
-/** Where the story goes on from an exit: beside it, or next to what already hangs on the exits above or below. */
+/** Returns the best place for the node after an exit: beside it, or next to the nodes of neighbouring exits. */
 function extendDesiredPosition(
   chapter: PloqChapter,
   placed: readonly NodeRect[],
@@ -183,7 +183,7 @@ function extendDesiredPosition(
   return { x: mount.x + NODE_GAP_X, y: exitRowTop(chapter, mount, handleId, size) };
 }
 
-/** A point near the row of the mount snaps to it; without a point or a mount the node goes to the right of everything. */
+/** Places a new node: at the wanted point, else after its mount, else to the right of all nodes. */
 export function placeCreatedNode(
   chapter: PloqChapter,
   mountNodeId?: string,
@@ -204,7 +204,7 @@ export function placeCreatedNode(
   return placeFreeRect(isNear ? { x: Math.max(wanted.x, mount.x + NODE_GAP_X), y: row } : wanted, size, placed);
 }
 
-/** Where nodes without a place are first shown: as the layout has them, but clear of those that the author has placed. */
+/** Places nodes without a position as the automatic layout does, but clear of nodes that have one. */
 export function placeUnplacedNodes(chapter: PloqChapter): Map<string, PloqCanvasPosition> {
   const unplaced = [...chapter.scenes, ...chapter.interactions].filter(({ canvasPosition }) => !canvasPosition);
   const places = new Map<string, PloqCanvasPosition>();

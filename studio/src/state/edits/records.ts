@@ -1,4 +1,4 @@
-/** What an edit leaves alone stays the same object: texts and checksums of stored files are kept by it. */
+/** Helpers that keep unchanged records the same object, since saved texts and checksums are cached by object. */
 import type { PloqSnapshot } from '#schema';
 
 /** The same list when no element changes. */
@@ -26,7 +26,7 @@ export function withoutField<T extends object>(record: T, name: keyof T): T {
 
 const isContainer = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
 
-/** For plain records this takes a quarter of the time of `structuredClone`, which shows in large works. */
+/** Copies plain records, four times as fast as `structuredClone`, which matters in large works. */
 export function copyRecord<T>(record: T): T {
   if (Array.isArray(record)) return record.map(copyRecord) as T;
   if (!isContainer(record)) return record;
@@ -38,7 +38,7 @@ export function copyRecord<T>(record: T): T {
   return copy as T;
 }
 
-/** The work after `update` has changed a copy of it in place. In a long work most chapters aren't read, nor copied then. */
+/** Lets `update` change a copy of the work in place. Only the chapters that it reads are copied. */
 export function withPatch(work: PloqSnapshot, update: (draft: PloqSnapshot) => void): PloqSnapshot {
   const ends: (() => void)[] = [];
   const copyPart = (part: unknown) =>
@@ -49,7 +49,7 @@ export function withPatch(work: PloqSnapshot, update: (draft: PloqSnapshot) => v
   return draft;
 }
 
-/** Copies the record's parts when they are first read. The `ends` put back those that never were. */
+/** Copies each part of a record when it is first read. The `ends` put the unread parts back. */
 function copyOnRead<T extends object>(record: T, copyPart: (part: unknown) => unknown, ends: (() => void)[]): T {
   const copy = { ...record };
   for (const [name, part] of Object.entries(record)) {
@@ -67,23 +67,23 @@ function copyOnRead<T extends object>(record: T, copyPart: (part: unknown) => un
     });
   }
   originals.set(copy, record);
-  // The copy stays in the work, and must not keep its former state alive.
+  // The copy stays in the work; this entry would keep the old record in memory.
   ends.push(() => originals.delete(copy));
   return copy;
 }
 
-/** Of the copies that are being changed. */
+/** The original record of each copy that is being changed. */
 const originals = new WeakMap<object, object>();
 
 const isUnread = (copy: object, name: PropertyKey): boolean =>
   'get' in (Object.getOwnPropertyDescriptor(copy, name) ?? {});
 
-/** Looks at a part of a record that may belong to a patch, where reading it in the usual way would copy it. */
+/** Reads a part of a record without copying it, even inside `withPatch`. */
 export function peek<T extends object, Name extends keyof T>(record: T, name: Name): Readonly<T[Name]> {
   return isUnread(record, name) ? (originals.get(record) as T)[name] : record[name];
 }
 
-/** The record after an edit, in which every part that still says the same is the object it was before. Changes `after`. */
+/** Puts the old object back for each part of `after` that equals its former value. Changes `after` in place. */
 export function shareUnchanged<T>(before: unknown, after: T): T {
   if (before === after) return after;
   if (!isContainer(before) || !isContainer(after) || Array.isArray(before) !== Array.isArray(after)) return after;
@@ -94,7 +94,7 @@ export function shareUnchanged<T>(before: unknown, after: T): T {
   for (const key of keys) {
     let former = before[key];
     const value = copy[key];
-    // Most fields are plain values that stayed.
+    // Fast path: most fields are plain values that haven't changed.
     if (value === former && value !== undefined) continue;
     // An element that has moved in its list is compared with itself, not with the one that had its place.
     if (Array.isArray(before) && identityOf(former) !== identityOf(value)) {
@@ -109,7 +109,7 @@ export function shareUnchanged<T>(before: unknown, after: T): T {
 
 const identityOf = (element: unknown) => (isContainer(element) ? (element.id ?? element.unitId) : undefined);
 
-/** Makes the change from `before` to `after` in a state that others have edited since. What both have changed is as in `after`. */
+/** Applies the change from `before` to `after` to a later state. Where both changed the same, `after` wins. */
 export function replay<T>(before: T, after: T, latest: T): T {
   if (before === after) return latest;
   if (before === latest || !isContainer(before) || !isContainer(after) || !isContainer(latest)) return after;
@@ -123,9 +123,9 @@ export function replay<T>(before: T, after: T, latest: T): T {
   return next as T;
 }
 
-/** The elements stand as in the latest list, unless this change has moved some. */
+/** Merges lists. Elements are in the latest list's order, unless this change has moved some. */
 function replayList(before: unknown[], after: unknown[], latest: unknown[]): unknown[] {
-  // Variables go by their names. Connections have none, and are what they say.
+  // Variables are known by their names. Connections have no id or name, so their whole content is the key.
   const keyOf = (element: unknown) =>
     identityOf(element) ?? ((isContainer(element) && element.name) || JSON.stringify(element));
   const byKey = (list: unknown[]) => new Map(list.map((element) => [keyOf(element), element]));
@@ -142,7 +142,7 @@ function replayList(before: unknown[], after: unknown[], latest: unknown[]): unk
     if (leading.has(key)) place = keys.indexOf(key);
     else if (!old.has(key)) keys.splice(place, 0, key);
   }
-  // An exit leads to one node.
+  // An exit leads to one node, so a connection made by this change replaces the latest one of its exit.
   const exitOf = (element: unknown) =>
     isContainer(element) && element.source ? JSON.stringify([element.source, element.sourceHandle]) : element;
   const connected = new Set([...own].flatMap(([key, element]) => (old.has(key) ? [] : [exitOf(element)])));

@@ -28,10 +28,10 @@ const files = () => globalThis.vantoroDesktop?.project;
 const inOrder = createQueues();
 lastWrites.add(() => inOrder.idle());
 
-/** What the next write of each project brings: deletions that come fast share one. */
+/** The changes for each project's next write. Deletions in quick succession share one. */
 const waiting = new Map<string, { changes: RecycleBinChange[]; written: Promise<void> }>();
 
-/** By work, deletions that a full disk has kept out: once the story can be saved without their nodes, they must go in too. */
+/** Deletions that couldn't be written, by work. The next save writes them, or their nodes would be lost. */
 const refused = new Map<string, RecycleBinChange[]>();
 onSaved(() => {
   const { projectRoot } = openDocument.work;
@@ -39,7 +39,7 @@ onSaved(() => {
   change(projectRoot).catch((error: unknown) => console.warn('[recycleBin] 回收池写入失败', error));
 });
 
-/** Fails when the file is there but can't be read. */
+/** Reads all entries; throws when the file exists but can't be read. */
 export function readAllRecycleBinEntries(projectRoot: string): Promise<RecycleBinEntry[]> {
   return inOrder(projectRoot, async () =>
     parseEntries((await files()?.readTextFileIfExists(recycleBinPath(projectRoot))) ?? '[]'),
@@ -67,7 +67,7 @@ export const removeRecycleBinEntry = (projectRoot: string, removedId: string): P
 /** Entries whose nodes are back in the work, but not yet in its files. */
 const restoredIds = new Set<string>();
 
-/** The entry stays until its nodes are saved: after a crash before that, it is all that is left of them. */
+/** Removes a restored entry once its nodes are saved. After a crash before that, the entry is their only copy. */
 export async function removeRestoredEntry(projectRoot: string, id: string): Promise<void> {
   restoredIds.add(id);
   await projectSaveController.flush(projectRoot);
@@ -75,7 +75,7 @@ export async function removeRestoredEntry(projectRoot: string, id: string): Prom
   if (restoredIds.delete(id)) await removeRecycleBinEntry(projectRoot, id);
 }
 
-/** The main process changes the file, which holds megabytes after a year. */
+/** Adds changes to the next write. The main process edits the file, which may hold megabytes. */
 function change(projectRoot: string, ...next: RecycleBinChange[]): Promise<void> {
   const shared = waiting.get(projectRoot);
   if (shared) {
@@ -99,11 +99,11 @@ function change(projectRoot: string, ...next: RecycleBinChange[]): Promise<void>
   return written;
 }
 
-/** Deleted nodes, too, name files that the author renames or moves. */
+/** Updates the file paths in deleted nodes after files were renamed or moved. */
 export const followMovedFiles = (projectRoot: string, changes: readonly PathChange[]): Promise<void> =>
   inOrder(projectRoot, () => followInFile(recycleBinPath(projectRoot), changes));
 
-/** A damaged file is an empty recycle bin. Entries that were edited by hand may lack lists. */
+/** Reads a damaged file as an empty recycle bin, and adds lists that are missing after an edit by hand. */
 function parseEntries(text: string): RecycleBinEntry[] {
   const value = parseJson(text);
   if (!Array.isArray(value)) return [];

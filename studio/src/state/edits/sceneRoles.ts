@@ -1,4 +1,4 @@
-/** Where a chapter starts, in one scene, and which scenes end the story. */
+/** The roles of scenes: each chapter's entry, and the scenes that end the story. */
 import type { PloqConnection, PloqScene } from '#schema';
 import { mapChanged, withFields } from './records.ts';
 
@@ -13,7 +13,7 @@ export function ensureFallbackEntry(scenes: PloqScene[]): PloqScene[] {
   return !first || scenes.some(({ isEntry }) => isEntry) ? scenes : [{ ...first, isEntry: true }, ...others];
 }
 
-/** A scene that one of the connections leaves doesn't end the story. */
+/** Removes the victory ending from scenes that a connection leaves, since the story goes on from them. */
 export function withoutVictories(scenes: PloqScene[], connections: readonly PloqConnection[]): PloqScene[] {
   const sourceIds = new Set(connections.map(({ source }) => source));
   return mapChanged(scenes, (scene) =>

@@ -26,7 +26,7 @@ const makeId = (prefix: string) => `${prefix}-${Date.now().toString(36)}-${rando
 
 const sceneNotFound = (sceneId: string) => new StudioApiError('SCENE_NOT_FOUND', `未找到待切分场景: ${sceneId}`);
 
-/** A new work leaves the length of its opening scene open. */
+/** Sets the scene's length if it is still open, as in the opening scene of a new work. */
 function withStatedLength(scene: PloqScene): PloqScene {
   const totalDuration = sceneLength(scene) ?? 0;
   const handles = syncExitsToDuration(scene.id, scene.handles, scene.totalDuration, totalDuration);
@@ -90,7 +90,7 @@ export function splitSceneGraph(chapter: PloqChapter, request: SplitSceneRequest
         : translate('canvas.new_scene', '新分镜')),
     totalDuration: rest,
     videoAssetId: request.part2VideoAssetId,
-    // Without an exit the author could not go on from there.
+    // Without an exit the author couldn't continue the story from here.
     handles: laterExits.length > 0 ? laterExits : [createEndExit(secondId, rest)],
     isEntry: false,
     coverAssetId: '',
@@ -112,7 +112,7 @@ export function splitSceneGraph(chapter: PloqChapter, request: SplitSceneRequest
   };
 }
 
-/** Connections into other chapters follow their exits too, or the second half would be skipped. */
+/** Splits a scene in any chapter. Connections into other chapters move too, or the second half would be skipped. */
 export function splitSceneInWork(work: PloqSnapshot, request: SplitSceneRequest) {
   const index = work.chapters.findIndex(({ scenes }) => scenes.some(({ id }) => id === request.sceneId));
   if (index < 0) throw sceneNotFound(request.sceneId);
@@ -122,7 +122,7 @@ export function splitSceneInWork(work: PloqSnapshot, request: SplitSceneRequest)
   return { snapshot: { ...work, main, chapters: work.chapters.with(index, chapter) }, ...parts };
 }
 
-/** Makes the two clips in the project's folder. They may get other names than those asked for. */
+/** Cuts the video into two clips. The main process chooses their names, so only the returned paths count. */
 export async function cutSceneVideo(
   projectRoot: string,
   videoPath: string,

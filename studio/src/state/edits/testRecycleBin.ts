@@ -1,7 +1,7 @@
 import type { ProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { type RecycleBinEntry, recycleBinPath } from './recycleBin.ts';
 
-/** For tests: what the main process does to the recycle bin, among files that are held by their paths. */
+/** A stand-in for the main process in tests: changes the recycle bin in a map of files by path. */
 export const changeRecycleBinIn =
   (files: Map<string, string>): ProjectBridge['changeRecycleBin'] =>
   async (projectRoot, changes) => {

@@ -11,7 +11,7 @@ interface ChapterParts {
   connections?: string[];
 }
 
-/** Lasts 10 s, with an exit at each of the times given, named after it. */
+/** A scene of 10 s with an exit at each of the given times, named after the time. */
 export function scene(id: string, exits: number[] = [10], parts: Raw = {}): Raw {
   const handles = exits.map((timestamp) => ({ id: `at-${timestamp}`, timestamp, label: '' }));
   return buildScene(id, { handles, ...parts });
@@ -40,7 +40,7 @@ export function lines(connections: readonly PloqConnection[]): string[] {
   return connections.map(({ source, sourceHandle, target }) => `${source} ${sourceHandle || '-'} ${target}`);
 }
 
-/** Connections go in as they are written, without the repairs that opening a work makes. */
+/** Builds a work whose connections stay as written, without the repairs made when a work is opened. */
 export function story(...chapters: ChapterParts[]): PloqSnapshot {
   const loaded = ingestPloqEntries(
     buildWork({

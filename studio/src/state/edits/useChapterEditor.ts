@@ -36,7 +36,7 @@ function createEditor(work: OpenWork): ChapterEditor {
   });
 }
 
-/** Keeps the selection true to edits from elsewhere: undo, redo and tools. Returns what ends that. */
+/** Updates the selection after edits by undo, redo and tools. Returns a function that stops this. */
 export function keepSelectionInStep(): () => void {
   const editor = () => chapterEditorOf(openDocument.work);
   let { snapshot } = openDocument.getView();
@@ -63,7 +63,7 @@ export const restoreRecycleBinEntry = (work: OpenWork, entry: RecycleBinEntry): 
 const inBackground = (task: Promise<unknown>) =>
   void task.catch((error: unknown) => console.warn('[recycleBin] 回收池写入失败', error));
 
-/** Deleted nodes go to the recycle bin of the project folder, and leave it when their deletion is undone. */
+/** Puts deleted nodes into the project's recycle bin, and removes them when their deletion is undone. */
 function recycleBinOf(
   projectRoot: string | null,
 ): Pick<ChapterEditorInput, 'onNodesDeleted' | 'onNodesRestoredViaUndo'> {
