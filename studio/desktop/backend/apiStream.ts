@@ -99,7 +99,7 @@ function remember(ids: Set<string>, requestId: string): void {
   if (ids.size > MAX_REMEMBERED_IDS) ids.delete(oldest);
 }
 
-/** The token couldn't be got. The page's call is then rejected, and not answered like a network failure. */
+/** No token could be fetched. The page's call is then rejected, and not answered like a network failure. */
 class TokenFailure extends Error {}
 
 function tokenOf(token: TokenSource): Promise<string> {

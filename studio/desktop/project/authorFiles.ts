@@ -37,7 +37,7 @@ export class AuthorFiles {
 
   /**
    * Writes a file, after copying its present version unless the new one was made from it. Returns that copy's place.
-   * Without `madeFrom` any other content is copied, except in the studio's own folders, where it is overwritten.
+   * Without `madeFrom` any differing version is copied, but none in the studio's own folders.
    */
   write(path: string, content: string | Uint8Array, madeFrom?: Version): Promise<KeptFile | null> {
     return this.#inFileOrder(path, async () => {
@@ -64,7 +64,7 @@ export class AuthorFiles {
     });
   }
 
-  /** Moves a file to the system's trash, or else to the work's originals, and then returns its place there. */
+  /** Moves a file to the system's trash, else to the work's originals. In the hidden folder it is deleted for good. */
   delete(path: string): Promise<KeptFile | null> {
     return this.#inFileOrder(path, async () => {
       this.log({ level: 'warn', op: 'deletePath', targetPath: path });

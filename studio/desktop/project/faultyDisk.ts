@@ -24,7 +24,6 @@ export class FaultyDisk {
   deletesBackwards = false;
   #entries = new Map<string, Content | typeof FOLDER>([['/', FOLDER]]);
 
-  /** Begins with one folder. */
   constructor(folder: string) {
     const functions = {
       stat: (path: string) => this.#state(path),

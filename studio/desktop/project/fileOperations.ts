@@ -182,7 +182,7 @@ function progressOf({ running, begun, isCancelled, ...counts }: WindowImports): 
   };
 }
 
-/** Whether another entry has the name. Where letter case is ignored, "a.png" itself would seem to take "A.png". */
+/** Whether another entry has the name. "a.png" can become "A.png", even where the disk takes both for the same. */
 async function isNameTaken(path: string, name: string): Promise<boolean> {
   if (nameKey(name) === nameKey(basename(path))) return (await readdir(dirname(path))).includes(name);
   // `lstat` also finds a link that leads nowhere, which takes its name all the same.

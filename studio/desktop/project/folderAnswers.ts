@@ -55,7 +55,7 @@ export async function untilFolderAnswers(folder: string): Promise<boolean> {
   }
 }
 
-/** The key for one call at a time: the drive. On the user's own drive, the folder, since only links can hang there. */
+/** The queue for a folder's calls: its drive, or on the user's own drive, where only links can hang, the folder. */
 async function placeOf(folder: string): Promise<string> {
   const path = resolve(folder);
   const mounts = await mountPoints();

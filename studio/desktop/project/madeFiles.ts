@@ -11,7 +11,7 @@ import { forAll, renameWithRetries, withRetries, writeFileFlushed } from './stri
 import { moveToFreeName } from './wholeFiles.ts';
 
 const MARK_FILE = '.vantoro-made.json';
-/** Prefix of the last export while a new one takes its place. After a crash it is put back or cleared away. */
+/** Name prefix of the last export while a new one takes its place. After a crash it is put back or cleared away. */
 const LAST = '.vantoro-last-';
 /** Memory sticks round times. */
 const COARSEST_CLOCK_MS = 2000;
@@ -116,7 +116,7 @@ export async function isOlderExport(workId: string, folder: string): Promise<boo
 export const isFreeFor = async (workId: string, path: string): Promise<boolean> =>
   !(await lookAt(path)) || (await isMadeFor(workId, path)) || isOlderExport(workId, path);
 
-/** Notes for the log: that the export got another name than usual, and which files of people were renamed for it. */
+/** Notes for the log: that the export got another name than usual, and which of people's files were renamed. */
 export const placeNotes = (usual: string, given: string, renamed: string[]): string[] => [
   ...(usual === given
     ? []

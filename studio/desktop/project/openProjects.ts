@@ -28,7 +28,7 @@ const RENEWAL_DELAY_MS = 150;
 const PRESENCE_CHECK_MS = 3000;
 /** A page doesn't report that an opening has failed, so after this time other windows may open the project. */
 const LONGEST_OPENING_MS = 60_000;
-/** Set explicitly: choosing by itself, the watcher leaves a dead shell process with an open pipe per subscription. */
+/** Named explicitly: if the watcher chooses, each subscription leaves a dead shell process with an open pipe. */
 const SYSTEM_WATCHERS: Partial<Record<NodeJS.Platform, BackendType>> = { linux: 'inotify', win32: 'windows' };
 
 type ChangeEvent = keyof typeof DELAYS_MS;
@@ -118,7 +118,7 @@ export class OpenProjects {
     return watching?.[1].root ?? null;
   }
 
-  /** The projects whose files a window may show. One counts from its opening on, before its folder is watched. */
+  /** The projects whose files a window may show: the one that it has open, and the one that it is opening. */
   shownRoots(windowId: number): string[] {
     const opening = [...this.#openings].find(([window]) => window.id === windowId);
     return [this.getOpenedProjectRoot(windowId), opening?.[1].root].filter((root) => typeof root === 'string');
@@ -141,7 +141,7 @@ export class OpenProjects {
     void this.#returnWithFolder(from, watcher);
   }
 
-  /** Subscribes again when an unplugged drive is back, since its subscription has ended and no event tells. */
+  /** Subscribes again when an unplugged drive is back: its subscription has ended, and no event reports the return. */
   async #returnWithFolder(from: DesktopWindow, watcher: Watcher): Promise<void> {
     for (let wasThere = true; ;) {
       await sleep(this.presenceCheckMs, undefined, { ref: false });

@@ -52,7 +52,7 @@ export const ownWorkIds = (projectRoot: string): string[] => own.get(projectRoot
  */
 export async function assertSameWork(projectRoot: string): Promise<void> {
   const known = ownWorkIds(projectRoot);
-  // A manifest that can't be read now doesn't show another work.
+  // A manifest that can't be read now is no sign of another work.
   const found = known.length > 0 && workIdIn(await readMain(projectRoot).catch(() => null));
   if (found && !known.includes(found)) {
     throw new SnapshotJournalError(`这个位置现在是另一部作品，因此没有写入。把原来的作品放回后可继续: ${projectRoot}`);

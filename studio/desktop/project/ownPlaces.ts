@@ -6,7 +6,7 @@ import { readEntries } from './folderEntries.ts';
 import { pathExists } from './projectFs.ts';
 import { nullWhenAbsent } from './storyFiles.ts';
 
-/** The full path of a place in these folders. Fails if a part of the path is a link, a device or a pipe. */
+/** The full path of a place in the studio's own folders. Fails if a part of it is a link, a device or a pipe. */
 export async function ownPlace(projectRoot: string, place: string): Promise<string> {
   let path = projectRoot;
   for (const name of place.split('/')) {

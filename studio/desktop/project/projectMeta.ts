@@ -51,7 +51,7 @@ export class ProjectMetaFiles {
     });
   }
 
-  /** Makes the description from the story, since archives, syncs and version control often leave hidden folders out. */
+  /** Makes `project.json` from the story: archives, syncs and version control often leave hidden folders out. */
   async #makeFromStory(projectRoot: string): Promise<ProjectMeta | null> {
     const main = await readMain(projectRoot);
     const bundleId = workIdIn(main);
@@ -68,7 +68,7 @@ export class ProjectMetaFiles {
     });
   }
 
-  /** Writes the file again if somebody has deleted it, since it marks the folder as a project. */
+  /** Writes `project.json` again if somebody has deleted it, since it marks the folder as a project. */
   async keepProjectMeta(projectRoot: string): Promise<void> {
     if (await pathExists(join(projectRoot, SYSTEM_DIR, PROJECT_META_FILE))) return;
     await this.writeProjectMeta(projectRoot, { schemaVersion: PROJECT_SCHEMA_VERSION });
@@ -99,7 +99,7 @@ export class ProjectMetaFiles {
     const refuse = (cause: NodeJS.ErrnoException) => {
       throw new Error(`无法在草稿保存位置新建作品（${cause.code}），请检查或更改该位置: ${parentDir}`, { cause });
     };
-    // Not the path of an open work whose folder was moved away: its window would save into the new folder.
+    // Avoids the path of an open work whose folder was moved away: its window would save into the new folder.
     const isOpen = (path: string) => this.openRoots().some((root) => resolve(root) === resolve(path));
     await makeFolder(parentDir).catch(refuse);
     const folder = await writeWhole(

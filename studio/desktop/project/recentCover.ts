@@ -132,7 +132,7 @@ function coverReference(resources: unknown, reference: string): string {
   return reference;
 }
 
-// oxlint-disable-next-line no-control-regex -- it is about them
+// oxlint-disable-next-line no-control-regex -- such characters are what it finds
 const NOT_IN_NAMES = /[:\u0000-\u001f\u007f]/;
 
 function localRelativePath(value: unknown): string {
@@ -190,7 +190,7 @@ async function readBounded(root: string, relativePath: string, limit: number, to
   }
 }
 
-/** The name's ending and the first bytes must agree. */
+/** The picture's MIME type. Fails unless the name's ending and the first bytes agree. */
 function imageMime(path: string, bytes: Buffer): string {
   const text = (from: number, to: number) => bytes.toString('latin1', from, to);
   const isJpeg = text(0, 3) === '\u00ff\u00d8\u00ff';

@@ -123,7 +123,7 @@ export class RecentProjects {
       const entry: TrashedProject = {
         path: root,
         title,
-        // If the clock was put back, the last opening could lie after the deletion, as if the work were open again.
+        // If the clock was put back, the last opening could lie after the deletion, as if the work had been reopened.
         lastOpenedAt: Math.min(recent?.lastOpenedAt ?? deletedAt, deletedAt),
         deletedAt,
         expireAt: deletedAt + TRASH_RETENTION_MS,
@@ -198,7 +198,7 @@ export class RecentProjects {
         refused.push(entry);
       }
     }
-    // Folders that couldn't be deleted stay in the list: when the author deletes one there, he sees the reason.
+    // Folders that couldn't be deleted stay in the list: deleting one there shows the author the reason.
     const remaining = entries.filter((entry) => !expired.includes(entry) || refused.includes(entry));
     await this.#writeTrash(remaining);
     return remaining;

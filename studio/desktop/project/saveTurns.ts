@@ -45,7 +45,7 @@ export async function inTurn<Result>(
 async function giveSigns(lock: string, signal: AbortSignal): Promise<void> {
   for (;;) {
     await sleep(SIGN_OF_LIFE_MS, undefined, { signal });
-    // A short network failure must not end the signs.
+    // A short network failure must not stop the renewals.
     await fs.lutimes(lock, new Date(), new Date()).catch(() => undefined);
   }
 }

@@ -14,7 +14,6 @@ import { WriteGuard } from './writeGuard.ts';
 
 export type ProjectServices = ReturnType<typeof createProjectServices>;
 
-/** Everything that works on project folders, put together once. */
 export function createProjectServices(
   { app, system }: Pick<DesktopRuntime, 'app' | 'system'>,
   answered = new AnsweredAddresses(),

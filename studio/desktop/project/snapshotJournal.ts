@@ -94,7 +94,7 @@ export const commitSnapshot = (
     commitSnapshotUnqueued(projectRoot, entries, manifestPaths, mayReplaceOutsideChanges),
   );
 
-/** Run before a work is read: finishes or drops an interrupted save and mends a damaged story. */
+/** Finishes or drops an interrupted save and mends a damaged story. Call before a work is read. */
 export const recoverSnapshot = (projectRoot: string): Promise<OpenedSnapshot> =>
   inProjectOrder(projectRoot, () => openSnapshot(projectRoot));
 

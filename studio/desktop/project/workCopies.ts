@@ -1,4 +1,4 @@
-// Finds copies of a work: folders with the same work id, by which viewers' saves, packages and updates go.
+// Finds copies of a work: folders with the same work id, which also tells viewers' saves, packages and updates apart.
 import { join, resolve } from 'node:path';
 import { readSettings, writeSettings } from '../userSettings.ts';
 import { askFolder } from './folderAnswers.ts';

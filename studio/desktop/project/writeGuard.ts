@@ -17,7 +17,7 @@ export interface WriteRoots {
   personal: () => Promise<string[]>;
 }
 
-/** Checks every path that a page wants to write to. Only projects and folders that belong to the user are allowed. */
+/** Checks every path that pages write to. Allowed are projects, drafts, chosen export folders and the user's own. */
 export class WriteGuard {
   readonly #seenProjects = new Set<string>();
 

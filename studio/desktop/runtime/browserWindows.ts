@@ -23,7 +23,7 @@ interface TargetInfo {
 type Receiver = (page: Attached) => void;
 
 const HEALTH_CHECK_MS = 5000;
-/** A browser that dies again this soon after it was started anew stays down. */
+/** A browser that crashes again this soon after a restart isn't started again. */
 const RESTART_PAUSE_MS = 20_000;
 /** After so many crashes of its GPU process a browser ends itself. */
 const GPU_CRASHES = 3;
@@ -115,7 +115,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
       // The end of the browser is handled elsewhere.
       if (!(error instanceof BrowserGoneError)) console.warn('[runtime] no screen size:', error);
     });
-    // The first window of a browser starts on an empty page, so its own page is loaded now.
+    // The first window of a browser starts on an empty page, so the window's own page is loaded now.
     if (options.address?.startsWith(HTML_ADDRESS)) writeIntoEmptyPage(page, options.address);
     else if (options.address) await window.load(options.address);
     return window;
@@ -168,7 +168,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
     const first = await Promise.race([opened.catch(() => running.exited), running.exited]);
     if ('session' in first) return this.pageOf(first);
     const { code, signal, error } = first;
-    // A busy machine can make a browser crash while it starts; the second time there is more to it.
+    // A busy machine can make a browser crash while it starts, so it gets a second try.
     if (signal && !isRetry) return this.startWithPage(options, place, true);
     const reason = error?.message ?? `it ended at once (${signal ?? code}); can it reach the screen?`;
     throw new StartError(`The browser that shows the studio did not start: ${reason}`);

@@ -289,7 +289,7 @@
   }
 
   function behaveAsWindow(tellWindow, post) {
-    // A close becomes a question to the main process. Once that agrees, only the page's own listeners are asked.
+    // Closing asks the main process first. Once that agrees, only the page's own listeners are asked.
     addEventListener('beforeunload', (event) => {
       if (!mayLeave) event.preventDefault();
       mayLeave = false;
@@ -299,7 +299,7 @@
     refuseBrowserWays(window, post);
     reportState(tellWindow);
     holdDrops(tellWindow);
-    // Every app window has this object. Pages take it for a sign of an overlaid title bar, so it goes if there is none.
+    // Removed unless the title bar is overlaid: pages take this object for a sign of that, but every app window has it.
     if (!navigator.windowControlsOverlay?.visible) delete Navigator.prototype.windowControlsOverlay;
   }
 
@@ -376,7 +376,7 @@
       const link = linkOf(event);
       if (!link || event.defaultPrevented) return;
       const leadsWithin = link.hash && link.href.replace(link.hash, '') === location.href.replace(location.hash, '');
-      // A click stays on this page. Any other button would open a second page of the studio.
+      // A click on a link within the page stays here. Any other button would open a second page of the studio.
       if (leadsWithin && event.type === 'click') return;
       event.preventDefault();
       // A link in an SVG drawing has no origin, and leads nowhere.

@@ -151,7 +151,7 @@ async function prepareDocuments(
   const source = pageScript
     .replace('= CONFIG', () => `= ${JSON.stringify(config)}`)
     .replace('BRIDGE(', () => `(${bridge.source})(`);
-  // The page script reports the windows that the page itself wants. These are the wishes of its frames.
+  // Windows that frames want to open. For the page itself, the page script reports them.
   session.on('Page.windowOpen', ({ url: address, windowName: name, userGesture }) => {
     if (!userGesture || address === 'about:blank' || loopback.isOurs(address)) return;
     // Code in a frame can use any click to open an address, so the author must have allowed its host.

@@ -96,7 +96,7 @@ async function showFile(path: string): Promise<void> {
   }
 }
 
-/** Runs a program that opens things. Its output isn't collected: some write as long as what they have opened runs. */
+/** Runs the system's opener. Its output isn't collected, since it may go on for as long as the opened program runs. */
 async function launch(opener: string, ...args: string[]): Promise<void> {
   const child = spawn(opener, args, { stdio: ['ignore', 'ignore', 'inherit'] });
   const end = await once(child, 'exit').then(
