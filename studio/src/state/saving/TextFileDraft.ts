@@ -41,18 +41,18 @@ const UNREAD: TextFileState = {
   lastSavedAt: null,
 };
 
-/** Reads and writes of one file take turns, also those of an earlier draft of it. */
+/** A queue for each file: its reads and writes never overlap, even from two drafts. */
 const inOrder = createQueues();
 
-/** Drafts whose edits are not on the disk yet, by their works and paths. They lie outside the work and its journal. */
+/** Drafts with edits that aren't on the disk yet, by work and path. Saving the work doesn't include them. */
 export const unwrittenTexts = new Map<string, TextFileDraft>();
 
-/** Writes all drafts, and rejects when one of them can't be written. Those of a work that another has taken the place of wait. */
+/** Writes all drafts; rejects if one fails. Drafts wait while another work lies in their work's folder. */
 export const saveUnwrittenTexts = (): Promise<unknown> =>
   Promise.all([...unwrittenTexts.values()].filter(({ isInPlace }) => isInPlace).map((draft) => draft.flush()));
 lastWrites.add(saveUnwrittenTexts);
 
-/** Those of the open work, by their paths there. */
+/** Returns the unwritten texts of one project by path. */
 export const unwrittenTextsIn = (projectRoot: string): Record<string, string> =>
   Object.fromEntries(
     [...unwrittenTexts.values()]
@@ -70,7 +70,7 @@ export class TextFileDraft {
   #reads = 0;
   #writes = 0;
 
-  /** Opens a file's draft: the one that could not be written yet, if there is one. */
+  /** Opens a file. If an earlier draft has edits that aren't written yet, returns that draft. */
   static of(projectRoot: string, relativePath: string): TextFileDraft {
     const draft = new TextFileDraft(projectRoot, relativePath);
     return unwrittenTexts.get(draft.#key) ?? draft;
@@ -93,7 +93,7 @@ export class TextFileDraft {
     return this.#key === this.#keyNow;
   }
 
-  /** Drops what has not been written. */
+  /** Reads the file again, and drops unwritten edits. */
   readonly reloadFromDisk = async (): Promise<void> => {
     const read = ++this.#reads;
     clearTimeout(this.#timer);
@@ -102,7 +102,7 @@ export class TextFileDraft {
     if (read === this.#reads) this.#change({ ...UNREAD, ...found, loading: false });
   };
 
-  /** Shows what somebody else has written, unless there are edits that it would take away. */
+  /** Reloads the file after another program has changed it, unless that would drop edits. */
   readonly followDisk = async (): Promise<void> => {
     const { content } = await inOrder(this.#path, () => this.#read());
     const { content: shown, baseline } = this.state.get();
@@ -136,16 +136,16 @@ export class TextFileDraft {
     if (!isOnDisk) this.#timer = setTimeout(() => void this.#write(false), DEBOUNCE_MS);
   };
 
-  /** Writes an unchanged text too. */
+  /** Writes the text, even if it hasn't changed. */
   readonly saveNow = (): Promise<unknown> => this.#write(true);
 
-  /** Writes what is pending at once, and fails when that can't be done. */
+  /** Writes pending edits at once; throws when that fails. */
   async flush(): Promise<void> {
     const problem = await this.#write(false);
     if (problem) throw new Error(problem);
   }
 
-  /** Answers why it has failed; by the time that the caller goes on, the state may tell of the next write. */
+  /** Returns the error, since the state may already tell of the next write when the caller looks. */
   async #write(isForced: boolean): Promise<string | null | undefined> {
     clearTimeout(this.#timer);
     if (!this.#isWritable) return undefined;

@@ -1,6 +1,6 @@
 /**
- * What the story files of each project held when they were last read or written, so that a save sends only those that
- * changed. Everything that writes them passes here, one after another: each write leaves files that fit each other.
+ * Remembers the story files of each project as last read or written, so that a save sends only changed ones. All saves
+ * pass through here one after another, so the files on the disk always fit together.
  */
 import { PLOQ_OFFICIAL_EXTENSIONS_PATH, PLOQ_RUNTIME_EXTENSIONS_PATH } from '#schema';
 import { normalizeRootKey } from '../files/assetResolvers.ts';
@@ -11,7 +11,7 @@ import { createQueues } from '#studio/platform/queue.ts';
 export type StoryEntries = ReadonlyMap<string, string>;
 type CommitFiles = (projectRoot: string, changed: Record<string, string>, allPaths: string[]) => Promise<SavedSnapshot>;
 
-/** The next opening leaves them out unless they fit the checksums in the root manifest. */
+/** When the work is opened, these files are ignored unless they match the checksums in `main.json`. */
 export const CHECKED_FILES = [PLOQ_RUNTIME_EXTENSIONS_PATH, PLOQ_OFFICIAL_EXTENSIONS_PATH];
 
 const baselines = new Map<string, StoryEntries>();
@@ -20,7 +20,7 @@ const writtenHere = new Map<string, Set<string>>();
 const preparations = new Map<string, () => Promise<unknown>>();
 const inProjectOrder = createQueues();
 
-/** To be called with what was read. */
+/** Call it with the story files just read. */
 export function rememberEntryBaseline(projectRoot: string, entries: StoryEntries): void {
   baselines.set(normalizeRootKey(projectRoot), new Map(entries));
   writtenHere.delete(normalizeRootKey(projectRoot));
@@ -35,14 +35,14 @@ function diffDirtyEntries(projectRoot: string, entries: StoryEntries): Map<strin
   return new Map([...entries].filter(([path, text]) => baseline?.get(path) !== text));
 }
 
-/** Work to be done before the project's files are next written; while it fails they stay as they are. */
+/** Sets a task to run before the project's next save. While the task fails, nothing is written. */
 export function prepareNextCommit(projectRoot: string, prepare: (() => Promise<unknown>) | null): void {
   const key = normalizeRootKey(projectRoot);
   if (prepare) preparations.set(key, prepare);
   else preparations.delete(key);
 }
 
-/** Reads the project's files while nobody writes them. */
+/** Reads the project's files while no save is under way. */
 export const readBetweenCommits = <T>(projectRoot: string, read: () => Promise<T>): Promise<T> =>
   inProjectOrder(normalizeRootKey(projectRoot), read);
 
@@ -55,9 +55,9 @@ export function commitEntriesDelta(projectRoot: string, entries: StoryEntries, c
       const changed = diffDirtyEntries(projectRoot, entries);
       const written = new Set([...(writtenHere.get(key) ?? []), ...changed.keys()]);
       const { isRefused, originals } = await commit(projectRoot, Object.fromEntries(changed), [...entries.keys()]);
-      // The author chooses a version first.
+      // Refused, since the files were changed elsewhere: the author must first choose a version.
       if (isRefused) return;
-      // Their save may have replaced more of what was changed here than this one sends.
+      // The other program may also have replaced files that were saved earlier, so these are sent again.
       const ours = new Set([...written, ...CHECKED_FILES]);
       const earlier = [...entries].filter(([path]) => ours.has(path) && !changed.has(path));
       if (originals && earlier.length > 0) {

@@ -1,18 +1,18 @@
-/** Features that keep files of their own in the project folder enter here what a closing window has to wait for. */
+/** A closing window waits for these writes. Features that keep their own files in the project add theirs. */
 export const lastWrites = new Set<() => Promise<unknown>>();
 
 export const finishLastWrites = (): Promise<unknown> => Promise.all([...lastWrites].map((write) => write()));
 
-/** Somebody else's wish to leave the work: the question tells of it, and is withdrawn with the signal. */
+/** A request to leave the work that isn't the author's. The question shows the reason; the signal closes it. */
 export interface LeavingRequest {
   reason: string;
   signal: AbortSignal;
 }
 
-/** Features that hold work which only the author can save enter here how to ask before it is dropped. */
+/** Questions asked before the work is left. Features add one if they hold edits that only the author can save. */
 export const leavingQuestions = new Set<(request?: LeavingRequest) => Promise<boolean>>();
 
-/** False when the author wants to stay. */
+/** Asks all these questions; false when the author wants to stay. */
 export async function mayLeave(request?: LeavingRequest): Promise<boolean> {
   for (const ask of leavingQuestions) if (!(await ask(request))) return false;
   return true;

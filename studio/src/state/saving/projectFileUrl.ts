@@ -6,12 +6,12 @@ const ORIGIN = 'vantoro-local://local';
 const DRIVE = /^[A-Za-z]:\//;
 
 /**
- * When files were rewritten, by plain address. The time becomes part of the address, or the page would go on showing
- * the picture that it has loaded before.
+ * When files were rewritten, by plain address. The time is added to the address, or the page would go on showing the
+ * old picture from its cache.
  */
 const rewrittenAt = new Map<string, number>();
 
-/** Rises whenever a file gets another address. */
+/** Counts up whenever a file's address changes. */
 export const projectFileRewrites = createSignalStore(0);
 
 export function markProjectFileRewritten(projectRoot: string, relativePath: string): void {
@@ -19,7 +19,7 @@ export function markProjectFileRewritten(projectRoot: string, relativePath: stri
   projectFileRewrites.set((count) => count + 1);
 }
 
-/** The address under which the page loads a project's file; without a project, that of a whole path. */
+/** Returns the address at which pages load a project's file. Without a project, the path must be absolute. */
 export function toProjectFileUrl(projectRoot: string, relativePath: string): string {
   const address = plainAddress(projectRoot, relativePath);
   return rewrittenAt.has(address) ? `${address}?_cb=${rewrittenAt.get(address)}` : address;
@@ -28,12 +28,12 @@ export function toProjectFileUrl(projectRoot: string, relativePath: string): str
 function plainAddress(projectRoot: string, relativePath: string): string {
   const path = logicalAssetPath(relativePath.replaceAll('\\', '/'));
   const isWhole = projectRoot === '' || DRIVE.test(path);
-  // Two slashes at the start name a share in the network.
+  // Two slashes at the start mean a network share.
   const absolute = (isWhole ? path : `${projectRoot.replaceAll('\\', '/')}/${path}`).replace(/(?!^)\/{2,}/g, '/');
   return ORIGIN + encodeLocalUrlPath(DRIVE.test(absolute) ? `/${absolute}` : absolute);
 }
 
-/** Where the file with this address lies on the machine; null for what is from elsewhere. */
+/** Returns the path on this computer for a file's address; null for addresses elsewhere. */
 export function localPathOf(address: string): string | null {
   if (!address.startsWith(`${ORIGIN}/`)) return null;
   const [encoded = ''] = address.slice(ORIGIN.length).split('?');

@@ -39,7 +39,7 @@ const UNTITLED = '未命名作品';
 
 // Saving
 
-/** Saves run in the order in which they were asked for, since a small work would overtake a large one. */
+/** Runs a work's saves one after another, or a quick one could overtake the slow one before it. */
 const inSaveOrder = createQueues();
 
 /** Sends the changed story files; the main process installs them all or none. */
@@ -88,7 +88,7 @@ export async function renameOpenedProject(projectRoot: string, title: string): P
 
 // The drafts folder
 
-/** As it was last read or chosen in this window; "" before that. */
+/** The drafts folder as last read or chosen in this window; "" before that. */
 export const draftsDirectory = createSignalStore('');
 
 export async function resolveDraftsDirectory(): Promise<string> {
@@ -97,7 +97,7 @@ export async function resolveDraftsDirectory(): Promise<string> {
   return folder;
 }
 
-/** Null when the author has chosen no folder. */
+/** Lets the author choose the drafts folder; null when cancelled. */
 export async function changeDraftsDirectory(): Promise<string | null> {
   const bridge = getProjectBridge();
   const picked = await bridge.pickDraftsDirectory();
@@ -123,7 +123,7 @@ async function createFolderFor(snapshot: PloqSnapshot, title: string): Promise<s
   return getProjectBridge().createFolder(drafts, title, meta);
 }
 
-/** The page reads the bundle's story alone: its media may be larger than its memory. */
+/** Imports a bundle. The page reads only its story, since the media may be larger than the page's memory. */
 export async function parsePloqIntoNewProjectFolder(file: File): Promise<OpenedProject> {
   const bridge = getProjectBridge();
   const archive = bridge.getPathForFile(file);
@@ -145,7 +145,7 @@ export async function parsePloqIntoNewProjectFolder(file: File): Promise<OpenedP
   return opened;
 }
 
-/** Bundles of the studio itself hold the story alone. */
+/** Warns of missing media: bundles that the studio exports contain the story only. */
 async function tellOfMissingMedia({ projectRoot, snapshot }: OpenedProject): Promise<void> {
   const count = await countMissingFiles(projectRoot, collectLocalAssetReferences(snapshot));
   if (count === 0) return;
@@ -159,7 +159,7 @@ async function tellOfMissingMedia({ projectRoot, snapshot }: OpenedProject): Pro
 
 // Opening
 
-/** Null when the author has chosen no folder. */
+/** Lets the author choose a work's folder; null when cancelled. */
 export async function pickProjectFolder(): Promise<{ projectRoot: string; title: string } | null> {
   const chosen = await getProjectBridge().pickExistingFolder();
   if (!chosen) return null;
@@ -191,7 +191,7 @@ export async function openProjectFolderAtPath(folder: string, title: string): Pr
   return { projectRoot, snapshot };
 }
 
-/** The list lies on the system's disk. When that is full, works on other drives open all the same. */
+/** Only logs a failure: with a full system disk, works on other drives must still open. */
 async function listAsRecent(projectRoot: string, title: string): Promise<void> {
   try {
     await getProjectBridge().touchRecent(projectRoot, title);
@@ -212,7 +212,7 @@ function tellOfRecovery(projectRoot: string, { action, originals }: SnapshotReco
   tellOfKeptFiles(text, projectRoot, originals);
 }
 
-/** A file that is missing comes back by itself; a damaged one may hold newer work, so the author decides. */
+/** Says how to repair a damaged file. It isn't restored by itself, since it may hold newer work than its copy. */
 async function explainDamagedFile(projectRoot: string, error: unknown): Promise<unknown> {
   if (!(error instanceof PloqLoadError && error.cause instanceof SyntaxError)) return error;
   const file = error.path;

@@ -20,7 +20,7 @@ const MAIN = 'main.json';
 /** Texts by the paths of the story files, or their checksums. */
 type ByPath = Readonly<Record<string, string>>;
 
-/** Reads the story files of a project; what they hold is the baseline of the saves that follow. */
+/** Reads a project's story files, and remembers them, so that later saves write only changed ones. */
 export async function readSnapshotFromDisk(
   bridge: ProjectBridge,
   projectRoot: string,
@@ -54,7 +54,7 @@ export async function ingestStory(
       notifyPloqLoadWarning(warning);
     },
     onSameChapter: (chapter, { path, checksum }) => {
-      // Only a text with the checksum that the studio gave it is in the studio's form, and needn't be written anew.
+      // Cache only texts that the studio wrote itself. Others may be formatted differently, so they are written anew.
       if (checksums[path] !== checksum) return;
       chapterExportCache.set(chapter, { path: buildChapterPath(chapter), json: entries.get(path)!, checksum });
     },
@@ -62,7 +62,7 @@ export async function ingestStory(
   return { snapshot: healVoiceLayerSnapshot((await inPieces(loading))!), damaged };
 }
 
-/** A work opens without the extensions whose file is damaged, and the next save would make that last. */
+/** Finds good copies of damaged extension files. Without them, the next save would remove the extensions. */
 async function findLastGoodExtensions(
   bridge: ProjectBridge,
   projectRoot: string,
@@ -94,7 +94,7 @@ async function readStoryFiles(bridge: ProjectBridge, projectRoot: string): Promi
   return entries;
 }
 
-/** The manifest of a folder from elsewhere may name any file of this machine: only story files are read. */
+/** Returns the story files that the manifest names. A foreign one may name any file on this computer. */
 function namedFiles(mainText: string): { story: string[]; extensions: string[] } {
   const { variables, markdown, resources, chapters, runtimeExtensions, officialExtensions } = parseRecord(mainText);
   const pathsOf = (references: unknown[]) =>

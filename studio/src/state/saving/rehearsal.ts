@@ -3,7 +3,7 @@ import { buildNewInteractionNode } from '../edits/newNodes.ts';
 import { packPloqEntries } from '../bundle/pack.ts';
 import { ingestStory } from './readProject.ts';
 
-/** The checks of each kind of record are compiled when the first one is read. This does it before the author opens a work. */
+/** Reads a sample work, so that all schema checks are compiled before the author opens the first work. */
 export async function rehearseReading(): Promise<void> {
   const work = createNewWork();
   const chapter = work.chapters[0]!;

@@ -1,6 +1,6 @@
 /**
- * Chapter files are named by place and label, so one that a sync or version control brings back may take another chapter's
- * place. The ids in the manifest tell.
+ * Chapter files are named after place and label. So a file that a sync or version control brings back may replace
+ * another chapter's file. The chapter ids in the manifest reveal that.
  */
 import { isPlainObject, type PloqChapterRef } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
@@ -12,7 +12,7 @@ import type { StoryEntries } from './entryBaseline.ts';
 
 type Reference = Partial<PloqChapterRef> & { path: string };
 
-/** A chapter file as found in the place of another chapter, whose id the manifest has. */
+/** A chapter file that lies at another chapter's path. `expectedId` is the other chapter's id in the manifest. */
 interface Stray {
   path: string;
   expectedId: string;
@@ -29,8 +29,8 @@ const referencesIn = (main: Record<string, unknown>): Reference[] =>
   Array.isArray(main.chapters) ? main.chapters.filter((entry) => typeof entry?.path === 'string') : [];
 
 /**
- * Gives each place of the manifest the chapter that it names, from the other files or the last good copy. What lay there instead
- * joins the work as a further chapter.
+ * Puts the right chapter back at each path, from the other files or the last-good copy. The chapters that lay there
+ * instead are added at the end of the work.
  */
 export async function sortReturnedChapters(
   bridge: ProjectBridge,
@@ -42,7 +42,7 @@ export async function sortReturnedChapters(
   const references = referencesIn(main);
   const strays = references.flatMap(({ path, unitId, checksum }): Stray[] => {
     const text = entries.get(path);
-    // The studio wrote these as they are.
+    // The studio wrote this file, so it holds the right chapter.
     if (!text || !unitId || (checksum && checksums[path] === checksum)) return [];
     const chapter: Partial<PloqChapterRef> = recordIn(text);
     return chapter.unitId && chapter.unitId !== unitId ? [{ path, expectedId: unitId, text, chapter }] : [];
@@ -59,7 +59,7 @@ export async function sortReturnedChapters(
     if (text) sorted.set(stray.path, text);
     else unplaced.push(stray);
   }
-  // Chapters that are found nowhere may just have got another id.
+  // If the expected chapter is found nowhere, it may just have a new id: the file stays where it is.
   for (const stray of unplaced) waiting.delete(stray);
   const returned = [...waiting].map(({ path, text, chapter }, index) => {
     const { unitId = '', label = '', title = '' } = chapter;

@@ -1,6 +1,6 @@
 /**
- * Writes the open work to its folder a few seconds after the last edit, and at once when somebody must be sure of it. Only
- * the newest snapshot of a project waits; it is let go of when it lies on the disk, never before.
+ * Saves the open work a few seconds after the last edit, or at once on `flush`. For each project only the newest
+ * snapshot waits, and it is kept until it is on the disk.
  */
 import type { PloqSnapshot } from '#schema';
 import { createQueues } from '#studio/platform/queue.ts';
@@ -13,19 +13,19 @@ import { registerSaveRetryHandler, setSaveStatus } from './saveStatus.ts';
 const DEFAULT_SAVE_DELAY = 3000;
 const SAVE_DELAY_MIN = 2000;
 const SAVE_DELAY_MAX = 30_000;
-/** Steady work leaves no pause: a crash may cost no more than this. */
+/** Edits are written after this time even if the author never pauses, so a crash can't cost more. */
 const LONGEST_WAIT_MS = 60_000;
 /** The pauses before automatic retries. After the last one only a new edit, the author or a flush tries again. */
 const AUTO_RETRY_BACKOFF_MS = [3000, 10_000, 30_000];
 
 export interface ProjectSaveController {
-  /** Says that a work has changed. */
+  /** Schedules a save after an edit. */
   schedule: (projectRoot: string, snapshot: PloqSnapshot, mayReplaceOutsideChanges?: boolean) => void;
   /** Says that the author is typing: the write waits for a pause, and for the end of a composition. */
   noteInput: (projectRoot: string, composing?: boolean) => void;
-  /** Settles when everything that waits is written, of one project or of all; fails with the first failure. */
+  /** Writes all waiting edits at once, of one project or of all; rejects with the first failure. */
   flush: (projectRoot?: string) => Promise<void>;
-  /** Drops what waits of a work that is no longer open: it is saved, or the author has given its edits up. */
+  /** Drops the waiting edits of a closed work: they are saved, or the author has given them up. */
   giveUp: (projectRoot: string) => void;
   setDelayMs: (ms: number) => void;
 }
@@ -34,10 +34,10 @@ interface SaveSlot {
   readonly projectRoot: string;
   /** The newest snapshot that no write has taken yet. */
   dirty: PloqSnapshot | null;
-  /** Whether somebody has edited the work since the last save, so that the next one may replace versions from outside. */
+  /** Whether the next save may replace changes from outside. Set by edits of the author or a tool. */
   mayReplaceOutsideChanges: boolean;
   isWriting: boolean;
-  /** Ends the quiet period, in `performance.now()` time, which a changed system clock leaves alone. */
+  /** When the quiet period ends, by `performance.now()`, since the system clock may be changed. */
   dueAt: number;
   /** The time at which waiting edits are written even if others keep coming. */
   latestAt: number;
@@ -101,7 +101,7 @@ export function createProjectSaveController({
     );
   }
 
-  /** The save status tells of a failure. */
+  /** A failure is shown by the save status. */
   const writeWhenDue = (slot: SaveSlot) => void requestPass(slot, false).catch(() => undefined);
 
   async function requestPass(slot: SaveSlot, force: boolean): Promise<void> {
@@ -177,7 +177,7 @@ export function createProjectSaveController({
       const slot = slotOf(projectRoot);
       if (slot.dirty) setSaveStatus('idle');
       Object.assign(slot, { dirty: null, mayReplaceOutsideChanges: false });
-      // A write that is under way goes on, but nobody wants it tried again, or waits for it.
+      // A write under way goes on, but it isn't retried, and `flush` doesn't wait for it.
       slot.isWriting = false;
       stopTimer(slot);
       stopRetrying(slot);

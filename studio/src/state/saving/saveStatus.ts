@@ -10,12 +10,12 @@ export interface SaveStatus {
 
 const record = createSignalStore<SaveStatus>({ status: 'idle', lastSavedAt: null, errorMessage: null });
 let retryHandler: (() => Promise<unknown>) | undefined;
-/** Counts what the writers report, also what changes nothing. */
+/** Counts all calls of `setSaveStatus`, even those that change nothing. */
 let reports = 0;
 
 export const getSaveStatus = record.get;
 
-/** Runs whenever the work has been saved. Answers how to end that. */
+/** Calls `run` after each save. Returns a function that stops this. */
 export const onSaved = (run: () => void): (() => void) =>
   record.subscribe(() => {
     if (record.get().status === 'saved') run();
@@ -29,7 +29,7 @@ export function setSaveStatus(status: SaveStatus['status'], errorMessage?: strin
   record.set({ status, errorMessage: message, lastSavedAt: status === 'saved' ? Date.now() : current.lastSavedAt });
 }
 
-/** The handler writes whatever waits, and fails when that fails. A later one takes the place of an earlier one. */
+/** Sets what a retry runs. The handler must write all waiting edits, and reject when that fails. */
 export function registerSaveRetryHandler(handler: () => Promise<unknown>): void {
   retryHandler = handler;
 }

@@ -3,7 +3,7 @@ import type { PloqSnapshot } from '#schema';
 import { openDocument } from '../document/openWork.ts';
 import { projectSaveController } from './saveController.ts';
 
-/** Opens a work that is closed again when the test ends, and never saved: a save that waits would reach the tests after it. */
+/** Opens a work for one test. It is closed unsaved at the end, or its waiting save would reach later tests. */
 export function openTestWork(snapshot: PloqSnapshot, projectRoot = '/works/test'): void {
   openDocument.open(snapshot, projectRoot);
   onTestFinished(() => {

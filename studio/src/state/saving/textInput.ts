@@ -5,22 +5,22 @@ import { type ProjectSaveController, projectSaveController } from './saveControl
 
 const TEXT_INPUT_TYPES = ['text', 'search', 'email', 'url', 'tel', 'password', 'number'];
 
-/** Keeps saves of the open work out of the way of typing, whichever field is typed in. */
+/** Delays saves of the open work while the author types in any field. */
 export function useSavesBesideTyping(): void {
   const work = useOpenWork();
   useEffect(() => bindProjectSaveInput(work, projectSaveController), [work]);
 }
 
 /**
- * Keeps saves out of the way of typing: they wait for a pause in it, and what was typed is written as soon as its field is
- * left. Answers a function that ends the watch.
+ * Delays saves until the author pauses typing, and saves at once when the text field is left. Returns a function that
+ * stops this.
  */
 export function bindProjectSaveInput(work: OpenWork, controller: ProjectSaveController): (() => void) | undefined {
   const { projectRoot } = work;
   if (!projectRoot) return undefined;
   const listening = new AbortController();
   const leaving = new Set<ReturnType<typeof setTimeout>>();
-  /** What the work was when editing of a field began. */
+  /** The work as it was when a field got the focus. */
   const baselines = new WeakMap<Element, PloqSnapshot | null>();
   let composing = false;
 
@@ -45,11 +45,11 @@ export function bindProjectSaveInput(work: OpenWork, controller: ProjectSaveCont
   const leave = (field: Element) => {
     composing = false;
     controller.noteInput(projectRoot);
-    // The field's own handlers may still hand in the last change.
+    // Wait for the field's own handlers, which may still make the last change.
     const timer = setTimeout(() => {
       leaving.delete(timer);
       const before = baselines.get(field);
-      // The save status tells of a failure.
+      // A failure is shown by the save status.
       if (before && work.current && work.current !== before) controller.flush(projectRoot).catch(() => undefined);
     });
     leaving.add(timer);
@@ -71,7 +71,7 @@ export function bindProjectSaveInput(work: OpenWork, controller: ProjectSaveCont
   };
 }
 
-/** The field that an event's target is or lies in; null for anything that takes no text. */
+/** Returns the text field that is or contains an event's target; null if there is none. */
 function textTarget(target: EventTarget | null): Element | null {
   if (!(target instanceof Element)) return null;
   if (target instanceof HTMLTextAreaElement) return target;

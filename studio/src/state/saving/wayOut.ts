@@ -1,16 +1,16 @@
-/** A disk may sleep, and a share may never answer again: no click waits for them without a word. */
+/** Lets the author stop waiting when a disk or network share doesn't respond. */
 import { translate } from '#studio/i18n/language.tsx';
 import { ask } from '#studio/registries/ask.ts';
 
 const PATIENCE_MS = 5000;
-/** For an author who has chosen to wait. */
+/** The time until the question is asked again. */
 const LONGER_PATIENCE_MS = 30_000;
 
 const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /**
- * Gives the result of a call that waits for a disk, or what the author has chosen instead; what comes late is dropped. `choose`
- * says what is waited for, until its signal takes the question back. Undefined is the answer of who goes on waiting.
+ * Waits for a call that needs a disk. If it takes long, `choose` asks the author, and the choice is returned instead.
+ * `choose` returns undefined to go on waiting; its signal closes the question when the call ends.
  */
 export async function orWayOut<Result, Choice>(
   call: Promise<Result>,
@@ -27,7 +27,7 @@ export async function orWayOut<Result, Choice>(
   }
 }
 
-/** Null also for an author who no longer waits for the folder. */
+/** Opens a folder; null also when the author stops waiting for it. */
 export const openOrGiveUp = <Opened>(folder: string, opening: Promise<Opened | null>): Promise<Opened | null> =>
   orWayOut(opening, async (signal) => {
     const question = {
