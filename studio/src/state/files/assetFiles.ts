@@ -1,4 +1,4 @@
-/** Which files are media, sources or neither, and how those that enter a work's asset pool are named. */
+/** Tells media, sources and other files apart, and names files in a work's asset pool. */
 import { createEmptyPloqResources, type PloqAssetFolder, type PloqResources } from '#schema';
 
 // The asset pool
@@ -14,7 +14,7 @@ const POOL_SUFFIXES: Record<PoolKind, string[]> = {
 const POOL_KINDS = Object.keys(POOL_SUFFIXES) as PoolKind[];
 const MAX_STEM_LENGTH = 24;
 
-/** In lower case, with its dot; empty for a name without one. */
+/** Returns the suffix in lower case with its dot; empty if there is none. */
 export function suffixOf(fileName: string): string {
   return /\.[^./]*$/.exec(fileName)?.[0].toLowerCase() ?? '';
 }
@@ -32,12 +32,12 @@ export function stemOf(fileName: string): string {
   return stem.replace(/[^A-Za-z0-9_-]/g, '').slice(0, MAX_STEM_LENGTH) || 'asset';
 }
 
-/** Equal for files with equal bytes and suffix; null for an asset that isn't named after its content. */
+/** Returns the content hash and suffix from an asset's id; null if the asset isn't named after its content. */
 export function projectAssetContentKey(assetId: string): string | null {
   return /^assets\/ext\/.+-([0-9a-f]{16}\.[a-z0-9]+)$/.exec(assetId)?.[1] ?? null;
 }
 
-/** The pool's tree for a kind; a missing one is put into the given pool. */
+/** Returns the pool's tree for a kind; adds it to the pool if missing. */
 export function kindRoot(resources: PloqResources, kind: PoolKind): PloqAssetFolder {
   const root = resources[kind] ?? createEmptyPloqResources()[kind]!;
   resources[kind] = root;
@@ -49,14 +49,14 @@ export async function digestHex(bytes: Uint8Array<ArrayBuffer>): Promise<string>
   return Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('');
 }
 
-/** Of the compact JSON text, in which the order of the keys counts. */
+/** Hashes a value's compact JSON text, so the order of its keys matters. */
 export const jsonDigest = (value: unknown): Promise<string> =>
   digestHex(new TextEncoder().encode(JSON.stringify(value)));
 
 // Source folders of runtime extensions
 
 const RUNTIME_SOURCE_TEXT_RE = /\.(?:[cm]?[jt]sx?|vue|json|md|txt|css|scss|html|ya?ml|map)$/i;
-/** What editors leave behind. */
+/** Backups and temporary files of text editors. */
 const EXTENSION_ENTRY_DEBRIS_RE = /(?:\.bak(?:[-_.][^\\/]*)?|\.orig|\.old|\.swp|\.tmp|\.rej|~)$/i;
 
 export const isRuntimeSourceTextFile = (path: string): boolean => RUNTIME_SOURCE_TEXT_RE.test(path);
@@ -64,8 +64,8 @@ export const isRuntimeSourceTextFile = (path: string): boolean => RUNTIME_SOURCE
 export const isIgnoredExtensionEntry = (name: string): boolean =>
   name.startsWith('.') || EXTENSION_ENTRY_DEBRIS_RE.test(name) || /^#.*#$/s.test(name);
 
-/** Dependencies lie at the top of an extension's folder only. */
+/** Whether a path leads into the dependencies, which lie at the top of an extension's folder only. */
 export const isRuntimeDependencyDir = (path: string): boolean => /^(?:node_modules|vendor)(?:\/|$)/.test(path);
 
-/** False for an extension of the editor alone. */
+/** Whether the extension runs in the player, and not only in the editor. */
 export const hasRuntimeManifest = (manifest: object): boolean => 'runtime' in manifest;

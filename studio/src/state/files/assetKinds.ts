@@ -11,7 +11,7 @@ export const KIND_EXTENSIONS: Readonly<Record<string, readonly string[]>> = {
   animation: ['lottie', 'json', 'pag'],
 };
 
-/** Only at the root of a project: anywhere else these are names like any other. */
+/** The studio's own entries at the root of a project. In other folders these names mean nothing special. */
 const STRUCTURE_ENTRIES: ReadonlySet<string> = new Set([
   ...PLOQ_LIVE_ROOT_FILES,
   'chapters',
@@ -19,10 +19,10 @@ const STRUCTURE_ENTRIES: ReadonlySet<string> = new Set([
   CLOUD_DRAFT_MARKER,
 ]);
 
-/** Whether a path in the project is that of the studio's own data, which are never media. */
+/** Whether a path in the project belongs to the studio's own data, which are never media. */
 export const isStructure = (relativePath: string): boolean => STRUCTURE_ENTRIES.has(relativePath);
 
-/** The last part of a path of any system. */
+/** Returns the last part of a Windows or POSIX path. */
 export const fileNameOf = (path: string): string => path.split(/[/\\]/).at(-1) || path;
 
 export const getFileExtension = (fileName: string): string =>
@@ -31,11 +31,11 @@ export const getFileExtension = (fileName: string): string =>
 /** Folders of the project in which the studio and the assistant put what they make. */
 const MADE_FOR_AUTHOR = /^(?:agent-uploads|extensions-dev|assets\/(?:ext|images\/covers))\//;
 
-/** In a list of files the author's own come before what appeared beside them: screenshots, covers, and what extensions bring. */
+/** Lists the author's own files first, then files that the studio or an extension made, such as covers. */
 export const ownFilesFirst = <File>(files: readonly File[], pathOf: (file: File) => string): File[] =>
   files.toSorted((a, b) => Number(MADE_FOR_AUTHOR.test(pathOf(a))) - Number(MADE_FOR_AUTHOR.test(pathOf(b))));
 
-/** A file of the project tree, for which the streams of a WebM file have been looked at. */
+/** A file of the project tree. `mediaKind` is set for a WebM file whose streams have been read. */
 export interface KnownFile {
   name: string;
   relativePath: string;
@@ -45,7 +45,7 @@ export interface KnownFile {
 /** Recorded voices are sounds, whatever their container. */
 export const isVoiceRecording = (relativePath: string): boolean => /(?:^|\/)temp_audio\//i.test(relativePath);
 
-/** JSON files that are never animations: an extension's sources, those of any package, and the records of spoken tests. */
+/** JSON files that are never animations: extension sources, package manifests and voice test records. */
 const PLAIN_JSON = /^extensions-dev\/.*\.json$|(?:^|\/)(?:manifest|package)\.json$|\.analysis\.json$/i;
 
 /** Whether a file is of the kind. By its name alone a WebM file counts as a video and as a sound. */
@@ -78,7 +78,7 @@ const EXTENSIONS_BY_LANGUAGE = {
   css: 'css',
   scss: 'scss',
   less: 'less',
-  // The grammar of pages covers the three blocks of a single-file component.
+  // The HTML grammar covers all three blocks of a Vue file.
   html: 'html htm vue',
   xml: 'svg xml',
   yaml: 'yml yaml',
@@ -112,7 +112,7 @@ export const isMediaFile = (fileName: string): boolean =>
 export const isSupportedPreviewFile = (fileName: string): boolean =>
   [isMediaFile, isDocxFile, isPdfFile, isEditableCodeOrTextFile].some((test) => test(fileName));
 
-/** A JSON file is an animation where its path says so. */
+/** Whether a file is an animation. A JSON file is one if its path says so. */
 export const isAnimationAsset = (fileName: string, relativePath = ''): boolean =>
   isDotLottieFile(fileName) ||
   isPagFile(fileName) ||

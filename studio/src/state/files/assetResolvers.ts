@@ -1,6 +1,6 @@
 /**
- * Story data names media by their path in the project. Each open project has a resolver that makes addresses of them, and
- * the active one answers for the references in the story.
+ * Resolvers turn the project paths in story data into addresses that pages can load. Each open project has one, and the
+ * active project's resolver is used for the story.
  */
 import { setLocalPathResolver } from '#schema';
 
@@ -9,7 +9,7 @@ export type AssetResolver = (reference: string) => string;
 const resolvers = new Map<string, AssetResolver>();
 let activeRoot: string | null = null;
 
-/** One key for a folder, whichever slashes and drive letter it is written with. */
+/** Returns the same key for a folder, whichever slashes and drive letter case its path has. */
 export function normalizeRootKey(projectRoot: string): string {
   const path = projectRoot.replace(/[\\/]+/g, '/').replace(/\/$/, '');
   return path.replace(/^[A-Z](?=:)/, (drive) => drive.toLowerCase());
@@ -30,7 +30,7 @@ export function setActiveProjectRoot(projectRoot: string | null): void {
   activeRoot = projectRoot === null ? null : normalizeRootKey(projectRoot);
 }
 
-/** Also for a project that isn't the active one; the empty text without a resolver. */
+/** Resolves a reference in any open project; empty if the project has no resolver. */
 export function resolveProjectAsset(projectRoot: string, reference: string): string {
   return resolvers.get(normalizeRootKey(projectRoot))?.(reference) ?? '';
 }

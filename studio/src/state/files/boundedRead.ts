@@ -1,6 +1,6 @@
 import { translate } from '#studio/i18n/language.tsx';
 
-/** Viewers hold what they show in memory, so they read only files of a size that the page can bear. */
+/** Viewers hold whole files in memory, so files above these sizes aren't opened. */
 
 export const TEXT_LIMIT_MB = 20;
 const FILE_LIMIT_MB = 100;
@@ -17,7 +17,7 @@ export class HttpStatusError extends Error {
   }
 }
 
-/** Stops reading at the limit. */
+/** Reads a file, but stops and throws at the size limit. */
 export async function readBounded(
   address: string,
   signal?: AbortSignal,

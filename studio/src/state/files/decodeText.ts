@@ -6,9 +6,9 @@ export type TextEncodingName = (typeof ENCODINGS)[number];
 export function decodeText(bytes: ArrayBuffer | Uint8Array): { content: string; encoding: TextEncodingName | null } {
   for (const encoding of ENCODINGS) {
     try {
-      // Spreadsheets need the byte-order mark of a CSV file.
+      // Keep the byte-order mark: spreadsheets need it in CSV files.
       const content = new TextDecoder(encoding, { fatal: true, ignoreBOM: true }).decode(bytes);
-      // Nearly all bytes can be read as UTF-16: only the mark tells that they are.
+      // Nearly all bytes are valid UTF-16, so only the byte-order mark proves the encoding.
       if (!encoding.startsWith('UTF-16') || content.startsWith('\ufeff')) return { content, encoding };
     } catch {
       continue;

@@ -1,6 +1,6 @@
 /**
- * A runtime extension that is written inside a project has its sources in a folder of their own, known by the id in its
- * manifest. Its media join the project's asset pool, its sources travel in the work itself.
+ * Runtime extensions that are written inside a project. Each has a source folder, found by the id in its manifest. Its
+ * media go into the project's asset pool, and a copy of its sources is stored in the work.
  */
 import { findAssetInAnyTree, type PloqRuntimeExtension } from '#schema';
 import { parseJson } from '#studio/platform/parseJson.ts';
@@ -24,18 +24,18 @@ const SOURCE_FOLDER = /^extensions-dev\/[A-Za-z0-9_-][A-Za-z0-9._-]*$/;
 type ReadContext = Pick<StudioExecutionContext, 'fs'>;
 type PoolContext = Parameters<typeof registerProjectAsset>[0];
 
-/** Path in the extension's folder to asset of the project. */
+/** Maps paths in the extension's folder to assets of the project. */
 type AssetMap = Record<string, string>;
 
 export interface SourceArchive {
-  /** In the project. */
+  /** The folder's path in the project. */
   directory: string;
   files: PloqRuntimeExtension['source']['files'];
 }
 
 /**
- * The folder of the project with an extension's files, by which its settings name them. An installed extension has none: its
- * settings name its own files as it lists them, and any other file of the project by its path there.
+ * Returns the folder to which the file paths in an extension's settings are relative. Installed extensions have none:
+ * their settings use the names in `assets` for the extension's files, and project paths for all others.
  */
 export const settingsFolderOf = ({ source }: Pick<PloqRuntimeExtension, 'source'>): string | undefined =>
   source.channel === 'installed' ? undefined : source.directory;
@@ -64,7 +64,7 @@ async function listExtensionDirectoryFiles(fs: StudioFsBridge, directory: string
   return files.toSorted((a, b) => a.localeCompare(b));
 }
 
-/** Registers the folder's media and answers the map for its manifest. */
+/** Adds the folder's media to the asset pool, and returns the `assets` map for the manifest. */
 export async function syncRuntimeExtensionAssets(
   context: PoolContext,
   directory: string,
@@ -99,7 +99,7 @@ async function registerMedia(context: PoolContext, directory: string): Promise<M
   return registered;
 }
 
-/** More than one where the author has copied the folder. */
+/** Finds an extension's source folders: several if the author has copied the folder. */
 export async function listDirectoriesOf({ fs }: ReadContext, extensionId: string): Promise<string[]> {
   const found: string[] = [];
   for (const { name, isDirectory } of await fs.listDirectory(DEV_DIR)) {
@@ -116,7 +116,7 @@ export async function findDevExtensionDirectory(context: ReadContext, extensionI
   if (!directory) throw new Error(`运行扩展源码目录必须唯一：${extensionId}，找到 0 个`);
   if (found.length > 1)
     throw new Error(`运行扩展源码目录必须唯一：${extensionId}，找到 ${found.length} 个：${found.join('、')}`);
-  // The work's record takes no other name, and its schema would refuse it in words that no author understands.
+  // The work's schema would refuse such a name too, but with a message that no author understands.
   if (!SOURCE_FOLDER.test(directory))
     throw new Error(`请给扩展的文件夹改名，只用英文字母、数字、点、短横线和下划线：${directory}`);
   return directory;
@@ -152,7 +152,7 @@ export async function collectRuntimeArtifactSources(context: ReadContext, extens
   return { directory, files: byPath(files) };
 }
 
-/** Whether the work carries the code of a package that this user has installed, and not that of a folder in the project. */
+/** Whether the extension was installed by this user as a package, and isn't written in the project. */
 export async function isInstalledVersion({
   id,
   source,
@@ -167,7 +167,7 @@ type RestoringBridge = Pick<
   'pathExists' | 'readDirTreeIfExists' | 'readTextFileIfExists' | 'writeBinaryFile' | 'writeTextFile'
 >;
 
-/** Writes the sources that the project's folder lacks; files that are there belong to the author. */
+/** Writes source files that are missing in the project. Existing files may be newer, so they stay. */
 export async function restoreRuntimeExtensionSources(
   projectRoot: string,
   extensions: readonly Pick<PloqRuntimeExtension, 'id' | 'source'>[],
@@ -188,7 +188,7 @@ export async function restoreRuntimeExtensionSources(
   }
 }
 
-/** While the work was closed, say. Beside its old folder the new one could not be compiled. */
+/** Whether the source folder was renamed. Restoring the old one too would make two, which can't be compiled. */
 async function wasFolderRenamed(projectRoot: string, directory: string, id: string, bridge: RestoringBridge) {
   if (await bridge.pathExists(`${projectRoot}/${directory}/${MANIFEST}`)) return false;
   const folder = await bridge.readDirTreeIfExists(`${projectRoot}/${DEV_DIR}`, projectRoot);

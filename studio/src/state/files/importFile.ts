@@ -3,8 +3,8 @@ import { fileNameOf } from './assetKinds.ts';
 import { toPosixRelative } from './projectPaths.ts';
 
 /**
- * Copies files from the author's disk into the project. Gives the project-relative path of the first file's own copy, or null
- * when just that one could not be copied, and the names of all that could not.
+ * Copies files from the author's disk into the project. `first` is the project path of the first file's copy, or null
+ * if that copy failed. `failed` names all files that couldn't be copied.
  */
 export async function importFiles(
   paths: readonly string[],

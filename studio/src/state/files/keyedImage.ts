@@ -16,16 +16,16 @@ export interface KeyedImage {
 }
 
 export interface KeyOptions {
-  /** Pixels this close to the background go altogether; 0 to 255. */
+  /** Pixels this close to the background become fully transparent; 0 to 255. */
   noiseThreshold?: number | null;
-  /** Calls with the same scope, such as the project's folder, share their work. */
+  /** Equal calls with the same scope, such as the project's folder, share one run. */
   cacheScope?: string;
 }
 
 /** The background of a JPEG is never quite plain. */
 const JPEG_NOISE = 8;
 const KEYABLE_IMAGE_EXTENSIONS = ['png', 'jpg', 'jpeg', 'webp', 'bmp'];
-/** Part of every output's name: a change of the keying makes new files. */
+/** Part of each output's file name. Change it with the algorithm, so that new files are made. */
 const KEY_ALGORITHM_VERSION = 'background-key-v1';
 
 type Tasks = Map<string, Promise<KeyedImage>>;
@@ -116,7 +116,7 @@ async function generateKeyedImage(
   return { path: output, width, height };
 }
 
-/** Reads each pixel as its colour at full strength, laid over the background as thickly as it is far from it. */
+/** Makes each pixel more transparent the closer it is to the background, and restores its full colour. */
 export function keyOutBackground(pixels: Uint8ClampedArray, mode: KeyMode, threshold: number): void {
   const isWhite = mode === 'white';
   const seen = (channel: number) => (isWhite ? 255 - channel : channel);

@@ -1,15 +1,15 @@
-/** Files that views wanted to show while they were away, as on an unplugged drive. */
+/** Remembers missing files that views want to show, as on an unplugged drive, and notices their return. */
 import { useEffect, useState } from 'react';
 import { logicalAssetPath } from '#schema';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { isFullAddress } from '../export/mediaBindings.ts';
 import { localPathOf } from '../saving/projectFileUrl.ts';
 
-/** By their full paths. */
+/** The missing files, by full path. */
 const missing = new Set<string>();
-/** Rises whenever missing files are back. */
+/** Counts up whenever missing files are back. */
 export const fileReturns = createSignalStore(0);
-/** Rises whenever something has changed in the project's folder. */
+/** Counts up whenever something has changed in the project's folder. */
 const folderChanges = createSignalStore(0);
 
 const isThere = async (path: string): Promise<boolean> =>
@@ -20,19 +20,19 @@ export async function findMissingFiles(projectRoot: string, paths: readonly stri
   return paths.filter((_, index) => !found[index]);
 }
 
-/** How many files of the project these references name that aren't there. Whole addresses lead elsewhere. */
+/** Counts references to project files that don't exist. Web addresses are ignored. */
 export async function countMissingFiles(projectRoot: string, references: Iterable<string>): Promise<number> {
   const files = new Set([...references].map(logicalAssetPath).filter((path) => !isFullAddress(path)));
   return (await findMissingFiles(projectRoot, [...files])).length;
 }
 
-/** Notes a file that is missing. One that is there but can't be shown is not waited for. */
+/** Remembers the file if it is missing. A file that exists but can't be shown isn't waited for. */
 async function awaitReturn(address: string): Promise<void> {
   const path = localPathOf(address);
   if (path && !(await isThere(path))) missing.add(path);
 }
 
-/** Called when something has changed in the project's folder: looks which missing files are back. */
+/** Call it after a change in the project's folder: it checks which missing files are back. */
 export async function noticeReturnedFiles(): Promise<void> {
   folderChanges.set((count) => count + 1);
   const found = await Promise.all([...missing].map(async (path) => (await isThere(path)) && missing.delete(path)));
@@ -40,8 +40,8 @@ export async function noticeReturnedFiles(): Promise<void> {
 }
 
 /**
- * Whether the picture or film at this address has failed to load, and the handler for its error event. It is tried
- * again when its file is back.
+ * Returns whether the media at this address failed to load, and a handler for its error event. When missing files are
+ * back, the view tries again.
  */
 export function useLoadFailure(address: string): readonly [hasFailed: boolean, onError: () => void] {
   const [failed, setFailed] = useState<string | null>(null);
@@ -54,7 +54,7 @@ export function useLoadFailure(address: string): readonly [hasFailed: boolean, o
   return [failed === address, onError];
 }
 
-/** Whether the project has lost the file at this address, for a view that shows something else of it. */
+/** Whether the file is missing. For views that may draw a cover instead, and so get no load error. */
 export function useIsMissing(address: string): boolean {
   const [missing, setMissing] = useState<string | null>(null);
   useEffect(() => {

@@ -1,4 +1,4 @@
-/** Remembers in the project when files got other names, for states of the work that are kept longer than a session. */
+/** A log of renamed and moved files in the project. With it, old states of the work can be updated. */
 import type { PloqSnapshot } from '#schema';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { parseJson } from '#studio/platform/parseJson.ts';
@@ -10,7 +10,7 @@ interface Move {
   /** In milliseconds since 1970. */
   at: number;
   changes: readonly PathChange[];
-  /** Says that the story on the disk may still have the old names. */
+  /** Set while the story on the disk may still have the old names. */
   isUnderWay?: boolean;
 }
 
@@ -20,13 +20,13 @@ const logPath = (projectRoot: string): string => `${projectRoot}/.HV/moved-files
 const inOrder = createQueues();
 lastWrites.add(() => inOrder.idle());
 
-/** None in a damaged file: the next move begins a sound one. */
+/** Reads the log. A damaged log counts as empty, and the next move replaces it. */
 async function readMoves(projectRoot: string): Promise<Move[]> {
   const moves = parseJson(await getProjectBridge().readTextFileIfExists(logPath(projectRoot)));
   return Array.isArray(moves) ? (moves as Move[]) : [];
 }
 
-/** Enters a move, or what has become of it. One without changes is taken out. */
+/** Adds a move, or replaces the one with the same time. A move without changes is removed. */
 export function logMove(projectRoot: string, move: Move): Promise<void> {
   return inOrder(projectRoot, async () => {
     const moves = await readMoves(projectRoot);
@@ -38,7 +38,7 @@ export function logMove(projectRoot: string, move: Move): Promise<void> {
   });
 }
 
-/** Finds the moves that the story has not followed because the studio ended first, with the changes that took place. */
+/** Finds moves that the story has missed because the studio ended, with the changes that really happened. */
 export async function findInterruptedMoves(projectRoot: string): Promise<Move[]> {
   const moves = await inOrder(projectRoot, () => readMoves(projectRoot));
   const isThere = (path: string) => getProjectBridge().pathExists(`${projectRoot}/${path}`);
@@ -53,7 +53,7 @@ export async function findInterruptedMoves(projectRoot: string): Promise<Move[]>
   );
 }
 
-/** A state of the work from that time, with the names that its files have now. */
+/** Updates an old state of the work to the current file names. */
 export async function followMovesSince(time: number, state: PloqSnapshot, projectRoot: string): Promise<PloqSnapshot> {
   const moves = await inOrder(projectRoot, () => readMoves(projectRoot));
   const later = moves.filter(({ at }) => at >= time);

@@ -5,17 +5,17 @@ import { getProjectBridge, type KeptFile } from '#studio/platform/desktopBridge.
 import { openDocument } from '../document/openWork.ts';
 import { fileNameOf } from './assetKinds.ts';
 
-/** Long enough for a name that the author may want to look up. */
+/** Long enough for the author to look up the files that the notice names. */
 export const ORIGINALS_NOTICE_MS = 30_000;
 
 const ORIGINALS = '.HV/originals';
 
-/** A new folder in the project, for texts as they were before something else took their place. */
+/** Returns a new folder's path in the project, for files that are about to be replaced. */
 export const newOriginalsFolder = (): string => `${ORIGINALS}/${new Date().toISOString().replaceAll(':', '-')}`;
 
 /**
- * Keeps a text that another is about to replace, where nothing else can bring it back. Gives its path in the project; none in
- * a page without project files.
+ * Saves a copy of a text that is about to be replaced for good. Returns the copy's path in the project; undefined in a
+ * page without project files.
  */
 export async function keepOriginal(projectRoot: string, path: string, text: string): Promise<string | undefined> {
   const files = globalThis.vantoroDesktop?.project;
@@ -24,7 +24,7 @@ export async function keepOriginal(projectRoot: string, path: string, text: stri
   return files && kept;
 }
 
-/** Keeps a file or a whole folder instead of deleting it. Gives its new path in the project; none where there is nothing. */
+/** Moves a file or folder to the originals instead of deleting it. Returns the new path, if there was one. */
 export async function moveToOriginals(projectRoot: string, path: string): Promise<string | undefined> {
   const source = `${projectRoot}/${path}`;
   if (!(await globalThis.vantoroDesktop?.project.pathExists(source))) return undefined;
@@ -34,8 +34,8 @@ export async function moveToOriginals(projectRoot: string, path: string): Promis
 }
 
 /**
- * Nothing else tells where the kept files lie, so the notice stays until the author closes it. A later one of the same kind takes
- * its place: the folder that it opens has what was kept before too.
+ * Shows where kept files are. The notice stays until the author closes it, since the place is shown nowhere else. A
+ * later notice of the same kind replaces it, since both open the same folder.
  */
 export function tellOfKeptFiles(text: string, projectRoot: string, place: string): void {
   notify('warning', text, {
@@ -48,7 +48,7 @@ export function tellOfKeptFiles(text: string, projectRoot: string, place: string
   });
 }
 
-/** The main process has kept what a page's call would have replaced or deleted. */
+/** Tells of a file that the main process has kept when it was replaced or deleted. */
 export function tellOfKeptFile({ projectRoot, place, isDeleted }: KeptFile): void {
   if (!isDeleted) return tellOfOutsideChanges(projectRoot, place);
   const text = translate('save.kept_deleted', '系统回收站无法接收删除的文件，它们移到了作品文件夹的 {folder}。', {
@@ -57,7 +57,7 @@ export function tellOfKeptFile({ projectRoot, place, isDeleted }: KeptFile): voi
   tellOfKeptFiles(text, projectRoot, place);
 }
 
-/** `place` is where the other version lies in the project now. */
+/** Tells of changes from elsewhere that a save has replaced. `place` is their copy's folder in the project. */
 export function tellOfOutsideChanges(projectRoot: string, place: string): void {
   const { projectRoot: openRoot, current } = openDocument.work;
   const title = (openRoot === projectRoot && current?.main.meta.title) || fileNameOf(projectRoot);
@@ -69,7 +69,7 @@ export function tellOfOutsideChanges(projectRoot: string, place: string): void {
   tellOfKeptFiles(text, projectRoot, place);
 }
 
-/** Files of the story were missing or damaged, and their copies in the project took their place. */
+/** Tells that missing or damaged story files were restored from their copies. */
 export function tellOfLastGoodFiles(): void {
   const text = translate('save.brought_back', '作品缺少部分文件，已从上次保存时的副本中补回。');
   notify('warning', text, { duration: ORIGINALS_NOTICE_MS });

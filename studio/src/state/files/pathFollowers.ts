@@ -1,4 +1,4 @@
 import type { PathChange } from './renamedPaths.ts';
 
-/** Features that keep something by a file's path, outside the work, enter here how it follows a rename or a move. */
+/** Called after files are renamed or moved. Features that store file paths outside the work add a function. */
 export const pathFollowers = new Set<(projectRoot: string, changes: readonly PathChange[]) => void>();

@@ -1,6 +1,6 @@
 /**
- * Which paths inside the open project are acceptable. Some of them come from the AI agent, from outside clients or from
- * extensions, so every file access by such a path begins here.
+ * Checks paths inside the open project. Some come from the AI agent, from outside clients or from extensions, so every
+ * file access by such a path begins here.
  */
 import { logicalAssetPath } from '#schema';
 import { StudioApiError } from '../operations/studioApi.ts';
@@ -11,7 +11,7 @@ const AGENT_WRITABLE_ROOTS: readonly string[] = ['extensions-dev'];
 const PROTECTED_PATH_PREFIXES: readonly string[] = ['.hv', '.git', 'node_modules'];
 /** Folders that no written path may pass through. */
 const WRITABLE_NESTED_BANS: readonly string[] = ['node_modules', 'dist', 'build', 'out'];
-/** The studio's own unfinished writes are called so. Their changes count as nobody's, so the author would not be asked about them. */
+/** The studio's temporary files. The author isn't asked about changes to them, so tools may not use such names. */
 const UNFINISHED_WRITE_NAME = /\.tmp-\d/;
 // prettier-ignore
 const MEDIA_FILE_EXTS: readonly string[] = [
@@ -33,7 +33,7 @@ export function sanitizeRelativePath(raw: unknown): string {
   return parts.join('/');
 }
 
-/** For a path that a file of the work names. That file may have come with somebody's template. */
+/** Whether a path from one of the work's files stays in the project. The file may come from a stranger's template. */
 export const staysInProject = (path: string): boolean =>
   !/^(?:[\\/]|[a-z][a-z\d+.-]*:)/i.test(path) && !path.split(/[\\/]/).includes('..');
 
@@ -64,7 +64,7 @@ export function assertReadableProjectPath(raw: unknown): string {
   return path;
 }
 
-/** What is stored as a picture, clip or sound ships with every build, so it must not name a protected file. */
+/** Checks a media reference. Builds include the files that are named so, so protected files are refused. */
 export function assertMediaReference(raw: string): string {
   const reference = raw.trim();
   const path = assertReadableProjectPath(logicalAssetPath(reference));
@@ -90,7 +90,7 @@ export function assertAgentWritablePath(raw: unknown): string {
   return path;
 }
 
-/** With the separators of the system, as its own windows show paths. */
+/** Writes a path with the system's own separators. */
 export function normalizeNativePath(path: string | null | undefined): string {
   if (!path) return '';
   const isWindows =
@@ -98,11 +98,11 @@ export function normalizeNativePath(path: string | null | undefined): string {
     path.includes('\\') ||
     (globalThis.navigator?.platform ?? '').toUpperCase().includes('WIN');
   if (!isWindows) return path.replace(/\/+/g, '/');
-  // Two at the start name a share in the network.
+  // Two backslashes at the start mean a network share.
   return path.replace(/(?!^)[\\/]+/g, '\\').replace(/^\//, '\\');
 }
 
-/** Paths outside the project stay whole. */
+/** Makes a path relative to the project. Paths outside the project stay absolute. */
 export function toPosixRelative(absolutePath: string, projectRoot: string): string {
   const path = absolutePath.replaceAll('\\', '/');
   const root = projectRoot.replaceAll('\\', '/').replace(/\/+$/, '');

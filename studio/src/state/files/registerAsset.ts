@@ -7,7 +7,7 @@ export interface RegisteredAsset {
   assetId: string;
   url: string;
   kind: PoolKind;
-  /** Whether this call wrote the file, or found it there. */
+  /** False if the file was already there. */
   created: boolean;
 }
 

@@ -1,4 +1,4 @@
-/** When files or folders get another name, spelling or place, the work's references follow them. */
+/** Updates the work's references when files or folders are renamed, moved or spelled differently. */
 import {
   findAssetInAnyTree,
   GAME_ASSET_PREFIX,
@@ -13,24 +13,24 @@ import { mapChanged, withFields } from '../edits/records.ts';
 import { remapAssetReferences } from '../export/assetReferences.ts';
 import { isFullAddress } from '../export/mediaBindings.ts';
 
-/** Both are paths in the project. The pairs of one list never chain. */
+/** A rename or move inside the project. In one list, no change continues another. */
 export interface PathChange {
   oldRelPath: string;
   newRelPath: string;
-  /** On Linux another entry may have had the same key: what names that one stays. */
+  /** On Linux, another name may have differed only in letter case. References to that file must stay. */
   hadNamesake?: boolean;
 }
 
 export const normalizePath = (path: string): string => path.replaceAll('\\', '/').replace(/^\/+/, '');
 
-/** The new path of what was moved itself or lay in a moved folder; null when no change concerns it. */
+/** Returns the new path of a file that was moved itself or with its folder; null for any other. */
 export function resolveRenamedPath(value: unknown, changes: readonly PathChange[]): string | null {
   if (typeof value !== 'string') return null;
   const path = normalizePath(value.trim());
   const { exact, byKey } = indexOf(changes);
   const change = findAround(path, exact) ?? findAround(nameKey(path), byKey);
   if (!change) return null;
-  // Two spellings of a name may differ in length.
+  // Count folders, not characters: two spellings of a name may differ in length.
   const depth = normalizePath(change.oldRelPath).split('/').length;
   const followed = [normalizePath(change.newRelPath), ...path.split('/').slice(depth)].join('/');
   return followed === path ? null : followed;
@@ -41,7 +41,7 @@ interface ChangeIndex {
   byKey: Map<string, PathChange>;
 }
 
-/** A work may have thousands of references, and an imported bundle thousands of new names. */
+/** A cache: thousands of references may have to be looked up in thousands of changes. */
 const indexes = new WeakMap<readonly PathChange[], ChangeIndex>();
 
 function indexOf(changes: readonly PathChange[]): ChangeIndex {
@@ -58,7 +58,7 @@ function indexOf(changes: readonly PathChange[]): ChangeIndex {
   return index;
 }
 
-/** The change of the path itself or of a folder around it. */
+/** Finds the change of the path itself or of a folder that contains it. */
 function findAround(path: string, changes: Map<string, PathChange>): PathChange | undefined {
   for (let end = path.indexOf('/'); end > 0; end = path.indexOf('/', end + 1)) {
     const change = changes.get(path.slice(0, end));
@@ -67,7 +67,7 @@ function findAround(path: string, changes: Map<string, PathChange>): PathChange 
   return changes.get(path);
 }
 
-/** The reference that takes the place of a stored one after a move; null when no change concerns it. */
+/** Returns the updated reference after a move; null if it stays the same. */
 export const followReference = (reference: string, changes: readonly PathChange[]): string | null =>
   withPath(reference, resolveRenamedPath(logicalAssetPath(reference), changes));
 
@@ -82,7 +82,7 @@ export function refactorAssetPathsInSnapshot(
   return followFiles(snapshot, (reference) => followReference(reference, changes));
 }
 
-/** Has the work name its files as the disk does. The same object where it does already. */
+/** Spells file names in the work as on the disk. Returns the same object if nothing changes. */
 export function spellAsOnDisk(snapshot: PloqSnapshot, findFile: ReturnType<typeof nameFinder>): PloqSnapshot {
   const spelled = (reference: string) => {
     const path = logicalAssetPath(reference);
@@ -106,7 +106,7 @@ function followFiles(
 
   const remapped = remapAssetReferences(snapshot, follow);
   const { resources, runtimeExtensions } = remapped;
-  // References by an asset's id stay: the pool finds the new path.
+  // References by asset id stay: the pool knows the asset's new path.
   const followUnpooled = (reference: string) =>
     findAssetInAnyTree(resources, reference) ? reference : follow(reference);
   const nextSnapshot = withFields(remapped, {

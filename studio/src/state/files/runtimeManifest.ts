@@ -19,9 +19,9 @@ export interface RuntimeManifest {
   runtime: {
     entry: string;
     capabilities?: PloqExtensionCapability[];
-    /** Path in the extension's folder to asset of the project. */
+    /** Maps paths in the extension's folder to assets of the project. */
     assets: Record<string, string>;
-    /** Package name to version. */
+    /** Maps package names to versions. */
     dependencies: Record<string, string>;
     configSchema: ConfigSchema;
     viewConfigSchemas?: ViewConfigSchemas;
@@ -31,7 +31,7 @@ export interface RuntimeManifest {
   };
 }
 
-/** The one form of a path inside an extension's folder, which it may not leave. */
+/** Normalizes a path inside an extension's folder, and throws if it leads out. */
 export function normalizeRuntimePath(path: string): string {
   if (!path || /[\\:\0?#]/.test(path) || path.startsWith('/')) throw new Error(`非法扩展相对路径：${path}`);
   const kept: string[] = [];

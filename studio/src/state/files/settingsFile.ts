@@ -1,4 +1,4 @@
-/** What the author has set for one project, in a JSON file of its hidden folder. Defaults stand in for a missing file alone. */
+/** Project settings, in JSON files of the project's hidden folder. Only a missing file means default settings. */
 import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { parseJson } from '#studio/platform/parseJson.ts';
@@ -7,19 +7,19 @@ import { keepOriginal, tellOfKeptFiles } from './originals.ts';
 
 const isDamaged = (text: string | null): text is string => Boolean(text?.trim()) && parseJson(text) === undefined;
 
-/** Undefined for a missing file. */
+/** Parses settings: undefined for a missing file, an error for a damaged one. */
 export function parseSettings(text: string | null, place: string): unknown {
   if (isDamaged(text)) throw new Error(`设置文件 ${place} 已损坏，无法读取。`);
   return parseJson(text);
 }
 
-/** A plain browser has no such files. */
+/** Reads settings; undefined in a plain browser, which has no such files. */
 export async function readSettings(projectRoot: string, place: string): Promise<unknown> {
   const files = globalThis.vantoroDesktop?.project;
   return parseSettings((await files?.readTextFileIfExists(`${projectRoot}/${place}`)) ?? null, place);
 }
 
-/** For dialogs, in which the author can set everything anew: a damaged file is kept, and told of. */
+/** Reads settings for a dialog. A damaged file is kept aside with a notice, and the author can set all anew. */
 export async function openSettings(projectRoot: string, place: string): Promise<unknown> {
   const bridge = getProjectBridge();
   const text = await bridge.readTextFileIfExists(`${projectRoot}/${place}`);

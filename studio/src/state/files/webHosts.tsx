@@ -7,7 +7,7 @@ import { ask } from '#studio/registries/ask.ts';
 import { AUTHOR_ANSWER_MS } from '../../../desktop/bridge/mcp.ts';
 import { openDocument, type OpenWork } from '../document/openWork.ts';
 
-/** By opening: a work that is opened again asks again. */
+/** The hosts that the author has refused. When a work is opened again, the author is asked again. */
 const refused = new WeakMap<OpenWork, Set<string>>();
 let question: Promise<boolean> | undefined;
 
@@ -29,11 +29,11 @@ export function askAboutWebHosts(): void {
 
 export const isAskingForHosts = (): boolean => question !== undefined;
 
-/** Those who wait for a file in the name of an outside client, which hangs up, don't wait for ever. */
+/** Resolves when the author has answered, or after a time limit, since waiting outside clients would hang up. */
 export const webHostsAnswered = (): Promise<unknown> =>
   Promise.race([question, new Promise((resolve) => setTimeout(resolve, AUTHOR_ANSWER_MS))]);
 
-/** A question about a work that is closed meanwhile counts as refused. */
+/** Asks the author. Closing the work counts as a refusal. */
 function askFor(wanted: WantedHost[], work: OpenWork): Promise<boolean> {
   const closing = new AbortController();
   const stopFollowing = openDocument.subscribe(() => openDocument.work !== work && closing.abort());

@@ -1,17 +1,17 @@
-/** One step of undo and redo. The history knows nothing of what the operations change. */
+/** One step of undo and redo. The history only runs these functions, and doesn't know what they change. */
 export interface EditCommand {
   id: string;
   /** Shown beside "undo" and "redo". */
   label: string;
   /** Consecutive commands with the same key become one step. */
   mergeKey?: string | undefined;
-  /** How long after the last of a series this command still joins it. */
+  /** The command joins the series only if it comes this soon after the last one. */
   mergeWindowMs?: number | undefined;
-  /** Shared with other records of the same operation, which may one day make this step void. */
+  /** Links the step to other records of the operation, so that it can be removed with them (`invalidate`). */
   operationId?: string | undefined;
-  /** Somebody else's edit, after which the author can still redo what he has undone. */
+  /** Set for edits that aren't the author's, such as the agent's. They don't clear the redo stack. */
   isOthers?: boolean | undefined;
-  /** Each gets what the other one has returned last: the state from which the step begins. */
+  /** Each gets what the other returned last: the state from which the step begins. */
   undo: (start?: unknown) => unknown;
   redo: (start?: unknown) => unknown;
 }
@@ -35,7 +35,7 @@ export interface EditHistoryState {
 const STACK_LIMIT = 100;
 const DEFAULT_MERGE_WINDOW_MS = 800;
 
-/** The steps that can be undone and redone. They last as long as the page. */
+/** The undo and redo stacks of the open work. They aren't stored on the disk. */
 export class EditHistoryManager {
   #undoStack: EditHistoryEntry[] = [];
   #redoStack: EditHistoryEntry[] = [];
@@ -70,7 +70,7 @@ export class EditHistoryManager {
     return command;
   }
 
-  /** What the edits push becomes one step, named like the last of them. */
+  /** Joins all steps that `edits` pushes into one, with the label of the last. */
   inOneStep(edits: () => void): void {
     const commands: EditCommand[] = [];
     this.#gathered = commands;
@@ -106,19 +106,19 @@ export class EditHistoryManager {
     return this.#applyingDepth > 0;
   }
 
-  /** The author has changed files since the last edit, which no step takes back. */
+  /** Notes that the author has changed files, which undo can't take back. */
   noteFileChange(): void {
     this.#hasFileChange = true;
   }
 
-  /** Whether the author's last change was one to files. True once for each. */
+  /** Whether the author's last change was to files. Answers true only once for each change. */
   takeFileChange(): boolean {
     const wasLast = this.#hasFileChange;
     this.#hasFileChange = false;
     return wasLast;
   }
 
-  /** Whether the author, and not only somebody else, has edited since a time. */
+  /** Whether the author has made an edit since a time. Edits by others don't count. */
   hasOwnStepSince(time: number): boolean {
     return this.#undoStack.some(({ command, lastTs }) => !command.isOthers && lastTs >= time);
   }
@@ -150,7 +150,7 @@ export class EditHistoryManager {
     return () => void this.#listeners.delete(listener);
   };
 
-  /** Gives the same object until something changes. */
+  /** Returns the same object until something changes. */
   getState = (): EditHistoryState => {
     const undoTop = this.#undoStack.at(-1)?.command;
     const redoTop = this.#redoStack.at(-1)?.command;
@@ -163,7 +163,7 @@ export class EditHistoryManager {
     return this.#state;
   };
 
-  /** A step that fails stays where it was, to be tried again. */
+  /** Undoes or redoes one step. If the step fails, it stays where it was and can be tried again. */
   #apply(direction: 'undo' | 'redo', from: EditHistoryEntry[], to: EditHistoryEntry[]): EditCommand | undefined {
     const entry = from.pop();
     if (!entry) return undefined;

@@ -3,7 +3,7 @@ import { translate } from '#studio/i18n/language.tsx';
 
 type Part = [part: unknown, name: string, id?: string];
 
-/** Whatever can differ between two states of a work, with the author's name for it. A chapter of one state alone is one part. */
+/** Lists the parts of a work with their names. A chapter that the compared work lacks is a single part. */
 function partsOf({ main, chapters, variables, ...others }: PloqSnapshot, compared: PloqSnapshot): Part[] {
   const partsOfChapter = (chapter: PloqSnapshot['chapters'][number]): Part[] => {
     const { scenes, interactions, connections, coverImageAssetId, ...settings } = chapter;
@@ -35,7 +35,7 @@ function partsOf({ main, chapters, variables, ...others }: PloqSnapshot, compare
   ];
 }
 
-/** Names the parts in which two states differ. What goes or comes often changes others along with it: then it alone counts. */
+/** Names the parts that differ. If parts were added or removed, names only these: the rest follows from them. */
 export function changedNames(before: PloqSnapshot, after: PloqSnapshot): string[] {
   const byId = (parts: Part[]) => new Map(parts.map((part) => [part[2] ?? part[1], part]));
   const [old, now] = [byId(partsOf(before, after)), byId(partsOf(after, before))];

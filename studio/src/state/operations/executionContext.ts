@@ -10,9 +10,9 @@ export interface StudioFsBridge {
   readTextFileIfExists: (path: string) => Promise<string | null>;
   /** Reads bytes. Absent, like `writeBinaryFile`, where only texts can be reached. */
   readBinaryFileIfExists?: (path: string) => Promise<Uint8Array | null>;
-  /** What the file holds is kept, unless it is what the text was made from. */
+  /** Writes a text. Keeps a copy of the old text, unless `madeFrom` shows that the caller knew it. */
   writeTextFile: (path: string, text: string, madeFrom?: string | null) => Promise<void>;
-  /** False, and nothing is written, where the file holds something else by now. */
+  /** Writes a text if the file still has the version `madeFrom`; else returns false. */
   writeTextIfUnchanged: (path: string, text: string, madeFrom: string | null) => Promise<boolean>;
   writeBinaryFile?: (path: string, bytes: Uint8Array) => Promise<void>;
   deletePath: (path: string) => Promise<void>;
@@ -39,9 +39,9 @@ export interface StudioExecutionContext {
   /** Empty when the page has no project folder. */
   projectRoot: string;
   getSnapshot: () => PloqSnapshot;
-  /** Makes one of the edits that the mouse makes too. When it throws, nothing happened. */
+  /** Edits the work through the same functions as the author's own edits. If `change` throws, nothing changes. */
   edit: (change: WorkChange, meta: CommitMeta) => void;
-  /** The same for an updater that changes a copy of the whole work in place, which takes long in a large one. */
+  /** The same for an updater that changes a draft of the work in place. Parts are copied when first read. */
   commitSnapshotPatch: (updater: (snapshot: PloqSnapshot) => void, meta: CommitMeta) => void;
   getActiveChapterIndex: () => number;
   fs: StudioFsBridge;

@@ -3,7 +3,7 @@ import type { ProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { joinProjectRelativePath } from '../files/projectPaths.ts';
 import type { StudioFsBridge } from './executionContext.ts';
 
-/** Calls name the project, so that the main process refuses a link that leads out of it or into its system folder. */
+/** Gives access to one project's files. Calls name the project, so the main process can refuse links out of it. */
 export function createStudioFsBridge(projectRoot: string): Required<StudioFsBridge> {
   const desktop = globalThis.vantoroDesktop?.project;
   const place = (path: string) => joinProjectRelativePath(projectRoot, path);
@@ -21,7 +21,7 @@ export function createStudioFsBridge(projectRoot: string): Required<StudioFsBrid
         const base64 = await desktop?.readBinaryFileIfExists(place(path), projectRoot);
         return typeof base64 === 'string' ? decodeBase64ToBytes(base64) : null;
       } catch {
-        // To its callers a file that is out of reach is a file that is not there.
+        // Callers treat a file that can't be read as missing.
         return null;
       }
     },

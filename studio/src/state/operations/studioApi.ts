@@ -42,7 +42,7 @@ export interface StudioApiDefinition<Parameters extends z.ZodType = z.ZodType, R
   parameters: Parameters;
   // A method, so that lists can hold operations of all kinds.
   execute(parameters: z.output<Parameters>, context: StudioExecutionContext): Promise<Result>;
-  /** What a model reads of the result when it takes in `room` characters. Extensions get the result itself. */
+  /** Shortens the result for a model that can take in `room` characters. Extensions get the full result. */
   toModel?(result: Result, parameters: z.output<Parameters>, room: number): unknown;
 }
 

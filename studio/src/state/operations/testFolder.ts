@@ -48,7 +48,7 @@ export function folderInMemory(files: Files): StudioFsBridge {
   };
 }
 
-/** What the main process keeps of the author's answers about extensions. */
+/** A stand-in for the main process's record of the author's answers about extensions. */
 export function agreementsInMemory() {
   const kept: Record<string, string> = {};
   return {

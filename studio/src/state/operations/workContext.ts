@@ -21,14 +21,14 @@ export interface ExecutionContextOptions
   onLog?: StudioExecutionContext['log'];
 }
 
-/** Once that work is closed, reading and committing fail: a slow operation never writes into the next one. */
+/** Binds the context to a work. Once it is closed, all calls throw, so none writes into the next work. */
 export function createStudioExecutionContext(work: OpenWork, options: ExecutionContextOptions): StudioExecutionContext {
   const { onLog, ...given } = options;
   const projectRoot = work.projectRoot ?? '';
   const getSnapshot = () => requireSnapshot(() => work.current);
   const edit: StudioExecutionContext['edit'] = (change, meta) => {
     getSnapshot();
-    // An operation that sets what is set already leaves no undo step.
+    // An operation that changes nothing leaves no undo step.
     work.edit(
       (latest) => {
         const next = change(latest);
@@ -49,7 +49,7 @@ export function createStudioExecutionContext(work: OpenWork, options: ExecutionC
   };
 }
 
-/** What the studio's own screens run an operation with. Null while no work is open. */
+/** The context in which the studio's own views run operations; null while no work is open. */
 export function useUiExecutionContext(): StudioExecutionContext | null {
   const work = useOpenWork();
   const isOpen = useWork(() => true);
