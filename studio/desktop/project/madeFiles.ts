@@ -13,7 +13,7 @@ import { moveToFreeName } from './wholeFiles.ts';
 const MARK_FILE = '.vantoro-made.json';
 /** Name prefix of the last export while a new one takes its place. After a crash it is put back or cleared away. */
 const LAST = '.vantoro-last-';
-/** Memory sticks round times. */
+/** Memory sticks round the times of files, by up to 2 s. */
 const COARSEST_CLOCK_MS = 2000;
 /** Only small files get a digest: people edit settings and pages but no films, whose digests would take long. */
 const LARGEST_ADAPTED_BYTES = 2 ** 20;

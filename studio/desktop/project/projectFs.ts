@@ -91,9 +91,9 @@ export const writeJson = (path: string, value: unknown): Promise<void> =>
 
 export const sanitizeFolderName = (name: string): string => sanitizeItemName(name) || '未命名作品';
 
-/** Names of things that come into a folder: "a-2.png". */
+/** Numbers files that come into a folder and find their name taken: "a-2.png". */
 const hyphenNumber = (n: number): string => `-${n}`;
-/** Names of copies made within the work: "a (2).png". */
+/** Numbers copies that are made within the work: "a (2).png". */
 export const copyNumber = (n: number): string => ` (${n})`;
 
 /** The path for a new file or folder. If the name is taken, it gets a number. */

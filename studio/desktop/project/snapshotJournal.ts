@@ -198,7 +198,7 @@ async function recoverSnapshotUnqueued(projectRoot: string): Promise<SnapshotRec
   return restored ?? { action: wasInterrupted ? 'discard-incoming' : 'none' };
 }
 
-// What a caller hands in
+// Checking the paths and texts of a save
 
 /** The normalized path, or null for a safe path that is no story file. */
 function assertSafeRelPath(relPath: string): string | null {

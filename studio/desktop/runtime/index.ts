@@ -110,7 +110,7 @@ export interface DesktopWindow {
   /** Asks the "close-request" listeners first. */
   close(): void;
   destroy(): Promise<void>;
-  /** An event for this window's page. */
+  /** Sends an event to this window's page. */
   send<Channel extends keyof Events>(channel: Channel, ...payload: EventArguments<Events[Channel]>): void;
   /** Runs a script in the page itself. */
   run<T>(script: string): Promise<T>;
