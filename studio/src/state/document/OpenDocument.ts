@@ -20,11 +20,11 @@ const RENDER_COALESCE_MS = 100;
 export const AGENT_STAGE_COALESCE_MS = 400;
 const COMPILE_DEBOUNCE_MS = 300;
 
-/** What the views show. It follows the document at most once in each window. */
+/** What the views show. It is updated once per time window at most, so it may be older than the document. */
 export interface DocumentView {
   work: OpenWork;
   snapshot: PloqSnapshot | null;
-  /** For players that don't know the format of works; ours read the snapshot. Null after a failed compile. */
+  /** The work compiled for players that can't read works. Our own players can. Null after a failed compile. */
   vtsResult: VtsPackage | null;
   transpileError: string;
 }
@@ -35,8 +35,8 @@ export interface DocumentRef {
 }
 
 /**
- * Gives the work as it should be from now on; the same snapshot, or null, when there is nothing to do. What changes, and all that
- * holds it, is a new object: a change in place is neither saved nor undone, and no player hears of it.
+ * Returns the changed work; the same snapshot or null means no change. Make new objects for whatever changes, up to the
+ * root: a change in place is neither saved nor undone, and the players don't notice it.
  */
 export type WorkChange = (latest: PloqSnapshot) => PloqSnapshot | null;
 
@@ -49,19 +49,19 @@ export interface OpenWork extends DocumentRef {
   readonly projectRoot: string | null;
   /** The one way to change the work. False when it stayed as it was. */
   edit: (change: WorkChange, meta?: DocumentEditMeta) => boolean;
-  /** Gives an earlier state the lasting changes that were made since, such as new names of files. */
+  /** Applies to an earlier state the lasting changes made since, such as new file names. */
   upToDate: (state: PloqSnapshot) => PloqSnapshot;
 }
 
 /**
- * Hears of every state that an edit, an undo or a redo leaves behind, unless it can wait, with the work that it belongs to.
+ * Called with each new state after an edit, undo or redo, except after edits whose save waits.
  * `mayReplaceOutsideChanges` is false for edits that only follow files, such as the record of a changed extension.
  */
 export type DocumentFollower = (work: OpenWork, snapshot: PloqSnapshot, mayReplaceOutsideChanges: boolean) => void;
 
 /**
- * The open work of this window. Edits change `current` at once, so that each builds on the one before; the view follows. Nothing
- * that is shown ever flows back into `current`.
+ * The open work of this window. Edits change `current` at once, so each edit builds on the one before; the views follow
+ * later. Never copy from the views back into `current`.
  */
 export class OpenDocument implements DocumentRef {
   #current: PloqSnapshot | null = null;
@@ -96,12 +96,12 @@ export class OpenDocument implements DocumentRef {
     return () => void this.#listeners.delete(listener);
   };
 
-  /** Calls the follower at once with every state, while `subscribe` waits for the views and may skip states. */
+  /** Calls the follower at once with every state. Listeners of `subscribe` may miss some, as they follow the views. */
   follow(follower: DocumentFollower): void {
     this.#followers.push(follower);
   }
 
-  /** Opens the work that lies in a folder. Undo never leads back into the last one, and views show the new one at once. */
+  /** Opens a work from a folder. Clears the undo history, and shows the work at once. */
   open(snapshot: PloqSnapshot | null, projectRoot: string | null): void {
     const opened = snapshot && reconcileCommercialSnapshot(snapshot);
     this.#history.clear();
@@ -114,7 +114,7 @@ export class OpenDocument implements DocumentRef {
     this.open(null, null);
   }
 
-  /** Opens a work that comes from the page's own storage or from a bundle. */
+  /** Opens a work from the page's own storage or from a bundle. */
   load(snapshot: PloqSnapshot | null): void {
     const loaded = normalizeSnapshot(snapshot);
     this.#renders.cancel();
@@ -129,7 +129,7 @@ export class OpenDocument implements DocumentRef {
     this.#show({ vtsResult: null, transpileError: '' });
   }
 
-  /** An agent task commits every result of its tools: the views follow it in longer steps. */
+  /** Updates the views less often during an agent task, since each result of its tools is an edit. */
   setAgentActive(isActive: boolean): void {
     if (!isActive) this.#renders.flush();
     this.#renders.setWindow(isActive ? AGENT_STAGE_COALESCE_MS : RENDER_COALESCE_MS);
@@ -164,13 +164,13 @@ export class OpenDocument implements DocumentRef {
     return work;
   }
 
-  /** Makes a state current, which may be an earlier one that undo or redo brings back. */
+  /** Makes a state current: a new one, or an earlier one that undo or redo restores. */
   #commit = (state: PloqSnapshot | null, { save }: DocumentEditMeta = {}): void => {
     const latest = state && this.#lastingChanges.upToDate(state);
-    // What follows a lasting change is made anew, also where it now says what the current work says.
+    // A lasting change makes new objects even for parts that equal the current work, so share these again.
     const snapshot = latest === state ? state : shareUnchanged(this.#current, latest);
     if (snapshot && this.#current) tellOfStickersBehindLoops(this.#current, snapshot);
-    // Before the views, which may answer with the next edit.
+    // Call the followers before the views, since a view may react with the next edit.
     if (snapshot && save !== 'waits')
       this.#followers.forEach((follow) => follow(this.#work, snapshot, save !== 'yields'));
     this.#replace(snapshot);
@@ -201,7 +201,7 @@ function compile(snapshot: PloqSnapshot): Pick<DocumentView, 'vtsResult' | 'tran
 
 const NO_GAME_ASSETS = { gameCoverAssetId: '', gameVideoAssetId: '' };
 
-/** Fills what older works in the page's storage may lack. */
+/** Adds fields that older works in the page's storage may lack. */
 function normalizeSnapshot(snapshot: PloqSnapshot | null): PloqSnapshot | null {
   if (!snapshot) return null;
   const { main, resources, ...rest } = normalizePloqSnapshot(snapshot);

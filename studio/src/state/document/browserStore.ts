@@ -9,9 +9,9 @@ const STORE_NAME = 'projects';
 export interface BrowserWork {
   bundleId: string;
   snapshot: PloqSnapshot;
-  /** Time of the last store, in milliseconds. Every opening stores the work once more. */
+  /** When the work was last stored, in milliseconds. Opening a work stores it, too. */
   importedAt: number;
-  /** Time of the last store that brought edits. By it a tab notices that another one has changed the work. */
+  /** When an edit was last stored. A tab compares it to notice that another tab has changed the work. */
   editedAt?: number;
 }
 
@@ -21,7 +21,7 @@ interface WorksSchema extends DBSchema {
 
 interface Bucket {
   opening?: Promise<IDBPDatabase<WorksSchema> | undefined>;
-  /** Holds the works for as long as the page lives, where its storage can't be opened. */
+  /** Keeps the works in memory until the page closes, if its storage can't be opened. */
   memory?: Map<string, BrowserWork>;
 }
 
@@ -33,7 +33,7 @@ function getBucket(userId: string): Bucket {
   return bucket;
 }
 
-/** Opens the user's database; undefined where the works are held in memory. */
+/** Opens the user's database; undefined if the works are kept in memory. */
 function openDb(userId: string): Promise<IDBPDatabase<WorksSchema> | undefined> {
   const bucket = getBucket(userId);
   bucket.opening ??= openWorks(userId).catch((error: unknown) => {
@@ -56,7 +56,7 @@ export function isMemoryFallback(userId: string): boolean {
   return buckets.get(userId)?.memory !== undefined;
 }
 
-/** Stores a work that comes from elsewhere, in place of whatever has its id. */
+/** Stores a work from elsewhere. It replaces any stored work with the same id. */
 export async function persistPloq(userId: string, snapshot: PloqSnapshot): Promise<BrowserWork> {
   const work = toWork(snapshot);
   const db = await openDb(userId);
@@ -68,8 +68,8 @@ export async function persistPloq(userId: string, snapshot: PloqSnapshot): Promi
 }
 
 /**
- * Stores an open work in place of its record as this tab knows it, also under a new id. Never over another work, nor over what
- * another tab has made of this one.
+ * Stores an open work, also under a new id. Throws instead of replacing another work, or a version of this work that
+ * another tab has changed.
  */
 export async function migrateProjectId(
   userId: string,
@@ -109,7 +109,7 @@ export async function loadProject(userId: string, bundleId: string): Promise<Bro
   return work ?? null;
 }
 
-/** The latest first. */
+/** Lists the works, latest first. */
 export async function listProjects(userId: string): Promise<BrowserWork[]> {
   const db = await openDb(userId);
   const works = db ? await db.getAll(STORE_NAME) : [...memoryOf(userId).values()];
@@ -135,7 +135,7 @@ function memoryOf(userId: string): Map<string, BrowserWork> {
   return (getBucket(userId).memory ??= new Map());
 }
 
-/** A transaction counts only once it is complete: storage may still run full at its end. */
+/** Waits until the transaction is complete, since the storage may run full at its very end. */
 async function finish(
   transaction: IDBPTransaction<WorksSchema, [typeof STORE_NAME], 'readwrite'>,
   requests: Promise<unknown>[],

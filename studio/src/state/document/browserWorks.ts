@@ -14,29 +14,29 @@ export interface BrowserWorksState {
   loadError: string;
   /** The user's stored works, the latest first. */
   recentProjects: browserStore.BrowserWork[];
-  /** The works vanish with the page. */
+  /** True if the works are lost when the page closes. */
   memoryFallback: boolean;
 }
 
-/** What the works in a plain browser need of the rest of the page. */
+/** Functions of the page that `BrowserWorks` needs. */
 export interface BrowserWorksPage {
   loadPloqBundle: (file: File) => Promise<PloqSnapshot>;
   /** Releases the media that came with a bundle. */
   clearSidecars: () => void;
-  /** Says that the works vanish with the page. */
+  /** Warns the author that the works are lost when the page closes. */
   warnOfMemory: () => void;
   setSaveStatus: (status: 'saving' | 'saved' | 'error', errorMessage?: string) => void;
 }
 
-/** Where the open work lies in the store. A new record for each work: what ends late then concerns the old one alone. */
+/** The open work's record in the store. Each work gets a new object, so a late store can't change the next one's. */
 interface StoredWork {
-  /** The record as this tab knows it; null before the first one. */
+  /** The record as this tab knows it; null before the first store. */
   known: browserStore.BrowserWork | null;
   /** The snapshot that was stored last. */
   saved: PloqSnapshot | null;
 }
 
-/** Opens, keeps and stores the works of the signed-in user where there are no project folders. */
+/** Opens and stores the signed-in user's works in a plain browser, which has no project folders. */
 export class BrowserWorks {
   readonly state = createSignalStore<BrowserWorksState>({
     loading: false,
@@ -49,7 +49,7 @@ export class BrowserWorks {
   #userId: string | undefined;
   #work: StoredWork = { known: null, saved: null };
   #timer: ReturnType<typeof setTimeout> | undefined;
-  /** Stores run one after another: the second of two may rest on an id that the first has changed. */
+  /** Stores run one after another, since one may change the id under which the next must store. */
   #lastStore: Promise<void> = Promise.resolve();
 
   constructor(document: OpenDocument, page: BrowserWorksPage) {
@@ -57,14 +57,14 @@ export class BrowserWorks {
     this.#page = page;
   }
 
-  /** Opens the user's latest work and stores every edit from then on. Returns the end of it. */
+  /** Opens the user's latest work, and stores every edit from then on. Returns a function that stops this. */
   signIn(userId: string): () => void {
     this.#userId = userId;
     this.#work = { known: null, saved: this.#document.current };
     let shown = this.#document.getView().snapshot;
     const unsubscribe = this.#document.subscribe(() => {
       const { snapshot } = this.#document.getView();
-      // What is drawn trails the document, which may have been stored meanwhile.
+      // The view lags behind the document, which may have been stored meanwhile.
       if (snapshot && snapshot !== shown && this.#isUnsaved()) this.#storeSoon();
       shown = snapshot;
     });
@@ -87,7 +87,7 @@ export class BrowserWorks {
       await this.refreshRecent();
     } catch (error) {
       this.#update({ loadError: errorText(error) });
-      // The work stays open when it has an edit that could not be stored: nothing else holds that.
+      // If an edit couldn't be stored, the work stays open: nothing else holds that edit.
       if (!this.#isUnsaved()) this.#document.load(null);
     } finally {
       this.#update({ loading: false });
@@ -137,7 +137,7 @@ export class BrowserWorks {
     }
   };
 
-  /** Stores all edits that are not stored yet, and rejects when that fails. */
+  /** Stores all unsaved edits; rejects if that fails. */
   flush = async (): Promise<void> => {
     while (this.#isUnsaved()) await this.#storeNow();
     await this.#lastStore;
@@ -147,7 +147,7 @@ export class BrowserWorks {
     this.#page.clearSidecars();
     this.#update({ loading: true });
     try {
-      // The last edits before a sign-out may still be on their way.
+      // Wait for the last edits before a sign-out, which may still be on their way.
       await this.#lastStore;
       const latest = await browserStore.loadMostRecentProject(userId);
       const work = latest ?? (await browserStore.persistPloq(userId, createNewWork()));
@@ -167,7 +167,7 @@ export class BrowserWorks {
       if (cleared.known) await browserStore.deleteProject(userId, cleared.known.bundleId);
       work = await browserStore.persistPloq(userId, work.snapshot);
     } catch (error) {
-      // The new work opens all the same, and its first store tries again.
+      // The new work is opened anyway, and storing is tried again after the next edit.
       console.warn('[browserWorks] 清空作品失败', error);
     }
     if (userId !== this.#userId) return;
@@ -175,7 +175,7 @@ export class BrowserWorks {
     await this.refreshRecent();
   }
 
-  /** Leaves the open work for another, once its last edits are stored. Somebody else may have signed in meanwhile. */
+  /** Opens another work once the last edits are stored, unless another user has signed in meanwhile. */
   async #open(userId: string, work: browserStore.BrowserWork, beforeShow?: () => void): Promise<void> {
     const replacesOpenWork = work.bundleId === this.#work.known?.bundleId;
     if (!replacesOpenWork) await this.flush();
@@ -188,7 +188,7 @@ export class BrowserWorks {
     clearTimeout(this.#timer);
     this.#work = { known: work, saved: null };
     this.#document.load(work.snapshot);
-    // Loading fills in what older works lack, which is no edit.
+    // Loading adds fields that older works lack. That doesn't count as an edit.
     this.#work.known = { ...work, snapshot: this.#document.current! };
   }
 
@@ -203,7 +203,7 @@ export class BrowserWorks {
     this.#timer = setTimeout(() => void this.#storeNow().catch(() => undefined), STORE_DELAY_MS);
   }
 
-  /** A failure is told in the save status as well; the next edit tries again. */
+  /** Stores the work. The save status shows a failure, and the next edit tries again. */
   #storeNow(): Promise<void> {
     clearTimeout(this.#timer);
     const userId = this.#userId;
@@ -233,7 +233,7 @@ export class BrowserWorks {
   }
 }
 
-/** A bundle may hold an older copy of a stored work, which would take its place. */
+/** Gives a bundle's work a new id if its own is taken. Else it would replace the stored work, which may be newer. */
 async function withFreeId(userId: string, snapshot: PloqSnapshot): Promise<PloqSnapshot> {
   const { meta } = snapshot.main;
   let { bundleId } = meta;

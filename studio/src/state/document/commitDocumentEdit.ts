@@ -12,23 +12,23 @@ export interface DocumentEditMeta {
   description?: string | undefined;
   /** Consecutive edits with the same key become one undo step. */
   coalesceKey?: string | undefined;
-  /** How long after the last edit with this key another one still joins its step. The default is a moment. */
+  /** An edit with this key joins the step if it comes this soon after the last one. The default is 1.2 s. */
   coalesceWindowMs?: number | undefined;
-  /** Ties the undo step to an operation that may make it void later. */
+  /** Links the undo step to an operation, so that the step can be removed with it. */
   operationId?: string | undefined;
   /** Adds no undo step, for code that records its own. */
   skipHistory?: boolean | undefined;
   /**
-   * What undo does with the edit. As a rule the edit becomes a step of the author's.
-   * `others`: a step of the assistant's or an outside client's, which leaves the author what can be redone.
-   * `lasting`: no step, because the edit can't be taken back. Each earlier state that undo brings back gets the edit too; of
+   * How undo treats the edit. By default the edit becomes a step of the author's.
+   * `others`: a step of the agent or an outside client, which doesn't clear the redo stack.
+   * `lasting`: no step, since the edit can't be taken back. Each earlier state that undo restores gets the edit too; of
    * edits with the same `coalesceKey`, only the last one.
    */
   undo?: 'others' | 'lasting' | undefined;
   /**
-   * What the save does with the edit. As a rule the work is saved, in the place of versions from outside too.
+   * How the save treats the edit. By default the work is saved, and replaces versions from outside.
    * `yields`: the edit only follows files, so its save replaces no version from outside.
-   * `waits`: the next save takes the edit along. Each opening makes it again, so a work that nobody edits stays unwritten.
+   * `waits`: saved only with the next other edit. Each opening makes the edit again, so an unedited work isn't written.
    */
   save?: 'yields' | 'waits' | undefined;
 }
@@ -41,13 +41,13 @@ export interface DocumentEdit {
   apply: (snapshot: PloqSnapshot | null) => void;
   /** Null once the work is closed. */
   getCurrent: () => PloqSnapshot | null;
-  /** Gives an earlier state the lasting changes that were made since. */
+  /** Applies to an earlier state the lasting changes made since. */
   upToDate: (state: PloqSnapshot) => PloqSnapshot;
 }
 
 const MERGE_WINDOW_MS = 1200;
 
-/** Every edit of the open work passes here: it is recorded for undo and then applied. */
+/** Records an edit for undo, and applies it. Every edit of the open work passes here. */
 export function commitDocumentEdit(edit: DocumentEdit, history: EditHistoryManager = editHistory): void {
   const { before, after, meta, apply } = edit;
   const isRecordable = before && after && before !== after && !meta?.skipHistory && meta?.undo !== 'lasting';
@@ -80,7 +80,7 @@ function recordStep(
   });
 }
 
-/** Others may have deleted what the step connects or leaves as the only chapter, or given a chapter another beginning. */
+/** Redoes a step on a work that others have edited meanwhile, and repairs connections, entries and unlock rules. */
 function replayStep(before: PloqSnapshot, after: PloqSnapshot, latest: PloqSnapshot): PloqSnapshot {
   const next = withoutLooseEnds(numberChapters(replay(before, after, latest)));
   if (next.chapters.length === 0) return latest;

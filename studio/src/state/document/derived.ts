@@ -1,4 +1,4 @@
-/** The figures that the workbench shows of the open work. */
+/** The figures that the workbench shows for the open work. */
 import { useCallback, useMemo } from 'react';
 import type { PloqSnapshot } from '#schema';
 import { useInPieces } from '#studio/platform/inPieces.ts';
@@ -11,11 +11,11 @@ export interface DerivedData extends BlueprintDurations {
   projectName: string;
 }
 
-/** The work with the selected chapter alone. */
+/** Returns the work reduced to the selected chapter. */
 export function useChapterSnapshot(snapshot: PloqSnapshot | null, chapterIndex: number): PloqSnapshot | null {
   const deferred = useDeferredSnapshot(snapshot);
   const unitId = snapshot?.chapters[chapterIndex]?.unitId;
-  // Where chapters were just moved, the deferred work still has another one at this place.
+  // After chapters were moved, the deferred work still has another one at this index, so look up the id.
   const index = deferred?.chapters.findIndex((chapter) => chapter.unitId === unitId) ?? -1;
   const [work, place] = index < 0 ? [snapshot, chapterIndex] : [deferred, index];
   return useMemo(() => reduceToChapter(work, place), [work, place]);
@@ -35,7 +35,7 @@ export function useDerivedData(snapshot: PloqSnapshot | null, chapterIndex: numb
   return { ...counts, projectName: snapshot?.main.meta.title ?? '', ...durations };
 }
 
-/** A work that holds one chapter alone, or the whole work when there is no such chapter. */
+/** Reduces a work to one chapter. Returns the whole work if there is no such chapter. */
 function reduceToChapter(snapshot: PloqSnapshot | null, chapterIndex: number): PloqSnapshot | null {
   const chapter = snapshot?.chapters[chapterIndex];
   if (!chapter) return snapshot;

@@ -3,15 +3,15 @@ import type { PloqSnapshot } from '#schema';
 type Change = (state: PloqSnapshot) => PloqSnapshot | null;
 
 /**
- * Changes that undo can't take back, such as the new name of a file. An earlier state of the work that comes back has to follow
- * those that were made since it was current.
+ * Changes that undo can't take back, such as a file's new name. When undo restores an earlier state, the changes made
+ * since must be applied to it.
  */
 export class LastingChanges {
   readonly #changes: { change: Change; key: string | undefined }[] = [];
-  /** For each state, the number of changes that had been made when it was current. */
+  /** For each state, how many changes had been made when it was current. */
   readonly #followed = new WeakMap<PloqSnapshot, number>();
 
-  /** Of the changes with one key, the newest does all that the others did. */
+  /** Adds a change. It replaces an earlier one with the same key, since it includes what that one did. */
   add(change: Change, key?: string): void {
     const earlier = this.#changes.find((other) => key !== undefined && other.key === key);
     if (earlier) Object.assign(earlier, { change: () => null, key: undefined });
@@ -22,7 +22,7 @@ export class LastingChanges {
     this.#followed.set(state, this.#changes.length);
   }
 
-  /** Makes the changes that are newer than the state. One that was never current counts as new, and needs none. */
+  /** Applies the changes made since the state was current. A state that never was current is new and needs none. */
   upToDate(state: PloqSnapshot): PloqSnapshot {
     const since = this.#changes.slice(this.#followed.get(state) ?? this.#changes.length);
     return since.reduce((latest, { change }) => change(latest) ?? latest, state);

@@ -1,10 +1,10 @@
-/** Edits of what belongs to the whole work. Each gives a new snapshot, which shares all that it leaves alone. */
+/** Edits of the work's general data. Each returns a new snapshot that shares unchanged records. */
 import type { PloqAssetFolder, PloqMain, PloqMeta, PloqResources, PloqSnapshot, PloqVariablesFile } from '#schema';
 import { mapChanged } from '../edits/records.ts';
 
 export type VariablesUpdate = (latest: PloqVariablesFile) => PloqVariablesFile;
 
-/** The loading screen turns with the work, and its frame too: a text is as large on the wide screen as it was on the high one. */
+/** Changes the work's `meta`. When its orientation changes, the loading screen turns too, with texts of equal size. */
 export function withMeta(snapshot: PloqSnapshot, meta: PloqMeta): PloqSnapshot {
   const { main } = snapshot;
   const isTurned = meta.screenOrientation !== main.meta.screenOrientation;
@@ -25,7 +25,7 @@ function syncLoadingScreenOrientation(
   return { ...loadingScreen, stage: { ...loadingScreen.stage, ...frame, orientation } };
 }
 
-/** Clears the references to assets that leave the pool. Those that were never in it name files of the project. */
+/** Replaces the asset pool, and clears references to removed assets. Other references name project files and stay. */
 export function withResources(snapshot: PloqSnapshot, resources: PloqResources): PloqSnapshot {
   const { main, chapters, resources: old } = snapshot;
   const images = removedAssets(old?.images, resources.images);

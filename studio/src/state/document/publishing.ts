@@ -12,7 +12,7 @@ const RELEASE_PLATFORMS = ['h5'];
 const platformLabels = (t: TranslateFn) => new Map([['h5', t('export_log.web_version', '网页版')]]);
 
 export interface PrecheckWarning {
-  /** Viewers on that platform can't play the work at all, or play it with less. */
+  /** `error`: the platform can't play the work. `warn`: it plays the work with fewer features. */
   level: 'error' | 'warn';
   platform: string;
   platformLabel: string;
@@ -27,7 +27,7 @@ export interface ExportPrecheck {
   hasBlocking: boolean;
 }
 
-/** Compares what the work needs of its players with what the release platforms offer. */
+/** Compares the features that the work needs with those of the release platforms. */
 export function precheckExport(
   snapshot: PloqSnapshot,
   platforms: readonly string[] = RELEASE_PLATFORMS,

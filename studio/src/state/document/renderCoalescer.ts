@@ -1,23 +1,23 @@
 export interface RenderCoalescer<T> {
   push: (value: T) => void;
-  /** Drops what waits. */
+  /** Drops the waiting value. */
   cancel: () => void;
-  /** Changes the window for later values. A value that waits keeps its time. */
+  /** Changes the window for later values. The value that waits now keeps its time. */
   setWindow: (windowMs: number) => void;
-  /** Delivers what waits at once. */
+  /** Delivers the waiting value at once. */
   flush: () => void;
 }
 
 /**
- * Passes on the first value of a burst at once and then only the latest, once in each window. The clock may be any that
- * counts milliseconds.
+ * Passes on the first value of a burst at once, and then only the latest value once per window. `now` may be any clock
+ * that counts milliseconds.
  */
 export function createRenderCoalescer<T>(
   sink: (value: T) => void,
   windowMs: number,
   now: () => number = Date.now,
 ): RenderCoalescer<T> {
-  /** In a box, for null is a value too. */
+  /** Wrapped in an object, since null is a valid value too. */
   let pending: { value: T } | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let lastDelivery = 0;
@@ -39,7 +39,7 @@ export function createRenderCoalescer<T>(
   return {
     push(value) {
       const elapsed = now() - lastDelivery;
-      // A clock that was set back would otherwise hold everything until it has caught up.
+      // If the clock was set back, deliver at once instead of waiting until it has caught up.
       if (elapsed >= windowMs || elapsed < 0) return deliver(value);
       pending = { value };
       timer ??= setTimeout(flush, windowMs - elapsed);

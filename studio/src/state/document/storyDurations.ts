@@ -1,4 +1,4 @@
-/** How long a work runs: all its scenes together, and the longest way that a player can take through them. */
+/** Measures how long a work runs: all its scenes together, and the longest path that a viewer can take. */
 import type { PloqChapter, PloqConnection, PloqInteraction, PloqScene, PloqSnapshot } from '#schema';
 import { listTimedHandles, sceneLength } from '#core';
 import { type Budget, consumeBudget } from '#studio/connectivity/budget.ts';
@@ -24,7 +24,7 @@ export function calculateBlueprintDurations(snapshot: PloqSnapshot | null, langu
 
 const chaptersOf = (snapshot: PloqSnapshot | null) => (Array.isArray(snapshot?.chapters) ? snapshot.chapters : []);
 
-/** In seconds. Takes its time in a large work. */
+/** Returns the longest path in seconds. Runs in steps, since a large work takes long. */
 export function* findLongestPath(snapshot: PloqSnapshot | null): Steps<number> {
   const ways: Way[] = [];
   for (const [index, chapter] of chaptersOf(snapshot).entries()) {
@@ -35,14 +35,14 @@ export function* findLongestPath(snapshot: PloqSnapshot | null): Steps<number> {
   return ways.reduceRight((after, { v, toNext }) => Math.max(v, toNext + after), 0);
 }
 
-/** The longest way, in seconds. */
+/** The longest path from a position, in seconds. */
 interface Way {
   v: number;
-  /** The longest one to a victory, after which the next chapter begins; -Infinity for none. */
+  /** The longest path to a victory, after which the next chapter begins; -Infinity if there is none. */
   toNext: number;
 }
 
-/** No way leads back from a later chapter, and an edit leaves the other chapters as they are. */
+/** A cache by chapter. It stays valid when others change, since no path leads back from a later chapter. */
 const chapterWays = new WeakMap<PloqChapter, Way & { isFirst: boolean }>();
 
 function* measureChapter(chapter: PloqChapter, isFirst: boolean): Steps<Way> {
@@ -75,14 +75,14 @@ export function describeDurations(
 
 const toHundredths = (seconds: number) => Math.round(seconds * 100) / 100;
 
-/** In seconds; 0 while the length of the scene's video isn't known. */
+/** Returns the scene's length in seconds; 0 while the length of its video isn't known. */
 const lengthOf = (scene: PloqScene) => sceneLength(scene) ?? 0;
 
-/** Where loops cross, the ways through them can't all be walked: the longest found within so many steps counts. */
+/** Crossing loops have too many paths to try them all. After this many steps, the longest found so far counts. */
 const MAX_PATH_STEPS = 50_000;
 
 export interface PathTrace {
-  /** The positions on the way to the present one, each with the number of its visit. */
+  /** The positions on the current path, each with the number of its visit. */
   stack: Map<string, number>;
   openVisits: Set<number>;
   memo: Map<string, Measure>;
@@ -101,8 +101,8 @@ function createPathTrace(maxSteps = MAX_PATH_STEPS): PathTrace {
 }
 
 /**
- * The longest way on from a position, in seconds. Where it would have come back to a position on the way here, it was cut,
- * and the measure holds for as long as that visit lasts; `cutAt` is the latest such visit, 0 for none.
+ * The longest path from a position. It never enters a position twice: where it would have, it was cut. Such a result
+ * holds only while that earlier visit lasts. `cutAt` is the latest of these visits, 0 for none.
  */
 interface Measure extends Way {
   cutAt: number;
@@ -116,10 +116,10 @@ const longer = (best: Measure, seconds: number, below: Measure): Measure => ({
   cutAt: Math.max(best.cutAt, below.cutAt),
 });
 
-/** Marks a measure that must not be remembered, since it holds only on the present way. */
+/** Marks a result that must not be cached, since it holds only for the current path. */
 const NEVER_AGAIN = Infinity;
 
-/** Yields the walks on which it depends and is handed their measures, so that long stories don't exhaust the call stack. */
+/** A walk yields the walks that it needs and gets their results back: recursion would overflow the call stack. */
 interface Walk extends Generator<Walk, Measure, Measure> {}
 
 function* measure(walk: Walk): Steps<Measure> {
@@ -166,14 +166,14 @@ function* walkScene(story: Story, scene: PloqScene, startIndex: number, offset: 
   return leave(story.trace, key, longer(best, duration - from, end));
 }
 
-/** Where a scene goes on after an interaction that leads nowhere else. */
+/** Where a scene continues after an interaction without another target. */
 interface Resumption {
   origin: PloqScene;
   resumeIndex: number;
   resumeTime: number;
 }
 
-/** Nothing when the connection leads out of the chapter. */
+/** Walks on through a connection; undefined if it leads out of the chapter. */
 function follow(story: Story, { target }: PloqConnection, resumption: Resumption): Walk | undefined {
   const scene = story.graph.scenes.get(target);
   if (scene) return walkScene(story, scene, 0, 0);
@@ -181,7 +181,7 @@ function follow(story: Story, { target }: PloqConnection, resumption: Resumption
   return interaction && walkInteraction(story, interaction, resumption);
 }
 
-/** The choice itself takes no time. */
+/** Measures the longest path through an interaction. The choice itself counts as 0 s. */
 function* walkInteraction(story: Story, interaction: PloqInteraction, resumption: Resumption): Walk {
   const { graph, trace } = story;
   const { origin, resumeIndex, resumeTime } = resumption;
@@ -200,7 +200,7 @@ function* walkInteraction(story: Story, interaction: PloqInteraction, resumption
   return leave(trace, key, best);
 }
 
-/** Enters a position, and gives its measure when that is known already. Else the position counts as open until it is left. */
+/** Returns a position's cached result. If there is none, the position counts as visited until `leave`. */
 function enter({ stack, openVisits, memo, budget, maxSteps }: PathTrace, key: string): Measure | undefined {
   const isAllowed = consumeBudget(budget, maxSteps);
   const visit = stack.get(key);
@@ -217,7 +217,7 @@ function leave({ stack, openVisits, memo }: PathTrace, key: string, measured: Me
   const visit = stack.get(key)!;
   stack.delete(key);
   openVisits.delete(visit);
-  // From elsewhere, a loop through this position may be entered at another of its scenes and be longer or shorter.
+  // The result was cut by a loop through this position. A path that enters the loop elsewhere may differ in length.
   const result = measured.cutAt >= visit ? { ...measured, cutAt: NEVER_AGAIN } : measured;
   if (result.cutAt !== NEVER_AGAIN) memo.set(key, result);
   return result;

@@ -1,7 +1,7 @@
 import { useDeferredValue } from 'react';
 import type { PloqSnapshot } from '#schema';
 
-/** The open work for what may lag behind while the page is busy, but never a work that is no longer open. */
+/** Returns a snapshot that may lag behind while the page is busy, but never one of another work. */
 export function useDeferredSnapshot(snapshot: PloqSnapshot | null): PloqSnapshot | null {
   const deferred = useDeferredValue(snapshot);
   return deferred && snapshot && isSameWork(deferred, snapshot) ? deferred : snapshot;

@@ -11,7 +11,7 @@ import { openDocument, useShownWork } from './openWork.ts';
 
 const PUBLISH_DELAY_MS = 300;
 
-/** Where works are kept in a plain browser, which has no project folders. */
+/** The works in a plain browser, which has no project folders. */
 export const browserWorks = new BrowserWorks(openDocument, {
   loadPloqBundle: async (file) => (await import('../bundle/unpack.ts')).loadPloqBundle(file),
   clearSidecars: clearBrowserPloqSidecars,
@@ -35,7 +35,7 @@ export function usePloqProject(): void {
   usePublishedStory(useShownWork());
 }
 
-/** The debug bench shows the work as it is being edited. It hears of every change; the work is sent only when it asks. */
+/** Shows the edited work in the debug bench. Each change is announced, but the work is sent only on request. */
 function usePublishedStory(snapshot: PloqSnapshot | null): void {
   useEffect(() => {
     const server = globalThis.vantoroDesktop?.extDebugServer;

@@ -11,12 +11,12 @@ import { noticeReturnedFiles } from '../files/missingFiles.ts';
 import { abortAndClearProjectThumbnails } from '../media/thumbnails.ts';
 import { projectFileRewrites, toProjectFileUrl } from '../saving/projectFileUrl.ts';
 
-/** Stands for the open bundle where there are no project folders. */
+/** Stands for the open bundle in a plain browser, which has no project folders. */
 const BROWSER_SIDECAR_ROOT = '__browser_sidecar__';
 
 /**
- * Lets the references in the open work lead to its media. Views that hold addresses ask again when the version changes. Null
- * until the references lead there: a work drawn before that would have to be drawn twice.
+ * Registers the resolver that turns the open work's references into media addresses. Views must ask again when the
+ * version changes. It is null until the resolver is ready, so that the work isn't drawn twice.
  */
 export function useProjectAssetResolvers(
   desktopMode: boolean,
@@ -25,7 +25,7 @@ export function useProjectAssetResolvers(
   const [resolved, setResolved] = useState({ root: null as string | null, version: 0 });
   const root = desktopMode ? projectRoot : BROWSER_SIDECAR_ROOT;
 
-  // Before the screen is painted, which would else be blank for a moment.
+  // Runs before the screen is painted, which would otherwise be blank for a moment.
   useLayoutEffect(() => {
     if (root === null) {
       setActiveProjectRoot(null);

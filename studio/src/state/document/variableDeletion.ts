@@ -1,4 +1,4 @@
-/** Deleting a variable or prop takes it out of the story too. */
+/** Deletes variables and props, and removes them from the story's conditions, effects and stickers. */
 import {
   type PloqSnapshot,
   type StageEntity,
@@ -24,17 +24,17 @@ export function withoutProp(snapshot: PloqSnapshot, propId: string): PloqSnapsho
   return { ...story, variables: { ...snapshot.variables, props } };
 }
 
-/** A stage's own variable hides that of the story: what names it there stays. */
+/** Whether a stage has its own variable of this name, which hides the story's one. */
 const hasOwn = ({ localVariables }: UniversalStageData, key: string): boolean =>
   localVariables?.some(({ name }) => name === key) ?? false;
 
-/** Whether a name, as it is written on that stage, means the story's variable or prop. */
+/** Whether a name written on a stage means the story's variable or prop. */
 export function namesStoryKey(stage: UniversalStageData, written: string, key: string): boolean {
   const { name, scope } = stageVariableScope(written);
   return name === key && (scope ? scope === 'global' : !hasOwn(stage, key));
 }
 
-/** Removes the conditions and effects of the exits. */
+/** Removes the exits' conditions and effects that use the variable or prop. */
 function withoutEvents(stage: UniversalStageData, key: string): UniversalStageData {
   if (!stage.outputs) return stage;
   const isOther = ({ variableName }: { variableName: string }) => !namesStoryKey(stage, variableName, key);
@@ -48,7 +48,7 @@ function withoutEvents(stage: UniversalStageData, key: string): UniversalStageDa
   return withFields(stage, { outputs });
 }
 
-/** Texts, progress bars and animations that showed the variable go back to what they show without one. */
+/** Unbinds texts, progress bars and animations from the variable. */
 function withoutBindings(entity: StageEntity, key: string, stage: UniversalStageData): StageEntity {
   const { dataBinding, progress, animated } = entity;
   const isBound = (source: { sourceType: string; variableName: string } | undefined) =>

@@ -1,7 +1,7 @@
 import { normalizeRootKey } from '../files/assetResolvers.ts';
 import { openDocument, type OpenWork } from './openWork.ts';
 
-/** By folder, the ids of the work that was last open there. The author may change its id, and then discard that. */
+/** By folder, the ids of the work last open there. There may be several: the author may change a work's id. */
 const workIds = new Map<string, Set<string>>();
 let noted: OpenWork | undefined;
 const noteOpenedWork = () => {
@@ -19,8 +19,8 @@ noteOpenedWork();
 openDocument.subscribe(noteOpenedWork);
 
 /**
- * One key for the work that was last open here in this folder. What waits for a work must not reach another one that has taken its
- * place.
+ * Returns a key for the work that was last open in this folder. Tasks that wait for a work compare it, so that they
+ * don't reach another work that has replaced it.
  */
 export function workKeyAt(projectRoot: string): string {
   const folder = normalizeRootKey(projectRoot);
