@@ -167,7 +167,7 @@ export class BrowserWorks {
       if (cleared.known) await browserStore.deleteProject(userId, cleared.known.bundleId);
       work = await browserStore.persistPloq(userId, work.snapshot);
     } catch (error) {
-      // The new work is opened anyway, and storing is tried again after the next edit.
+      // The new work is opened anyway, and stored again soon after.
       console.warn('[browserWorks] 清空作品失败', error);
     }
     if (userId !== this.#userId) return;

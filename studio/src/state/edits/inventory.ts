@@ -116,7 +116,7 @@ export function shownIndex({ key, index }: Selection, keys: readonly string[]): 
   return found >= 0 ? found : Math.min(index, keys.length - 1);
 }
 
-// What the fields show and read
+// What the input fields show and read
 
 /** Reads a variable as a number. Works from other tools may also store switches and texts. */
 export const shownNumber = (value: unknown): number => Number(value) || 0;

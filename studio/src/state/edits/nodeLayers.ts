@@ -14,7 +14,7 @@ import { mapChanged, withFields } from './records.ts';
 export interface NodeLayer {
   extensionId: string;
   binding: PloqExtensionBinding;
-  /** Files that the settings name. As asset fields they follow renames while the layer is outside the work. */
+  /** Files named in the settings. `assetId` is updated after renames while the layer is outside the work. */
   files?: { chosen: string; assetId: string }[];
 }
 

@@ -17,7 +17,7 @@ import { findStoryNode, isScene, readExits, resolveExitHandle, type StoryNode } 
 export const NODE_GAP_X = 360;
 /** The distance that two nodes keep, on one axis at least. */
 export const PLACEMENT_MARGIN = 40;
-/** A wanted point this near to its mount's row snaps to the row. */
+/** A new node this near to the row of the node that it continues (its mount) snaps to the row. */
 const MAGNET_RADIUS_Y = 120;
 const FALLBACK_ORIGIN: PloqCanvasPosition = { x: 200, y: 220 };
 const SEARCH_COLS = 10;
@@ -85,7 +85,7 @@ export function rectsOverlap(a: Box, b: Box): boolean {
   );
 }
 
-/** 0, 1, -1, 2, -2 and so on. */
+/** Returns 0, 1, -1, 2, -2 and so on, so that the nearest rows come first. */
 export function rowSearchOrder(): number[] {
   return [0, ...Array.from({ length: SEARCH_ROWS }, (_, index) => [index + 1, -index - 1]).flat()];
 }
@@ -127,7 +127,7 @@ export function orderedHandles(node: StoryNode): string[] {
   return node.handles.toSorted((a, b) => (a.timestamp ?? 0) - (b.timestamp ?? 0)).map(({ id }) => id);
 }
 
-/** Returns the exit's place from top to bottom; unknown exits come last. */
+/** Returns an exit's index from top to bottom; unknown exits come last. */
 function exitOrder(node: StoryNode, handleId: string | undefined): number {
   const handle = handleId && resolveExitHandle(node, handleId);
   const index = handle ? orderedHandles(node).indexOf(handle) : -1;

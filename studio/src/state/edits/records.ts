@@ -1,18 +1,18 @@
 /** Helpers that keep unchanged records the same object, since saved texts and checksums are cached by object. */
 import type { PloqSnapshot } from '#schema';
 
-/** The same list when no element changes. */
+/** Maps a list. Returns the same list object when no element changes. */
 export function mapChanged<T>(list: T[], change: (item: T) => T): T[] {
   const changed = list.map(change);
   return changed.every((item, index) => item === list[index]) ? list : changed;
 }
 
-/** The same list when every element stays. */
+/** Filters a list. Returns the same list object when every element stays. */
 export function filterChanged<T>(list: T[], isKept: (item: T) => boolean): T[] {
   return list.every(isKept) ? list : list.filter(isKept);
 }
 
-/** The same record when the fields have these very values. */
+/** Changes fields. Returns the same record object when they already have these values. */
 export function withFields<T extends object>(record: T, fields: Partial<T>): T {
   const names = Object.keys(fields) as (keyof T)[];
   return names.every((name) => record[name] === fields[name]) ? record : { ...record, ...fields };
@@ -109,7 +109,7 @@ export function shareUnchanged<T>(before: unknown, after: T): T {
 
 const identityOf = (element: unknown) => (isContainer(element) ? (element.id ?? element.unitId) : undefined);
 
-/** Applies the change from `before` to `after` to a later state. Where both changed the same, `after` wins. */
+/** Applies the change from `before` to `after` to a later state. Where both changed one value, `after` wins. */
 export function replay<T>(before: T, after: T, latest: T): T {
   if (before === after) return latest;
   if (before === latest || !isContainer(before) || !isContainer(after) || !isContainer(latest)) return after;

@@ -64,7 +64,7 @@ export function assertReadableProjectPath(raw: unknown): string {
   return path;
 }
 
-/** Checks a media reference. Builds include the files that are named so, so protected files are refused. */
+/** Checks a media reference. Every build includes the file, so protected files are refused. */
 export function assertMediaReference(raw: string): string {
   const reference = raw.trim();
   const path = assertReadableProjectPath(logicalAssetPath(reference));

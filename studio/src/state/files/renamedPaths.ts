@@ -17,7 +17,7 @@ import { isFullAddress } from '../export/mediaBindings.ts';
 export interface PathChange {
   oldRelPath: string;
   newRelPath: string;
-  /** On Linux, another name may have differed only in letter case. References to that file must stay. */
+  /** Set if another file's name differed only in letter case (Linux). References to that file must stay. */
   hadNamesake?: boolean;
 }
 

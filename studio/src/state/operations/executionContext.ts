@@ -4,7 +4,7 @@ import type { TreeNode } from '#studio/platform/desktopBridge.ts';
 import type { DocumentEditMeta } from '../document/commitDocumentEdit.ts';
 import type { WorkChange } from '../document/openWork.ts';
 
-/** Files of the open project by their path inside it; the system folder is out of reach. */
+/** Access to the open project's files by project path. Hidden folders can't be reached. */
 export interface StudioFsBridge {
   readTextFile: (path: string) => Promise<string>;
   readTextFileIfExists: (path: string) => Promise<string | null>;

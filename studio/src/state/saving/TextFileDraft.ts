@@ -145,7 +145,7 @@ export class TextFileDraft {
     if (problem) throw new Error(problem);
   }
 
-  /** Returns the error, since the state may already tell of the next write when the caller looks. */
+  /** Returns the error message: when the caller reads the state, it may already belong to the next write. */
   async #write(isForced: boolean): Promise<string | null | undefined> {
     clearTimeout(this.#timer);
     if (!this.#isWritable) return undefined;

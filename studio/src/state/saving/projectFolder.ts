@@ -191,7 +191,7 @@ export async function openProjectFolderAtPath(folder: string, title: string): Pr
   return { projectRoot, snapshot };
 }
 
-/** Only logs a failure: with a full system disk, works on other drives must still open. */
+/** Lists the work as recent. A failure is only logged: works must open even when the system disk is full. */
 async function listAsRecent(projectRoot: string, title: string): Promise<void> {
   try {
     await getProjectBridge().touchRecent(projectRoot, title);

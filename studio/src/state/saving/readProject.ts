@@ -94,7 +94,7 @@ async function readStoryFiles(bridge: ProjectBridge, projectRoot: string): Promi
   return entries;
 }
 
-/** Returns the story files that the manifest names. A foreign one may name any file on this computer. */
+/** Returns the story files in a manifest, and no others: a foreign one could name any file on this computer. */
 function namedFiles(mainText: string): { story: string[]; extensions: string[] } {
   const { variables, markdown, resources, chapters, runtimeExtensions, officialExtensions } = parseRecord(mainText);
   const pathsOf = (references: unknown[]) =>
