@@ -13,7 +13,7 @@ const StageInspectorPane = lazy(async () => ({
   default: (await import('#studio/layout/stage-inspector/StageInspectorPane.tsx')).StageInspectorPane,
 }));
 
-/** The inspector of whatever the viewport shows. */
+/** The inspector that belongs to the current viewport tab. */
 export function InspectorPanelWrapper() {
   return (
     <Suspense>

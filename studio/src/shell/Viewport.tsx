@@ -78,7 +78,7 @@ function Simulator() {
   );
 }
 
-// Outside the component: the canvas is drawn again whenever one of its props is another object.
+// Defined outside the component: with a new function on each render, the canvas would render again too.
 const countNodeClick = () => setView({ nodeClickToken: getView().nodeClickToken + 1 });
 const clearFocusRequest = () => setView({ focusNodeId: null });
 

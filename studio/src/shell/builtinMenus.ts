@@ -1,4 +1,4 @@
-// The studio's own menu items. A menu shows those whose clauses hold for what it was opened on.
+// The studio's own menu items. A menu shows an item if its `when` clauses hold where the menu was opened.
 import { Clapperboard, FolderPlus, GitBranch, MessageSquarePlus, Music, Play, Trash2 } from 'lucide-react';
 import { createElement, type ReactNode } from 'react';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
@@ -31,7 +31,7 @@ const has = (key: string): WhenClause => ({ key, truthy: true });
 const hasNo = (key: string): WhenClause => ({ key, truthy: false });
 const glyph = (icon: typeof Play): ReactNode => createElement(icon, { size: 13 });
 
-/** One label for a single thing, another that counts when the menu stands for several. */
+/** Makes a label for one item, and another with the count for several. */
 const counted =
   (countOf: (context: EvalContext) => number, many: readonly [string, string], one: readonly [string, string]) =>
   (t: TranslateFn, context: EvalContext) => {

@@ -1,4 +1,4 @@
-/** Tells the author when somebody else has changed the open story, as a sync, version control or an editor does. */
+/** Tells the author when another program, such as a sync or version control, has changed the open story. */
 import { useEffect } from 'react';
 import { dismissNotice, notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
@@ -13,8 +13,8 @@ import { switchToFolder } from './switchWork.ts';
 const NOTICE = 'changed-elsewhere';
 
 /**
- * Looks whenever the author comes back to the window, after a tool's command, and when files change. After a save too, which may
- * have taken the place of what was told of.
+ * Checks when the window gets the focus, after a tool's command and when files change; after a save too, since the save
+ * may have replaced the changes that the notice is about.
  */
 export function useChangesElsewhere(desktopMode: boolean, projectRoot: string | null): void {
   useEffect(() => {
@@ -45,7 +45,7 @@ export function useChangesElsewhere(desktopMode: boolean, projectRoot: string | 
   }, [desktopMode, projectRoot]);
 }
 
-/** For as long as the window is there: also a closing work may still write. */
+/** Tells of kept files while the window is open: even a closed work may still be writing. */
 export function useKeptFileNotices(desktopMode: boolean): void {
   useEffect(() => (desktopMode ? getProjectBridge().onFileKept(tellOfKeptFile) : undefined), [desktopMode]);
 }

@@ -13,15 +13,15 @@ import { orWayOut } from '#studio/state/saving/wayOut.ts';
 import { askToLeave, folderIsSilent, saveOpenWork } from './switchWork.ts';
 import { keepUnwrittenStory } from './unwrittenStory.ts';
 
-/** The main process gives up a page that it hasn't heard of for some seconds. */
+/** How often to report that the page is still saving. The main process gives up a page that is silent for seconds. */
 const STILL_SAVING_MS = 500;
 
-/** Fields hand in what was typed when they are left. */
+/** Leaves the focused field, since fields apply what was typed only then. */
 export function leaveField(): void {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
 }
 
-/** A window closes once its page says that everything is written. */
+/** Tells the main process when everything is written, so that it can close the window. */
 export function useCloseHandshake(desktopMode: boolean): void {
   useEffect(() => {
     if (!desktopMode) return undefined;
@@ -35,7 +35,7 @@ export function useCloseHandshake(desktopMode: boolean): void {
         const writing = Promise.all([saveOpenWork(), finishLastWrites()]).then(() => projectSaveController.flush());
         const choice = await orWayOut(writing, (signal) => askToLeave(folderIsSilent(), signal));
         if (choice === 'stay') return bridge.ackFlushBeforeClose(id, 'stays');
-        // Who closes the window now may take the files for copied, and delete them from the camera's card.
+        // During an import the author may think that all files are copied, and delete the originals.
         if (isImporting) throw new Error(translate('save.still_importing', '素材还在导入'));
         bridge.ackFlushBeforeClose(id, true);
       } catch (error) {

@@ -1,4 +1,4 @@
-/** Asks what a work is whose folder was copied. Both bear one id, by which saves, packages and updates are told apart. */
+/** Asks whether a copied folder is a new work. Both have one id, so their saves and packages would be mixed up. */
 import { generateDraftBundleId } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
@@ -33,7 +33,7 @@ export async function askAboutCopy(work: OpenWork, projectRoot: string): Promise
   });
 }
 
-/** The id comes last: while the rest fails, the question comes again. */
+/** Makes the copy a work of its own. The new id is set last, so that the question returns if a step fails. */
 async function makeOwnWork(work: OpenWork, projectRoot: string): Promise<void> {
   const former = work.current?.main.meta;
   if (!former) return;
@@ -41,7 +41,7 @@ async function makeOwnWork(work: OpenWork, projectRoot: string): Promise<void> {
   const keys = `${projectRoot}/.HV/certs`;
   if (await bridge.pathExists(keys)) await bridge.renamePath(keys, `certs-${former.bundleId}`);
   const bundleId = generateDraftBundleId();
-  // Names that are left out are made of the id.
+  // Empty names are made from the new id.
   const withoutIdentity = ({ android, desktop }: PackagingConfig) => ({
     android: { ...android, packageName: '', signing: { mode: 'debug' } },
     desktop: { ...desktop, bundleId: '', signing: { certificatePath: '', password: '' } },

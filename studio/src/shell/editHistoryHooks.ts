@@ -8,7 +8,7 @@ import { editHistory } from '#studio/state/history/editHistory.ts';
 import { useShortcut } from '#studio/state/shortcuts/ShortcutProvider.tsx';
 import { followChange } from '#studio/state/view/navigation.ts';
 
-/** Within it, more presses mean the change of files that was just told of, and no earlier edit. */
+/** Undo does nothing this soon after the notice about files, since the author hasn't read it yet. */
 const READING_MS = 1500;
 let toldOfFilesAt = -Infinity;
 
@@ -19,7 +19,7 @@ function undo(): void {
   notify('info', translate('undo.files', '文件的改动不能用撤销键恢复。再按一次会撤销之前的编辑'), { id: 'undo' });
 }
 
-/** Goes to what changes, and names it in a notice, since the cards of the canvas show little of their nodes. */
+/** Runs a step, goes to the change and names it in a notice, since the canvas shows few details of a node. */
 function step(direction: 'undo' | 'redo'): void {
   const before = openDocument.current;
   followChange(() => editHistory[direction]());
@@ -41,8 +41,8 @@ const nodeIdsOf = ({ chapters }: PloqSnapshot) =>
 const redo = () => step('redo');
 
 /**
- * Mounted once in each window. The keys are the studio's also when there is nothing to undo: the browser would change the text of
- * the last field, and move there.
+ * Mounted once in each window. The keys are handled even when there is nothing to undo: the browser would undo typing
+ * in the last text field, and jump there.
  */
 export function useDocumentEditShortcuts(): void {
   useShortcut('canvas.undo', undo);

@@ -1,4 +1,4 @@
-/** Starts and ends extensions with the window and its work. Loaded after the first paint; the compilers only when needed. */
+/** Starts and stops extensions with the window and its work. Loaded after the first paint. */
 import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import { provideUpperParts } from '#studio/extensibility/host/hostApi.ts';
@@ -18,7 +18,7 @@ const report = (error: unknown) =>
     translate('left_sidebar.extensions.list_failed', '[扩展] 无法读取扩展列表：{reason}', { reason: errorText(error) }),
   );
 
-// Once, for the life of the page.
+// Runs once for each page, when this file is loaded.
 startExtensions();
 
 function startExtensions(): void {
@@ -27,7 +27,7 @@ function startExtensions(): void {
     ui: (await import('./inspectorKit.ts')).inspectorKit,
   }));
   startRuntimeArtifactWorkspace();
-  // The list of extensions is the last of the settings that a start reads.
+  // The extension list is the last settings file read at start, so all damaged files are known after it.
   void lifecycle.activateInstalledExtensions().catch(report).then(tellOfDamagedSettings);
   addEventListener('focus', () => void lifecycle.followInstalledExtensions().catch(report));
 
@@ -44,15 +44,15 @@ function startExtensions(): void {
   follow();
 }
 
-/** Starts a project's extensions, and gives the function that ends them. */
+/** Starts a project's extensions. Returns a function that stops them. */
 function enterProject(projectRoot: string): () => void {
   let isOpen = true;
   const isCurrent = () => isOpen;
   lifecycle.activateProjectInstalledRuntimeExtensions(isCurrent).catch(report);
   let loading = lifecycle.activateDevExtensions(projectRoot, isCurrent).catch(report);
 
-  // However many changes come during a reload, one more follows it. The simulator takes the new code as it takes any
-  // edit, at the node where it stands: a fresh player page would lose the author's place.
+  // Changes during a reload cause just one more reload. The simulator takes the new code like any edit and stays at its
+  // node: a new player page would lose the author's place.
   let isWaiting = false;
   const reload = () => {
     if (isWaiting) return;
@@ -68,7 +68,7 @@ function enterProject(projectRoot: string): () => void {
     timer = setTimeout(reload, RELOAD_DELAY_MS);
   });
 
-  // An undo may switch on again what was edited while it was off, and taking back a task brings older code.
+  // Undo may enable an extension that was edited while it was off. Reverting a task may restore older code.
   const listPlayed = () =>
     openDocument.current?.runtimeExtensions?.flatMap(({ id, enabled, source }) =>
       enabled ? `${id} ${source.digest}` : [],

@@ -26,7 +26,7 @@ export function installGpuDegradedNotice(): void {
         onConfirm: () => void bridge.relaunchApp(),
       });
     } catch {
-      // Too early for a dialog: the console line stays.
+      // Dialogs aren't ready yet: the log line is enough.
     }
   });
 }

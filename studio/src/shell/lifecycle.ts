@@ -1,4 +1,4 @@
-/** What the window's root view keeps in step with the view outside it, and the keys of the whole workbench. */
+/** Hooks of the window's root view: they report what is shown, and add the workbench's shortcuts. */
 import { useEffect } from 'react';
 import { updateCrashContext } from '#studio/diagnostics/crashReporting.ts';
 import { getTopBarCommandHandlers } from '#studio/registries/handlers.ts';

@@ -10,7 +10,7 @@ import { spellAsOnDisk } from '#studio/state/files/renamedPaths.ts';
 
 const warn = (error: unknown) => console.warn('[movedFiles] 引用未能更新', error);
 
-/** What lies outside the work and names its files follows them, also when that part of the studio has not been used yet. */
+/** Updates file paths that are stored outside the work. The imports load features that weren't used yet. */
 pathFollowers.add((projectRoot, changes) => {
   const followers = [
     import('#studio/image-editor/core/host.ts'),
@@ -21,7 +21,7 @@ pathFollowers.add((projectRoot, changes) => {
     follower.then(({ followMovedFiles }) => followMovedFiles(projectRoot, changes)).catch(warn);
 });
 
-/** The work names its files as the disk does, also after another system or program has spelled them anew. */
+/** Spells file names in the work as on the disk, also after another system or program has changed them. */
 export function useDiskSpelling(work: OpenWork): void {
   useEffect(() => {
     const { projectRoot } = work;
@@ -39,7 +39,7 @@ export function useDiskSpelling(work: OpenWork): void {
   }, [work]);
 }
 
-/** The work follows the files whose move the studio did not outlive. */
+/** Updates the work after moves during which the studio ended. */
 export function useInterruptedMoves(work: OpenWork): void {
   useEffect(() => {
     const { projectRoot } = work;

@@ -1,4 +1,4 @@
-/** What is done with the open work as a whole: opened, closed, renamed, imported, exported. */
+/** Operations on the open work as a whole: open, close, rename, import and export. */
 import type { PloqMeta } from '#schema';
 import { dismissNotice, notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
@@ -34,13 +34,13 @@ export function handleRenameProject(typed: string): void {
   });
 }
 
-/** Null when the work is called that already. A work without a title reads as untitled. */
+/** Returns the new title, or null if it stays the same. A work without a title is shown as untitled. */
 function newTitle(meta: PloqMeta, typed: string, untitled: string): string | null {
   const title = typed.trim() || untitled;
   return title === (meta.title.trim() || untitled) ? null : title;
 }
 
-/** The canvas says why a work of a plain browser didn't open, but only when no other is open. */
+/** Shows why a stored work didn't open. If no other work is open, the canvas shows that itself. */
 async function tellLoadError(loading: Promise<void>): Promise<void> {
   await loading;
   const { loadError } = browserWorks.state.get();
@@ -56,7 +56,7 @@ export async function handleImportPloq(file: File): Promise<void> {
   dismissNotice(notice);
 }
 
-/** Opens a dialog that writes the work somewhere else, which needs a project folder. */
+/** Opens an export dialog, which needs a project folder. */
 function openForWork(dialog: string, props: Record<string, unknown>): void {
   const { projectRoot, current: snapshot } = openDocument.work;
   if (projectRoot && snapshot) dialogRegistry.open(dialog, { ...props, projectRoot, snapshot });

@@ -1,4 +1,4 @@
-/** Opens the work that the studio was started with, and opens or creates those that outside clients ask for. */
+/** Opens the work with which the studio was started, and opens or creates works for outside clients. */
 import { useEffect } from 'react';
 import { isUnderDialog } from '#studio/components/dialog/layers.ts';
 import { notify } from '#studio/components/notice.tsx';
@@ -22,7 +22,7 @@ import { AUTHOR_ANSWER_MS } from '../../desktop/bridge/mcp.ts';
 import { leaveField } from './closeWindow.ts';
 import { folderIsSilent, saveOpenWork, switchTo } from './switchWork.ts';
 
-/** For so long an edit counts as the beginning of the next one. */
+/** After an edit, the author counts as still working for this long. */
 const AT_WORK_MS = 5 * 60_000;
 
 export function useRequestedWorks(desktopMode: boolean): void {
@@ -36,7 +36,7 @@ export function useRequestedWorks(desktopMode: boolean): void {
       leaveField();
       return inOrder(work).finally(() => underWay--);
     };
-    // A launch waits for its turn; an outside client is told to ask again.
+    // Refuses an outside client's request while another runs. A work to open at launch waits for its turn.
     const serve = (callId: string, whenBusy: string, work: () => Promise<void>) =>
       replyTo(callId, () => (underWay > 0 ? Promise.reject(new Error(whenBusy)) : run(work).then(reportOpenWork)));
     const listening = [
@@ -72,12 +72,12 @@ function tellOfCrash(): void {
   notify('warning', text, { duration: DISCARD_OFFER_MS });
 }
 
-/** Opens another work for an outside client, which gets an error when the author stays in this one. */
+/** Opens another work for an outside client. Throws when the author wants to stay in the open one. */
 async function switchOnRequest(read: () => Promise<OpenedProject | null>): Promise<void> {
   const reason = translate('save.client_leaves', '外部智能体请求打开另一部作品，当前作品会保存并关闭。');
-  // Both questions together, for the client hangs up soon after.
+  // The time limit for both questions together, since the client hangs up soon after.
   const request = { reason, signal: AbortSignal.timeout(AUTHOR_ANSWER_MS) };
-  // A dialog would go with what was typed, and with the work the assistant's task and the steps of undo.
+  // Switching closes an open dialog with what was typed, ends the agent's task and clears the undo history.
   const hasTask = agentTaskActiveStore.get() > 0;
   const isAtWork = isUnderDialog(window) || hasTask || editHistory.hasOwnStepSince(Date.now() - AT_WORK_MS);
   if (isAtWork && !(await askAuthor({ message: reason, confirmLabel: translate('save.let_client', '切换作品') })))

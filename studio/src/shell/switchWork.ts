@@ -1,4 +1,4 @@
-/** Opens a work in this window once the one before is saved. Its folder is watched, and gets the title of the work. */
+/** Opens a work in this window once the one before is saved, watches its folder and stores its title. */
 import { useEffect } from 'react';
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
@@ -23,16 +23,16 @@ import { keepUnwrittenStory, makeWayForNewerStory } from './unwrittenStory.ts';
 
 const TITLE_DELAY_MS = 400;
 
-/** Opening writes nothing: what the loader has filled in or brought up to date goes to the disk with the first edit. */
+/** Opens a work without writing. What the loader has added or updated is saved with the first edit. */
 export function openProject({ snapshot, projectRoot }: OpenedProject): void {
   openDocument.open(snapshot, projectRoot);
 }
 
-/** Also opens the open work once more, which then shows what somebody else has made of it. */
+/** Opens the work in a folder. If it is open already, reloads it from the disk, with changes by others. */
 export const switchToFolder = (projectRoot: string, title: string): Promise<void> =>
   switchTo(() => openOrGiveUp(projectRoot, openProjectFolderAtPath(projectRoot, title)), projectRoot);
 
-/** The open work stays as it is until the next one has been read, unless both lie in the same folder, named beforehand. */
+/** Opens the work that `read` gives. The old one stays open meanwhile, unless `folder` is its own folder. */
 export async function switchTo(read: () => Promise<OpenedProject | null>, folder?: string): Promise<void> {
   if (!(await mayLeave())) return;
   const isOpen = () => folder && normalizeRootKey(folder) === normalizeRootKey(openDocument.work.projectRoot ?? '');
@@ -41,14 +41,14 @@ export async function switchTo(read: () => Promise<OpenedProject | null>, folder
   if (outcome === 'stay') return;
   const isOpenOne = isOpen();
   const shownChapter = isOpenOne ? openDocument.current?.chapters[getView().selectedChapterIndex]?.unitId : undefined;
-  // Edits and notes of the old state would be saved over the new one, which counts as known here once it is read.
+  // Close the old state before reading the new one, or its edits would be saved over the new one.
   if (isOpenOne) {
     replaceWork(null);
-    // A file that can't be written keeps nobody from the work, and its text waits.
+    // Go on if a file can't be written: its text is kept, and written later.
     await finishLastWrites().catch((error: unknown) => notify('error', errorText(error)));
   }
   const next = await read();
-  // From the start page, which shows meanwhile, the author may have opened another.
+  // Meanwhile the start page is shown, where the author may have opened another work.
   if (!next || (isOpenOne && openDocument.current)) return;
   // The author may have gone on editing meanwhile.
   if (outcome === 'saved' && (await saveOrGiveUp()) === 'stay') return;
@@ -61,7 +61,7 @@ export async function closeOpenWork(): Promise<void> {
   if ((await mayLeave()) && (await saveOrGiveUp()) !== 'stay') replaceWork(null);
 }
 
-/** Edits that cannot be saved, on a drive that is gone for example, would else hold the author in their work for good. */
+/** Saves the open work. If that fails, as on a missing drive, asks whether to leave without saving. */
 async function saveOrGiveUp(): Promise<'saved' | 'given-up' | 'stay'> {
   try {
     const saving = saveOpenWork().then(() => 'saved' as const);
@@ -77,15 +77,15 @@ function replaceWork(next: OpenedProject | null): void {
   else openDocument.close();
   if (!projectRoot) return;
   projectSaveController.giveUp(projectRoot);
-  // The texts of every work of the day would stay in memory.
+  // Free the memory that the closed work's story texts take.
   forgetEntryBaseline(projectRoot);
 }
 
 export async function saveOpenWork(): Promise<void> {
   const { projectRoot, current } = openDocument.work;
-  // A closed work's files can't be read, to see whether somebody else has changed them. Their viewer tells of a failure.
+  // Unsaved text files. If one can't be written, its viewer shows the error.
   await saveUnwrittenTexts().catch(() => undefined);
-  // First, for an earlier work whose folder has gone would end the rest.
+  // Save the open work first: an earlier work whose folder is gone would make the calls below fail.
   if (projectRoot) await projectSaveController.flush(projectRoot);
   await saveUnwrittenPresets();
   await projectSaveController.flush();
@@ -101,7 +101,7 @@ export const folderIsSilent = (): string =>
   });
 
 export async function askToLeave(reason: string, signal?: AbortSignal): Promise<'given-up' | 'stay'> {
-  // Before the question, for the window may be ended while that stands.
+  // Keep the edits before asking, since the window may be ended while the question is open.
   const isKept = await keepUnwrittenStory();
   const question = {
     title: translate('save.unsaved', '修改尚未保存'),
@@ -126,7 +126,7 @@ export function useProjectFolderWatch(desktopMode: boolean, projectRoot: string 
   }, [desktopMode, projectRoot]);
 }
 
-/** Downloads that were under way when the work was last open go on. */
+/** Resumes downloads that were running when the work was last open. */
 export function useRestoredDownloads(desktopMode: boolean, projectRoot: string | null): void {
   useEffect(() => {
     if (!desktopMode || !projectRoot) return;
@@ -136,7 +136,7 @@ export function useRestoredDownloads(desktopMode: boolean, projectRoot: string |
   }, [desktopMode, projectRoot]);
 }
 
-/** The start page lists the folder by the title of its work. */
+/** Keeps the title in the start page's list the same as the work's own title. */
 export function useProjectFolderTitle(desktopMode: boolean, projectRoot: string | null, title?: string): void {
   useEffect(() => {
     if (!desktopMode || !projectRoot || title === undefined) return undefined;
@@ -148,8 +148,7 @@ export function useProjectFolderTitle(desktopMode: boolean, projectRoot: string 
 let stored: { projectRoot: string; title: string; done: Promise<void> } | null = null;
 
 /**
- * Gives the project its work's title in the list of the start page. Settles when the list has it, even if that was
- * begun earlier.
+ * Stores the work's title for the start page's list. Resolves when it is stored, even if an earlier call started that.
  */
 function storeFolderTitle(projectRoot: string, workTitle: string): Promise<void> {
   const title = workTitle.trim() || translate('topbar.untitled_project', '未命名作品');

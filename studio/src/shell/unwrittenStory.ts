@@ -1,4 +1,4 @@
-/** What becomes of edits that their folder can't take when the author leaves: they are kept here, and offered at the next opening. */
+/** Keeps edits on this computer when their folder can't be written, and offers them at the next opening. */
 import { useEffect } from 'react';
 import type { PloqSnapshot } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
@@ -20,7 +20,7 @@ import { askAboutCopy } from './copiedWork.ts';
 
 let stopFollowing = () => {};
 
-/** False when some of the edits can't be kept here either, such as texts of an earlier work. */
+/** Keeps the unwritten edits. Returns false if some can't be kept, such as texts of an earlier work. */
 export async function keepUnwrittenStory(): Promise<boolean> {
   const { work } = openDocument;
   const { projectRoot, current } = work;
@@ -30,7 +30,7 @@ export async function keepUnwrittenStory(): Promise<boolean> {
   const isAll = Object.keys(texts).length === unwrittenTexts.size;
   try {
     await prepareChapterTexts(current.chapters);
-    // One of an earlier work may still wait for a folder that hangs.
+    // Leave out presets of an earlier work, which may still wait for a folder that doesn't respond.
     const presets = [...unwrittenPresets].filter((preset) => preset.work === work).map(({ edited }) => edited);
     const others = { ...texts, ...Object.fromEntries(presets) };
     await bridge.keepUnwritten(projectRoot, { files: Object.fromEntries(packPloqEntries(current)), others });
@@ -46,7 +46,7 @@ export async function keepUnwrittenStory(): Promise<boolean> {
   return isAll;
 }
 
-/** Who loads the version on the disk gets that one, though edits of the open one still wait: a save would put them in its place. */
+/** Moves unsaved edits to the originals before a newer version is loaded, since saving them would replace it. */
 export async function makeWayForNewerStory(): Promise<void> {
   const { projectRoot, current } = openDocument.work;
   if (!projectRoot || !current || ['idle', 'saved'].includes(getSaveStatus().status)) return;
@@ -57,7 +57,7 @@ export async function makeWayForNewerStory(): Promise<void> {
   tellOfKeptFiles(text, projectRoot, folder);
 }
 
-/** Puts the files of a story into the project's originals, without those that `others` holds too. Gives their folder there. */
+/** Copies a story to the originals, without files that are the same in `others`. Returns the new folder. */
 async function keepStory(projectRoot: string, story: PloqSnapshot, others: UnwrittenStory['files'] = {}) {
   const folder = newOriginalsFolder();
   await prepareChapterTexts(story.chapters);
@@ -69,7 +69,7 @@ async function keepStory(projectRoot: string, story: PloqSnapshot, others: Unwri
 
 const tell = (error: unknown) => void notify('error', errorText(error));
 
-/** One at a time: what is kept is found by the work's id, to which the answer about a copy may give another. */
+/** Asks one question at a time: the answer about a copy may change the id by which kept edits are found. */
 export function useOpeningQuestions(desktopMode: boolean, projectRoot: string | null): void {
   useEffect(() => {
     if (!desktopMode || !projectRoot) return;
@@ -102,7 +102,7 @@ async function offerUnwrittenStory(work: OpenWork, projectRoot: string): Promise
   return true;
 }
 
-/** The kept story goes only once the folder has it. */
+/** Restores the kept edits. Deletes their copy only when the folder has them. */
 async function restore(work: OpenWork, projectRoot: string, { files, others }: UnwrittenStory): Promise<void> {
   const bridge = getProjectBridge();
   const { snapshot } = await ingestStory(new Map(Object.entries(files)));
@@ -111,6 +111,6 @@ async function restore(work: OpenWork, projectRoot: string, { files, others }: U
   work.edit(() => snapshot, { description: translate('save.unwritten.restore', '恢复修改') });
   await projectSaveController.flush(projectRoot);
   for (const [path, text] of Object.entries(others)) await bridge.writeTextFile(`${projectRoot}/${path}`, text);
-  // Who has left it meanwhile may have been told that further edits are kept.
+  // If the author has left the work meanwhile, the copy may hold later edits, so it stays.
   if (openDocument.work === work) await bridge.dropUnwritten(projectRoot);
 }

@@ -11,7 +11,7 @@ import { moduleInspectorTracker } from '#studio/registries/signals/usageFlags.ts
 import type { EvalContext } from '#studio/registries/when.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 
-/** What the canvas tells of the place where its menu was opened. */
+/** Where the canvas menu was opened. */
 interface CanvasMenuContext {
   /** The node under the pointer; absent on the empty canvas. */
   targetNodeId?: string;
@@ -31,7 +31,7 @@ type RunOnCanvas = (context: CanvasMenuContext, canvas: Partial<CanvasCommandHan
 
 const CANVAS_COMMANDS: Record<string, RunOnCanvas> = {
   'builtin.canvas.addToChat': (context) => {
-    // The canvas knows its own chapter alone, while another one may hold a node of the same name.
+    // Search the whole work: another chapter may have a node of the same name, and the canvas knows only its own.
     const { current } = openDocument;
     if (current)
       appendAgentMention(

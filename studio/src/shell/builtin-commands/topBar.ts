@@ -1,7 +1,7 @@
 import type { CommandRegistry } from '#studio/registries/commands.ts';
 import { getTopBarCommandHandlers, type TopBarCommandHandlers } from '#studio/registries/handlers.ts';
 
-/** Which handler serves which command. */
+/** The handler of each menu command. */
 const MENU_COMMANDS = {
   'builtin.menu.file.openFolder': 'openFolder',
   'builtin.menu.file.closeProject': 'closeProject',
