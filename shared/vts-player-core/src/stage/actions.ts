@@ -16,7 +16,7 @@ import {
   type ConditionJudge,
 } from './conditions.ts';
 
-/** What the actions of one triggered receiver work on. Absent operations are skipped. */
+/** The data and callbacks that the actions of a triggered receiver use. Absent callbacks are skipped. */
 export interface StageActionContext extends StageHostCallbacks {
   /** The owner of the receiver. */
   entity: StageEntity;
@@ -27,7 +27,7 @@ export interface StageActionContext extends StageHostCallbacks {
   applyMutation: MutationHandler;
   setVisibilityOverride: (entityId: string, visible: boolean) => void;
   onEmitSignal?: (signalName: string) => void;
-  /** Without it every delay is ignored. */
+  /** Without this callback, actions ignore their delays. */
   onScheduleDelay?: DelayHandler;
   onEntityExitStart?: (entityId: string, preset: string, durationSec: number) => void;
   onEntityExitFinalize?: (entityId: string) => void;
@@ -66,7 +66,7 @@ export function executeStageReceiverAction(context: StageReceiverContext): void 
   onScheduleDelay(uniqueKey(`receiver_delay_${rc.id || 'rc'}_${entity.id}`), delaySec, () => runPipeline(context));
 }
 
-/** Starts the actions one after the other without waiting; a receiver without any is its own single action. */
+/** Starts the actions one after the other without waiting. A receiver without a list is itself the only action. */
 function runPipeline(context: StageReceiverContext): void {
   const { actions } = context.rc;
   if (!actions?.length) runActionItem(context.rc, context);
@@ -90,19 +90,19 @@ function uniqueKey(prefix: string): string {
   return `${prefix}_${Date.now()}_${Math.random().toString(36).slice(2, 7)}`;
 }
 
-/** The timer that ends an entity's exit animation; hiding it again replaces the earlier one. */
+/** The key of the timer that ends an entity's exit animation. Hiding the entity again replaces the timer. */
 export function entityExitKey(entityId: string): string {
   return `entity_exit_${entityId}`;
 }
 
 type Action = (item: ActionItem, context: StageActionContext) => void;
 
-/** Carries out one action now; a payload that its type does not find is no action. */
+/** Runs one action now. An unknown action type does nothing. */
 function runActionItem(item: ActionItem, context: StageActionContext): void {
   if (item.actionType && Object.hasOwn(ACTIONS, item.actionType)) ACTIONS[item.actionType](item, context);
 }
 
-// The work of these is done when samples of the stream arrive.
+// Stream actions only write to the log here. They do their work when samples of the stream arrive.
 const followStream: Action = ({ actionType }, { entity, onLog }) =>
   onLog?.('info', `[Stage:连续流响应] 贴片【${entity.name}】动作 [${actionType}] 就绪接收数据流`);
 
@@ -262,7 +262,7 @@ function hideEntity(item: ActionItem, context: StageActionContext): void {
   else finish();
 }
 
-/** Takes a stage output if its conditions hold. Its variable effects are the host's work when it follows the output. */
+/** Takes a stage output if its conditions hold. The host then follows the output and applies its variable effects. */
 function triggerOutput({ targetOutputId: outputId }: ActionItem, context: StageActionContext): void {
   const { entity, outputs, onLog, onToast } = context;
   const output = outputs.find(({ id }) => id === outputId);

@@ -28,8 +28,8 @@ function clampStageUnitProgress(value: number | undefined): number {
 }
 
 /**
- * The playhead between an animated entity's settings and its player: play modes, end behaviours, and the streams that
- * scrub the animation frame by frame. It owns no timer.
+ * Moves the playhead of an animated entity, by the entity's play mode and end behaviour, or with a stream that scrubs
+ * the animation frame by frame. The driver has no timer of its own.
  */
 export class StageAnimationDriver {
   readonly entityId: string;
@@ -45,7 +45,7 @@ export class StageAnimationDriver {
   private isEnded = false;
   /** A pause interrupted playback. */
   private resumeAfterPause = false;
-  /** Set when a stream lets go and asks to play on to the last frame, whatever the settings say. */
+  /** Set when a stream ends with "play_to_end": the animation then stops at its last frame, whatever its settings. */
   private playToEnd = false;
 
   constructor(private readonly options: StageAnimationDriverOptions) {
@@ -119,7 +119,7 @@ export class StageAnimationDriver {
     if (this.resumeAfterPause && !this.isEnded && !this.isTakenOver) this.play();
   }
 
-  /** The stage was rewound. */
+  /** Starts over, after the stage was rewound. */
   reset(): void {
     this.rewind();
     this.player?.setLoop?.((this.config.endBehavior ?? 'loop') === 'loop');
@@ -143,7 +143,7 @@ export class StageAnimationDriver {
     this.applyProgress(fraction);
   }
 
-  /** Follows a stream frame by frame, and goes on as configured once the stream lets go, or as its receiver says. */
+  /** Shows the frame that a stream asks for. Once the stream ends, the animation goes on as `endBehavior` says. */
   handleMotionStream(
     payload: Pick<StageMotionPayload, 'progress' | 'phase'>,
     signalName?: string,
@@ -175,7 +175,7 @@ export class StageAnimationDriver {
     else this.stay();
   }
 
-  /** Stops on the current frame, with nothing for `resume` to go on with. */
+  /** Stops on the current frame for good: `resume` won't start the animation again. */
   private stay(): void {
     this.isPlaying = false;
     this.resumeAfterPause = false;

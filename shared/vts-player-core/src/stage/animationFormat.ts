@@ -18,7 +18,7 @@ export function isDotLottie(source: unknown): boolean {
 function formatOfBytes(bytes: Uint8Array): AnimationFormat {
   if (bytes.length < 4) return 'unknown';
   const [first, second, third, fourth] = bytes;
-  // "PK" begins a ZIP container; "PAG", or "pag" and a zero, its own format; a brace JSON text.
+  // The first bytes: "PK" in a ZIP container, "PAG" or "pag\0" in a PAG file, a brace in JSON.
   if (first === 0x50 && second === 0x4b && (third === 3 || third === 5)) return 'dotlottie';
   if (first === 0x50 && second === 0x41 && third === 0x47) return 'pag';
   if (first === 0x70 && second === 0x61 && third === 0x67 && fourth === 0) return 'pag';
@@ -27,7 +27,7 @@ function formatOfBytes(bytes: Uint8Array): AnimationFormat {
 
 function formatOfText(text: string): AnimationFormat {
   if (text.startsWith('data:')) {
-    // "eyJ" is how Base64 text begins that holds a JSON object.
+    // A JSON object in Base64 begins with "eyJ".
     if (text.startsWith('data:application/json') || text.includes('base64,eyJ')) return 'lottie_json';
     if (text.startsWith('data:application/zip') || text.includes('.lottie')) return 'dotlottie';
   }

@@ -94,7 +94,7 @@ function innerCss({ visual, visualScale, ...input }: StageButtonLookInput, fit: 
     boxSizing: 'border-box',
     overflow: 'hidden',
     padding: padding === undefined ? defaultPadding : px(padding * visualScale),
-    // That of the border's inner edge, or its corners would show what lies behind the button.
+    // The radius of the border's inner edge. With the outer radius, the page would show through at the corners.
     borderRadius: px(input.borderImageUrl ? 0 : Math.max(0, input.scaledBorderRadius - input.scaledBorderWidth)),
     backgroundColor: isBare ? 'transparent' : start,
     ...(isGradient && {
@@ -114,7 +114,7 @@ function textCss({ textAlign, lineClamp = 0 }: Partial<StageVisualConfig>, scale
     wordBreak: 'break-word',
     lineHeight: '1.15',
     textAlign: align,
-    // In Chinese fonts the tails of g and y hang below so tight a line; the margin ends short of a next, clamped line.
+    // In Chinese fonts, g and y reach below so tight a line. The margin shows them, but no part of a clamped line.
     overflow: 'clip',
     overflowClipMargin: '0.12em',
     textOverflow: 'ellipsis',
@@ -138,7 +138,7 @@ function borderImageCss({ visual, scaledBorderWidth, borderImageUrl }: StageButt
   };
 }
 
-/** A picture as the border of an element that it fills; its corners keep their shape. */
+/** Stretches a picture over an element as a nine-slice border, so that its corners keep their shape. */
 export function nineSliceCss(visual: Partial<StageVisualConfig>, scale: number, imageUrl: string): StageCss {
   const slice = { ...DEFAULT_SLICE, ...visual.nineSlice };
   const drawn = (inset: number) => Math.round(inset * scale);

@@ -19,7 +19,7 @@ export type MutationHandler = (
   operand: VariableValue,
 ) => void;
 
-/** A receiver as the runtime runs it; one built on the spot names only what it does. */
+/** A receiver as the runtime runs it. One that the runtime itself builds has only the fields of its action. */
 export type RunnableReceiver = Partial<StageSignalReceiver>;
 export type ReceiverRunner = (entity: StageEntity, receiver: StageSignalReceiver, skipGuard?: boolean) => void;
 
@@ -39,7 +39,7 @@ export interface StagePlayModeChange {
   segmentedConfig?: StageSegmentedConfig;
 }
 
-/** What a stage asks of its host: the runtime itself draws nothing, plays nothing and goes nowhere. */
+/** What a stage asks of its host: the runtime itself neither draws, nor plays media, nor moves the story. */
 export interface StageHostCallbacks {
   onLog?: LogHandler;
   onAnimation?: (

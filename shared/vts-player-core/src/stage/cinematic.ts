@@ -48,7 +48,7 @@ export function isContinuousPreset(preset: string): boolean {
   return Object.hasOwn(PRESET_SPECS, preset) && PRESET_SPECS[preset as Preset].continuous;
 }
 
-/** Whether a point lies in a rectangle, edges included; nothing when that cannot be told. */
+/** Whether a point lies in a rectangle, edges included. Undefined without a rectangle or a finite point. */
 export function rectContains(
   rect: { left: number; top: number; right: number; bottom: number } | null | undefined,
   x: number,

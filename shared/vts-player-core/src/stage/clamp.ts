@@ -2,7 +2,7 @@ export function clamp(value: number, least: number, most: number): number {
   return Math.min(most, Math.max(least, value));
 }
 
-/** Keeps the whole of something inside its box; both are shares of the box, whose middle is 0. */
+/** Moves a center so that the whole item lies in its box. Both numbers are fractions of the box; 0 is its middle. */
 export function clampCenter(center: number, size: number): number {
   return size >= 1 ? 0 : clamp(center, -0.5 + size / 2, 0.5 - size / 2);
 }

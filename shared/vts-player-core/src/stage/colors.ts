@@ -1,4 +1,4 @@
-/** From the looks that authors set, in pixels of the design size, to the numbers that a renderer draws at its own scale. */
+/** Converts looks, which authors set in pixels of the design size, to numbers at the scale of a renderer. */
 import { DEFAULT_INTERACTION_LAYOUT, type InteractionLayout, type StageVisualConfig } from '#schema';
 import { clamp } from './clamp.ts';
 
@@ -41,7 +41,7 @@ function hexColor(text: string): StageColor | undefined {
 const COMPONENT = String.raw`\s*(-?(?:\d+\.?\d*|\.\d+)%?)\s*`;
 const RGB_FUNCTION = new RegExp(String.raw`^rgba?\(${COMPONENT},${COMPONENT},${COMPONENT}(?:,${COMPONENT})?\)$`);
 
-/** Reads the colours that authors write; nothing for any other notation. */
+/** Reads the colours that authors write. Undefined for any other notation. */
 export function parseCssColor(text: string | null | undefined): StageColor | undefined {
   const written = text?.trim().toLowerCase() ?? '';
   if (written === '' || written === 'transparent' || written === 'none') return { ...TRANSPARENT };
@@ -137,7 +137,7 @@ export function resolveStageNineSliceRecipe(
     left: numberOr(authored?.left, DEFAULT_SLICE.left),
   };
   const scale = numberOr(box.scale, 1);
-  // Opposite borders meet in the middle at most.
+  // Each border takes at most half of the box, so that opposite borders never overlap.
   const halfWidth = numberOr(box.width, 0) / 2;
   const halfHeight = numberOr(box.height, 0) / 2;
   const width: StageEdges = {
@@ -257,6 +257,6 @@ export function numberOr(value: unknown, fallback: number): number {
   return typeof value === 'number' && Number.isFinite(value) ? value : fallback;
 }
 
-/** In its last fifth, the bar of the time that is left to decide warns. */
+/** The colour of the countdown's bar, which turns red in the last fifth of the time. */
 export const countdownColorAt = ({ countdownColor }: InteractionLayout, part: number): string =>
   part <= 0.2 ? '#ef4444' : countdownColor || DEFAULT_INTERACTION_LAYOUT.countdownColor;

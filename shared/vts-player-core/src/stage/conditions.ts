@@ -12,8 +12,8 @@ export type ConditionJudge = (condition: StageVariableCondition) => boolean;
 export type ConditionGroupJudge = (group: StageMultiCondition, single: StageVariableCondition | undefined) => boolean;
 
 /**
- * Whether a stage condition holds. Numbers compare with anything that reads as one; texts and flags are only ever equal
- * or not. The story's own conditions follow other rules.
+ * Whether a stage condition holds. Numbers compare with anything that can be read as a number; texts and flags are only
+ * equal or not. The story's own conditions follow other rules.
  */
 export function evaluateStageCondition(
   condition: Partial<StageVariableCondition> | null | undefined,

@@ -1,4 +1,4 @@
-/** The way of a damped sticker to its target: how wide it is, in the studio's drawing of it and under the player's hand. */
+/** How wide the corridor is in which a damped sticker is dragged to its target, for the studio and the game. */
 import type { StageDraggableConfig } from '#schema';
 import { clamp } from './clamp.ts';
 

@@ -17,7 +17,7 @@ import {
 } from './conditions.ts';
 import { dispatchContinuousMotionStream, type TakeoverHandler } from './streams.ts';
 
-/** Sources that answer exactly one of the host's signals. Time and variable receivers answer no signal at all. */
+/** Receiver sources that answer exactly one signal of the host. Time and variable receivers answer no signal at all. */
 const SIGNAL_OF_SOURCE: Partial<Record<StageListenSourceType, string>> = {
   countdown_start: STAGE_SYSTEM_SIGNALS.COUNTDOWN_START,
   countdown_tick: STAGE_SYSTEM_SIGNALS.COUNTDOWN_TICK,
@@ -33,7 +33,7 @@ function answersSignal(receiver: StageSignalReceiver, signal: string): boolean {
   return (source === 'signal' ? receiver.listenSignal?.trim() : SIGNAL_OF_SOURCE[source]) === signal;
 }
 
-/** Runs every receiver of a signal whose guard holds. All guards see the variables as they were before any of them ran. */
+/** Runs every receiver of a signal whose guard holds. All guards are judged before the first receiver runs. */
 export function broadcastStageSignal(
   entities: readonly StageEntity[],
   signalName: string,
@@ -83,7 +83,7 @@ export interface StageGestureDispatch {
   onLog?: LogHandler;
 }
 
-/** Fires the emitters of a gesture. A mutation comes before its signal, whose receivers see the new value. */
+/** Fires the emitters of a gesture. A mutation comes before its signal, so that the receivers see the new value. */
 export function dispatchEntityGestureEmitters(dispatch: StageGestureDispatch): void {
   const { entity, gesture, onScheduleDelay, onLog } = dispatch;
   let position = -1;

@@ -1,6 +1,6 @@
 export type DrawingStyle = Record<string, string | number | undefined>;
 
-/** Elements as plain records, which each page turns into those of its own view library. */
+/** An element as a plain record, which each page turns into an element of its view library. */
 export interface Drawing {
   tag: string;
   className?: string;

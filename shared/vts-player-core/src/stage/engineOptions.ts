@@ -17,7 +17,7 @@ export interface StageRuntimeEngineOptions extends StageHostCallbacks {
   variableController?: StageVariableController;
   /** "elapsed" keeps time windows on the elapsed time; otherwise they follow the video whenever a tick carries its time. */
   timeWindowClock?: string;
-  /** Whether entities hide while none of their outputs can be taken, which they do unless told otherwise. */
+  /** Whether entities hide while none of their outputs can be taken. True by default. */
   hidesDisabledOutputs?: () => boolean;
   /** What the host displays has changed. */
   onStateChange?: () => void;

@@ -1,6 +1,6 @@
 /**
- * Where a stage's entities land on a surface, the studio's simulated device or the player's screen. Entities store places
- * and sizes as fractions of a box; lengths here are pixels of the surface.
+ * Computes where a stage's entities lie on a surface: the studio's simulated device or the player's screen. Entities
+ * store places and sizes as fractions of a box; lengths here are pixels of the surface.
  */
 import type {
   PloqScreenOrientation,
@@ -41,7 +41,7 @@ export interface StageLayoutBoxes extends StageAnchorBoxes {
   objectFit: StageObjectFit;
 }
 
-/** Keeps the container's short side full and lets the other follow from the ratio, which may be too long or too short. */
+/** Fits a box to the container's short side. The other side follows from the ratio, and may not fit. */
 function computeAxisLockedFitRect(containerWidth: number, containerHeight: number, ratio?: number): StageBox {
   if (!ratio || !(ratio > 0) || !(containerWidth > 0) || !(containerHeight > 0)) {
     return { left: 0, top: 0, width: containerWidth, height: containerHeight };
@@ -101,8 +101,8 @@ export function parseCanvasRatio(preset: StageCanvasPresetRatio | undefined, rot
 export type StageDeviceType = NonNullable<UniversalStageData['deviceType']>;
 
 /**
- * Turns a stage without a frame of its own as the work is held, so that its lengths are those of a wide screen in a wide work.
- * Ending pages are made for phones, and turn with the work also after an edit has stored the orientation.
+ * Gives a stage the work's orientation, so that its lengths fit the screen, unless the stage stores a size or an
+ * orientation. Ending pages are made for phones: there, a stored orientation comes from an edit only, and is replaced.
  */
 export function withWorkOrientation(
   stage: UniversalStageData,
@@ -205,7 +205,7 @@ export function computeStageEntityGeometry(
     : stickerGeometry(entity, targetBox, baseBox);
 }
 
-/** A canvas fills its target box with its own ratio, wherever its transform would put it. */
+/** A canvas fills its target box at its own ratio. Position and size of its transform don't count. */
 function canvasGeometry(entity: StageEntity, targetBox: StageBox, baseBox?: StageBox | null): StageEntityGeometry {
   const { canvasConfig, transform, visual } = entity;
   const rotation = transform?.rotation ?? Number(canvasConfig?.orientation ?? 0);
@@ -241,7 +241,7 @@ function stickerGeometry(entity: StageEntity, targetBox: StageBox, baseBox?: Sta
   const isScaled = visual.normalizeVisual !== false && !fixedSize;
   const visualScale = isScaled ? Math.max(0.01, box.height / referenceHeightOf(entity, box, baseBox)) : 1;
 
-  // Bars that fill smoothly would jitter on whole pixels.
+  // A progress bar isn't rounded to whole pixels, or it would jitter as it fills.
   const isExact = type === 'progress';
   const width = fixedSize?.width ?? numberOr(transform.w, 0.16) * box.width;
   const height = fixedSize?.height ?? numberOr(transform.h, 0.06) * box.height;
@@ -281,7 +281,7 @@ function scaledEffects({ visual }: StageEntity, scale: number): Pick<StageEntity
   return { scaledGlowPx: glowBlur(scale), blurPx: resolveStageFilterRecipe(visual, { scale }).blurPx };
 }
 
-/** The size in pixels that the entity keeps on every surface, if it does. */
+/** The size in pixels that the entity keeps on every surface, if it has one. */
 export function fixedSizeOf(transform: StageTransform): StageTransform['fixedSize'] {
   return transform.lockAspectRatio === false ? transform.fixedSize : undefined;
 }
@@ -291,10 +291,10 @@ const positiveOr = (value: number, fallback: number) => (Number.isFinite(value) 
 const baseHeightOf = (baseBox?: StageBox | null) =>
   baseBox && Number.isFinite(baseBox.height) && baseBox.height > 0 ? baseBox.height : undefined;
 
-/** A border never vanishes on a small surface. */
+/** Rounds a border's width to at least one pixel, or the border would vanish on a small surface. */
 const wholeBorder = (width: number) => (width === 0 ? 0 : Math.max(1, Math.round(width)));
 
-/** Says the same pixels in terms of another box. */
+/** Converts a transform from one box to another, so that it covers the same pixels. */
 export function renormalizeTransformBox(
   transform: StageTransform,
   source: StageBox,
@@ -326,7 +326,7 @@ export function centreOf({ x, y }: StagePoint, box: StageBox): StagePoint {
   return { x: box.left + (x + 0.5) * box.width, y: box.top + (y + 0.5) * box.height };
 }
 
-/** A sticker dropped on the picture belongs to the picture, one beside it to the device. */
+/** Anchors a sticker that is dropped on the picture to the picture, and any other to the device. */
 export function resolveStickerInferredAnchor(
   { x, y }: StagePoint,
   { contentBox }: Pick<StageAnchorBoxes, 'contentBox'>,

@@ -67,7 +67,7 @@ const picture = (src: string, { name }: StageEntity, objectFit: string): Drawing
   style: { objectFit },
 });
 
-/** The shine of `glowColor`, for the element around a drawing. Pictures and shapes shine along their own outline. */
+/** The glow of a sticker, for the element around its drawing. Pictures and shapes glow along their own outline. */
 export function stickerShineCss({
   entity,
   geometry,
@@ -117,7 +117,7 @@ export function drawImage(look: StickerLook): Drawing {
   return framed(look, fill, div('stage-entity-picture', nineSliceCss(paint, geometry.visualScale, mediaUrl)));
 }
 
-/** The page starts and stops the film. */
+/** Draws a video sticker. The page starts and stops the film. */
 export function drawVideo(look: StickerLook): Drawing {
   const { entity, mediaUrl, posterUrl } = look;
   const { fit: objectFit = 'cover', muted = true, loop = true } = entity.video ?? {};
@@ -135,7 +135,7 @@ export function drawVideo(look: StickerLook): Drawing {
   return framed(look, fill, { tag: 'video', className: 'stage-entity-picture', attrs, style: { objectFit } });
 }
 
-/** The page plays the animation on the canvas. */
+/** Draws the canvas on which the page plays an animation. */
 export function drawAnimation(look: StickerLook): Drawing {
   return framed(look, colorFill(look), { tag: 'canvas', className: 'stage-entity-picture' });
 }
@@ -208,10 +208,10 @@ export function drawProgress({ entity, geometry, paint, mediaUrl, ratio, resourc
   };
 }
 
-/** The glow is drawn anew for each shape, so it follows a moving one in coarser steps. */
+/** Each change of a polygon's shape draws its glow anew, so the glow of a moving polygon changes only this often. */
 export const GLOW_STEP_SEC = 0.08;
 
-/** A polygon at a moment of the stage, always with points that enclose something. */
+/** The state of a polygon at a time of the stage, always with at least three points. */
 export function polygonStateAt({ polygonConfig }: StageEntity, timeSec: number): PolygonState {
   const still = polygonConfig && polygonConfig.points.length >= 3 ? polygonConfig.points : DEFAULT_STAGE_POLYGON_POINTS;
   const state = interpolatePolygonKeyframes(polygonConfig?.keyframes, timeSec, still);

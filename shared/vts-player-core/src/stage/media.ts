@@ -1,4 +1,4 @@
-/** What a stage stands on while it is edited or previewed, and which media its own entities show. */
+/** Finds the background of a stage that is edited or previewed, and the media that its entities show. */
 import {
   type EndingType,
   isStageSystemMediaBindingAllowed,
@@ -35,7 +35,7 @@ type Context = StageEditingContext | null | undefined;
 type Snapshot = PloqSnapshot | null | undefined;
 type Resources = PloqResources | null | undefined;
 
-/** Shared by all who ask for a stage that isn't there; never modified. */
+/** Stands for any missing stage. It is shared, so it must never be modified. */
 export const EMPTY_UNIVERSAL_STAGE: UniversalStageData = UniversalStageDataSchema.parse({});
 
 export function extractNodeStageData(context: Context, snapshot: Snapshot): UniversalStageData {
@@ -74,7 +74,7 @@ export interface StageMedia {
   startOffset: number;
   /** Seconds that the background lasts; 0 for a still. */
   mediaDuration: number;
-  /** The moment at which the scene before was left. */
+  /** The time at which the story left the previous scene. */
   handleTimestamp: number;
   /** The scene that leads into an interaction. */
   upstreamScene?: UpstreamScene | null;
@@ -94,8 +94,8 @@ export const EMPTY_STAGE_MEDIA: StageMedia = {
 };
 
 /**
- * An interaction plays over its own waiting video, or over the moment at which the scene before it was left. Behind another
- * interaction, what was there stays.
+ * Finds an interaction's background: its own waiting video, or the frame at which the previous scene was left. After
+ * another interaction, the background of that one stays.
  */
 function resolveAdvancedBackground(
   interaction: PloqInteraction | null | undefined,
@@ -176,7 +176,7 @@ export function resolveNodeStageMedia(context: Context, snapshot: Snapshot, reso
   }
   const scene = chapter.scenes.find(({ id }) => id === context.targetId);
   if (scene?.videoAssetId) {
-    // An ending comes over the last picture of its scene. Players of a film stop at its end when no length is known.
+    // An ending is shown over its scene's last frame. If the length is unknown, a huge time leads there too.
     const end = sceneLength(scene) ?? Number.MAX_SAFE_INTEGER;
     return {
       ...EMPTY_STAGE_MEDIA,
@@ -216,7 +216,7 @@ const coverOf = ({ coverAssetId }: PloqScene, resources: Resources) => ({
   bgMediaType: 'image' as const,
 });
 
-/** The address that a variable holds; the empty text when it holds none, or may not feed this kind of media. */
+/** The address that a variable holds. Empty if it holds none, or may not be used for this kind of media. */
 export function resolveStageMediaVariable(
   name: string | null | undefined,
   variables: StageVariableStore,

@@ -27,7 +27,7 @@ function unbindEntity(entity: StageEntity, outputId: string): StageEntity {
   return { ...entity, receivers: kept, triggerBinding: isBound ? { mode: 'none' } : triggerBinding };
 }
 
-/** Nothing when the receiver did nothing else. */
+/** Removes an output from a receiver. Undefined if the receiver did nothing else. */
 function unbindReceiver(receiver: StageSignalReceiver, outputId: string): StageSignalReceiver | undefined {
   const triggersOutput = (action: Pick<StageSignalReceiver, 'actionType' | 'targetOutputId'>) =>
     action.actionType === 'trigger_output' && action.targetOutputId === outputId;
@@ -74,7 +74,7 @@ export function removeInteractionStageOutput(
   };
 }
 
-/** A handle that merely ends in the removed exit's id may be that of an exit which stays. */
+/** Whether a handle belongs to the removed exit. One that only ends in its id may belong to an exit that stays. */
 function isExitOf(handle: string, outputId: string, remainingIds: readonly string[]): boolean {
   if (handle === outputId || handle === optionHandleId(outputId)) return true;
   return matchesOptionHandle(handle, outputId) && !remainingIds.some((id) => matchesOptionHandle(handle, id));

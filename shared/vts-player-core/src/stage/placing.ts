@@ -1,4 +1,4 @@
-/** From a stage as it is stored to pixels on a surface. The player and the studio's monitor both go this way. */
+/** Computes where a stored stage's entities lie on a surface, for the player and for the studio's monitor. */
 import type { InteractionLayout, StageEntity, UniversalStageData } from '#schema';
 import { roundTo } from './clamp.ts';
 import {
@@ -14,7 +14,7 @@ import { presentWithBlock } from './reach/block.ts';
 import { drawnGeometry, type PresentedEntity } from './reach/drawn.ts';
 import { bringWithinReach } from './reach/pressables.ts';
 
-/** The background's measured ratio holds over the stored one, which endings never have. */
+/** Computes a stage's boxes. A measured ratio of the background replaces the stored one, which endings never have. */
 export function resolveStageSurface(
   stage: Partial<UniversalStageData>,
   width: number,
@@ -26,7 +26,7 @@ export function resolveStageSurface(
   return { boxes: resolveStageLayoutBoxes(width, height, ratio), baseBoxes: resolveStageBaseBoxes(stage, ratio) };
 }
 
-/** What a phone's notch and bars take of the surface's edges, and the player's buttons of its upper right corner. */
+/** The room that a phone's notch and bars take at each edge, and the player's buttons in the upper right corner. */
 export interface StageInsets extends Record<'top' | 'right' | 'bottom' | 'left', number> {
   controls?: ControlsRoom | undefined;
 }
@@ -75,5 +75,5 @@ export function placeStageEntity(
   };
 }
 
-/** Layers may be fractions, which style sheets don't know. */
+/** An entity's z-index. Its layer may be a fraction, which CSS doesn't allow. */
 export const stackingOrderOf = ({ zIndex }: StageEntity): number => Math.round(zIndex) + 10;

@@ -4,7 +4,7 @@ import { roundTo } from './clamp.ts';
 
 type Points = readonly StagePolygonPoint[];
 
-/** Fewer points enclose nothing. */
+/** Fewer than three points enclose nothing. */
 const isShape = (points: Points | undefined): points is Points => (points?.length ?? 0) >= 3;
 
 const shapeOf = (points: Points | undefined): Points => (isShape(points) ? points : DEFAULT_STAGE_POLYGON_POINTS);
@@ -27,7 +27,7 @@ export interface PolygonState {
   points: Points;
 }
 
-/** The shape at a moment: it glides between two keyframes that show it, and fades where only one does. */
+/** The shape at a time. It moves between two visible keyframes, and fades in or out if only one of them is visible. */
 export function interpolatePolygonKeyframes(
   keyframes: readonly PolygonKeyframe[] | undefined,
   currentTimeSec: number,

@@ -9,8 +9,8 @@ import type { DrawingStyle } from './drawing.ts';
 import { resolveStageBaseDimensions } from './geometry.ts';
 
 /**
- * Themes give their lengths in pixels of the size that the stage was designed for. As lengths of a style sheet they belong into
- * a container of the device's size.
+ * Converts a theme's lengths, which are pixels of the stage's design size, to CSS lengths. They are relative to the
+ * nearest size container, which has to be as large as the device.
  */
 export function themeLengths(stage: UniversalStageData) {
   const { baseW, baseH } = resolveStageBaseDimensions(stage);
@@ -22,7 +22,7 @@ export function themeLengths(stage: UniversalStageData) {
 export interface ControlsRoom {
   beside: number;
   below: number;
-  /** What stands in the middle has room beside them. Else it goes below. */
+  /** Whether the question, in the middle, has room beside the buttons. If not, it goes below them. */
   leavesMiddle: boolean;
 }
 

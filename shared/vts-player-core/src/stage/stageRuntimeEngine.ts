@@ -35,8 +35,8 @@ import { bindStageVariableScope, getStageVariableSnapshot, type StageVariableCon
 const AUTO_TICKER_KEY = 'stage_auto_ticker';
 
 /**
- * Plays one stage against time. The host feeds it gestures, drags, media and countdown events, times and story variables;
- * the engine decides what they lead to and reports it through the callbacks.
+ * Plays one stage. The host feeds the engine gestures, drags, media and countdown events, times and story variables. The
+ * engine decides what they lead to, and reports it through the callbacks.
  */
 export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
   protected stage: UniversalStageData;
@@ -52,16 +52,16 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
   private videoRelativeTime = 0;
   /** The time by which time windows are judged. */
   private currentTime = 0;
-  /** Counts the moves in time, so that one notices when another overtook it. */
+  /** Counts changes of the time, so that a tick notices a seek or rewind that happened during it. */
   private timeMoves = 0;
   private readonly triggeredTimeReceivers = new Set<string>();
-  /** What actions have shown or hidden; it wins over everything but a running exit animation. */
+  /** Visibility that actions have set. It counts before everything but a running exit animation. */
   private readonly visibilityOverrides = new Map<string, boolean>();
   private readonly stateOverrides = new Map<string, StageEntityState>();
   private readonly exitingEntities = new Map<string, StageExitInfo>();
   private unsubscribeGameClock?: () => void;
 
-  // Callbacks into the engine, made once: ticks and streams arrive at frame rate.
+  // These callbacks are made only once, since ticks and streams arrive at frame rate.
   private readonly readVariable = (name: string) => this.getVariableValue(name);
   private readonly judgeCondition = (condition: StageVariableCondition) => this.evaluateCondition(condition);
   private readonly judgeGroup: StageReceiverContext['evaluateMultiCondition'] = (group, single) =>
@@ -356,13 +356,13 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
 
   // Time
 
-  /** Playback has moved on. */
+  /** Moves the time on during playback, and runs the time receivers on the way. */
   onTimeTick(params: StageTimeParams): void {
     if (this.isPaused || this.isDisposed || this.transportPaused) return;
     this.applyTimeTick(params, true);
   }
 
-  /** The position was moved: no time receiver fires, but those that lie ahead again may fire once more. */
+  /** Jumps to another time. No time receiver fires, but receivers that lie ahead again can fire once more. */
   seekPosition(params: StageTimeParams): void {
     if (!this.isDisposed) this.applyTimeTick(params, false);
   }
@@ -397,7 +397,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
       onTriggerReceiver: this.runReceiver,
       evaluateReceivers,
     });
-    // A receiver has made the host rewind or seek meanwhile, and the time that this has set holds.
+    // If a receiver has made the host rewind or seek meanwhile, the time that the host has set stays.
     if (move !== this.timeMoves) return;
     this.elapsedTime = result.elapsedTime;
     this.videoRelativeTime = result.videoRelativeTime;
@@ -420,7 +420,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     });
   }
 
-  /** Whether an entity that shows leads to nothing that can be taken now. */
+  /** Whether a visible entity leads only to outputs that can't be taken now. */
   isEntityDisabled(entity: StageEntity): boolean {
     return !this.hidesDisabledOutputs && leadsNowhere(entity, this.outputs, this.judgeCondition);
   }

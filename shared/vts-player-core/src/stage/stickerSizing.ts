@@ -1,6 +1,6 @@
 /**
- * What else changes when a sticker is edited, so that it does not jump: a sticker may take its look from the active theme
- * and its place from the theme's layout, and both bonds end as soon as the author edits what they govern.
+ * Finds what else an edit of a sticker has to change. A sticker may take its look and its place from the active theme.
+ * Editing one of them ends that link, and the sticker then stores what it showed, so that it doesn't jump.
  */
 import {
   applyStickerSizeInheritance,
@@ -27,7 +27,7 @@ import {
 import { computeLayoutModePositions } from './layoutMode.ts';
 import { withRoomForTexts } from './textRoom.ts';
 
-/** An edit of an entity. A member that is there without a value clears the field. */
+/** An edit of an entity. A member that is present but undefined clears the field. */
 export type StageEntityPatch = Partial<Omit<StageEntity, 'transform' | 'visual'>> & {
   transform?: Partial<StageTransform> | undefined;
   visual?: Partial<StageVisualConfig> | undefined;
@@ -51,7 +51,7 @@ export type StickerLayoutModePatch = Partial<
 >;
 
 function isResizeIntent(patch: StageEntityPatch, current: StageEntity, themeLayout?: ThemeLayout): boolean {
-  // What a button in layout mode stores as its size does not show.
+  // A button in layout mode is drawn at the theme's size, not at its stored one.
   const shown = current.layoutMode === 'layout' ? buttonSizeFromLayout(themeLayout) : current.transform;
   return changes(patch.transform?.w, shown.w) || changes(patch.transform?.h, shown.h);
 }
@@ -75,11 +75,11 @@ export function resolveStickerVisualPatch(
   }
   const merged = () => StageVisualConfigSchema.parse({ ...current.visual, ...edit });
   const fields = Object.keys(edit);
-  // What a button says and how it sounds is its own, also in the theme's style.
+  // Text and click sound are a button's own, so editing them doesn't end the theme's style.
   const touchesStyle = fields.some((field) => field !== 'text' && field !== 'clickSoundAssetId');
   if (!touchesStyle) {
     const visual = merged();
-    // Back at the theme's own sound, the button follows that again.
+    // Choosing the theme's sound makes the button follow the theme's sound again.
     const { optionClickSound } = themeLayout ?? DEFAULT_INTERACTION_LAYOUT;
     if (current.styleInherit && !namesInherit && visual.clickSoundAssetId === optionClickSound)
       delete visual.clickSoundAssetId;
@@ -166,7 +166,7 @@ function toFreePatch(
   const anchor =
     givenAnchor ??
     (staysPut
-      ? // A sticker that stood plainly on the device left no anchor behind.
+      ? // No anchor was saved for a sticker that was simply anchored to the device.
         (current.freeAnchor ?? { anchorMode: backup ? 'device' : 'reference' })
       : { anchorMode: resolveStickerInferredAnchor(centreOf(landing, devBox), boxes) });
   const freed = {
@@ -200,7 +200,7 @@ function toFreePatch(
   };
 }
 
-/** The anchor that an edit asks for, if it asks for one. */
+/** The anchor that an edit names, if any. */
 function anchorOf(patch: StageEntityPatch, current: StageEntity): StickerAnchor | undefined {
   if (ANCHOR_FIELDS.every((field) => patch[field] === undefined)) return undefined;
   const { anchorMode = current.anchorMode, anchorCanvasId, referenceRatio } = patch;

@@ -2,7 +2,7 @@ import { STAGE_SYSTEM_SIGNALS, type StageEntity, type StageSignalReceiver } from
 import type { MutationHandler } from './callbacks.ts';
 import { isStageStreamActionType } from './runtimeHelpers.ts';
 
-/** "start" and "moving" hold on to whatever follows the stream; the other phases let go of it. */
+/** "start" and "moving" take over the animations that follow the stream; the other phases release them. */
 export type StageMotionPhase = 'start' | 'moving' | 'snapped' | 'reached_target' | 'rebounding' | 'idle';
 
 /** One sample of a continuous stream: a drag, a held press or the countdown. */
@@ -19,7 +19,7 @@ export interface StageMotionPayload {
   totalSec?: number;
 }
 
-/** A stream that reached an entity; without a receiver, it did so through the entity's own motion signal. */
+/** A sample of a stream for one entity. Without a receiver, the entity follows the stream by its own motion signal. */
 export interface StageTakeoverEvent {
   targetEntityId: string;
   signalName: string;
@@ -29,7 +29,7 @@ export interface StageTakeoverEvent {
 
 export type TakeoverHandler = (event: StageTakeoverEvent) => void;
 
-/** Hands a sample to every entity that follows the signal. Streams pass no guards. */
+/** Hands a sample to every entity that follows the signal. The receivers' guards don't apply to streams. */
 export function dispatchContinuousMotionStream(
   entities: readonly StageEntity[],
   signalName: string,
@@ -78,7 +78,7 @@ export interface StageMotionStreamDispatch {
   onRelease: () => void;
 }
 
-/** Spreads the drag of an entity: through its own drag signals, and to the animations that follow the entity itself. */
+/** Sends a sample of a drag to all that follow the entity's drag signals, and to animations that follow the entity. */
 export function dispatchStageMotionStream(dispatch: StageMotionStreamDispatch): void {
   const { entity, payload, allEntities, onMutation, onTakeoverAnimation, onReachTarget, onRelease } = dispatch;
   for (const { event, signalName, mutation } of entity.emitters ?? []) {

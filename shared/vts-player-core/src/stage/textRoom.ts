@@ -1,8 +1,8 @@
-/** How much room texts take. It is estimated, so that stages are laid out alike with and without a page. */
+/** Estimates the room that texts take. Measuring needs a page, and stages are laid out the same without one. */
 import { DEFAULT_INTERACTION_LAYOUT, type InteractionLayout, resolveStickerVisual, type StageEntity } from '#schema';
 import type { StickerLook } from './looks.ts';
 
-/** Chinese letters are square, others about half as wide. */
+/** A text's length in font sizes. Chinese characters are square, others about half as wide. */
 const lengthOf = (text: string) => 0.56 * text.length + 0.44 * text.replace(/[^\u2e80-\uffff]/g, '').length;
 
 const LINE_HEIGHT = 1.2;
@@ -14,7 +14,7 @@ const heightOf = (text: string, fontSize: number, width: number) =>
 
 const READABLE = 12;
 
-/** Keeps a text readable on screens that are smaller than its stage was made for, as far as the given part of its box has room. */
+/** Enlarges a text that would be too small to read on a small screen, as far as the given part of its box has room. */
 export function readableFontSize(
   { text, paint, geometry }: Pick<StickerLook, 'text' | 'paint' | 'geometry'>,
   part: number,
@@ -28,10 +28,10 @@ export function readableFontSize(
   return Math.max(size, scaledFontSize);
 }
 
-/** No choice is wider than this part of the screen, nor than a line that reads well, in Chinese letters. */
+/** The greatest width of a row of choices, as a part of the screen, and of one choice, in Chinese characters. */
 const MOST_WIDTH = { part: 0.8, letters: 32 };
 
-/** The layout with larger buttons, first wider and then higher, where a choice is too long for the theme's. */
+/** Makes the theme's buttons larger if a choice's text doesn't fit: first wider, then higher. */
 export function withRoomForTexts(
   themeLayout: InteractionLayout | null | undefined,
   choices: readonly StageEntity[],

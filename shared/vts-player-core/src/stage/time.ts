@@ -2,7 +2,7 @@ import type { StageEntity, StageOutput, StageSignalReceiver } from '#schema';
 import type { ReceiverRunner } from './callbacks.ts';
 import { areOutputConditionsMet, type ConditionJudge } from './conditions.ts';
 
-/** Whether an entity may show at a time. Entities hidden by default answer only to the actions that show them. */
+/** Whether an entity may show at a time. Entities hidden by default have no time window: only actions show them. */
 export function isEntityInTimeWindow(entity: StageEntity, timeSec: number): boolean {
   if (entity.defaultVisibility === 'hidden') return true;
   const from = entity.timeWindow?.from ?? 0;
@@ -28,7 +28,7 @@ function isTimeReceiverEdgeTriggered(
 
 const firedKey = (entity: StageEntity, position: number) => `${entity.id}_${position}`;
 
-/** Lets the time receivers that lie ahead again fire once more. */
+/** After a jump back, lets the time receivers ahead fire once more. */
 function rearmTimeWatchers(
   entities: readonly StageEntity[],
   elapsed: number,

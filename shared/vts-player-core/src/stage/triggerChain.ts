@@ -1,8 +1,8 @@
 /** Far more than any stage needs, and few enough that a runaway chain ends before anybody notices. */
 const MAX_RECEIVER_RUNS = 10_000;
 /**
- * Calls that may nest, two for each receiver that triggers the next one. A chain lives on the call stack, which this keeps
- * from overflowing with room to spare for the host's own calls.
+ * The deepest nesting of calls, two for each receiver that triggers the next one. It keeps the call stack from
+ * overflowing, with room to spare for the host's own calls.
  */
 const MAX_DEPTH = 400;
 
@@ -15,7 +15,7 @@ export class TriggerChain {
   private receiverRuns = 0;
   private isCut = false;
 
-  /** The callback is told once per outside event that receivers were held back. */
+  /** `onCut` is called if receivers were held back, once per outside event. */
   constructor(private readonly onCut: () => void) {}
 
   enter(): void {

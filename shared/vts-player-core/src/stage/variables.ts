@@ -51,7 +51,7 @@ function resolveStageVariableTarget(
   return { targetName, isLocal: local.has(name) || declarations.some((declared) => declared.name === name) };
 }
 
-/** All variables under their scoped and their bare names; a bare name shows the local one of two. */
+/** All variables under their scoped and their bare names. If two share a bare name, it shows the local one. */
 export function getStageVariableSnapshot(
   local: ReadonlyMap<string, VariableValue>,
   global: ReadonlyMap<string, VariableValue>,
@@ -184,7 +184,7 @@ export class StageVariableController {
   }
 }
 
-/** Attaches an engine to its variables: a controller that it is given to share, or a new one over its own maps. */
+/** Attaches an engine to its variables: to the shared controller of its options, or to a new one. */
 export function bindStageVariableScope(
   engineOptions: { variableController?: StageVariableController; readOnlyGlobalVariables?: readonly string[] },
   local: StageVariableMap,

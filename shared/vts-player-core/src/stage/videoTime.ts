@@ -3,12 +3,12 @@ import type { StageMedia } from './media.ts';
 const SHORTEST_SLICE_SEC = 0.1;
 const DEFAULT_SLICE_SEC = 4;
 
-/** How long one round of a slice on repeat lasts. */
+/** How long one round of a looped slice lasts. */
 export function sliceLengthOf({ timeRange }: Pick<StageMedia, 'timeRange'>): number {
   return Math.max(SHORTEST_SLICE_SEC, timeRange.duration || DEFAULT_SLICE_SEC);
 }
 
-/** The moment of the background's source film that belongs to a moment on the stage. */
+/** Converts a time on the stage to a time in the background's source film. */
 export function resolveStageVideoTime(
   timeSec: number,
   background: Pick<StageMedia, 'mode' | 'timeRange'>,

@@ -1,4 +1,4 @@
-/** The buttons that the theme arranges, as one block that has to fit on the screen. */
+/** Fits the buttons that the theme arranges on the screen, as one block. */
 import { DEFAULT_INTERACTION_LAYOUT, type InteractionLayout, type StageEntity } from '#schema';
 import { computeStageEntityGeometry, type StageBox } from '../geometry.ts';
 import { presentStageEntities } from '../layoutMode.ts';
@@ -8,8 +8,8 @@ import { extentOf, extentOfAll, isOver, movedInto, type PresentedEntity, type Ro
 const MOST_COLUMNS = 8;
 
 /**
- * The entities with the looks and places that the theme gives. A block that is too high or too wide gets as many columns as it
- * takes; whatever is still too much is squeezed. One that still lies under the player's buttons has its room below them.
+ * Gives the entities the theme's looks and places. If the block of buttons is too large, it gets the number of columns
+ * that fits best, and is squeezed if necessary. If it then lies under the player's buttons, it moves below them.
  */
 export function presentWithBlock(
   entities: readonly StageEntity[],

@@ -9,7 +9,7 @@ import {
   type StagePoint,
 } from '../geometry.ts';
 
-/** `grown`: how much larger or smaller than by its transform, where a finger or the screen asks for that. */
+/** `grown`: factors by which the entity is drawn larger than stored, for a finger, or smaller, to fit the screen. */
 export interface PresentedEntity extends StageEntity {
   grown?: { width: number; height: number };
 }
@@ -51,7 +51,7 @@ export interface Room extends StageBox {
   controls: Extent;
 }
 
-/** As far as an entity reaches, also when it is turned. */
+/** The rectangle that an entity covers, with its rotation. */
 export function extentOf({ pixelX, pixelY, pixelW, pixelH }: StageEntityGeometry, rotation = 0): Extent {
   const angle = (rotation * Math.PI) / 180;
   const [cos, sin] = [Math.abs(Math.cos(angle)), Math.abs(Math.sin(angle))];
@@ -71,11 +71,11 @@ export function extentOfAll(extents: readonly Extent[]): Extent {
   return { x: left + width / 2, y: top + height / 2, width, height };
 }
 
-/** How far two rectangles lie over each other along an axis. */
+/** How far two rectangles overlap along an axis. Negative if there is a gap. */
 export const overlapOf = (a: Extent, b: Extent, axis: 'x' | 'y') =>
   axis === 'x' ? (a.width + b.width) / 2 - Math.abs(a.x - b.x) : (a.height + b.height) / 2 - Math.abs(a.y - b.y);
 
-/** Places are rounded to whole pixels, which may make neighbours touch. */
+/** Whether two rectangles overlap by more than a pixel, since rounding may make neighbours touch. */
 export const isOver = (a: Extent, b: Extent) => overlapOf(a, b, 'x') > 1 && overlapOf(a, b, 'y') > 1;
 
 const within = (centre: number, size: number, from: number, length: number) =>

@@ -1,6 +1,6 @@
 /**
- * Whatever a viewer may press is wholly on the screen and large enough for a finger, also on screens that the author has never
- * seen. Stickers of which that is true already stay as they were laid out.
+ * Keeps all stickers that viewers can press or drag wholly on the screen and large enough for a finger, on screens of
+ * any size. Stickers that are both already stay as they were laid out.
  */
 import type { InteractionLayout, StageEmitterEvent, StageEntity } from '#schema';
 import { centreOf, resolveEntityTargetBox, type StageBox, type StageSurface } from '../geometry.ts';
@@ -17,9 +17,9 @@ import {
   type Room,
 } from './drawn.ts';
 
-/** What a finger hits without aiming, and what it still hits among neighbours. A sticker that was designed smaller stays so. */
+/** The smallest sizes in pixels, in free space and among neighbours. Stickers designed smaller stay smaller. */
 const FINGER = { free: 48, crowded: 40 };
-/** Between stickers that make room for each other. */
+/** The gap between stickers that have moved apart, in pixels. */
 const GAP = 8;
 
 const NOT_BY_HAND: readonly StageEmitterEvent[] = ['anim_start', 'anim_complete', 'entity_enter', 'entity_exit'];
@@ -31,9 +31,9 @@ export const isStageButton = ({ ignoreEvents, emitters, triggerBinding }: StageE
 const isDraggable = ({ ignoreEvents, draggable }: StageEntity) => !ignoreEvents && draggable?.enabled === true;
 
 interface Obstacle extends Extent {
-  /** At the size that the stage was designed for. */
+  /** The sticker's place at the stage's design size. */
   design: Extent;
-  /** Others make room for it. */
+  /** The sticker stays where it is, and others make room for it. */
   isHeld: boolean;
 }
 
@@ -43,7 +43,7 @@ interface Pressable extends Obstacle {
   stored: Extent;
 }
 
-/** Stickers that lie over each other by design, as a button on a card, may go on doing so. */
+/** Whether two stickers are apart by design. Others, such as a button on a card, may go on overlapping. */
 const areApart = (a: Obstacle, b: Obstacle) => !isOver(a.design, b.design);
 
 const covers = ({ x, y, width, height }: Extent, { left, top, ...room }: StageBox) =>
@@ -54,7 +54,7 @@ const covers = ({ x, y, width, height }: Extent, { left, top, ...room }: StageBo
 
 function growthOf(sticker: Pressable, all: readonly Pressable[]): number {
   const { entity, stored, design } = sticker;
-  // What is dragged has to fit where it goes.
+  // A draggable sticker has to fit its target, so it keeps its size.
   if (isDraggable(entity)) return 1;
   const growthTo = (size: number) =>
     Math.max(1, Math.min(size, design.width, design.height) / Math.min(stored.width, stored.height));
@@ -68,7 +68,7 @@ function growthOf(sticker: Pressable, all: readonly Pressable[]): number {
     const down = (2 * (Math.abs(y - stored.y) - GAP)) / (height + stored.height);
     room = Math.min(room, Math.max(across, down));
   }
-  // Pictures and parts of the film keep their places among each other, like the keys of a piano. Texts make room.
+  // Stickers without text grow only into free space, since they may belong together, like the keys of a piano.
   return Math.max(entity.visual.text ? growthTo(FINGER.crowded) : 1, Math.min(wanted, room));
 }
 
@@ -81,7 +81,7 @@ function bringInto(room: StageBox, sticker: Pressable, growth: number): void {
   Object.assign(sticker, movedInto(room, sticker));
 }
 
-/** A picture may lose its sides. Texts that then crowd at the edge share out what is left of it, as they did the whole. */
+/** Scales a sticker to the visible part of its target box, so that texts on a cut-off picture don't crowd. */
 function squeezeInto(room: StageBox, sticker: Pressable): void {
   const { target, stored } = sticker;
   const left = Math.max(target.left, room.left);
@@ -98,19 +98,19 @@ function squeezeInto(room: StageBox, sticker: Pressable): void {
   Object.assign(sticker, movedInto(room, sticker));
 }
 
-/** So many rounds each way: the shorter one, or along the row that they stand in; then only up and down, then only sideways. */
+/** Rounds in each phase. Stickers first move apart the shorter way, then only up and down, and then only sideways. */
 const ROUNDS = 40;
 
 function settle(sticker: Obstacle, other: Obstacle, axis: 'x' | 'y', room: StageBox): void {
   if (sticker.isHeld) return;
   Object.assign(sticker, movedInto(room, sticker));
-  // Where one that stays leaves no room on this side, there may be some on the other.
+  // If the held sticker leaves no room on this side, the other side may have some.
   if (!other.isHeld || overlapOf(sticker, other, axis) <= 1) return;
   sticker[axis] = 2 * other[axis] - sticker[axis];
   Object.assign(sticker, movedInto(room, sticker));
 }
 
-/** Those that have come to lie over each other. */
+/** Lists the pairs of stickers that overlap, but not by design. */
 function listCrowded<Sticker extends Obstacle>(stickers: readonly Sticker[]): [Sticker, Sticker][] {
   const crowded: [Sticker, Sticker][] = [];
   stickers.forEach((a, index) => {
@@ -133,14 +133,14 @@ function straightenRows(stickers: readonly Obstacle[], room: StageBox): void {
   }
 }
 
-/** What lies under the player's buttons goes below them, unless it is so large that they cover a fifth of it at most. */
+/** A sticker's `y`; below the player's buttons, if they lie over it and can cover more than a fifth of it. */
 function clearOf(controls: Extent, sticker: Extent): number {
   const { y, width, height } = sticker;
   const covered = Math.min(width, controls.width) * Math.min(height, controls.height);
   return 5 * covered > width * height && isOver(sticker, controls) ? controls.y + (controls.height + height) / 2 : y;
 }
 
-/** What has to go below the player's buttons takes its row along. What marks a part of the film stays on it. */
+/** Moves stickers below the player's buttons, with their whole row. Polygons stay: they mark a part of the film. */
 function lowerRows(stickers: readonly Obstacle[], { controls }: Room): void {
   const loose = stickers.filter(({ isHeld }) => !isHeld);
   const lines = loose.map((sticker) => {
@@ -150,7 +150,7 @@ function lowerRows(stickers: readonly Obstacle[], { controls }: Room): void {
   loose.forEach((sticker, index) => Object.assign(sticker, { y: lines[index] }));
 }
 
-/** Moves stickers aside where they crowd. They stay in the order given, and a row that is too long becomes a column. */
+/** Moves overlapping stickers apart, in the order given. A row that is too long becomes a column. */
 function makeRoom(stickers: readonly Obstacle[], room: Room): void {
   for (let round = 0; round < 3 * ROUNDS; round++) {
     const crowded = listCrowded(stickers);
@@ -189,7 +189,7 @@ function asPlaced({ entity, target, stored, x, y, width, height }: Pressable): P
   };
 }
 
-/** The place to which a sticker is dragged has to be on the screen too. */
+/** Moves the target of a draggable sticker onto the screen. */
 function withGoalInSight(entity: PresentedEntity, target: StageBox, room: StageBox): PresentedEntity {
   const zone = isDraggable(entity) && entity.draggable?.targetZone;
   if (!zone || !zone.enabled) return entity;
@@ -200,7 +200,7 @@ function withGoalInSight(entity: PresentedEntity, target: StageBox, room: StageB
   return { ...entity, draggable: { ...entity.draggable!, targetZone } };
 }
 
-/** The theme's buttons, which are in place already. */
+/** Makes one obstacle of the theme's buttons, which are in place already. */
 function obstacleOf(
   buttons: readonly PresentedEntity[],
   { boxes, baseBoxes: { devBox } }: StageSurface,
@@ -214,7 +214,7 @@ function obstacleOf(
   };
 }
 
-/** `arranged`: those of the entities that the theme has put into its rows. */
+/** `arranged`: the buttons that the theme has put into rows. They stay, and the other stickers keep clear of them. */
 export function bringWithinReach(
   entities: readonly PresentedEntity[],
   surface: StageSurface,
@@ -229,7 +229,7 @@ export function bringWithinReach(
     const extentIn = (box: StageBox) => extentOf(drawnGeometry(entity, box), entity.transform.rotation);
     const target = resolveEntityTargetBox(entity, surface.boxes, entities);
     const stored = extentIn(target);
-    // What is larger than the screen can be pressed everywhere.
+    // A sticker that covers the whole screen can be pressed anywhere, so it stays.
     if (covers(stored, room)) continue;
     const design = extentIn(resolveEntityTargetBox(entity, surface.baseBoxes, entities));
     free.set(entity.id, { ...stored, entity, target, stored, design, isHeld: entity.type === 'polygon' });
