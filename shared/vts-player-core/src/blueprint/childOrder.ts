@@ -1,10 +1,10 @@
 import type { PloqChapter } from '#schema';
 import { edgeKey } from '../starchart/links.ts';
 
-/** Sorts branches whose handle is unknown behind all others. */
+/** Sorts branches whose handle is unknown after all others. */
 const UNKNOWN_HANDLE_ORDER = Number.MAX_SAFE_INTEGER;
 
-/** The author's order of branches: scene handles by time, exits as listed. Smaller first, by `edgeKey`. */
+/** Numbers the links, by `edgeKey`, in the author's order of branches: scene handles by time, exits as listed. */
 export function collectChildOrder(
   chapter: Pick<PloqChapter, 'scenes' | 'interactions' | 'connections'>,
 ): Record<string, number> {

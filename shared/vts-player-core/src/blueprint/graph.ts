@@ -1,4 +1,4 @@
-/** What both layouts ask of a chapter's graph. Chains may be thousands of nodes long: no search nests calls. */
+/** Searches in a chapter's graph. Chains may be thousands of nodes long, so no search is recursive. */
 import { addTo, edgeKey, NONE } from '../starchart/links.ts';
 
 export interface LayoutEdge {
@@ -6,7 +6,7 @@ export interface LayoutEdge {
   target: string;
 }
 
-/** Targets of every node, each once, in edge order. Links to oneself and to unknown nodes do not count. */
+/** Lists each node's targets, each once, in edge order. A node's links to itself or to unknown nodes don't count. */
 export function collectTargets(nodes: Iterable<string>, edges: readonly LayoutEdge[]): Map<string, readonly string[]> {
   const targets = new Map<string, readonly string[]>();
   for (const id of nodes) targets.set(id, NONE);
@@ -17,7 +17,7 @@ export function collectTargets(nodes: Iterable<string>, edges: readonly LayoutEd
   return targets;
 }
 
-/** Edges that run back against the story: into an entry, or into a node that the search is still below. */
+/** Finds edges that lead back in the story: to an entry, or to an earlier node on the current search path. */
 export function collectRewindEdgeKeys(
   nodeIds: readonly string[],
   edges: readonly LayoutEdge[],
@@ -34,7 +34,7 @@ export function findRewinds(
   entries: ReadonlySet<string>,
 ): Set<string> {
   const rewinds = new Set<string>();
-  /** Whether the search is still below a node that it has visited. */
+  /** By visited node: true while the node is on the current search path. */
   const isOpen = new Map<string, boolean>();
   for (const root of searchOrder) {
     if (isOpen.has(root)) continue;

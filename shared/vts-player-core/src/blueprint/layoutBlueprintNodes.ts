@@ -18,7 +18,7 @@ const DEFAULTS = { nodeWidth: 240, nodeHeight: 165, columnGap: 140, rowGap: 40, 
 
 export interface BlueprintLayoutOptions extends Partial<Record<keyof typeof DEFAULTS, number>> {
   entryIds?: readonly string[];
-  /** By node id; nodes without one have the default height. */
+  /** Heights by node id. Other nodes have the default height. */
   heights?: Readonly<Record<string, number>>;
   /** The author's order of branches, as `collectChildOrder` gives it. */
   childOrder?: Readonly<Record<string, number>>;
@@ -45,7 +45,7 @@ export function layoutBlueprintNodes(
 
 interface Child {
   id: string;
-  /** Rows from the child that continues the main line. */
+  /** How many rows the child lies below the one that continues the main line. Negative: above it. */
   offset: number;
 }
 
@@ -109,7 +109,7 @@ function deepestFirst(nodes: readonly string[], depthOf: ReadonlyMap<string, num
   return nodes.toSorted((a, b) => depthOf.get(b)! - depthOf.get(a)!);
 }
 
-/** A subtree as one piece: its nodes with their rows, counted from its own top node. */
+/** A subtree that is placed as one piece. Its rows are relative to the subtree's first node. */
 interface Shape {
   cells: { id: string; row: number; depth: number }[];
   taken: Cells;
@@ -127,7 +127,7 @@ class Cells {
   }
 }
 
-/** Makes one number of a row and a depth. Depths stay far below this factor; rows may be negative. */
+/** Packs a row and a depth into one number. Depths stay far below this factor; rows may be negative. */
 const DEPTHS_PER_ROW = 2 ** 24;
 
 function cellKey(row: number, depth: number): number {
@@ -170,7 +170,7 @@ function findFreeRow(taken: Cells, shape: Shape, wanted: number, direction: numb
   return wanted;
 }
 
-/** Each node's subtree but the roots'; a node that continues its parent's line shares the parent's shape. */
+/** Builds the shapes of all subtrees but the roots'. A node that continues its parent's line shares its shape. */
 function buildShapes(tree: Tree): Map<string, Shape> {
   const shapes = new Map<string, Shape>();
   const roots = new Set(tree.roots);
@@ -180,7 +180,7 @@ function buildShapes(tree: Tree): Map<string, Shape> {
   return shapes;
 }
 
-/** Grows the shape of the child that continues the line instead of copying it: a long chain costs no more than its nodes. */
+/** Extends the shape of the child that continues the line. Copying it instead would be slow in a long chain. */
 function shapeOf(id: string, { depthOf, childrenOf }: Tree, shapes: ReadonlyMap<string, Shape>): Shape {
   const children = childrenOf.get(id)!.toSorted((a, b) => Math.abs(a.offset) - Math.abs(b.offset));
   const [mainLine, ...branches] = children;

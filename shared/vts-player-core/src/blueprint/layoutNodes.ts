@@ -1,4 +1,4 @@
-/** The older layout, which stacks columns. By it the canvas still finds the scene with which a chapter begins. */
+/** The older layout, which stacks nodes in columns. The canvas still uses it to find a chapter's opening scene. */
 import { type PloqInteraction, type PloqScene } from '#schema';
 import { collectFeeders, longestPathFrom, withoutLinks } from '../starchart/links.ts';
 import { collectTargets, findRewinds, type LayoutEdge } from './graph.ts';
@@ -30,11 +30,11 @@ export interface LayoutSnapshot {
 export interface LayoutNodesOptions {
   rowHeight?: number;
   startY?: number;
-  /** Places that the author has fixed; the others still leave room for them where they would have stood. */
+  /** Positions that the author has fixed. All other nodes stay where they would be without these. */
   pinnedPositions?: Readonly<Record<string, BlueprintPosition>>;
 }
 
-/** Left edge of each node: its column is the longest way to it. */
+/** Computes the left edge of each node. A node's column is the length of the longest path to it. */
 function computeRankX(
   nodeIds: readonly string[],
   edges: readonly LayoutEdge[],
@@ -58,11 +58,11 @@ function computeRankX(
 
 interface InteractionParent {
   parentSceneId: string;
-  /** When the scene leaves for the node, in seconds. */
+  /** The time at which the story leaves the scene for the node, in seconds. */
   ts: number;
 }
 
-/** For each node that follows a scene, that scene and the moment of leaving it. */
+/** Finds the scene before each node, and the time at which the story leaves the scene. */
 function collectInteractionParents(
   snapshot: LayoutSnapshot,
   edges: readonly BranchEdge[],
@@ -99,7 +99,7 @@ export function layoutNodes(
 
   const plainEdges = (id: string) => incoming.get(id)!.filter(({ isOption }) => !isOption);
   const optionEdges = (id: string) => incoming.get(id)!.filter(({ isOption }) => isOption);
-  /** Center of the first parent that has been laid out; ways on from a scene count before exits of an interaction. */
+  /** Center of the first parent that has been laid out. Scenes count before interactions. */
   const parentCenter = (id: string) =>
     [...plainEdges(id), ...optionEdges(id)].map(({ source }) => centers.get(source)).find((y) => y !== undefined);
 

@@ -12,7 +12,7 @@ export function interactionExitCount({ options, stage }: Partial<Pick<PloqIntera
   return Math.max(options?.length ?? 0, stage?.outputs?.length ?? 0);
 }
 
-/** Near enough for a layout before the node has been drawn. */
+/** Estimates an interaction's height, for layouts before the node has been drawn. */
 export function estimateInteractionHeight(exitCount: number, hasVideo = true): number {
   const rows = Math.min(Math.max(Math.floor(exitCount), 0), MOST_EXIT_ROWS);
   return (

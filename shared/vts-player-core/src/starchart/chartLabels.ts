@@ -1,4 +1,4 @@
-/** What the lines of the star chart say, and where it stands. */
+/** The labels on the lines of the star chart, and their places. */
 import type { StarChartPresentation } from '#schema';
 import { groupBy } from '../groupBy.ts';
 import type { ChartEdge, PlacedChartEdge } from './chartLayout.ts';
@@ -8,9 +8,9 @@ import type { TakenPlaces } from './takenPlaces.ts';
 
 const LABEL_HEIGHT = 20;
 export const MAX_LABEL = 140;
-/** How far a text may stand from its line, to be read beside another. */
+/** How far a label may move away from its line if there is no room on it. */
 const REACH = 2 * LABEL_HEIGHT;
-/** Where on its piece of the line a text may stand, best first. */
+/** Where along its piece of the line a label may lie, as fractions, best first. */
 const PARTS = [0.5, 0.25, 0.75] as const;
 
 export function labelOf({ id, label }: ChartEdge, presentation: StarChartPresentation): string {
@@ -19,22 +19,22 @@ export function labelOf({ id, label }: ChartEdge, presentation: StarChartPresent
   return [text, conditionBadge].filter(Boolean).join(' · ');
 }
 
-/** Roughly what a label takes up; letters of Latin script are half as wide as others. */
+/** Estimates a label's width. Latin letters are about half as wide as Chinese characters. */
 function widthOf(label: string): number {
   let units = 0;
   for (const letter of label) units += letter > '\u{2E80}' ? 1 : 0.56;
   return Math.min(MAX_LABEL, Math.ceil(units * 11) + 14);
 }
 
-/** Choices that lead the same way share a line: their texts stand one below the other. */
+/** The labels of links between the same two nodes. These links share a line, so their labels are stacked. */
 export interface LabelStack {
-  /** By their places in the list of links. */
+  /** Indexes in the list of links. */
   links: number[];
   width: number;
   height: number;
 }
 
-/** By the nodes that the links lead from and to; a link with bends of its own has a way of its own. */
+/** Stacks the labels of links between the same two nodes. A link with its own waypoints has a stack of its own. */
 export function stackLabels(
   links: readonly ChartEdge[],
   { edgeAnnotations }: StarChartPresentation,
@@ -51,7 +51,7 @@ export function stackLabels(
   return new Map([...stacks].map(([way, stack]) => [way, { links: stack, ...sizeOf(stack) }]));
 }
 
-/** Gives each line's text a place on it or near to it, beside the nodes and the other texts. One line for each link. */
+/** Places each stack of labels on or near its line, clear of nodes and other labels. `lines`: one for each link. */
 export function placeLabels(
   lines: readonly PlacedChartEdge[],
   stacks: Iterable<LabelStack>,
@@ -60,7 +60,7 @@ export function placeLabels(
 ): void {
   for (const { links: stack, width, height } of stacks) {
     const [from, to] = pieceForLabel(lines[stack[0]!]!.points, isVertical ? height : width, isVertical);
-    // A line that ran between two texts would show at the end of the shorter one.
+    // The line must not run between two labels, or it would show beside the shorter one.
     const shift = !isVertical && stack.length % 2 === 0 ? LABEL_HEIGHT / 2 : 0;
     const placeAt = (part: number) => {
       const y = from.y + (to.y - from.y) * part + shift;
@@ -75,7 +75,7 @@ export function placeLabels(
   }
 }
 
-/** The one beside the node that the line leads to, where there is room; else the longest, of those between the rows if one has room. */
+/** Chooses the piece of a line for its label: the last if it has room, else the longest with room, else the longest. */
 function pieceForLabel(points: readonly StarChartPoint[], room: number, isVertical: boolean) {
   const pieces = points.slice(1).map((to, index) => {
     const from = points[index]!;
@@ -83,7 +83,7 @@ function pieceForLabel(points: readonly StarChartPoint[], room: number, isVertic
     return { ends: [from, to] as const, length: Math.hypot(to.x - from.x, to.y - from.y), isStraight };
   });
   const last = pieces.at(-1)!;
-  // A slanting piece may pass close to other nodes.
+  // Only straight pieces, since a slanting one may pass close to other nodes.
   const roomy = pieces.filter(({ isStraight, length }) => isStraight && length >= room);
   if (roomy.includes(last)) return last.ends;
   return (roomy.length > 0 ? roomy : pieces).reduce((a, b) => (b.length > a.length ? b : a)).ends;

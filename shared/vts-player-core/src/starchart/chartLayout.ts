@@ -1,6 +1,6 @@
 /**
- * Where a chapter's nodes and lines lie on the star chart. Everything is worked out along the story's flow and across it,
- * so that one layout serves both orientations.
+ * Where a chapter's nodes and lines lie on the star chart. Places are computed along the story's flow and across it, so
+ * one layout serves both orientations.
  */
 import type { StarChartPresentation } from '#schema';
 import { groupBy } from '../groupBy.ts';
@@ -38,13 +38,13 @@ export interface ChartLayoutOptions {
 export type PlacedChartNode<N extends ChartNode = ChartNode> = N & StarChartRect;
 
 export interface PlacedChartEdge {
-  /** Its label is what stands on the line, in the author's own words where there are any. */
+  /** Its label is the text on the line: the author's own text, if there is one. */
   edge: ChartEdge;
-  /** From border to border. */
+  /** From the border of one node to that of the other. */
   points: StarChartPoint[];
   /** The centre of the edge's label, if it has one. */
   labelAt?: StarChartPoint;
-  /** Leads back to where the story has been. */
+  /** Whether the line leads back to an earlier node. */
   isReturn: boolean;
 }
 
@@ -70,16 +70,16 @@ interface Sizes {
   isVertical: boolean;
   along: (node: ChartNode) => number;
   across: (node: ChartNode) => number;
-  /** Room between two neighbours, with what the lines from one to the other say. */
+  /** Room between two neighbours, enough for the labels of the lines between them. */
   between: (from: ChartNode, to: ChartNode) => number;
   /** The distance from one row to the next. */
   rowStep: number;
-  /** No card, dot or label is larger. */
+  /** A size that no card, dot or label exceeds. */
   cell: { width: number; height: number };
 }
 
 type ByHand = Pick<StarChartPresentation, 'customLayoutEnabled' | 'nodePositions'> & {
-  /** The node that is in the author's hand: others make room for it once it is put down. */
+  /** The node that the author is dragging. Others make room for it only once it is dropped. */
   heldId?: string | undefined;
 };
 
@@ -171,7 +171,7 @@ function measure(
   };
 }
 
-/** Nodes in the order in which the story gets to them, which also decides the links that count as going back. */
+/** Orders the nodes as the story reaches them, breadth first. The order decides which links count as leading back. */
 function readStory(nodes: readonly ChartNode[], links: readonly ChartEdge[], entryId: string | undefined) {
   const outgoing = groupBy(links, ({ source }) => source);
   const incoming = groupBy(links, ({ target }) => target);
@@ -200,7 +200,7 @@ function readStory(nodes: readonly ChartNode[], links: readonly ChartEdge[], ent
 
 type Nodes = ReadonlyMap<string, ChartNode>;
 
-/** Every node as far along as the longest way to it. */
+/** Places each node along the flow, after all nodes that lead to it. */
 function placeAlong(model: ScrollGraphModel, byId: Nodes, sizes: Sizes) {
   const along = new Map<string, number>();
   const inOrder = model.nodes.toSorted((a, b) => model.depthOf.get(a)! - model.depthOf.get(b)!);
@@ -232,7 +232,7 @@ function placeAsScroll(model: ScrollGraphModel, byId: Nodes, sizes: Sizes): Map<
 
   for (const root of roots) {
     const branches = [{ id: root, above: rowOf.size > 0 ? taken.length - 1 : -1 }];
-    // The last one to leave comes first: it finds the nearest row free, and earlier ones pass beneath it.
+    // The branch that leaves last is placed first: it takes the nearest free row, and earlier branches pass beneath it.
     for (let branch = branches.pop(); branch; branch = branches.pop()) {
       const line: string[] = [];
       for (let id: string | undefined = branch.id; id !== undefined; id = childrenOf(id)[0]) line.push(id);
@@ -281,7 +281,7 @@ function placeInRanks(
   return spots;
 }
 
-/** Finds lines a way between the rows of a scroll, past the nodes that stand in them. */
+/** Routes lines between the rows, past the nodes that stand in them. */
 class Rows {
   readonly #byId: Nodes;
   readonly #spots: ReadonlyMap<string, Spot>;
@@ -308,7 +308,7 @@ class Rows {
     const { along, across, rowStep } = this.#sizes;
     const [left, entered] = [this.#byId.get(source)!, this.#byId.get(target)!];
     if (isReturn) {
-      // Back underneath the row.
+      // A line that leads back runs underneath its row.
       const under = from.across + rowStep / 2;
       const side = to.across > under ? -1 : 1;
       return [

@@ -11,15 +11,15 @@ const withSpace = ({ x, y, width, height }: StarChartRect): StarChartRect => ({
 });
 
 /**
- * What was placed by hand stays there. Where it would cover some of the automatic layout, that makes room: from there on, all
- * of it lies further along the story's flow. Where this would only bring it under other handwork, what is covered steps aside
- * alone. `x` and `y` of a box are its centre.
+ * Makes room for nodes that the author has placed by hand. If one covers automatically placed nodes, these and all
+ * later ones move further along the story's flow. If that would push a node under another hand-placed one, only the
+ * covered nodes step aside. `x` and `y` of a box are its centre.
  */
 export class RoomForHandwork {
   readonly #axis: 'x' | 'y';
   readonly #length: 'width' | 'height';
   readonly #gaps: { from: number; by: number }[] = [];
-  /** By the boxes as they were given. */
+  /** The new places of boxes that have stepped aside, by the original box. */
   readonly #aside = new Map<StarChartRect, StarChartPoint>();
 
   /** `cell`: a size that no box exceeds. */
@@ -34,7 +34,7 @@ export class RoomForHandwork {
     if (byHand.length === 0) return;
     const taken = new TakenPlaces(withSpace({ x: 0, y: 0, ...cell }), byHand);
     let boxes = automatic;
-    // From the story's end, so that there is room already for what comes from before.
+    // Starts at the story's end, so that later nodes have already made room when earlier ones move.
     for (const card of byHand.toSorted((a, b) => this.#start(b) - this.#start(a))) {
       const covered = boxes.filter((box) => touch(box, card));
       if (covered.length === 0) continue;
@@ -42,7 +42,7 @@ export class RoomForHandwork {
       const end = card[this.#axis] + card[this.#length] / 2;
       const by = Math.ceil((end - from) / SPACE + 1) * SPACE;
       const movesUnder = (box: StarChartRect) => this.#start(box) >= from && !taken.isFree(this.#move(box, by));
-      // Mostly the covered ones tell, and long stories have thousands of others.
+      // The covered boxes mostly decide this, so they are checked before the thousands of others of a long story.
       if (covered.some(movesUnder) || boxes.some(movesUnder)) continue;
       this.#gaps.push({ from, by });
       boxes = boxes.map((box) => (this.#start(box) >= from ? this.#move(box, by) : box));
@@ -79,7 +79,7 @@ export class RoomForHandwork {
     return aside ? { ...box, ...aside } : this.#move(box, this.#wayFrom(this.#start(box)));
   }
 
-  /** `ends`: how far the nodes at the line's ends have made room. */
+  /** `ends`: how far the nodes at the line's ends have moved. */
   pushLine(points: StarChartPoint[], ends: readonly [number, number]): StarChartPoint[] {
     if (this.#gaps.length === 0) return points;
     const last = points.length - 1;

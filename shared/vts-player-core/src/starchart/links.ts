@@ -1,4 +1,4 @@
-/** The links of a story graph, by the node that they leave. Long stories are long chains, so every search keeps its own stack. */
+/** The links of a story graph, by the node that they leave. Long stories are long chains, so no search is recursive. */
 
 export function edgeKey(source: string, target: string): string {
   return `${source}>${target}`;
@@ -7,7 +7,7 @@ export function edgeKey(source: string, target: string): string {
 /** Shared by all nodes that lead nowhere. */
 export const NONE: readonly string[] = [];
 
-/** Most lists hold one id, and a list that begins with it takes far less room than an empty one that grows. */
+/** Adds an id to a list. Most lists hold one id, and an empty list that grows takes more memory than a list of one. */
 export function addTo(lists: Map<string, readonly string[]>, key: string, id: string): void {
   const list = lists.get(key) as string[] | undefined;
   if (list?.length) list.push(id);

@@ -1,6 +1,6 @@
 /**
  * Turns a story graph, loops and all, into a layered tree: a depth for every node, one parent, and children in order.
- * Long stories are long chains, so every search keeps its own stack.
+ * Long stories are long chains, so no search is recursive.
  */
 import { addTo, collectFeeders, edgeKey, longestPathFrom, NONE, selectLinks, withoutLinks } from './links.ts';
 
@@ -25,9 +25,9 @@ export interface ScrollGraphModel {
   /** In the author's order. */
   nodes: string[];
   start: string | undefined;
-  /** Longest chain of feeders; 0 for the start. */
+  /** Length of the longest chain of nodes that leads to the node; 0 for the start. */
   depthOf: Map<string, number>;
-  /** Longest chain of children in the tree. */
+  /** Length of the longest chain of children below the node. */
   heightOf: Map<string, number>;
   parentOf: Map<string, string>;
   childrenOf: Map<string, string[]>;
@@ -64,7 +64,7 @@ export function buildScrollGraphModel(input: ScrollGraphInput): ScrollGraphModel
   return { nodes, start, depthOf, ...tree, feedersOf, isMerge, forwardOf: (id) => links.get(id) ?? [] };
 }
 
-/** Within a loop, every link back to the start or to an earlier node closes it. */
+/** Finds the links that close a loop: within a loop, each link back to the start or to an earlier node. */
 function loopClosingLinks(
   nodes: readonly string[],
   start: string | undefined,
@@ -130,7 +130,7 @@ function hasDistinctMembers(ids: Iterable<string>): boolean {
 
 type Tree = Pick<ScrollGraphModel, 'heightOf' | 'parentOf' | 'childrenOf' | 'mergeChildrenByParent'>;
 
-/** The choice of parents depends on heights and the other way round; a few rounds settle both. */
+/** Chooses a parent for each node. Parents depend on heights and heights on parents; a few rounds settle both. */
 function chooseTree(
   nodes: readonly string[],
   links: ReadonlyMap<string, readonly string[]>,
@@ -138,7 +138,7 @@ function chooseTree(
   depthOf: ReadonlyMap<string, number>,
   isMerge: (id: string) => boolean,
 ): Tree {
-  // From the last node to the first, since most stories lead on: each search then ends at once.
+  // Starts with the last node: most links lead to later nodes, whose lengths are then known already.
   const lastFirst = nodes.toReversed();
   let heightOf = longestPathFrom(lastFirst, (id) => links.get(id)!.filter((target) => feedersOf.has(target)));
   let parentOf = pickParents(nodes, feedersOf, depthOf, heightOf);
@@ -163,7 +163,7 @@ function chooseTree(
   return { heightOf, parentOf, childrenOf, mergeChildrenByParent };
 }
 
-/** The deepest feeder, then the one with the longest line below it, then the author's first. */
+/** Picks each node's deepest feeder; of equally deep ones, that with the longest line below it, or the first. */
 function pickParents(
   nodes: readonly string[],
   feedersOf: ReadonlyMap<string, readonly string[]>,

@@ -1,12 +1,12 @@
 import type { StarChartRect } from './layoutCalculator.ts';
 
-/** More rows than a chart has. Were two cells to share a number, their boxes would merely be looked at together. */
+/** Packs a cell's column and row into one number. If two cells ever share a number, only more boxes are compared. */
 const ROWS = 100_003;
 
-/** What lies on a chart already. `x` and `y` of a box are its centre. */
+/** Finds free places on a chart. `x` and `y` of a box are its centre. */
 export class TakenPlaces {
   readonly #cell: Pick<StarChartRect, 'width' | 'height'>;
-  /** Long chapters have thousands of boxes; each is compared with those around it alone. */
+  /** The boxes by grid cell. Long chapters have thousands, so each is compared only with boxes in the same cells. */
   readonly #cells = new Map<number, StarChartRect[]>();
 
   /** `cell`: a size that no box exceeds. */
