@@ -1,4 +1,4 @@
-/** Names a connection of a chapter; those that agree in both ends and their handle share a name. */
+/** Builds a connection's id. Connections between the same nodes that leave by the same handle share one id. */
 export function createConnectivityEdgeId(
   chapterIndex: number,
   source: string,
@@ -10,10 +10,10 @@ export function createConnectivityEdgeId(
 
 type EdgeParts = [chapterIndex: number, source: string, target: string, sourceHandle: string];
 
-/** The node that a connection of this name leaves. */
+/** The connection's source node. */
 export const connectivityEdgeSource = (edgeId: string): string => (JSON.parse(edgeId) as EdgeParts)[1];
 
-/** The name of the same connection once its chapter stands at that position. */
+/** The connection's id after its chapter has moved to the given position. */
 export function moveConnectivityEdge(edgeId: string, chapterIndex: number): string {
   const [, source, target, sourceHandle] = JSON.parse(edgeId) as EdgeParts;
   return createConnectivityEdgeId(chapterIndex, source, target, sourceHandle);

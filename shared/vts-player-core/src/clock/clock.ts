@@ -1,4 +1,4 @@
-// The platform's own timers: every host has them, though this package is built without page or Node types.
+// Declares the timers that every host has, since this package is built without page or Node types.
 declare function setTimeout(handler: () => void, delayMs: number): unknown;
 declare function clearTimeout(timerId: unknown): void;
 declare function setInterval(handler: () => void, intervalMs: number): unknown;
@@ -13,7 +13,7 @@ export interface Clock {
   clearInterval(timerId: unknown): void;
 }
 
-/** What a stage needs to know of the game's clock: whether the game is on. */
+/** The part of the game's clock that a stage uses: it tells whether the game is running. */
 export interface GameClockView {
   onTick(listener: (reading: { active: boolean }) => void): () => void;
 }

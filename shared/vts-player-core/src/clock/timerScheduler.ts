@@ -1,6 +1,6 @@
 import type { Clock } from './clock.ts';
 
-/** Gameplay time stands still while the game's clock is inactive; wall time only for the explicit pause. */
+/** Both kinds of timers stop during a pause; "gameplay" timers also while the game's clock is inactive. */
 export type TimeBase = 'wall' | 'gameplay';
 
 interface TimeoutTask {
@@ -140,7 +140,7 @@ export class TimerScheduler {
     return Math.max(0, task.remainingMs - Math.max(0, this.now() - task.startTime));
   }
 
-  /** Freezes what may not run now and starts what may. */
+  /** Stops the timers that may not run now, and starts the others. */
   private settle(): void {
     for (const task of this.timeouts.values()) {
       if (this.taskBlocked(task)) this.freezeTimeout(task);
@@ -158,7 +158,7 @@ export class TimerScheduler {
     try {
       task.handler();
     } catch {
-      // One failing handler must not keep the timeouts behind it frozen.
+      // One failing handler must not keep the later timeouts frozen.
     }
   }
 

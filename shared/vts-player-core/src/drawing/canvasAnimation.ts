@@ -4,7 +4,7 @@ import { type AnimationFit, type AnimationKind, type FramePlayer, importPlayer }
 
 export interface CanvasAnimationOptions extends Omit<StageAnimationDriverOptions, 'player' | 'externallyDriven'> {
   loop: FrameLoop;
-  /** While the stage stands still; `goOn` ends the wait. */
+  /** Whether the stage stands still. The animation then stops until `goOn` is called. */
   isHeld?: () => boolean;
 }
 
@@ -27,7 +27,7 @@ export class CanvasAnimation {
   getDuration = (): number => this.#player?.getDuration() ?? 0;
   getTotalFrames = (): number => this.#player?.getTotalFrames() ?? 0;
 
-  /** False when the animation was closed while it loaded, whether or not the loading failed. */
+  /** Loads and shows an animation. False if it was closed while it loaded, even if loading failed. */
   async open(kind: AnimationKind, canvas: HTMLCanvasElement, bytes: Promise<ArrayBuffer>): Promise<boolean> {
     this.close();
     const mine = this.#opening;
@@ -71,7 +71,7 @@ export class CanvasAnimation {
     this.#redraw();
   }
 
-  /** In pixels of the page. */
+  /** Sets the size of the drawing, in pixels of the page. */
   resize(width: number, height: number): void {
     if (width === this.#size.width && height === this.#size.height) return;
     this.#size = { width, height };

@@ -1,4 +1,4 @@
-/** A file that breaks off before its first frame raises no error: it shows nothing, and loops thousands of times a second. */
+/** Detects a film that breaks off before its first frame. Browsers raise no error, but loop it without a pause. */
 export function whenCutOff(clip: HTMLVideoElement, giveUp: () => void): () => void {
   clip.onended = clip.onseeked = () => clip.getVideoPlaybackQuality().totalVideoFrames === 0 && giveUp();
   return () => (clip.onended = clip.onseeked = null);

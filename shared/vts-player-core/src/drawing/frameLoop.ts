@@ -1,10 +1,10 @@
-/** Moves something on by so many seconds and says whether it wants another frame. */
+/** Advances an animation by the given seconds. Returns whether it needs another frame. */
 export type FrameTask = (deltaSec: number) => boolean;
 
-/** A page that was hidden goes on where it was instead of leaping ahead. */
+/** The longest step, in seconds. So animations go on where they were after the page was hidden. */
 const LONGEST_STEP = 0.1;
 
-/** The one animation frame of a whole layer; it rests while nothing moves. */
+/** Runs all animations of a layer in one animation frame. Requests no frames while nothing moves. */
 export class FrameLoop {
   readonly #tasks = new Set<FrameTask>();
   #request = 0;

@@ -1,4 +1,4 @@
-/** What the player and the studio's monitor both need of a page to draw a stage. The rest of the core runs without one. */
+/** Draws stages in a page, for the player and the studio's monitor. The rest of the core runs without a page. */
 import './fonts.css';
 import './stage.css';
 

@@ -1,17 +1,17 @@
-/** Below this part of the author's size, a label is no longer made smaller. */
+/** A label is never made smaller than this fraction of the author's size. */
 const SMALLEST = 0.6;
 const STEP = 0.05;
 
 /**
- * A label that is too long for its button would be cut off in the middle of a line: it takes the room above and below it,
- * and then becomes smaller. Call it whenever the button has been drawn.
+ * Fits a label into its button. A label that is too long first takes the padding above and below it, and then becomes
+ * smaller. Call this whenever the button has been drawn.
  */
 export function fitButtonLabel(frame: Element): void {
   const text = frame.querySelector<HTMLElement>('.stage-entity-text')!;
   const button = text.parentElement!;
   const { room = '100%' } = text.dataset;
   if (text.style.maxHeight !== room) Object.assign(text.style, { maxHeight: room, fontSize: '' });
-  // Small text is laid out larger than its room and shrunk as a whole.
+  // Small text is laid out larger than its button and then scaled down: `room` says how much larger.
   const scale = parseFloat(room) / 100;
   const isCutOff = (height: number) => text.offsetHeight >= Math.floor(height * scale);
   const { paddingTop, paddingBottom } = getComputedStyle(button);

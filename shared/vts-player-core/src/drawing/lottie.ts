@@ -4,7 +4,7 @@ import { isDotLottie } from '#core';
 import type { FramePlayer } from './players.ts';
 
 export const wasmAddress = new URL(wasmUrl, import.meta.url).href;
-// Otherwise it would ask a public server for it.
+// By default, the library loads its WASM file from a public server.
 DotLottie.setWasmUrl(wasmAddress);
 
 export async function open(canvas: HTMLCanvasElement, data: ArrayBuffer): Promise<FramePlayer> {
@@ -15,7 +15,7 @@ export async function open(canvas: HTMLCanvasElement, data: ArrayBuffer): Promis
     useFrameInterpolation: true,
     renderConfig: { autoResize: false, devicePixelRatio: 1, freezeOnOffscreen: false },
   });
-  // The library would size the canvas by its box on screen, which is another one when the stage is zoomed or the sticker turned.
+  // The library would size the canvas by its box on the screen, which is wrong in a zoomed stage or a turned sticker.
   Object.assign(player, { _syncCanvasSize() {} });
   await new Promise<void>((resolve, reject) => {
     const fail = (cause?: Error) => {
@@ -24,7 +24,7 @@ export async function open(canvas: HTMLCanvasElement, data: ArrayBuffer): Promis
     };
     player.addEventListener('load', () => resolve());
     player.addEventListener('loadError', ({ error }) => fail(error));
-    // It reads the data right after this event, and says nothing of an empty file or a damaged archive.
+    // The library reads the data right after this event, and reports no error for an empty file or a damaged archive.
     player.addEventListener('ready', () => setTimeout(() => player.isLoaded || fail()));
   });
   return {

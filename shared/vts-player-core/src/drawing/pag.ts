@@ -25,7 +25,7 @@ function getGlobalPAG(): Promise<Runtime> {
   return runtime;
 }
 
-/** The library's own numbers. */
+/** The library's numbers for the ways to fit a picture. */
 const scaleModeOf = (fit: string) => (fit === 'fill' ? 1 : fit === 'cover' ? 3 : 2);
 
 export async function open(canvas: HTMLCanvasElement, data: ArrayBuffer): Promise<FramePlayer> {
@@ -33,7 +33,7 @@ export async function open(canvas: HTMLCanvasElement, data: ArrayBuffer): Promis
   const file = await PAGFile.load(data).catch((cause: unknown) => {
     throw new Error('PAG 动效解析失败', { cause });
   });
-  // A page has 16 WebGL contexts; this way all views share one.
+  // A page can only have 16 WebGL contexts; with `useCanvas2D`, all views share one.
   const view = await PAGView.init(file, canvas, { useScale: false, useCanvas2D: true }).catch((cause: unknown) => {
     throw /WebGL/.test(String(cause)) ? new Error('PAG 动效加载失败：此设备未开启图形加速 (WebGL)', { cause }) : cause;
   });
@@ -43,7 +43,7 @@ export async function open(canvas: HTMLCanvasElement, data: ArrayBuffer): Promis
 
   let drawing: Promise<void> | undefined;
   let wanted: number | undefined;
-  // Drawing takes its time; whatever is asked for meanwhile waits, and only the newest frame counts.
+  // Drawing a frame takes time. Of the frames that are requested meanwhile, only the newest is drawn.
   const drawWanted = async () => {
     while (wanted !== undefined) {
       view.setProgress(wanted);

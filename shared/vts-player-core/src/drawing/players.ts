@@ -1,4 +1,4 @@
-/** The players of vector animations, which only ever show the frame they are told. Each is fetched when it is first needed. */
+/** The players of vector animations, which show only the frame that they are told. Each loads when first needed. */
 import type { IAnimationPlayer } from '#core';
 
 export type AnimationKind = 'lottie' | 'pag';

@@ -1,4 +1,4 @@
-/** Which ending a scene shows: the author's own stage, or else the default template in the presentation that applies. */
+/** Finds the ending that a scene shows: the author's own stage, or else the default template. */
 import {
   DEFAULT_ENDING_THEME,
   type EndingCopy,
@@ -33,8 +33,8 @@ export function resolvePlaybackEndingTheme(scene: SceneEnding | null | undefined
 }
 
 /**
- * The stage that the author made for this ending, on the scene or else in the active theme. It applies whether or not the
- * scene inherits the theme's presentation, and also when it is empty.
+ * The stage that the author made for this ending, on the scene or else in the active theme. It applies even if it is
+ * empty, and whether or not the scene inherits the theme's presentation.
  */
 export function resolveAuthoredEndingStage(
   scene: SceneEnding | null | undefined,

@@ -1,4 +1,4 @@
-/** The ending screen of a work whose author made none: a background, two lines of text and the ways on. */
+/** The ending screen of a work whose author made none: a background, two lines of text and buttons. */
 import {
   type EndingCopy,
   type EndingCopyVariant,
@@ -77,7 +77,7 @@ function textLine(id: string, { y, height }: { y: number; height: number }, text
   };
 }
 
-/** A click broadcasts the button's signal, which the button itself answers with the action. A tone marks the main one. */
+/** A click sends the button's signal, and the button's own receiver runs the action. `tone` marks the main button. */
 function actionButton(id: string, x: number, text: string, actionType: string, tone?: string) {
   const signal = `ENDING:${id}`;
   return {
@@ -117,8 +117,8 @@ const CONTROLS: Record<string, TemplateControl> = {
 };
 
 /**
- * The screen whose button leads to another chapter and not to the list of them. Undefined without a button that still has the
- * text and the action of the template.
+ * Makes the default button lead to a chapter instead of the star map. Undefined if no button still has the text and the
+ * action of the template.
  */
 export function leadToChapter(stage: UniversalStageData, targetChapterIndex: number): UniversalStageData | undefined {
   const lead = <Action extends Pick<StageReceiverActionItem, 'actionType' | 'targetChapterIndex'>>(action: Action) =>

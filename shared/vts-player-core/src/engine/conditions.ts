@@ -3,15 +3,15 @@ import { type PloqCondition, stageVariableScope, type VariableValue } from '#sch
 /** The story's variables by name and its props by id. */
 export type StoryVariables = ReadonlyMap<string, VariableValue>;
 
-/** Stages write "global:" before a name that one of their own variables would hide. */
+/** Removes the "global:" with which a stage names a story variable that one of its own variables would hide. */
 export function storyVariableKey(written: string): string {
   const { name, scope } = stageVariableScope(written);
   return scope === 'global' ? name : written;
 }
 
 /**
- * Whether a story condition holds. Only two numbers can be ordered: with a text or a flag on either side, works rely on
- * every ordering to pass.
+ * Whether a story condition holds. Orderings such as ">" compare numbers only. With a text or a flag on either side,
+ * they always hold, which existing works rely on.
  */
 export function evaluateCondition(
   { variableName, operator, value }: PloqCondition,
@@ -39,7 +39,7 @@ export function evaluateCondition(
   }
 }
 
-/** What a variable that nobody has set yet counts as. */
+/** The value of a variable that has not been set yet: 0, false or "", like the value that it is compared with. */
 function neutralValue(comparedWith: VariableValue): VariableValue | undefined {
   if (typeof comparedWith === 'number') return 0;
   if (typeof comparedWith === 'boolean') return false;

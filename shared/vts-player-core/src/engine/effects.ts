@@ -10,7 +10,7 @@ export function createInitialVars(
   return variables;
 }
 
-/** The variables after an option is taken: the same map when it changes none, else a new one. */
+/** The variables after an option is taken. The same map if the option has no effects. */
 export function computeOptionEffects(
   previous: StoryVariables,
   option: { variableEffects?: PloqVariableEffect[] },
@@ -28,7 +28,7 @@ export function computeOptionEffects(
   return variables;
 }
 
-/** Numbers stay within the bounds that their author set; the same map when they do already. */
+/** Brings numbers within the bounds that the author set. Returns the same map if they are within them already. */
 export function clampVariables(
   { importantInfo }: Pick<PloqVariablesFile, 'importantInfo'>,
   variables: StoryVariables,

@@ -13,14 +13,14 @@ export function optionHandleId(optionId: string): string {
   return `option-${optionId}`;
 }
 
-/** Older works stored handles in other forms, which at least end in the option's id. */
+/** Whether a handle may be the option's. Older works stored handles in other forms, all ending in the option's id. */
 export function matchesOptionHandle(sourceHandle: string | null | undefined, optionId: string): boolean {
   return !!sourceHandle && sourceHandle.endsWith(optionId);
 }
 
 /**
- * The connection by which one of an interaction's exits leaves it. A handle that merely ends in the exit's id counts only
- * when no handle is exact and no other exit, nor the countdown, owns it.
+ * Finds the connection that leaves an interaction by the given exit. A handle that only ends in the exit's id counts if
+ * no handle matches exactly, and if it belongs neither to another exit nor to the timeout.
  */
 export function findOptionConnection<T extends { sourceHandle?: string | null }>(
   connections: readonly T[],
@@ -37,7 +37,7 @@ export function findOptionConnection<T extends { sourceHandle?: string | null }>
   );
 }
 
-/** The exit through which a connection leaves its interaction: the one that its handle names, or else ends in. */
+/** Finds the exit by which a connection leaves: the one whose id is its handle, or else the end of its handle. */
 export function findConnectionExit<T extends { id: string }>(
   exits: readonly T[],
   sourceHandle: string | null | undefined,
@@ -49,8 +49,8 @@ export function findConnectionExit<T extends { id: string }>(
 }
 
 /**
- * The options that an interaction offers: its exits that some entity fires. A running stage may deny those whose entities
- * are hidden; without an answer from it the binding alone decides.
+ * Lists the options that an interaction offers: the exits that some entity triggers. A running stage may answer false
+ * for exits whose entities are hidden; they are left out.
  */
 export function getUnifiedInteractionOptions(
   interaction: PloqInteraction | null | undefined,

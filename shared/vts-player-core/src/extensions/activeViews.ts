@@ -1,4 +1,4 @@
-/** Which views of an extension its bindings really put on the screen. */
+/** Finds the views of an extension that its bindings put on the screen. */
 import {
   OFFICIAL_SURFACE_CHAPTERS,
   OFFICIAL_SURFACE_STARMAP,
@@ -10,7 +10,7 @@ import {
 } from '#schema';
 import type { LegacyReplacementSlot, OfficialExtensionView } from './catalog.ts';
 
-/** The official slot whose views each legacy slot replaces, and the surface that it takes over. */
+/** By legacy slot: the official slot whose views it replaces, and in the next table the surface that it takes over. */
 export const LEGACY_REPLACEMENT_SLOTS = {
   'module:starchart': 'modal',
   'module:chapterList': 'modal',
@@ -32,7 +32,7 @@ function isViewActive(bindings: readonly PloqExtensionBinding[], view: View): bo
     ({ enabled, viewId, nodeId }) =>
       enabled &&
       (viewId === undefined || viewId === view.id) &&
-      // An interaction view has no place without its node.
+      // An interaction view shows only at the node that its binding names.
       (view.slot !== 'interaction' || Boolean(nodeId?.trim())),
   );
 }

@@ -1,4 +1,4 @@
-/** Ordinary extensions that have since become official ones: their bindings move over to the official implementation. */
+/** Ordinary extensions that have since become official: their bindings move over to the official implementation. */
 import type { PloqExtensionBinding, PloqRuntimeExtension } from '#schema';
 import {
   type OfficialExtensionCatalog,

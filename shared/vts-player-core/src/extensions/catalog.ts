@@ -14,7 +14,7 @@ import { ALL_TARGETS, type HostTarget, WEB_TARGETS } from './hostProfiles.ts';
 export interface OfficialExtensionView extends PloqExtensionView {
   /** What an interaction game reports when it finishes. */
   resultVariables?: InteractionResultVariable[];
-  /** The settings fields of a binding, those included that live in the inspector only. */
+  /** The settings fields of a binding, including those that exist only in the inspector. */
   inspectorSchema?: ConfigSchema;
 }
 
@@ -35,10 +35,10 @@ export interface OfficialExtensionDefinition {
   group: 'core' | 'interaction' | 'commerce';
   targets: readonly HostTarget[];
   capabilities: string[];
-  /** Whether a work that records no official extension gets it. */
+  /** Whether a work that records no official extension at all uses this one. */
   defaultEnabled: boolean;
   deprecated?: boolean;
-  /** The slots through which an ordinary extension may replace it. */
+  /** The slots through which an ordinary extension may replace this one. */
   legacySlots?: LegacyReplacementSlot[];
   views: OfficialExtensionView[];
   configSchema: ConfigSchema;
@@ -49,7 +49,7 @@ export type LegacyReplacementSlot = 'module:starchart' | 'module:chapterList';
 
 export interface OfficialExtensionCatalog {
   get(id: string): OfficialExtensionDefinition | undefined;
-  /** In a fixed order, which decides who owns a surface that two extensions ask for. */
+  /** In a fixed order: of two extensions that ask for the same surface, the first one gets it. */
   list(): readonly OfficialExtensionDefinition[];
 }
 

@@ -1,4 +1,4 @@
-/** What the extension plan has to say about extensions that it changes, refuses or finds broken. */
+/** The messages about extensions that the extension plan changes, refuses or finds broken. */
 
 export interface ExtensionPlanDiagnostic {
   code: string;

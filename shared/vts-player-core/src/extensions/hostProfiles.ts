@@ -7,7 +7,7 @@ export const WEB_TARGETS = ['studio-preview', 'standalone-web', 'platform-web'] 
 
 export interface HostProfile {
   target: HostTarget;
-  /** Whether the code of ordinary extensions runs there or is left out. */
+  /** Whether the code of ordinary extensions runs on this host or is left out. */
   ordinary: 'execute' | 'strip';
   /** Official extensions come with the host everywhere. */
   official: 'host';

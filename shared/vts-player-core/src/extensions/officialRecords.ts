@@ -26,8 +26,8 @@ export function defaultOfficialBindingsFor({ id, views }: OfficialExtensionDefin
 }
 
 /**
- * A work without records gets the catalog's defaults, and loses them with its first record. So the first record brings
- * the defaults along.
+ * Adds the extensions that are on by default to a work's records. Only a work without records uses them unrecorded, so
+ * its first record would switch them off.
  */
 export function materializeOfficialCatalogDefaults(
   declared: readonly PloqOfficialExtension[],

@@ -3,7 +3,7 @@ import { listOfficialExtensions } from './catalog.ts';
 
 type ByExtension = NonNullable<PloqSnapshot['officialViewResultVariables']>;
 
-/** What the catalog's interaction games report, as the normalizer wants to be told it. */
+/** The result variables of the official interaction games, in the form that the normalizer takes. */
 export function officialViewResultVariables(): ByExtension {
   const byExtension: ByExtension = {};
   for (const { id, views } of listOfficialExtensions()) {

@@ -61,7 +61,7 @@ export interface PlannedOfficialExtension {
 
 export interface PlannedOrdinaryExtension {
   artifact: PloqRuntimeExtension;
-  /** Tells a host when the artifact changed. */
+  /** Changes whenever the artifact does, so that the host notices. */
   revision: string;
   previewOnly?: true;
 }
@@ -133,7 +133,7 @@ interface OfficialCandidate {
   record?: PloqOfficialExtension;
 }
 
-/** In catalog order; adopted extensions that the work doesn't record otherwise come last. */
+/** Lists the official extensions to plan in catalog order, then the adopted ones that are not among them. */
 function officialCandidates(
   { snapshot, includeUnbound = false }: ExtensionPlanInput,
   catalog: OfficialExtensionCatalog,
@@ -229,8 +229,8 @@ function checkSurfaces(
 }
 
 /**
- * An interaction node takes one interaction layer, the first that asks. Returns the bindings that remain: interaction
- * bindings without a node or with a taken one are dropped.
+ * Drops interaction bindings that name no node, or a node that is taken: each interaction node shows one view, that of
+ * the first binding.
  */
 function claimNodes(
   extension: { id: string; views: readonly PloqExtensionView[]; bindings: PloqExtensionBinding[] },

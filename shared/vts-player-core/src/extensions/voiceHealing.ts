@@ -64,7 +64,7 @@ function bindingFor(nodeId: string, viewId: string, settings: Record<string, unk
   };
 }
 
-/** The same snapshot when there is nothing to heal. */
+/** Moves old voice settings into bindings. Returns the same snapshot if there are none. */
 export function healVoiceLayerSnapshot(
   snapshot: PloqSnapshot,
   catalog: OfficialExtensionCatalog = officialExtensionCatalog,

@@ -13,12 +13,12 @@ export interface FlowGlowPicture {
   width: number;
   height: number;
   isPlaying: boolean;
-  /** Starts every shape further into its cycle, by this part of it. */
+  /** Starts every animation further into its cycle, by this fraction of the cycle. */
   phaseShift?: number;
   quality?: FlowGlowQuality;
 }
 
-/** Nothing when the glow is off. */
+/** Draws a polygon's glow. Undefined if the glow is off. */
 export function drawFlowGlow(picture: FlowGlowPicture): Drawing | undefined {
   const { isPlaying, phaseShift = 0 } = picture;
   const geometry = flowGlowGeometry(picture.points, picture.width, picture.height);

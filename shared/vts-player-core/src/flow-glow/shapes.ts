@@ -250,8 +250,8 @@ function drawScan(drawing: Drawing, axis: 'x' | 'y'): void {
 }
 
 /**
- * A bright point that runs once around the outline per cycle. Each edge is a band filled with a gradient along it, whose
- * stops light up one after the other; the bands meet in mitred corners.
+ * A bright point that runs once around the outline per cycle. Each edge is a band filled with a gradient along it. The
+ * gradient's stops light up one after the other, and the bands meet in mitred corners.
  */
 function drawComet({ settings, geometry, id, definitions, quality, shapes }: Drawing): void {
   const { perimeter } = geometry;

@@ -1,25 +1,25 @@
 import type { IntentMatch } from './match.ts';
 
-/** How far the best option must lead the runner-up where the interaction doesn't say. */
+/** How far the best option must lead the runner-up if the caller sets no other margin. */
 const LEAD_MARGIN = 0.12;
 
-/** A lower score is no answer at all. */
+/** Lower scores count as no match. */
 export const MIN_USABLE_SCORE = 0.15;
 
 const DEFAULT_THRESHOLD = 0.3;
 
-/** An interaction's strictness as a share of 1. It is stored as a percentage; older works hold the share itself. */
+/** Reads an interaction's strictness as a fraction. It is stored as a percentage; in older works, as the fraction. */
 export function resolveLeadThreshold(leadMargin: unknown): number {
   if (typeof leadMargin !== 'number' || !(leadMargin > 0)) return DEFAULT_THRESHOLD;
   return leadMargin > 1 ? Math.min(0.9, Math.max(0.1, leadMargin / 100)) : leadMargin;
 }
 
-/** Binary fractions: 0.95 leads 0.85 by 0.1, not by a hair less. */
+/** Allows for rounding errors: as floating-point numbers, 0.95 - 0.85 is slightly less than 0.1. */
 const ROUNDING = 1e-9;
 
 type Scores = Pick<IntentMatch, 'optionId' | 'confidence' | 'runnerUp'>;
 
-/** The runner-up is too close to tell which of the two is meant. */
+/** Whether the runner-up is so close that either option may be meant. */
 export function isAmbiguous({ optionId, confidence, runnerUp }: Scores, margin = LEAD_MARGIN): boolean {
   return optionId !== null && runnerUp > 0 && confidence - runnerUp < margin - ROUNDING;
 }
@@ -30,7 +30,7 @@ export interface LocalVerdict {
   ambiguous: boolean;
 }
 
-/** Whether a local match may stand by itself. */
+/** Judges whether a local match is clear enough, or the backend has to be asked. */
 export function judgeLocalMatch(match: IntentMatch, threshold: number): LocalVerdict {
   const confident =
     match.optionId !== null && match.confidence >= MIN_USABLE_SCORE && match.confidence >= threshold - ROUNDING;

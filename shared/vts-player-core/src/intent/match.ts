@@ -1,6 +1,6 @@
 import { diceSimilarity, hasKeyword, hasNegationConflict, isNegatedAtMatch, normalizeUtterance } from './text.ts';
 
-/** What an author tells about the sentences that mean one option. */
+/** The author's hints for recognising an option in what a viewer says. */
 export interface OptionIntentHints {
   keywords?: readonly string[];
   utterances?: readonly string[];
@@ -42,7 +42,7 @@ export interface IntentMatch {
   details: IntentMatchDetail[];
 }
 
-/** Scores a sentence by the first of its best keywords. */
+/** Scores a sentence by its best keyword. Of equally good ones, the first counts. */
 export function keywordScore(sentence: string, keywords: readonly string[]): { score: number; matchedKw: string } {
   let best = { score: 0, matchedKw: '' };
   for (const keyword of keywords) {
@@ -60,10 +60,10 @@ type Verdict = Pick<IntentMatchDetail, 'score' | 'via' | 'reason'>;
 
 const percent = (share: number) => `${Math.round(share * 100)}%`;
 
-/** The wording of an option says less about a sentence than the author's own examples. */
+/** Likeness to an option's text counts less than likeness to the author's examples. */
 const WORDING_WEIGHT = 0.9;
 
-/** Every way in which a sentence may mean an option, strongest first; the first of equals counts. */
+/** Yields a score for each way in which a sentence may match an option. Of equal scores, the first counts. */
 function* judge(sentence: string, wording: string, { keywords = [], utterances = [] }: OptionIntentHints) {
   const normalized = normalizeUtterance(sentence);
   if (normalizeUtterance(wording) === normalized) {

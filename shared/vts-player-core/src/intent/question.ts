@@ -30,7 +30,7 @@ export const describeSituation = ({ prompt = '', variables, candidates, hints = 
   }),
 });
 
-/** A model may name an option that was never offered. */
+/** Reads a model's choice. If the model names an option that was never offered, there is no choice. */
 export function readChoice(reply: Record<string, unknown>, candidates: readonly IntentCandidate[]) {
   const chosen = candidates.find(({ id }) => id === reply.optionId);
   const confidence = Number.parseFloat(String(reply.confidence));

@@ -1,8 +1,8 @@
-// How two sentences compare: without case, spaces and punctuation, and never across a "not".
+// Compares sentences without case, spaces and punctuation. A negated sentence never matches one that isn't negated.
 
 import { areLatin, findWords, saysNot, weighWords } from './words.ts';
 
-/** Any of these turns a sentence round. */
+/** Each of these words negates a sentence. */
 const NEGATION_WORDS = [
   '不要',
   '不行',
@@ -46,7 +46,7 @@ export const hasKeyword = (text: string, keyword: string): boolean =>
 /** A negation counts for a keyword that follows within this many characters. */
 const NEGATION_REACH = 3;
 
-/** The sentence has the keyword, but says not to: "我不想绕过去" for "绕". */
+/** Whether the sentence negates the keyword, as "我不想绕过去" does with "绕". */
 export function isNegatedAtMatch(text: string, keyword: string): boolean {
   if (areLatin(text, keyword)) return findWords(text, keyword)?.isNegated ?? false;
   const [sentence, word] = [normalizeUtterance(text), normalizeUtterance(keyword)];
@@ -55,7 +55,7 @@ export function isNegatedAtMatch(text: string, keyword: string): boolean {
   return at > 0 && isNegated(sentence.slice(Math.max(0, at - NEGATION_REACH), at));
 }
 
-/** Pairs of neighbours: of characters, or of words. */
+/** Counts the pairs of neighbouring characters, or of neighbouring words. */
 function countPairs(units: string | readonly string[]): Map<string, number> {
   const counts = new Map<string, number>();
   for (let index = 1; index < units.length; index += 1) {
@@ -65,11 +65,11 @@ function countPairs(units: string | readonly string[]): Map<string, number> {
   return counts;
 }
 
-/** How strongly a short sentence inside a long one loses by the difference in length. */
+/** How strongly the difference in length lowers the score of a short sentence inside a long one. */
 const CONTAINMENT_DAMPING = 0.35;
 const SINGLE_CHARACTER_SIMILARITY = 0.4;
 
-/** From 0 to 1, by the pairs of neighbouring characters that two sentences share, or of words in Latin letters. */
+/** Scores from 0 to 1 how many pairs of neighbouring characters two sentences share; in Latin letters, of words. */
 export function diceSimilarity(a: string, b: string): number {
   const [first, second] = [normalizeUtterance(a), normalizeUtterance(b)];
   if (!first || !second) return 0;
@@ -84,7 +84,7 @@ export function diceSimilarity(a: string, b: string): number {
 
 const SINGLE_WORD_SIMILARITY = 0.8;
 
-/** One word that was said may mean much else than a long example; an option of one word is said whole by whoever says that. */
+/** A single word is a weak match for a long example, but a long sentence is a good match for a one-word option. */
 function wordSimilarity(said: readonly string[], meant: readonly string[]): number {
   if (said.length > 1 && meant.length > 1) return pairSimilarity(said, meant);
   if (!said.some((word) => meant.includes(word))) return 0;

@@ -1,6 +1,6 @@
 // Sentences in Latin letters compare by whole words, where Chinese ones compare by characters.
 
-/** Whether two texts have words, and letters of the Latin script alone. */
+/** Whether both texts have words, and all their letters are Latin. */
 export function areLatin(a: string, b: string): boolean {
   const hasWords = [a, b].every((text) => /[\p{L}\p{N}]/u.test(text));
   return hasWords && /\p{Script=Latin}/u.test(a + b) && !/(?!\p{Script=Latin})\p{L}/u.test(a + b);
@@ -10,13 +10,13 @@ const CLAUSE_ENDS = /[,.;:!?…，。；：！？]+/u;
 const WORD = /[\p{L}\p{N}][\p{L}\p{N}']*/gu;
 const NEGATION =
   /^(?:no|not|never|cannot|(?:do|does|did|ca|wo|would|should|could|is|are|was|were|have|has|had|must|need)n'?t)$/;
-/** They say little about what somebody means. */
+/** Common words that say little about the meaning of a sentence. */
 const LIGHT_WORDS =
   ' a an the this that to of in on at for with from and or i you he she it we they me him her us them my your his its ' +
   'our their am is are was were be been do does did will would can could shall should have has had want need going ' +
   'please just ever let s m re ve ll d ';
 
-/** "Don't" and its like are all "not". Else an apostrophe stands between two words: "I'm", "l'ambulance". */
+/** Reads each negation, such as "don't", as "not". Any other apostrophe separates two words: "I'm", "l'ambulance". */
 const readWord = (word: string) => (NEGATION.test(word) ? 'not' : word.split("'").filter(Boolean));
 
 const splitClauses = (text: string): string[][] => {
@@ -24,7 +24,7 @@ const splitClauses = (text: string): string[][] => {
   for (const clause of text.toLowerCase().replaceAll('’', "'").split(CLAUSE_ENDS)) {
     const words = clause.match(WORD) ?? [];
     const last = clauses.at(-1);
-    // "Open the door? No!" takes back what stands before it; "No, open the door" leaves alone what follows.
+    // In "Open the door? No!", the "no" negates the clause before it. In "No, open the door", it negates nothing.
     if (last && words.every((word) => NEGATION.test(word))) last.push(...words);
     else if (words.length > 0) clauses.push(words);
   }
@@ -44,10 +44,10 @@ const isNo = (text: string) =>
     .flat()
     .every((word) => word === 'no');
 
-/** "No problem" refuses nothing. */
+/** Before one of these words, "no" is no refusal: "no problem". */
 const NO_REFUSAL = /^(?:problem|worries|doubt|idea)$/;
 
-/** "No thanks", "not now" and "I'd rather not" are a "no". The "not" of another verb is none: "I do not know", "I have no idea". */
+/** Whether a clause says "no", as "no thanks" and "I'd rather not" do. "I do not know" and "I have no idea" don't. */
 const answersNo = (clause: readonly string[]): boolean =>
   clause.some((word, at) => {
     if (!NEGATION.test(word) || NO_REFUSAL.test(clause[at + 1] ?? '')) return false;
@@ -55,16 +55,16 @@ const answersNo = (clause: readonly string[]): boolean =>
     return !isOfVerb || withoutLight(clause.slice(at + 1)).every((next) => NEGATION.test(next));
   });
 
-/** Between a "not" and what it denies stands at most one word that counts: "I do not want to call an ambulance". */
+/** A "not" negates a keyword if at most one word, light ones aside, is between them: "do not call an ambulance". */
 const NEGATION_REACH = 2;
 
-/** Undefined: the sentence hasn't got the keyword. */
+/** Finds a keyword in a sentence. Undefined if the sentence doesn't have it. */
 export function findWords(text: string, keyword: string): { isNegated: boolean } | undefined {
   if (isNo(keyword)) return splitClauses(text).some(answersNo) ? { isNegated: false } : undefined;
   const wanted = readWords(keyword);
   const clauses = readClauses(text);
   for (const [index, clause] of clauses.entries()) {
-    // Names may have a dot inside: "Dr. Miller".
+    // A keyword may run on into the next clause, since a name may have a dot inside: "Dr. Miller".
     const rest = clauses.slice(index).flat();
     const at = clause.findIndex((_, start) => wanted.every((word, place) => rest[start + place] === word));
     if (at < 0) continue;
@@ -75,8 +75,8 @@ export function findWords(text: string, keyword: string): { isNegated: boolean }
 }
 
 /**
- * The words by which two texts are compared. Of what was said only those clauses count that deny as what is meant does, or
- * as little. Where light words are all that is meant, they count: "her" or "him".
+ * Returns the words by which two texts are compared. A clause of `said` counts only if `meant` has a clause that is
+ * negated too, or not negated either. Light words count only if `meant` has no others: "her" or "him".
  */
 export function weighWords(said: string, meant: string): [said: string[], meant: string[]] {
   const wanted = readClauses(meant);

@@ -24,7 +24,7 @@ export type ModuleHostCommand =
   | { type: 'CAPTURE_REQUEST'; requestId: string; address: ModuleAddress }
   | { type: 'DISPATCH_ESCAPE' | 'UNMOUNT' };
 
-/** "ext:", an extension's id and perhaps ":" and the id of a view, which may hold colons itself. */
+/** Reads "ext:EXTENSION" or "ext:EXTENSION:VIEW", with the ids of both. A view's id may contain colons. */
 export function parseExtensionModuleToken(module: string): { extensionId: string; viewId: string | null } | null {
   const [, extensionId, viewId] = /^ext:([^:]+)(?::(.*))?$/s.exec(module) ?? [];
   return extensionId ? { extensionId, viewId: viewId || null } : null;

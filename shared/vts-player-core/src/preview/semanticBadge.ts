@@ -18,7 +18,7 @@ function getSemanticRingVar(role: SemanticRole): string {
   return role === 'muted' ? 'var(--panel-2)' : `var(--${role}-ring)`;
 }
 
-/** Only a state worth noticing is tinted. */
+/** Only "ok", "warn" and "err" have a colour; the other roles look neutral. */
 export function getSemanticBadgeStyle(role: SemanticRole): SemanticBadgeStyle {
   if (role === 'muted' || role === 'accent' || role === 'accent2') {
     return { background: 'var(--hover)', border: '1px solid var(--border)', color: 'var(--text)' };

@@ -8,7 +8,7 @@ export const PLAYER_CONSOLE_SOURCE = 'VANTORO_PLAYER_CONSOLE';
 export const PLAYER_CHORD_SOURCE = 'VANTORO_PLAYER_CHORD';
 export const STUDIO_BRIDGE_VERSION = 1;
 
-/** Requests that an older player may not know: it has to announce them. */
+/** Requests that an older player may not know. The studio sends only those that the player has announced. */
 export const STUDIO_PLAYER_REQUEST_CAPABILITIES = ['GET_RUNTIME_STATE', 'CLICK_STAGE_ENTITY'] as const;
 export type StudioPlayerRequestCapability = (typeof STUDIO_PLAYER_REQUEST_CAPABILITIES)[number];
 
@@ -67,7 +67,7 @@ export type SimulatorCommand =
 
 export type SimulatorRequest = { type: 'GET_RUNTIME_STATE' } | { type: 'CLICK_STAGE_ENTITY'; entityId: string };
 
-/** What the player page tells; all but the first belong to the session of the newest "INIT_STORY". */
+/** The player page's reports. All but the first carry the session of the newest "INIT_STORY". */
 export type SimulatorEvent =
   | { type: 'BRIDGE_READY'; capabilities: readonly StudioPlayerRequestCapability[] }
   | { type: 'STORY_READY'; bundleId: string }
@@ -94,7 +94,7 @@ export interface PlayerRuntimeState {
   options: { id: string; text: string; enabled: boolean }[];
   /** The stickers that can be pressed, on the page between two chapters as well. */
   buttons: { id: string; text: string; enabled: boolean }[];
-  /** Rises whenever the story comes to a node, also to the same one again. */
+  /** Rises whenever the story enters a node, even the same one again. */
   entered: number;
   variables: Record<string, VariableValue>;
 }
@@ -108,7 +108,7 @@ export interface PlayerConsoleMessage {
   args: unknown[];
 }
 
-/** Keys that were pressed together while the player had the focus, as a keyboard event tells them. */
+/** Keys that were pressed together while the player had the focus, with the fields of a keyboard event. */
 export interface PlayerChordMessage {
   source: typeof PLAYER_CHORD_SOURCE;
   chord: { key: string; code: string; ctrlKey: boolean; metaKey: boolean; shiftKey: boolean; altKey: boolean };

@@ -13,7 +13,7 @@ export const STAGE_PREVIEW_SOURCE = 'VANTORO_STAGE_PREVIEW';
 export const STAGE_PREVIEW_PLAYER_SOURCE = 'VANTORO_STAGE_PREVIEW_PLAYER';
 export const STAGE_PREVIEW_VERSION = 2;
 
-/** The whole state of the trial, each time. */
+/** The state of the trial. Each message carries all of it. */
 export interface StagePreviewPayload {
   stage: UniversalStageData;
   globalVariables: Record<string, VariableValue>;

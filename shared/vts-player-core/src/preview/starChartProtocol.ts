@@ -27,7 +27,7 @@ export type StarChartCommand =
 export type StarChartEvent =
   | { type: 'STARCHART_READY' }
   | { type: 'STARCHART_ZOOM_CHANGED'; zoomPercent: number }
-  /** Moved nodes and changed regions are told at the end of a drag: each is one step to undo. */
+  /** Moved nodes and changed regions are sent at the end of a drag, so that each drag is one undo step. */
   | { type: 'STARCHART_NODE_MOVED'; nodeId: string; x: number; y: number; pinned: boolean }
   | { type: 'STARCHART_REGION_CHANGED'; regionId: string; rect: StarChartRect }
   | { type: 'STARCHART_REGION_DELETED'; regionId: string }

@@ -1,8 +1,7 @@
 import { canonicalJson, extensionFingerprint, type PloqSnapshot, sha256Hex } from '#schema';
 
 /**
- * Changes with everything that changes what a preview plays, and with nothing else: not with the author's notes, and not
- * with the order of members.
+ * Hashes everything that a preview plays. Neither the author's notes nor the order of an object's keys change the hash.
  */
 export function computeStoryRevision(snapshot: PloqSnapshot): string {
   const { main, chapters, variables, resources, officialExtensions = [] } = snapshot;

@@ -1,13 +1,13 @@
 /**
- * A work on its way to a page of the player that follows every edit. A page that has just loaded gets it whole; after that
- * only what has changed travels, and the page puts the rest back from what it holds.
+ * Sends a work to a page of the player, which follows every edit. A page that has just loaded gets the whole work;
+ * later messages carry only what has changed, and the page adds the rest from its own copy.
  */
 import type { PloqChapter, PloqSnapshot } from '#schema';
 
 export interface WorkChanges {
-  /** The parts that are others now, undefined where the work no longer has them. */
+  /** The parts that have changed. Undefined: the work no longer has the part. */
   parts: { [Name in Exclude<keyof PloqSnapshot, 'chapters'>]?: PloqSnapshot[Name] | undefined };
-  /** All chapters in their order: the new ones, and in place of each other its former position. */
+  /** All chapters in order: a changed one as a whole, an unchanged one as its former position. */
   chapters: (PloqChapter | number)[];
 }
 
@@ -22,7 +22,7 @@ export class WorkSender {
   #held: PloqSnapshot | undefined;
   #edition = 0;
 
-  /** To be called for each page that has loaded: it holds nothing yet. */
+  /** Call this when a page has loaded: the next message then carries the whole work. */
   startAnew(): void {
     this.#held = undefined;
   }
@@ -40,7 +40,7 @@ export class WorkReceiver {
   #held: PloqSnapshot | undefined;
   #edition = 0;
 
-  /** Undefined when the changes are of a work that the page doesn't hold. */
+  /** Returns the new work. Undefined if the page has missed a message, and so must ask for the whole work. */
   take({ edition, snapshot, changes }: SentWork): PloqSnapshot | undefined {
     if (changes && !(this.#held && edition === this.#edition + 1)) return undefined;
     this.#held = changes ? applyChanges(this.#held!, changes) : snapshot;
@@ -49,7 +49,7 @@ export class WorkReceiver {
   }
 }
 
-/** Looks at no content: what an edit leaves alone stays the same object. */
+/** Compares by identity only, since whatever an edit leaves alone stays the same object. */
 function findChanges(before: PloqSnapshot, after: PloqSnapshot): WorkChanges {
   const names = Object.keys({ ...before, ...after }) as (keyof PloqSnapshot)[];
   const changed = names.filter((name) => name !== 'chapters' && before[name] !== after[name]);

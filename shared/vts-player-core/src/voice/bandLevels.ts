@@ -1,4 +1,4 @@
-/** Folds the spectrum of a microphone (byte values, 32 bins) into five raw bar levels from 0 to 1, highest in the middle. */
+/** Folds a microphone's spectrum (32 bins of byte values) into five raw bar levels from 0 to 1, highest in the middle. */
 export function voiceBandLevels(spectrum: ArrayLike<number>): number[] {
   const low = Math.max(0, (bandAverage(spectrum, 0, 2) - 22) / 180);
   const main = Math.max(0, (bandAverage(spectrum, 3, 8) - 18) / 190);
@@ -13,7 +13,7 @@ export function voiceBandLevels(spectrum: ArrayLike<number>): number[] {
   return levels.map((level) => Math.min(toThousandths(level), 1));
 }
 
-/** Over the bins from `from` to `to` inclusive, as far as the spectrum has them. */
+/** Averages the bins from `from` to `to` inclusive, as far as the spectrum has them. */
 function bandAverage(spectrum: ArrayLike<number>, from: number, to: number): number {
   const bins = Array.from(spectrum).slice(from, to + 1);
   const sum = bins.reduce((total, bin) => total + (Number.isFinite(bin) ? bin : 0), 0);

@@ -5,9 +5,9 @@ export interface VoiceLevelDisplayOptions {
   bars?: number;
   /** How far the loudest bar must rise above the noise floor to open the gate. */
   openMargin?: number;
-  /** How close to the noise floor it must fall for the gate to close. */
+  /** How close to the noise floor the loudest bar must fall for the gate to close. */
   closeMargin?: number;
-  /** The gate stays open at least so long after the last loud frame. */
+  /** How long the gate stays open after the last loud frame, at least. */
   holdMs?: number;
   /** Smoothing of rising and falling bars, per frame. */
   attack?: number;
