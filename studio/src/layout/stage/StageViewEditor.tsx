@@ -21,9 +21,7 @@ import './stage.css';
 const FITTED: Record<'edit' | 'trial', ScaleMode> = { edit: 'fit', trial: 'fit' };
 const HISTORY_CHORDS = ['Primary+Z', 'Primary+Shift+Z', 'Primary+Y'];
 
-/**
- * Refuses undo and redo in the stage editor. They work on the whole work, so they could change what isn't visible here.
- */
+/** Refuses undo and redo here: they concern the whole work, so they could change what isn't visible. */
 function refuseHistory(): void {
   const text = getStageSession().isPresetEditing
     ? presetUndoNote()
@@ -51,8 +49,7 @@ export function StageViewEditor() {
     [story, locals, hostVariables],
   );
 
-  // The loading screen plays only on trial. The trial has to take over the transport first, so playing starts in this
-  // effect.
+  // The loading screen plays only on trial, so playing starts once the trial has taken over the transport.
   const startsOnTrial = useRef(false);
   useEffect(() => {
     if (startsOnTrial.current && mode === 'trial') void transport.play();
@@ -119,9 +116,7 @@ export function StageViewEditor() {
   );
 }
 
-/**
- * Measures the room and the device's scale, for monitor and trial alike. So nothing moves when one replaces the other.
- */
+/** Measures the room and the device's scale for monitor and trial alike, so nothing moves when they switch. */
 function useRoom(zoom: ScaleMode) {
   const area = useRef<HTMLDivElement>(null);
   const [room, setRoom] = useState<Size | null>(null);
@@ -139,10 +134,7 @@ function useRoom(zoom: ScaleMode) {
   return { area, room, scale };
 }
 
-/**
- * Answers the request to open a stage for one of its exits: shows the monitor, and selects the exit's sticker as soon
- * as there is one.
- */
+/** Shows the monitor when a stage is opened for one of its exits, and selects the exit's sticker. */
 function useFocusRequest(showMonitor: () => void): void {
   const requestId = useStageSession(({ context }) => context?.focusRequestId);
   const stickerId = useStageSession((session) => findFocusedSticker(session)?.id);

@@ -14,9 +14,7 @@ let takeable = 0;
 /** Whether Escape belongs to a running drag. Views that get the key before the drag must check this. */
 export const isEscapeOfDrag = ({ key }: KeyboardEvent): boolean => key === 'Escape' && takeable > 0;
 
-/**
- * Follows the pointer from a press to its release, even outside the pressed element, and after that element is removed.
- */
+/** Follows the pointer from a press to its release, even outside the pressed element and after its removal. */
 export function followPointer(press: PointerEvent, { move, end, takeBack }: PointerDrag): void {
   const { pointerId, clientX, clientY } = press;
   press.currentTarget.setPointerCapture(pointerId);

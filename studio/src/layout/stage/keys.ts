@@ -1,11 +1,7 @@
 import { useWindowKeys } from '#studio/components/keyboard.ts';
 import { isKeyOfField, isKeyOfOthers } from '#studio/state/shortcuts/dispatch.ts';
 
-/**
- * Handles keys that are pressed anywhere in the window, except in a field, a dialog or a menu. `actionOf` returns what
- * a key does, or nothing for a key that it leaves to others. With `isFirst` it comes before the studio's shortcuts and
- * the focused control.
- */
+/** Handles keys outside fields, dialogs and menus. `isFirst`: before the studio's shortcuts and the focused control. */
 export function useStageKeys(
   actionOf: (event: KeyboardEvent) => (() => void) | undefined | false,
   isFirst = false,

@@ -13,10 +13,7 @@ export function trialGlobalVariables(story: StoryVariables = [], host: VariableV
   return { ...Object.fromEntries(story.map(({ name, initialValue }) => [name, initialValue])), ...host };
 }
 
-/**
- * The values by which stickers are drawn. A name without a scope means the stage's variable, or else the story's. Of
- * two stage variables with one name the first counts, as in the game.
- */
+/** The values that stickers show. A bare name means the stage's first variable of that name, or else the story's. */
 export function monitorVariableValues(
   story: StoryVariables = [],
   locals: readonly StageLocalVariable[],
@@ -33,9 +30,7 @@ export function monitorVariableValues(
   ]);
 }
 
-/**
- * The ending's presentation as JSON. The text stays equal while the scene's stage is edited, so nothing is drawn again.
- */
+/** The ending's presentation as JSON: equal while the scene's stage is edited, so nothing is drawn again. */
 function endingPresentationOf({ context, snapshot }: StageSession): string {
   if (!context || !snapshot) return '{}';
   const scene = findEndingScene(snapshot, context) ?? {};

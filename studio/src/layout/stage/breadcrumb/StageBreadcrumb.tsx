@@ -168,10 +168,7 @@ function TrialClocks() {
   );
 }
 
-/**
- * Shows which ending this is. Only a preset holds both, and can be switched here; a scene's ending is set in its
- * properties.
- */
+/** Shows which ending this is. Only a preset holds both endings, so only there it can be switched. */
 function EndingKind({ target }: { target: StageTarget }) {
   const { t } = useLanguage();
   const { endingVariant = 'failure' } = target;

@@ -45,10 +45,7 @@ function restoreStageToolbarLayout(
   return { ...stage, entities };
 }
 
-/**
- * Offers the actions that the stage allows; others are undefined. The caller is keyed by the stage, so a question
- * disappears together with its stage.
- */
+/** Offers the actions that the stage allows. The caller is keyed by the stage, so a question closes with it. */
 export function useStageViewEditorLayoutActions(target: StageTarget) {
   const { t } = useLanguage();
   const { snapshot, entities, presetEditReady, updateCurrentStage, setSelectedEntityId } = useStageSession();

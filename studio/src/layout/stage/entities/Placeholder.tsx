@@ -19,10 +19,7 @@ export function Placeholder({ of, note, isFailure }: { of: StageEntityProps; not
   );
 }
 
-/**
- * Loads a picture only to learn whether it fails: pictures are also drawn as backgrounds and borders, which report no
- * failure.
- */
+/** Loads a picture only to learn whether it fails: backgrounds and borders report no failure. */
 export function MissingPicture({ of }: { of: StageEntityProps }) {
   const { t } = useLanguage();
   const { mediaUrl } = of;

@@ -1,7 +1,4 @@
-/**
- * The elements of all kinds of stickers. The core decides how they look; this file adds playback, and what only the
- * author sees.
- */
+/** Draws all kinds of stickers. The core decides how they look; playback and what only authors see are added here. */
 import { type ComponentType, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import {
   drawAnimation,

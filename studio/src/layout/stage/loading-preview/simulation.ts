@@ -1,7 +1,4 @@
-/**
- * A simulated loading of the work, with which the author checks the loading screen. Nothing of it is written into the
- * work.
- */
+/** A simulated loading of the work, to check the loading screen with. The work stays unchanged. */
 import { clamp } from '#core';
 import type { LoadingPreviewState } from '#studio/state/export/loadingScreen.ts';
 

@@ -12,10 +12,7 @@ const CLOCK_END_TOLERANCE_SEC = 0.05;
 
 export type LoadingScreenPreview = ReturnType<typeof useLoadingScreenPreview>;
 
-/**
- * Runs the simulated loading with the stage's transport. Also gives every stage the variables that the player would
- * provide.
- */
+/** Runs the simulated loading with the stage's transport, and gives every stage the player's variables. */
 export function useLoadingScreenPreview({
   previewMode,
   onRequestPreview,

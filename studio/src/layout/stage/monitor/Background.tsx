@@ -89,8 +89,7 @@ function Film(props: MediaProps) {
         playsInline
         preload="auto"
         onLoadedMetadata={reportDuration}
-        // The video stays invisible until it has loaded: else the browser might keep showing its first frame instead of
-        // the one at the stage's time.
+        // Hidden until it has loaded: else the browser might keep showing the first frame.
         onLoadedData={() => setState('loaded')}
         onError={reportFailure}
       />

@@ -1,6 +1,4 @@
-/**
- * The frames, handles and guides over the device. They keep their size on the screen, and are left out of screenshots.
- */
+/** The frames, handles and guides over the device. They keep their size on the screen; screenshots omit them. */
 import clsx from 'clsx';
 import { LayoutTemplate } from 'lucide-react';
 import { type PointerEvent, useState } from 'react';

@@ -77,10 +77,7 @@ interface Span {
   size: number;
 }
 
-/**
- * Moves one edge of a span: the far one if `pull` is 1, the near one if it is -1. The other edge stays, and the centre
- * stays within `reach` of the box's middle.
- */
+/** Moves the far edge of a span (`pull` 1) or the near one (-1). The centre stays within `reach` of the middle. */
 function stretch({ centre, size }: Span, pull: number, delta: number, least: number, reach: number): Span {
   if (pull === 0) return { centre, size };
   const towards = centre * pull;
@@ -120,9 +117,7 @@ function followDrag(drag: StageMonitorDrag, pixelDx: number, pixelDy: number, re
   return follow(across, down, drag.mode, pixelDx / box.width, pixelDy / box.height, least, reach);
 }
 
-/**
- * Moves the sticker to the box that contains its centre, unless it is larger than that box: no share may be above 1.
- */
+/** Moves the sticker to the box that contains its centre, unless the sticker is larger than that box. */
 function reanchor(drag: StageMonitorDrag, pixelDx: number, pixelDy: number): StageMonitorDrag {
   const { anchorBoxes, targetBox: from } = drag;
   if (!anchorBoxes) return drag;
@@ -141,10 +136,7 @@ function reanchor(drag: StageMonitorDrag, pixelDx: number, pixelDy: number): Sta
   };
 }
 
-/**
- * Computes the sticker's place during a drag. The deltas are pixels of the device since the press, even after the
- * sticker has changed its box.
- */
+/** Places the dragged sticker. The deltas are device pixels since the press, even if its box has changed. */
 export function computeStageMonitorDrag(
   pressed: StageMonitorDrag,
   pixelDx: number,

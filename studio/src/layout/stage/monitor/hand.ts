@@ -10,9 +10,7 @@ import { captureStageMonitorDrag, computeStageMonitorDrag, type DragMode, NO_SNA
 /** Screen pixels that the pointer may move during a click. */
 const SLIP = 2;
 
-/**
- * The state of drags on the monitor. A drag is drawn only by the few views that subscribe, and stored once, on release.
- */
+/** The state of drags on the monitor. Only a few subscribed views draw a drag; it is stored once, on release. */
 export function createHand() {
   const dragged = createSignalStore<StageEntity | null>(null);
   const snapLines = createSignalStore(NO_SNAP_LINES, { equals: (a, b) => a.x === b.x && a.y === b.y });

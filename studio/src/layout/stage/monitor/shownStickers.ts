@@ -1,7 +1,4 @@
-/**
- * Decides which stickers the monitor shows, and how. As time passes, it is drawn again only when a sticker comes or
- * goes.
- */
+/** Decides which stickers the monitor shows, and how. */
 import { useMemo, useState, useSyncExternalStore } from 'react';
 import { evaluateStageCondition, isEntityInTimeWindow, presentOnSurface, type StageSurface } from '#core';
 import type { InteractionLayout, StageEntity } from '#schema';
@@ -9,10 +6,7 @@ import { isUntimed } from '../session/background.ts';
 import { useStageSession } from '../session/session.ts';
 import type { VariableValues } from '../variables.ts';
 
-/**
- * A time that stands for the playhead's: the same stickers are on the stage at both. It changes only when a sticker
- * comes or goes, so the monitor isn't drawn with every frame.
- */
+/** Stands for the playhead's time, but changes only when a sticker comes or goes, so few frames redraw the monitor. */
 function useVisibilityTime(stickers: readonly StageEntity[], isStill: boolean): number {
   const transport = useStageSession((session) => session.transportController);
   const edges = useMemo(() => {
@@ -22,8 +16,7 @@ function useVisibilityTime(stickers: readonly StageEntity[], isStill: boolean): 
   return useSyncExternalStore(transport.subscribeTime, () => {
     const time = isStill ? 0 : transport.getTime();
     const passed = edges.findLast((edge) => edge <= time) ?? 0;
-    // At the end of its time window a sticker is still shown, right after it no longer. So the edge and the time after
-    // it need different values.
+    // A sticker still shows at the end of its time window, but not right after, so the two moments must differ.
     return time === passed ? time : passed + 1e-6;
   });
 }
@@ -36,10 +29,7 @@ function isStageCanvasConditionMet(
   return evaluateStageCondition(visibilityCondition, (name) => values[name]);
 }
 
-/**
- * Gives the stickers the look and place that the theme wants. The theme makes its buttons anew each time; those that
- * look as before stay the same object, so they aren't drawn again.
- */
+/** Gives the stickers the theme's look and place. Unchanged buttons stay the same object, so none is redrawn. */
 function createPresenter() {
   let known = new Map<string, StageEntity>();
   return (stickers: StageEntity[], surface: StageSurface, layout: InteractionLayout | undefined, arranged: string) => {
@@ -52,10 +42,7 @@ function createPresenter() {
   };
 }
 
-/**
- * Lists the stickers on the monitor. Conditions count only on the loading screen, whose stickers take turns. The selected
- * sticker always shows, or it could never be placed.
- */
+/** Lists the monitor's stickers. The loading screen's take turns by their conditions; the selected one always shows. */
 export function useShownStickers(surface: StageSurface, values: VariableValues, draggedId: string | undefined) {
   const entities = useStageSession((session) => session.entities);
   const themeLayout = useStageSession((session) => session.themeLayout);

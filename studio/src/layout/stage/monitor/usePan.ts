@@ -5,10 +5,7 @@ import { followPointer } from '../followPointer.ts';
 /** Screen pixels that the pointer may move during a click. */
 const SLIP = 3;
 
-/**
- * Moves the view: by its background, with the middle button, or anywhere while Space is held. If nothing was moved, a
- * press counts as a click on the background, and Space as the key that plays and pauses.
- */
+/** Pans by the background, the middle button or Space. If nothing moves, a press is a click, and Space plays. */
 export function usePan({ onGroundClick, onSpace }: { onGroundClick: () => void; onSpace: () => void }) {
   const [isPanning, setIsPanning] = useState(false);
   const [isSpaceHeld, setIsSpaceHeld] = useState(false);

@@ -89,10 +89,7 @@ function clampUpstreamAnchorTime(sceneDuration: number, time: number): number {
 
 export type UpstreamHandlePatch = Partial<Pick<UpstreamScene, 'timestamp' | 'loopDuration'>>;
 
-/**
- * Changes the exit of the scene before the interaction. As in the scene's inspector, a loop never runs past the end of
- * a scene whose length is known.
- */
+/** Changes the exit of the scene before the interaction. If the scene's length is known, the loop ends within it. */
 export function patchUpstreamHandleInSnapshot(
   snapshot: PloqSnapshot,
   { sceneId, handleId }: Pick<UpstreamScene, 'sceneId' | 'handleId'>,
@@ -119,10 +116,7 @@ export function patchUpstreamHandleInSnapshot(
   return withFields(snapshot, { chapters });
 }
 
-/**
- * Calls `tell` with the picture's width divided by its height, unless it can't be loaded. Returns a function that stops
- * this.
- */
+/** Calls `tell` with the media's width divided by its height, once loaded. Returns a function that stops this. */
 export function measureNaturalRatio(
   { bgMediaUrl, bgMediaType }: StageMedia,
   tell: (ratio: number) => void,
@@ -145,9 +139,6 @@ export function measureNaturalRatio(
   return () => releaseVideo(video);
 }
 
-/**
- * Whether stickers have no timing, as over a still of the scene before. An ending page has a clock of its own, so its
- * stickers are timed.
- */
+/** Whether stickers have no timing, as over a still of the scene before. An ending page has its own clock. */
 export const isUntimed = ({ mode, upstreamScene }: StageMedia): boolean =>
   mode === 'scene_freeze_frame' && Boolean(upstreamScene);

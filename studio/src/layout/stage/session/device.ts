@@ -58,10 +58,7 @@ const deviceFieldsOf = (device: TestDevice) => ({
 export const withDevice = (stage: UniversalStageData, device: TestDevice): UniversalStageData =>
   withFields(stage, { ...deviceFieldsOf(device), ...resolveStageFramePatch(stage, deviceSizeOf(device)) });
 
-/**
- * Stores a new ratio of the background. If the frame and the device aren't stored, they follow from the old ratio, so
- * they are stored along with the new one.
- */
+/** Stores a new background ratio. The frame and device that followed from the old one are stored too, so they stay. */
 export function withRatio(stage: UniversalStageData, bgNaturalRatio: number, device: TestDevice): UniversalStageData {
   const { width: baseWidth, height: baseHeight } = resolveStageBaseBoxes(stage).devBox;
   return withFields(stage, {
@@ -71,10 +68,7 @@ export function withRatio(stage: UniversalStageData, bgNaturalRatio: number, dev
   });
 }
 
-/**
- * The first sticker that needs a frame gives the stage that of the device. So a font size of 14 means 14 pixels on this
- * device.
- */
+/** Gives a stage the device's frame along with the first sticker that needs one, so font size 14 means 14 pixels. */
 export function withFirstFrame(
   before: UniversalStageData,
   after: UniversalStageData,

@@ -41,10 +41,7 @@ import { PresetFile } from './presetFile.ts';
 
 const lookup = (key: string) => translate(key, key);
 
-/**
- * One stage from its opening until another is opened. Its operations stay bound to it, so that a field that commits its
- * last value while it unmounts never changes the next stage.
- */
+/** One opened stage. Operations stay bound to it, so a field that commits on unmount never changes the next one. */
 export function openStage(work: OpenWork, target: StageTarget | null, onChange: () => void) {
   const preset = target?.targetType === 'preset' ? new PresetFile(target, work) : null;
   const followMovedFiles = (_: string, changes: readonly PathChange[]) => {
@@ -88,10 +85,7 @@ export function openStage(work: OpenWork, target: StageTarget | null, onChange: 
     };
   }
 
-  /**
-   * Adds the background's measured ratio, by which the player places stickers before the video has loaded. It is stored
-   * only along with an edit, so that opening a stage changes nothing.
-   */
+  /** Adds the background's measured ratio, which the player needs before the video loads. Only edits store it. */
   function withMeasuredRatio(stage: UniversalStageData): UniversalStageData {
     const isOfGame = target?.targetType === 'interaction' && !previewUpstreamKey;
     if (!isOfGame || !measuredRatio || Math.abs(measuredRatio - stage.bgNaturalRatio) <= 0.0001) return stage;
@@ -174,10 +168,7 @@ export function openStage(work: OpenWork, target: StageTarget | null, onChange: 
     stopMeasuring = measureNaturalRatio(background, setMediaNaturalRatio);
   }
 
-  /**
-   * Values that follow from the stage. They are worked out at each reading, and stay the same objects while nothing in
-   * them changes.
-   */
+  /** Values that follow from the stage, worked out at each reading. Unchanged ones stay the same objects. */
   let derived: ReturnType<typeof derive> | undefined;
   function derive(stage: UniversalStageData) {
     const externalExits = extractStageExternalExits(target, work.current);

@@ -1,7 +1,4 @@
-/**
- * The operations on the stickers, outputs and variables of one stage. Each works on the latest stage, never on the
- * drawn one.
- */
+/** Operations on a stage's stickers, outputs and variables. Each works on the latest stage, not on the drawn one. */
 import { resolveEntityTargetBox } from '#core';
 import type { StageAnchorMode, StageEntity, StageEntityType, StageLocalVariable } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';

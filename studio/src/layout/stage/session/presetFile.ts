@@ -20,10 +20,7 @@ export class PresetFile {
   loadError: string | null = null;
   /** The whole file, of which only this stage is ever replaced. */
   #payload: RawRecord | null = null;
-  /**
-   * The file's text when it was opened; null after the first edit is written. That write keeps this text as the
-   * original, since edits of presets can't be undone.
-   */
+  /** The text at opening; null once the first write has kept it as the original, since presets have no undo. */
   #opened: string | null = null;
   /** The text that the file is known to hold. */
   #written = '';
@@ -41,10 +38,7 @@ export class PresetFile {
     this.#variant = presetKind === 'ending' ? endingVariant : null;
   }
 
-  /**
-   * Whether the file holds a good ending alone. Then that one is opened, since the missing bad one would look as if
-   * nothing had been saved.
-   */
+  /** Whether the file holds a good ending alone. That one is opened, since an empty bad one would look unsaved. */
   get holdsOnlyVictory(): boolean {
     const { victory, failure } = endingStagesOf(this.#payload ?? {});
     return this.#variant !== null && victory != null && failure == null;
@@ -106,10 +100,7 @@ export class PresetFile {
     return [toPosixRelative(this.#path, this.#projectRoot), JSON.stringify(this.#payload, null, 2)];
   }
 
-  /**
-   * Writes the edits that the file lacks. Those of a closed work are dropped, since the author has closed it knowing
-   * that they couldn't be saved.
-   */
+  /** Writes the edits that the file lacks. A closed work's are dropped: the author knew that they weren't saved. */
   async #write(): Promise<void> {
     if (!this.work.current) unwrittenPresets.delete(this);
     if (!unwrittenPresets.has(this)) return;

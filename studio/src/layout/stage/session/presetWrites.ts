@@ -10,7 +10,6 @@ lastWrites.add(() => presetWrites.idle());
 /** Presets with edits that their files lack, as after a write that a full disk has refused. */
 export const unwrittenPresets = new Set<PresetFile>();
 
-/** Writes these presets. Fails if one of them can't be written. */
 export const saveUnwrittenPresets = (): Promise<unknown> =>
   Promise.all([...unwrittenPresets].map((preset) => preset.saveEdits()));
 

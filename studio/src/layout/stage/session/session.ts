@@ -1,8 +1,4 @@
-/**
- * The state of the stage editor, which follows the view's stage target and the open work. It reads the document itself
- * instead of the delayed copy that other views draw, so a dropped sticker never jumps back for a moment. Time is no
- * part of it: see `usePlayheadTime`.
- */
+/** The stage editor's state. It comes from the document: in the views' delayed copy, dropped stickers jump back. */
 import { useSyncExternalStore } from 'react';
 import { isEntityInTimeWindow } from '#core';
 import { normalizeInteractionExits, type StageEntity } from '#schema';
@@ -82,8 +78,7 @@ function refresh(): void {
   session.set(withFields(before, read()));
   steerPlayhead(before, session.get());
   const { selectedEntityId, selectedEntity, presetEditReady } = session.get();
-  // A selected sticker may belong to another stage. Then the selection is cleared, since the side bar names its panel
-  // by it.
+  // Clears the selection of another stage's sticker, since the side bar names its panel by the selection.
   if (selectedEntityId && !selectedEntity && presetEditReady) setView({ selectedEntityId: null });
 }
 

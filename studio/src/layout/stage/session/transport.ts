@@ -39,10 +39,7 @@ class Listeners<Value> {
   }
 }
 
-/**
- * The stage editor's playhead. While the background video plays, the video gives the time, else a clock does. On trial
- * the player page gives the time, and this class controls the page.
- */
+/** The stage editor's playhead. Time comes from the playing video or a clock, and on trial from the player page. */
 export class StageTransportController {
   #state: StageTransportState['state'] = 'idle';
   #time = 0;
@@ -209,10 +206,7 @@ export class StageTransportController {
 
   #isLoop = () => this.#background?.mode === 'scene_loop_slice';
 
-  /**
-   * Whether the video plays at the current time. A stage may last longer than its video; then only the clock runs on,
-   * since playing the video at its end would start it over.
-   */
+  /** Whether the video plays now. After its end only the clock runs, since playing on would start the video over. */
   #isOnFilm(): boolean {
     const video = this.#video;
     if (!video || this.#background?.bgMediaType !== 'video' || this.#background.mode === 'scene_freeze_frame')

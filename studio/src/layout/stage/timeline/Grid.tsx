@@ -33,17 +33,11 @@ interface GridProps {
   onPressBlock: (entityId: string) => void;
   onDragBlock: (block: TimelineBlock, start: number, end: number) => void;
   onDropBlock: (block: TimelineBlock, start: number, end: number) => void;
-  /**
-   * Called for a press on the ruler, the cursor or a row's empty space. `timeAt` turns a position in the window into a
-   * time.
-   */
+  /** Called for a press on the ruler, the cursor or empty space. `timeAt` turns a window position into a time. */
   onPressGround: (press: PointerEvent, timeAt: (clientX: number) => number) => void;
 }
 
-/**
- * Keeps the pointer inside the grid, as far as the library can tell, until the press ends. Past the grid's sides the
- * library would move the block on by itself, and a quick drag to the very start or end would stop short.
- */
+/** Clamps a drag to the grid. Past its sides, the library moves the block by itself, and quick drags stop short. */
 function holdInside(grid: HTMLElement): void {
   const { left, right } = grid.getBoundingClientRect();
   const pressed = new AbortController();
@@ -61,9 +55,8 @@ function holdInside(grid: HTMLElement): void {
 }
 
 /**
- * Keeps the library from holding closed works in memory. Once loaded, it remembers the first and the last press in the
- * window, and with each the whole work that was drawn there. So both presses are made here, on the document itself,
- * where nothing is drawn: right before the author's first press, and when a work is closed.
+ * Keeps the library from holding closed works in memory: it remembers the work drawn at the window's first and last
+ * press. So both are made here, on the document: before the author's first press, and when a work closes.
  */
 function pressNothing(): void {
   for (const pointerType of ['mouse', 'touch', 'pen'])

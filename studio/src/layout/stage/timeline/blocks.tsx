@@ -10,7 +10,6 @@ import { type StageSession, useStageSession } from '../session/session.ts';
 import { cutFilmstrip, type FilmstripSpec, planFilmstripFrames, resolveMediaTrackPresentation } from './filmstrip.ts';
 import { formatTime, stickerTags, WHOLE_SPAN } from './model.ts';
 
-/** The block that is being dragged, and its current length. */
 export const draggedBlock = createSignalStore<{ entityId: string; length: number } | null>(null);
 
 export const MediaBlock = memo(function MediaBlock({ span }: { span: number }) {
@@ -35,10 +34,7 @@ export const PlaceholderBlock = () => (
   </div>
 );
 
-/**
- * Whether a sticker begins after the end of the loop under the stage. Time starts anew before that, so the sticker
- * never shows.
- */
+/** Whether a sticker begins after the end of the loop under the stage, and so never shows. */
 const isBehindLoop = ({ bgContext, entities, duration }: StageSession, entityId: string): boolean =>
   bgContext.mode === 'scene_loop_slice' &&
   entities.some(({ id, timeWindow = WHOLE_SPAN }) => id === entityId && timeWindow.from >= duration);

@@ -63,10 +63,7 @@ const frameCache = new Map<string, string[]>();
 /** Each strip needs a video decoder, so only one strip is made at a time. */
 const inTurn = createQueues();
 
-/**
- * Makes a strip and reports its frames as they come, until `signal` ends the work. The frames of a video that fails
- * half-way are cached like a whole strip.
- */
+/** Makes a strip and reports its frames as they come. If the video fails half-way, the frames so far are cached. */
 export async function cutFilmstrip(
   src: string,
   times: readonly number[],

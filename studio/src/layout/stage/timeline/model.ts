@@ -59,8 +59,7 @@ export function buildTimelineRows(
   const tracks = new Map<string, TimelineBlock[]>();
   for (const sticker of stickers.filter(({ editorHidden }) => !editorHidden)) {
     const { from, to } = sticker.timeWindow ?? WHOLE_SPAN;
-    // A sticker that begins after the stage's end would have no width. It gets the last fifth, so that it can be seen
-    // and dragged.
+    // A sticker that begins after the stage's end would have no width, so it gets the last fifth.
     const start = clamp(from, 0, from < duration ? duration : duration * 0.8);
     const block = {
       id: ACTION_PREFIX + sticker.id,
@@ -86,10 +85,7 @@ export function buildTimelineRows(
 /** In seconds. It keeps a sticker from vanishing when its block is pushed together. */
 const SHORTEST_WINDOW = 0.1;
 
-/**
- * The time window of a dropped block. One that reaches the end stays open, so the sticker lasts however long the stage
- * becomes.
- */
+/** The time window of a dropped block. One that reaches the end stays open-ended, in case the stage becomes longer. */
 export function windowOfBlock(start: number, end: number, duration: number): TimeWindow {
   const from = clamp(start, 0, duration - SHORTEST_WINDOW);
   return {

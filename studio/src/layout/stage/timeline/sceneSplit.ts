@@ -16,9 +16,7 @@ export const isSplitting = createSignalStore(false);
 const findScene = (work: PloqSnapshot | null, sceneId: string): PloqScene | undefined =>
   work?.chapters.flatMap(({ scenes }) => scenes.find(({ id }) => id === sceneId) ?? [])[0];
 
-/**
- * The scene that leads into an interaction. Under an ending page there is only the last picture, so nothing can be cut.
- */
+/** The scene before an interaction. Under an ending page there is only the last picture, so nothing can be cut. */
 export const sceneUnderStage = ({ bgContext, snapshot }: StageSession): PloqScene | undefined =>
   bgContext.upstreamScene ? findScene(snapshot, bgContext.upstreamScene.sceneId) : undefined;
 
@@ -59,8 +57,7 @@ export async function splitSceneAtPlayhead(session: StageSession): Promise<void>
     signal.throwIfAborted();
     session.onUpdateSnapshot((latest) => {
       const { snapshot } = splitSceneInWork(latest, { sceneId, splitTime, ...halves });
-      // The author may have renamed the file meanwhile, so the earlier work is brought up to date before the
-      // comparison.
+      // The author may have renamed the file meanwhile, so the earlier work is updated before the comparison.
       const cutScene = findScene(before && work.upToDate(before), sceneId);
       if (findScene(latest, sceneId)?.videoAssetId !== cutScene?.videoAssetId)
         throw new Error(translate('timeline.video_changed', '场景视频已更换'));

@@ -13,7 +13,6 @@ export const TRAILING_PADDING = 80;
 const ZOOM_STEP = 1.25;
 const WHEEL_STEP = 1.0018;
 
-/** What the zoom needs of the grid. */
 export interface GridScroll {
   getScrollLeft: () => number;
   setScrollLeft: (pixels: number) => void;
@@ -22,10 +21,7 @@ export interface GridScroll {
 
 const held = (scaleWidth: number) => clamp(scaleWidth, MIN_SCALE_WIDTH, MAX_SCALE_WIDTH);
 
-/**
- * The zoom of the timeline. The whole stage fits into the container until the author zooms, and again when the author
- * asks for it.
- */
+/** The timeline's zoom. The whole stage fits into the container until the author zooms, and again on request. */
 export function useTimelineWheelZoom(
   container: RefObject<HTMLElement | null>,
   grid: RefObject<GridScroll | null>,

@@ -21,10 +21,7 @@ function withPlayhead(payload: TrialPayload): StagePreviewPayload {
   return { ...payload, videoTime: getTime(), playing: isPlaying() };
 }
 
-/**
- * Connects the transport with the player page in the frame. The frame has to be keyed by `attempt`, so that a retry
- * loads a new page.
- */
+/** Connects the transport with the player page. The frame must be keyed by `attempt`, so a retry loads a new page. */
 export function useStagePreview(frame: RefObject<HTMLIFrameElement | null>, payload: TrialPayload, host: TrialHost) {
   const [attempt, setAttempt] = useState(0);
   const [ready, setReady] = useState(false);
