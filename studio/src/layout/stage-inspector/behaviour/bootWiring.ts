@@ -23,10 +23,7 @@ export function bootActionOf(entity: StageEntity): string {
   return (receiver && actionsOf(receiver).find(isBootAction)?.pluginActionId) ?? '';
 }
 
-/**
- * Sets the sticker's boot action; an empty one removes the wiring. Everything else that the tap triggers, such as a
- * sound, stays.
- */
+/** Sets the sticker's boot action; an empty one removes the wiring. Other effects of the tap, such as a sound, stay. */
 export function wireBootAction(entity: StageEntity, pluginActionId: string): StickerPatch {
   const old = bootReceiverOf(entity);
   const signalName = old?.listenSignal || `BOOT:editor:${entity.id}`;

@@ -14,7 +14,6 @@ import { type CardSurroundings, CardSurroundingsContext, stageKindOf } from './s
 import { TransformSection } from './TransformSection.tsx';
 import { stageVariableCandidates } from './variableCandidates.ts';
 
-/** All settings of the selected sticker. */
 export function StageEntityCardBody({ entity }: { entity: StageEntity }) {
   const { t } = useLanguage();
   const updateEntity = useStageSession((session) => session.updateEntity);

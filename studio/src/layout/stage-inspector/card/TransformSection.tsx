@@ -9,10 +9,7 @@ import { canvasRatioOf } from '../kinds/CanvasInspector.tsx';
 import type { StickerSectionProps } from './edits.ts';
 import { Measure, Section, SelectRow } from './rows.tsx';
 
-/**
- * Rotation is stored as 0 to 360. `layoutMode` is passed along so that a button placed by the theme stays there: its
- * stored size differs from the drawn one, and would count as a resize.
- */
+/** `layoutMode` keeps a button where the theme places it: its stored size would otherwise count as a resize. */
 function rotateSticker({ transform, layoutMode }: StageEntity, degrees: number): StickerPatch {
   const rotation = degrees >= 0 && degrees <= 360 ? degrees : ((degrees % 360) + 360) % 360;
   return { transform: { ...transform, rotation }, ...(layoutMode === 'layout' && { layoutMode }) };
@@ -91,10 +88,7 @@ export function TransformSection({ entity, update }: StickerSectionProps) {
 
 const ON_CANVAS = 'canvas:';
 
-/**
- * Chooses the box in which the sticker is placed. Positions are stored as shares of the box, so the sticker takes the
- * same relative place in the new one.
- */
+/** Chooses the sticker's box. Positions are shares of the box, so the sticker takes the same place in the new one. */
 function AnchorRow({ entity, update }: StickerSectionProps) {
   const { t } = useLanguage();
   const entities = useStageSession((session) => session.entities);

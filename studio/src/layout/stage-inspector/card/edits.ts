@@ -1,7 +1,4 @@
-/**
- * How inspectors write. The drawn sticker may be outdated, so an edit names only what it changes, and is merged into
- * the latest sticker.
- */
+/** An inspector's edit names only what it changes, and is merged into the latest sticker: the drawn one may be old. */
 import type { StageEntity } from '#schema';
 import { toHalfWidth } from '#studio/components/keyboard.ts';
 import type { StickerChange } from '#studio/state/stages/stickers.ts';
@@ -24,10 +21,7 @@ export function applyChange<Record extends object>(record: Record, change: Chang
 
 type EditOwner<Owner> = (change: (latest: Owner) => Partial<Owner>) => void;
 
-/**
- * Makes the edits of a record that is a field of another one. `read` returns the record, or a default while there is
- * none.
- */
+/** Makes the edits of a record inside another. `read` returns the record, or a default while there is none. */
 export function editField<Owner, Name extends keyof Owner>(
   editOwner: EditOwner<Owner>,
   name: Name,
@@ -51,9 +45,7 @@ export function editList<Item extends object>(write: (change: (latest: Item[]) =
   };
 }
 
-/**
- * Reads a typed number. Undefined for a blank text, and for "Infinity" or "1e999", which a file would store as null.
- */
+/** Reads a typed number. Undefined for a blank text, and for "1e999", which a file would store as null. */
 export function readNumber(text: string): number | undefined {
   const number = Number(toHalfWidth(text));
   return text.trim() !== '' && Number.isFinite(number) ? number : undefined;

@@ -26,10 +26,7 @@ interface StageMonitorEntityLabelProps {
   suppressed: boolean;
 }
 
-/**
- * Names the sticker under the pointer, or else the selected one. The label lies over the scaled surface, not in it, so
- * its text keeps its size.
- */
+/** Names the hovered sticker, or else the selected one. Lies over the scaled surface, so its text keeps its size. */
 export function StageMonitorEntityLabel(props: StageMonitorEntityLabelProps) {
   const { entities, outputs, selectedEntityId, hoveredEntityId, scale, devBox, contentBox } = props;
   const { t } = useLanguage();

@@ -1,6 +1,4 @@
-/**
- * The style of a copied sticker, to be pasted onto others. The whole page shares it; the system's clipboard isn't used.
- */
+/** The copied style, to be pasted onto other stickers. The whole page shares it; the system's clipboard isn't used. */
 import type { StageEntity, StageTransform, StageVisualConfig } from '#schema';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
 import { walkAssetIdFields } from '#studio/state/export/assetReferences.ts';

@@ -1,4 +1,3 @@
-/** The settings of each type of action. */
 import type { ComponentType } from 'react';
 import { pickEntryScene, type StageActionType, type StageEntity, type StageReceiverActionItem } from '#schema';
 import { DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';

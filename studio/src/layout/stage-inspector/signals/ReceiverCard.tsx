@@ -158,10 +158,7 @@ function SignalPicker({ receiver, edit, senders }: ReceiverProps & { senders: St
   );
 }
 
-/**
- * Edits what a receiver that watches variables waits for. For any other receiver, the condition is optional and must be
- * met as well.
- */
+/** Edits the conditions of a receiver. One that watches variables waits for them; for others they are optional. */
 function Conditions({ receiver, edit }: ReceiverProps) {
   const { t } = useLanguage();
   const { candidates } = useCardSurroundings();

@@ -1,7 +1,4 @@
-/**
- * A receiver runs its list of actions, or while the list is empty, the one action that its own fields describe. The
- * inspector always shows a list, and keeps the receiver's own fields equal to the list's first action.
- */
+/** A receiver runs its list of actions, or if that is empty, the one in its own fields. The inspector writes both. */
 import {
   BOOT_ACTIONS,
   BOOT_PLUGIN_ID,
@@ -33,8 +30,7 @@ export function withActions(receiver: StageSignalReceiver, list: Action[]): Part
   return {
     ...Object.fromEntries(MIRRORED_FIELDS.map((name) => [name, first[name]])),
     actions: [first, ...others],
-    // A receiver without a list waits for its delay, then runs its action. Moved into a list, the action keeps the
-    // delay, which must not count twice.
+    // An action that moves into a list takes the receiver's delay along, which must not count twice.
     delaySec: receiver.actions.length > 0 ? receiver.delaySec : 0,
   };
 }
@@ -65,10 +61,7 @@ export function createReceiver(stageKind: StageKind, listenSignal = '', firstOut
 
 export const pluginActionChoice = (pluginId = '', actionId = ''): string => `plugin_action:${pluginId}:${actionId}`;
 
-/**
- * Changes the type of an action. The settings of the old type stay, so that they are back when the author returns to
- * it.
- */
+/** Changes the type of an action. The old type's settings stay, in case the author returns to it. */
 export function chooseActionType(
   action: Action,
   choice: string,

@@ -5,9 +5,7 @@ import { hasDefaultSize } from '#studio/state/stages/newStickers.ts';
 
 type Size = Pick<StageTransform, 'w' | 'h'>;
 
-/**
- * The size of a sticker in another shape. It covers the same area as before, or less if the box has no room for that.
- */
+/** The size of a sticker in another shape: the same area as before, or less if the box has no room for that. */
 export function sizeInShape(
   { w, h }: Size,
   { width, height }: Pick<StageBox, 'width' | 'height'>,
@@ -18,10 +16,7 @@ export function sizeInShape(
   return { w: roundTo(w * stretch * shrink, 4), h: roundTo((h / stretch) * shrink, 4) };
 }
 
-/**
- * The size that a new sticker gets from its first picture. Undefined if the author has sized it already, or if the
- * picture can't be read.
- */
+/** Sizes a new sticker by its first picture. Undefined if the author has sized it already, or the picture is broken. */
 export async function sizeForPicture(sticker: StageEntity, address: string): Promise<Size | undefined> {
   if (!hasDefaultSize(sticker)) return undefined;
   const picture = new Image();

@@ -29,9 +29,7 @@ export function useSpotlight(
   return isOn ? order[index] : undefined;
 }
 
-/**
- * Watches which cards are on the screen, and which have ever been near the view. Cards have their id in `data-card`.
- */
+/** Watches which cards are on the screen, and which have ever been near it. `data-card` holds a card's id. */
 export function useCardsInView(gallery: RefObject<HTMLElement | null>) {
   const [near, setNear] = useState<ReadonlySet<string>>(new Set());
   const [onScreen, setOnScreen] = useState<ReadonlySet<string>>(new Set());
