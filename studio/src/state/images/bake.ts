@@ -148,10 +148,7 @@ function pixelate(pen: Pen, strength: number, lengthUnit: number): void {
   pen.imageSmoothingEnabled = true;
 }
 
-/**
- * Returns a blurred copy. The edge pixels are repeated around the picture first, else its edges would become
- * translucent.
- */
+/** Returns a blurred copy. The edge pixels are repeated around it first, else its edges would become translucent. */
 function blurredCopy(canvas: HTMLCanvasElement, radius: number): Pen {
   const { width, height } = canvas;
   const room = Math.ceil(3 * radius);
@@ -183,9 +180,7 @@ function darkenCorners(pen: Pen, strength: number): void {
   pen.globalCompositeOperation = 'source-over';
 }
 
-/**
- * Whether a canvas has transparent pixels. Unreadable pixels count as opaque, since encoding then reports the cause.
- */
+/** Whether a canvas has transparent pixels. Unreadable pixels count as opaque: encoding then reports the cause. */
 function canvasHasTransparentPixels(pen: Pen): boolean {
   try {
     const { data } = readPixels(pen);

@@ -37,9 +37,7 @@ export async function loadBlobImage(blob: Blob, failure?: string): Promise<HTMLI
   return loadCanvasImage(url, failure).finally(() => URL.revokeObjectURL(url));
 }
 
-/**
- * Decodes a picture outside the page's thread. Drawing the element of a large photo would block the page for seconds.
- */
+/** Decodes a picture outside the page's thread. Drawing a large photo's element would block the page for seconds. */
 export const decodePicture = (blob: Blob, failure?: string): Promise<Picture> =>
   // The browser makes no bitmap of vector drawings and damaged files, so these are loaded as elements.
   createImageBitmap(blob).catch(() => loadBlobImage(blob, failure));
@@ -54,7 +52,6 @@ export async function uprightPicture(blob: Blob): Promise<Blob> {
   return encodeCanvas(shrinkPicture(await decodePicture(blob)), blob.type);
 }
 
-/** Returns a picture's size; undefined if the picture doesn't load. */
 export const loadImageSize = (url: string): Promise<Size | undefined> =>
   loadCanvasImage(url).then(
     ({ width, height }) => (width > 0 && height > 0 ? { width, height } : undefined),
@@ -73,10 +70,7 @@ export async function isAnimatedPicture(blob: Blob): Promise<boolean> {
     .finally(() => decoder.close());
 }
 
-/**
- * Creates a canvas in main memory, since its pixels are read back and must not depend on the graphics card. Its
- * language is the page's, by which the browser chooses Chinese fonts.
- */
+/** Creates a canvas in main memory, since its pixels are read back. `lang` selects the Chinese fonts. */
 export function createPen(width: number, height: number): Pen {
   const { lang } = document.documentElement;
   const canvas = Object.assign(document.createElement('canvas'), { width, height, lang });

@@ -65,10 +65,7 @@ const computeHslWeights = (hsl: HslAdjust): Float64Array =>
     ),
   );
 
-/**
- * Shifts a pixel's hue, saturation and lightness. Takes channels from 0 to 1 and writes them to `out` from 0 to 255.
- * Returns false if no band affects the pixel.
- */
+/** Shifts a pixel's hue, saturation and lightness. Takes channels 0 to 1, writes 0 to 255. False if no band applies. */
 function shiftHsl(r: number, g: number, b: number, bands: Float64Array, out: Float64Array): boolean {
   const max = r > g ? (r > b ? r : b) : g > b ? g : b;
   const min = r < g ? (r < b ? r : b) : g < b ? g : b;
@@ -113,9 +110,7 @@ function channelAt(hue: number, low: number, high: number): number {
   return t < 2 / 3 ? low + (high - low) * (2 / 3 - t) * 6 : low;
 }
 
-/**
- * Adds film grain. The longer side always has 2000 grains, so the smaller preview shows the same grains as the file.
- */
+/** Adds film grain. The longer side always has 2000 grains, so the preview shows the same grains as the file. */
 export function applyGrain({ data, width, height }: ImageData, grain: number, lengthUnit: number): void {
   const amplitude = (grain / 100) * 40;
   const hashesAlong = (length: number, factor: number) =>

@@ -28,10 +28,7 @@ export async function persistImageBlob(
   return assetAt(projectRoot, await storePicture(projectRoot, stem + extensionOf(blob), bytes));
 }
 
-/**
- * Stores a picture and returns its path. If another picture has this name, the new one gets a number: the author may
- * have edited the other one since.
- */
+/** Stores a picture and returns its path. A taken name gets a number: the author may have edited the other picture. */
 export async function storePicture(projectRoot: string, path: string, bytes: Uint8Array<ArrayBuffer>): Promise<string> {
   const files = createStudioFsBridge(projectRoot);
   for (let number = 1; ; number++) {

@@ -1,6 +1,4 @@
-/**
- * For tests: a project folder in memory, behind the desktop bridge and local addresses, and a backend with set answers.
- */
+/** For tests: a project folder in memory behind the desktop bridge, and a backend with set answers. */
 import { vi } from 'vitest';
 import { blobToBase64, decodeBase64ToBytes } from '#studio/platform/base64.ts';
 import type { TaskEvent } from '#studio/platform/desktopBridge.ts';

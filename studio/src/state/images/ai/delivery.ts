@@ -1,7 +1,4 @@
-/**
- * Stores the layers of a paid task in the project. The editor, the agent and the recovery may all see the task end, but
- * its layers are stored only once.
- */
+/** Stores the layers of a paid task in the project, and only once: editor, agent and recovery may all see it end. */
 import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { beginExternalDownload, updateExternalDownload } from '../../downloads/external.ts';

@@ -1,7 +1,4 @@
-/**
- * Finds where separated layers were in the picture: by the backend's box, else by comparing pixels. Layers that aren't
- * found are arranged in a grid.
- */
+/** Finds where separated layers were in the picture: by the backend's box, else by pixels. Others go into a grid. */
 import { drawAtSize, loadCanvasImage, loadImageSize, readPixels } from '../pictures.ts';
 import type { AiLayerResult } from './decompose.ts';
 
@@ -82,9 +79,7 @@ async function search(source: ImageData, { url, widthPct, aspect }: PlacedAiLaye
   };
 }
 
-/**
- * Compares some of the element's opaque pixels with the picture at every offset. Of equal matches the first one wins.
- */
+/** Compares some of the element's opaque pixels with the picture at every offset. The first of equal matches wins. */
 function findBestOffset(source: ImageData, element: ImageData) {
   const step = Math.max(1, Math.ceil(Math.sqrt((element.width * element.height) / MAX_SAMPLES)));
   const samples: { own: number; inSource: number }[] = [];

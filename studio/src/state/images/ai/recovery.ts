@@ -14,10 +14,7 @@ export interface RecoverySummary {
 const inflightRecovery = new Map<string, Promise<RecoverySummary>>();
 const expiredTaskIds = new Set<string>();
 
-/**
- * Runs one recovery at a time in each project. It starts without being asked, so an unreachable backend is no error and
- * counts as having no tasks.
- */
+/** Runs one recovery at a time in a project. It starts unasked, so an unreachable backend is no error. */
 export function recoverPendingTasks(projectRoot: string): Promise<RecoverySummary> {
   const run =
     inflightRecovery.get(projectRoot) ?? recover(projectRoot).finally(() => inflightRecovery.delete(projectRoot));

@@ -1,6 +1,4 @@
-/**
- * The backend runs its picture models as paid tasks. They are submitted under a model key and polled until they end.
- */
+/** The backend runs its picture models as paid tasks, submitted under a model key and polled until they end. */
 import { isPlainObject } from '#schema';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
 import { isOutage } from '#studio/auth/outage.ts';
@@ -67,7 +65,6 @@ export async function submitTask({ modelKey, name }: TaskKind, request: Fields):
 
 export interface Following {
   signal?: AbortSignal | undefined;
-  /** Called with every status. */
   onStatus?: ((status: Fields) => void) | undefined;
 }
 
@@ -84,9 +81,7 @@ export async function fetchResult(url: string): Promise<Response> {
   return fetch(url);
 }
 
-/**
- * Polls a task until it has finished, and returns its status. Temporary failures don't end the wait for a paid task.
- */
+/** Polls a task until it has finished, and returns its status. Temporary failures are ignored: the task is paid for. */
 export async function pollTask(kind: TaskKind, taskId: string, { signal, onStatus }: Following): Promise<Fields> {
   const { modelKey, name, pauseMs } = kind;
   for (let [polls, waited, silence] = [0, 0, 0]; ; polls++) {

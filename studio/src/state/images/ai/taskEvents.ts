@@ -1,11 +1,8 @@
-/** Passes the backend's task events to the subscribers of their topic. */
 import type { TaskEvent } from '#studio/platform/desktopBridge.ts';
 
 export const isTaskEventBusAvailable = (): boolean => Boolean(globalThis.vantoroDesktop?.onTaskEvent);
 
-/**
- * Calls the handler for each event of a topic. Returns the function that unsubscribes. A plain browser gets no events.
- */
+/** Calls the handler for each event of a topic. Returns the function that unsubscribes. Plain browsers get none. */
 export function subscribeTaskTopic(topic: string, handler: (event: TaskEvent) => void): () => void {
   const stop = globalThis.vantoroDesktop?.onTaskEvent?.((event) => {
     if (event.topic === topic) handler(event);
