@@ -88,9 +88,7 @@ export function runAndroidPackagingPipeline(options: AndroidPackagingOptions): P
   });
 }
 
-/**
- * Registers the app with the backend. Returns the key that pays for its voice service, if the author has chosen one.
- */
+/** Registers the app with the backend. Returns the key that pays for its voice service, if one is chosen. */
 async function register({ config, onProgress, signal }: AndroidPackagingOptions): Promise<string | undefined> {
   const { appName, packageName, versionCode, versionName } = config.android;
   onProgress({

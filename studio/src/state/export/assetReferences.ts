@@ -1,7 +1,4 @@
-/**
- * Visits and replaces a work's references to media: in fields with a reference's name (`ASSET_REFERENCE`), and in the
- * variables that give stages their pictures and clips. Records without a replaced reference stay the same objects.
- */
+/** Visits and replaces references to media, in fields and in variables. Unchanged records stay the same objects. */
 import {
   ASSET_REFERENCE,
   findAssetById,
@@ -43,18 +40,12 @@ export function mapMembers<T>(value: T, change: (member: unknown, name: string) 
   return (copy as T | undefined) ?? value;
 }
 
-/**
- * Replaces references in records outside the work, such as copied nodes and presets: in their fields and in the
- * variables of their stages.
- */
+/** Replaces references in records outside the work, such as copied nodes and presets, and their stages' variables. */
 export function remapDetachedReferences<T>(value: T, map: ReferenceVisitor): T {
   return mapStages(walkAssetIdFields(value, map), (stage) => visitOwnMediaVariables(stage, map));
 }
 
-/**
- * Visits the files that media variables name: first each stage's own variables, then those of the story. Values that
- * effects set and conditions compare are included.
- */
+/** Visits the files of media variables: first the stages' own, then the story's, also in effects and conditions. */
 export function visitStageMediaVariableAssets(snapshot: PloqSnapshot, visit: ReferenceVisitor): PloqSnapshot {
   const storyNames = new Set<string>();
   const visited = mapStages(snapshot, (stage) => {
@@ -82,10 +73,7 @@ function visitOwnMediaVariables(stage: UniversalStageData, visit: ReferenceVisit
   return visitGivenValues(withFields(stage, { localVariables }), names, visit);
 }
 
-/**
- * Visits the values that effects and conditions hold for these variables. They can be any text, so only a value with a
- * file extension counts as a reference.
- */
+/** Visits these variables' values in effects and conditions. Only values with a file extension are references. */
 function visitGivenValues<T>(value: T, variableNames: ReadonlySet<string>, visit: ReferenceVisitor): T {
   if (variableNames.size === 0) return value;
   const { variableName } = (value ?? {}) as { variableName?: unknown };
@@ -119,10 +107,7 @@ function isStage(value: unknown): value is UniversalStageData {
   return Array.isArray(entities) && Array.isArray(localVariables);
 }
 
-/**
- * Replaces all references of a work. Media variables can have a map of their own, since players use their values
- * directly as addresses.
- */
+/** Replaces a work's references. Media variables can have a map of their own: players use their values as addresses. */
 export function remapAssetReferences(
   snapshot: PloqSnapshot,
   map: ReferenceVisitor,
@@ -144,9 +129,7 @@ export function remapAssetReferencesToResourceIds(
   return remapAssetReferences(snapshot, idOf, (reference) => urls?.get(logicalAssetPath(reference)) ?? idOf(reference));
 }
 
-/**
- * Lists the project's files that the work uses. An asset of the pool counts only if its address is in the project too.
- */
+/** Lists the project's files that the work uses. An asset of the pool counts only if its address is in the project. */
 export function collectLocalAssetReferences(snapshot: PloqSnapshot): string[] {
   const { resources, runtimeExtensions = [] } = snapshot;
   const trees = resources ? [resources.images, resources.videos, resources.audios] : [];

@@ -256,9 +256,7 @@ class BuildFolder {
     });
   }
 
-  /**
-   * Writes the splash screen. This comes before the conversion of media, so that a missing picture is reported at once.
-   */
+  /** Writes the splash screen. Comes before the conversion of media, so that a missing picture is reported at once. */
   async writeSplash(splash: BootSplash): Promise<void> {
     const source = splash.mode === 'custom' && splash.customAssetId ? logicalAssetPath(splash.customAssetId) : '';
     // Settings from elsewhere could name the project's signing keys, or a file outside it. Neither may be published.

@@ -1,7 +1,4 @@
-/**
- * Finds where a work uses the code of ordinary extensions, and checks that the author agrees to ship it. This code runs
- * in the player without a sandbox.
- */
+/** Finds where a work uses ordinary extensions, which run without a sandbox, and checks the author's consent. */
 import type { PloqRuntimeExtension, PloqSnapshot } from '#schema';
 import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import type { BuildTarget, RuntimeExtensionRiskAcknowledgement } from './extensionRelease.ts';

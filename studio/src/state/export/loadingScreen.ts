@@ -170,10 +170,7 @@ const PROGRESS_PROBES: readonly [LoadingPreviewState, number][] = [
   ['error', 0],
 ];
 
-/**
- * Creates an engine that evaluates conditions in one state of the boot. It has no entities and is never started, so
- * nothing runs. The story's variables are missing, as they are before the story begins.
- */
+/** Creates an engine that only evaluates conditions in one state of the boot, before the story's variables exist. */
 function createEvaluator(
   { main }: Pick<PloqSnapshot, 'main'>,
   state: LoadingPreviewState,
@@ -196,9 +193,7 @@ function receiverEnabled(
   return judgeNamedConditions(variableConditions, judge) ?? evaluator.evaluateCondition(variableCondition);
 }
 
-/**
- * Lists the boot actions that a click triggers without delay, in order. Empty if signals trigger each other in a cycle.
- */
+/** Lists the boot actions that a click triggers without delay. Empty if signals trigger each other in a cycle. */
 function clickActions(entity: StageEntity, entities: readonly StageEntity[], evaluator: StageRuntimeEngine): string[] {
   const reached: string[] = [];
   const sending = new Set<string>();

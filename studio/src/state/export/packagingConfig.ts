@@ -1,7 +1,4 @@
-/**
- * Reads and writes the author's packaging settings, in the project's ".HV/packaging.json". Missing and invalid values
- * are replaced by defaults.
- */
+/** The author's packaging settings, in ".HV/packaging.json". Defaults replace missing and invalid values. */
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { changeText } from '../files/changeText.ts';

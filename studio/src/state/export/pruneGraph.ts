@@ -9,10 +9,7 @@ import {
 } from '#schema';
 import { filterChanged } from '../edits/records.ts';
 
-/**
- * Removes scenes and interactions that viewers can't reach. Chapters stay even if they become empty, since the player
- * finds them by their index.
- */
+/** Removes scenes and interactions that viewers can't reach. Empty chapters stay: the player finds them by index. */
 export function retainReachableGraph(snapshot: PloqSnapshot): PloqSnapshot {
   const { main, chapters } = snapshot;
   if (chapters.length === 0) return retainReferencedResources(snapshot);
@@ -55,10 +52,7 @@ function trimChapter(chapter: PloqChapter, reached: ReadonlySet<string>): PloqCh
   return { ...chapter, scenes, interactions, connections, ...(isEmpty && { coverImageAssetId: '' }) };
 }
 
-/**
- * Removes unused assets from the pool. An id anywhere in the work counts as a use, since extensions may store ids in
- * fields with any name.
- */
+/** Removes unused assets from the pool. An id anywhere counts as a use, since extensions store ids in any field. */
 function retainReferencedResources(snapshot: PloqSnapshot): PloqSnapshot {
   const { resources, ...story } = snapshot;
   if (!resources) return snapshot;

@@ -94,9 +94,7 @@ export const DEFAULT_TRANSCODE_SELECTION: BuildTranscodeSelection = {
 /** In kbit/s. A value outside this range is a typing error, such as "4" for 4 Mbps. */
 const [MIN_BITRATE, MAX_BITRATE] = [100, 200_000];
 
-/**
- * Converts a typed bitrate, such as "4 Mbps", "4m" or "4000", to the engine's form "4000k". Null if it isn't a bitrate.
- */
+/** Converts a typed bitrate, such as "4 Mbps", "4m" or "4000", to the engine's form "4000k". Null if it isn't one. */
 export function readBitrate(typed: string): string | null {
   const text = typed.normalize('NFKC').trim();
   const [, amount, unit = 'k'] = /^(\d+(?:\.\d+)?) *(?:([km])(?:bps|b\/s|bit\/s)?)?$/i.exec(text) ?? [];
@@ -157,7 +155,6 @@ export function customRecipeFromFields(fields: Partial<Record<keyof CustomRecipe
 
 const PLACE = '.HV/media-recipe.json';
 
-/** Loads the project's shared recipe; null if there is no usable one. */
 export async function loadSharedTranscodeRecipe(projectRoot: string): Promise<BuildTranscodeSelection | null> {
   const stored = Object(await openSettings(projectRoot, PLACE)) as Partial<CustomRecipeFields> & { preset?: unknown };
   return isBuildPreset(stored.preset) ? { preset: stored.preset, custom: customRecipeFromFields(stored) } : null;

@@ -12,10 +12,7 @@ import {
 const VIDEO_TAIL_PAD_TRIGGER_TOLERANCE_SEC = 0.35;
 const VIDEO_TAIL_PAD_SEC = 0.4;
 
-/**
- * Returns by how many seconds each scene video is extended in a build. If an interaction without a video waits over a
- * scene's last frame, the player needs this frame a little longer than the clip lasts.
- */
+/** Returns the seconds that a build adds to scene videos, so that an interaction can wait over their last frame. */
 export function collectVideoTailPads({ chapters }: Pick<PloqSnapshot, 'chapters'>): Record<string, number> {
   const scenes = chapters.flatMap((chapter) => chapter.scenes.map((scene) => ({ scene, chapter })));
   const padded = scenes.filter(
