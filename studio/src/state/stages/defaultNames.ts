@@ -1,9 +1,7 @@
 import type { StageEntity } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 
-/**
- * Names the stickers of a default screen in the author's language. Buttons that show their name get the new text too.
- */
+/** Names a default screen's stickers in the author's language. Buttons that show their name get the new text too. */
 export const withDefaultNames = (stickers: readonly StageEntity[]): StageEntity[] =>
   stickers.map((sticker) => {
     const { id, visual } = sticker;

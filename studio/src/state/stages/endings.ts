@@ -1,7 +1,4 @@
-/**
- * Finds and changes ending screens. A scene shows its own stage, else the default stage of the active ending theme,
- * else a template with the theme's presentation. What stages call "victory" is "completion" in presentations.
- */
+/** An ending shows the scene's own stage, else the ending theme's, else a template with the theme's presentation. */
 import {
   buildDefaultEndingTemplate,
   resolveAuthoredEndingStage,

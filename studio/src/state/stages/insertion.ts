@@ -1,7 +1,4 @@
-/**
- * Inserts a preset's stage into another stage. The inserted parts get new ids, and new names where theirs are taken.
- * References to them are updated.
- */
+/** Inserts a preset's stage into another stage. The parts get new ids, and new names where theirs are taken. */
 import { fixedSizeOf, resolveStageBaseDimensions } from '#core';
 import {
   normalizeUniversalStageData,
@@ -34,10 +31,7 @@ export function appendStageDataContents(stage: UniversalStageData, source: unkno
   };
 }
 
-/**
- * Renames the preset's signals and variables if the stage has others with the same name. If they shared a name, a tap
- * on one sticker would also trigger the other.
- */
+/** Renames the preset's signals and variables that the stage has too: else one tap could trigger stickers of both. */
 function withOwnNames(preset: UniversalStageData, stage: UniversalStageData): UniversalStageData {
   const [sent, wiring] = [collectSignalWiring(preset.entities).senders, collectSignalWiring(stage.entities)];
   const ownSignals = [...sent.keys()].filter((name) => !/^(?:SYS|BOOT|ENDING):/.test(name));
@@ -97,10 +91,7 @@ const LENGTHS = [
   'blur',
 ] as const;
 
-/**
- * Adapts font sizes, borders and similar lengths to another stage. They are in pixels of the stage's frame, while
- * positions and sizes are fractions of it.
- */
+/** Adapts font sizes and other lengths in pixels of the stage's frame. Positions and sizes are shares, so they stay. */
 function withScaledLengths(entity: StageEntity, scale: number): StageEntity {
   const { visual, type, referenceRatio, transform } = entity;
   const isFixed = fixedSizeOf(transform) !== undefined;

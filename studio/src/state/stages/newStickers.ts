@@ -1,4 +1,3 @@
-/** Creates stickers, and copies of existing ones. */
 import { clampCenter, roundTo } from '#core';
 import {
   DEFAULT_STAGE_POLYGON_POINTS,
@@ -132,10 +131,7 @@ export function renewSignalIds<Item extends { id?: string | undefined }>(
   return items.map((item, index) => (item.id ? { ...item, id: `${prefix}-s${index + 1}` } : { ...item }));
 }
 
-/**
- * Gives a copied button a signal of its own. Each ready-made button of the loading and ending screens listens to a
- * signal with its id. If a copy shared this signal, a tap on either button would trigger both.
- */
+/** Gives the copy of a ready-made button a signal with its own id. If they shared one, a tap would trigger both. */
 export function withOwnSignal(copy: StageEntity, sourceId: string): StageEntity {
   const own = (signal: string) =>
     /^(BOOT|ENDING):/.test(signal) && signal.endsWith(`:${sourceId}`)

@@ -31,9 +31,7 @@ export function syncOptionNameToBoundStickers(
   };
 }
 
-/**
- * Names a sticker after its new exit, unless the author has named the sticker. Viewers see this name in the star chart.
- */
+/** Names a sticker after its new exit, unless the author has named it. Viewers see this name in the star chart. */
 export function namedAfterExit(before: StageEntity, after: StageEntity, outputs: readonly StageOutput[]): StageEntity {
   const exitOf = ({ triggerBinding: { mode, outputId } }: StageEntity) =>
     mode === 'output' ? outputs.find(({ id }) => id === outputId) : undefined;

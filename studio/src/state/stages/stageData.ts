@@ -35,9 +35,7 @@ export function extractCurrentStageData(
   return withWorkOrientation(stage, snapshot.main.meta.screenOrientation);
 }
 
-/**
- * Applies an edit to a stage of the work. A screen that shows a default stage gets its own with the first real change.
- */
+/** Applies an edit to a stage of the work. A default stage becomes the screen's own with the first real change. */
 export function updateStageSessionSnapshot(
   snapshot: PloqSnapshot,
   target: StageAddress,

@@ -1,4 +1,3 @@
-/** Edits of the stickers on a stage. */
 import {
   placeStageEntity,
   resolveStageBaseBoxes,
@@ -20,10 +19,7 @@ import {
 import { filterChanged, mapChanged, shareUnchanged, withFields, withoutField } from '../edits/records.ts';
 import { namedAfterExit } from './optionNames.ts';
 
-/**
- * Changes of a sticker. A nested record replaces the sticker's whole record, but the fields of `visual` are merged. An
- * undefined member clears its field.
- */
+/** Changes of a sticker. `visual` is merged, other nested records are replaced. Undefined members clear fields. */
 export type StickerPatch = Partial<Omit<StageEntity, 'visual'>> & { visual?: Partial<StageVisualConfig> | undefined };
 
 /** A patch. If it depends on the sticker, pass a function, which gets the latest sticker. */
@@ -35,9 +31,7 @@ export interface StickerSetting {
   themeLayout: InteractionLayout | undefined;
 }
 
-/**
- * Returns the theme's layout for a stage. The loading screen has none, since the player shows it before loading themes.
- */
+/** Returns the theme's layout. The loading screen has none, since the player shows it before loading themes. */
 export const themeLayoutOfStage = (work: PloqSnapshot | null, targetType: string | undefined) =>
   targetType === 'loading' ? undefined : resolveActiveTheme(work?.main.themes, 'interaction')?.layout;
 
@@ -61,11 +55,7 @@ export function updateStageEntity(
 /** Smaller changes of scale aren't visible in a button's text. */
 const UNSEEN_SCALE = 0.1;
 
-/**
- * Keeps the text size of a button that leaves the theme's layout. There it was drawn unscaled; a free button is scaled
- * with the stage's frame. If the frame differs from the device's, the button gets a fixed size in pixels. A stage
- * without a frame gets the device's, so there nothing changes.
- */
+/** Keeps the text size of a button that leaves the theme's layout: a fixed size, if the frame would scale it. */
 function keepingTextSize(button: StageEntity, stage: UniversalStageData, boxes: StageAnchorBoxes): StageEntity {
   if (!stage.baseWidth || !stage.baseHeight) return button;
   const baseBoxes = resolveStageBaseBoxes(stage, boxes.contentBox.width / boxes.contentBox.height);

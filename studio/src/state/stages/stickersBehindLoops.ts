@@ -8,10 +8,7 @@ const NOTICE = 'stickers-behind-loops';
 const READING_MS = 15_000;
 let isTold = false;
 
-/**
- * Shows a notice with the stickers whose time comes after the end of a changed loop. Their times stay as the author has
- * set them: while the author changes a loop's length, it often passes through shorter values.
- */
+/** Shows which stickers come after a changed loop's end. Their times stay: a loop may be short only while edited. */
 export function tellOfStickersBehindLoops(before: PloqSnapshot, after: PloqSnapshot): void {
   const loops = findChangedLoops(before, after);
   if (loops.size === 0) return;
@@ -35,10 +32,7 @@ export function tellOfStickersBehindLoops(before: PloqSnapshot, after: PloqSnaps
   notify('warning', text, { id: NOTICE, duration: READING_MS });
 }
 
-/**
- * Returns the new lengths in seconds, by the ids of the interactions that are shown over the loops. Length 0 means a
- * still, whose time has no end.
- */
+/** Returns new lengths in seconds, by the ids of the interactions over the loops. 0 means a still without an end. */
 function findChangedLoops(before: PloqSnapshot, after: PloqSnapshot): Map<string, number> {
   const loops = new Map<string, number>();
   const replaced = before.chapters.filter((chapter) => !after.chapters.includes(chapter));
