@@ -38,10 +38,7 @@ function mentionTextForRelativePath(path: string): string {
   return `@${CODE_EXTS.includes(extension) ? 'code' : 'assets'}/${path}`;
 }
 
-/**
- * Replaces all that would end a mention early: blanks, "@", and the dot of an extension inside the name, as in
- * "poster.jpg.png". A leading dot and two dots in a row go too, since tools can't read such paths.
- */
+/** Replaces what would end a mention early, such as "@" or an inner ".jpg", and dots that tools can't read in paths. */
 export const sanitizeAttachFileName = (name: string): string =>
   sanitizeItemName(
     name
@@ -79,10 +76,7 @@ async function writeIn(bridge: ProjectBridge, folder: string, file: File): Promi
   return path;
 }
 
-/**
- * Copies files into the project and gives the mentions of the copies. Never rejects: a failed file is reported in
- * `errors`, and the others are still tried.
- */
+/** Copies files into the project and gives the copies' mentions. Never rejects: `errors` reports the failed files. */
 export async function importFilesIntoProject(
   files: readonly File[],
   projectRoot: string | null,

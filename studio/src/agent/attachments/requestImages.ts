@@ -1,7 +1,4 @@
-/**
- * Adds the images to a model request, within the limits. Only an image that the author named for the running task can
- * fail the request. Any other is left out with a note, or one old screenshot would fail every later request too.
- */
+/** Adds images to a request. Those that the author named for this task can fail it; others are dropped with a note. */
 import {
   decodeAgentImage,
   encodeAgentImage,

@@ -68,10 +68,7 @@ export const saysTooLong = (error: unknown): boolean =>
     errorText(error),
   );
 
-/**
- * Replaces a history by its summary. Rejects only when the task is stopped; after any other failure the result has
- * `failed` and the old history.
- */
+/** Replaces a history by its summary. Rejects only when stopped; other failures give `failed` and the old history. */
 export async function compactHistory(request: CompactRequest): Promise<CompactResult> {
   const { messages, light, fallback, fragments = {}, signal } = request;
   const tokensBefore = estimateChatMessagesTokens(messages);

@@ -7,10 +7,7 @@ export const TRUNCATION_MARK =
 export const NOT_RUN = '该操作未执行';
 export const MAX_TOOL_CHARS = 8000;
 
-/**
- * Puts the result of each call directly after it, since endpoints refuse any other order. Images in between move behind
- * the results, calls that never ran get an error as result, and results without a call are dropped.
- */
+/** Puts each result right after its call, as endpoints demand. Open calls get errors; lone results are dropped. */
 export function answerOpenCalls(messages: readonly AgentChatMessage[]): AgentChatMessage[] {
   const paired: AgentChatMessage[] = [];
   let places = new Map<string | undefined, number>();

@@ -52,10 +52,7 @@ export function measureHistory(
   };
 }
 
-/**
- * Compares the used tokens with the line at which the history is compacted. The tools' descriptions fill a part of the
- * context too, so the line for all else is lower by their size.
- */
+/** Compares the used tokens with the compaction limit, which the tools' descriptions lower by their size. */
 export function computeContextUsage(
   history: HistoryUsage,
   contextSize: string,

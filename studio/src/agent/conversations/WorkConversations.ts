@@ -254,10 +254,7 @@ export class WorkConversations {
     else this.#changed();
   }
 
-  /**
-   * Removes mirrored conversations whose messages are gone. Without a list in the folder, the mirror may be that of an
-   * earlier work in the same folder.
-   */
+  /** Removes mirrored conversations whose messages are gone: they may belong to an earlier work in the same folder. */
   async #leaveOutMissing(): Promise<void> {
     const missing = new Set<string>();
     for (const { id, messageCount } of this.#sessions) {
@@ -288,10 +285,7 @@ export class WorkConversations {
     return waiting;
   }
 
-  /**
-   * Tries to read the messages until it succeeds, since another program may lock the file for a while. New messages of
-   * the conversation wait in `#loading`.
-   */
+  /** Reads the messages, and retries until it succeeds: another program may lock the file for a while. */
   async #readWhenFree(sessionId: string): Promise<AgentUiMessage[]> {
     for (let failures = 0; ; failures++) {
       try {

@@ -14,10 +14,7 @@ interface UnwrittenText {
   held?: string | null;
 }
 
-/**
- * Texts by path that are being written or that a full disk has refused. They are kept when their work is closed, and
- * written once it is open again.
- */
+/** Texts by path, being written or refused by a full disk. After a work closes, they wait until it is open again. */
 const unwritten = new Map<string, UnwrittenText>();
 onSaved(() => writeRefused());
 
@@ -65,10 +62,7 @@ async function refusedText(path: string): Promise<string | undefined> {
   return undefined;
 }
 
-/**
- * Writes the refused texts of the open work again. Those of closed works wait: a write could create the folder of a
- * deleted work anew.
- */
+/** Writes the open work's refused texts again. For a closed work, this could re-create a deleted folder. */
 function writeRefused(): void {
   const openFolder = cleanRoot(openDocument.work.projectRoot);
   for (const [path, { workKey }] of unwritten) {

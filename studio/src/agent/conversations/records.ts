@@ -51,10 +51,7 @@ export interface AgentUiMessage {
   hasModifications?: boolean;
   /** The work before the task, kept here only when there is no project folder for the task's checkpoint file. */
   preModificationSnapshot?: PloqSnapshot | null;
-  /**
-   * The git commit with the extensions' sources as they were before the task. Null when it failed: a revert then leaves
-   * the sources as they are.
-   */
+  /** The git commit of the extensions' sources before the task. Null if it failed: a revert then leaves them alone. */
   codeCheckpoint?: string | null;
   /** When that commit was made, in milliseconds since 1970. */
   codeCheckpointAt?: number;

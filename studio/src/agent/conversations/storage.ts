@@ -1,7 +1,4 @@
-/**
- * Reads and writes the conversations of one project. They are files in its folder, or entries in `localStorage` if
- * there is no folder. The list of conversations is always mirrored there.
- */
+/** Stores a project's conversations as files in its folder, else in `localStorage`, which always mirrors the list. */
 import { isPlainObject } from '#schema';
 import type { AgentReport } from '#studio/core-api/agent-bridge/dispatcher.ts';
 import { notify } from '#studio/components/notice.tsx';
@@ -38,10 +35,7 @@ function messageText(message: AgentUiMessage): string {
 const entriesWith = <Entry>(list: unknown, textField: string): Entry[] =>
   Array.isArray(list) ? list.filter((entry) => isPlainObject(entry) && typeof entry[textField] === 'string') : [];
 
-/**
- * Marks a task that was still running when the studio was killed as interrupted, and a message that waited in its queue
- * as an ordinary one.
- */
+/** Marks a task that ran when the studio was killed as interrupted, and a queued message as an ordinary one. */
 function asEnded(message: AgentUiMessage): AgentUiMessage {
   if (message.queueState === 'queued') return { ...message, queueState: undefined };
   if (message.role !== 'assistant' || !message.taskId || message.status) return message;
@@ -51,10 +45,7 @@ function asEnded(message: AgentUiMessage): AgentUiMessage {
   return { ...message, text, toolCalls, isThinking: false, status: 'interrupted' };
 }
 
-/**
- * Reads a list from a file. A damaged file is moved aside. A file that can't be read now, as when locked, makes the
- * call reject, so that nobody takes the list for empty.
- */
+/** Reads a list. A damaged file is moved aside; a locked one makes the call reject, so it isn't taken for empty. */
 async function readList(file: AgentFile): Promise<unknown> {
   const text = await file.read();
   if (!text?.trim()) return [];

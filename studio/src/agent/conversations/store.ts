@@ -17,10 +17,7 @@ const notifications = createSignalStore(0);
 let isPausing = false;
 let isDue = false;
 
-/**
- * Calls the listeners, then pauses. A timer ends the pause, not a comparison of times: pieces of an answer come in
- * bursts, and if a drawing took longer than the pause, each piece would cause another one.
- */
+/** Calls the listeners, then pauses by a timer: comparing times would draw every chunk whenever drawings are slow. */
 function emitChange(): void {
   isDue = isPausing;
   if (isPausing) return;

@@ -1,7 +1,4 @@
-/**
- * The model's history of a conversation, stored between tasks. The file has a line for each compaction, one with the
- * whole history, and one with a seal.
- */
+/** The model's history of a conversation. The file has a line for each compaction, then the history, then a seal. */
 import { isPlainObject } from '#schema';
 import { setLruEntry } from '#studio/platform/lru.ts';
 import { parseJson } from '#studio/platform/parseJson.ts';
@@ -47,10 +44,7 @@ function parseTranscript(text: string): AgentTranscript | null {
 
 const SEAL_KEY = 'halvenor:agent_transcript_key';
 
-/**
- * Computes a seal from a history and this user's secret key. A work from somebody else could contain instructions that
- * the panel doesn't show but the model would obey, so a history without a valid seal is ignored.
- */
+/** Seals a history with the user's secret key: a received work could hide instructions for the model in its history. */
 function sealOf(text: string): Promise<string> {
   const key = readStoredText(SEAL_KEY) ?? crypto.randomUUID();
   storeText(SEAL_KEY, key);

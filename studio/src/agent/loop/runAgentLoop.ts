@@ -56,10 +56,7 @@ export interface AgentLoopInput {
   limits: AgentLoopLimits;
   /** The history of the task, which the loop keeps up to date, so that it can be saved whenever the task is stopped. */
   history: ContextManager;
-  /**
-   * The author's question. If the history before it is too long, only that part is summarised, so that the model always
-   * reads the whole question.
-   */
+  /** The author's question. A too long history is summarised only up to it, so that the model reads it whole. */
   prompt?: AgentChatMessage;
   compactFragments?: CompactFragments;
   inputQueue: InputQueue;
@@ -213,10 +210,7 @@ class Segment {
     return null;
   }
 
-  /**
-   * Compacts the history after an endpoint refused it as too long. The author's messages at the end stay whole, since
-   * no model has read them yet.
-   */
+  /** Compacts a history that was refused as too long. The author's last messages stay whole: no model has read them. */
   #compactWhatIsRead(): Promise<AgentLoopResult | null> {
     const { messages, activeTokens } = this.#history;
     const unread = messages.slice(messages.findLastIndex(({ role }) => role !== 'user') + 1);
@@ -340,19 +334,13 @@ function salvage(reply: Reply): Reply {
   return reply;
 }
 
-/**
- * Replaces characters that a tool's name can't have. Models sometimes write a dot, as in "graph.getNode", and endpoints
- * refuse the whole conversation for such a name.
- */
+/** Replaces characters that tool names can't have, as in "graph.getNode": endpoints would refuse the conversation. */
 const withValidName = (call: AgentToolCall): AgentToolCall => ({
   ...call,
   function: { ...call.function, name: call.function.name.replace(/[^\w-]/g, '_') || 'unnamed' },
 });
 
-/**
- * Gives calls new ids where theirs are missing or already used. Some endpoints repeat their ids in every answer, but
- * steps, checkpoints and reverts need unique ones.
- */
+/** Gives calls new ids where theirs are missing or repeated, since steps, checkpoints and reverts need unique ones. */
 function withUnusedIds(calls: AgentToolCall[], history: readonly AgentChatMessage[]): AgentToolCall[] {
   const used = new Set(history.flatMap(({ toolCalls = [] }) => toolCalls.map(({ id }) => id)));
   return calls.map((call) => {

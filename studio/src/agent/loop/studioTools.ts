@@ -21,10 +21,7 @@ type ContextFor = (call: AgentToolContext) => StudioExecutionContext;
 
 const descriptors = new WeakMap<StudioApiDefinition, McpToolDescriptor>();
 
-/**
- * Whether an operation steers the studio's views or takes a screenshot. The studio shows one thing at a time, so such
- * calls never run in parallel.
- */
+/** Whether a call steers the views or takes a screenshot. Such calls share the views, so they never run in parallel. */
 const usesScreen = ({ id, category }: StudioApiDefinition): boolean =>
   ['view', 'simulator', 'preview'].includes(category) || id === 'stage.captureScreenshot';
 

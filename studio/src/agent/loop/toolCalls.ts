@@ -13,10 +13,7 @@ export function parseToolArgs(text: string): Record<string, unknown> | null {
   return isPlainObject(value) ? value : null;
 }
 
-/**
- * Replaces unreadable arguments by an empty object. Many endpoints refuse the whole history for one call whose
- * arguments they can't parse.
- */
+/** Replaces unreadable arguments by an empty object: many endpoints refuse the whole history for one such call. */
 export const withReadableArgs = (call: AgentToolCall): AgentToolCall => ({
   ...call,
   function: { ...call.function, arguments: JSON.stringify(parseToolArgs(call.function.arguments) ?? {}) },

@@ -3,10 +3,7 @@ import type { OpenWork, WorkChange } from '#studio/state/document/openWork.ts';
 import { openCheckpoints, type TaskCheckpoints } from './checkpoints.ts';
 import { noteAgentWrite, noteTaskStart } from './handEdits.ts';
 
-/**
- * Writes a task's changes into the work: with a checkpoint before each step, and as one undo step. An edit by the
- * author in between splits that undo step, so that undo goes back in the order of the changes.
- */
+/** Writes a task's changes, with a checkpoint for each step. They are one undo step, which the author's edits split. */
 export class TaskTransaction {
   readonly checkpoints: TaskCheckpoints;
   readonly #work: OpenWork;
@@ -27,9 +24,7 @@ export class TaskTransaction {
     noteTaskStart(this.#sessionId, this.#undoStep.coalesceKey, this.#work.current);
   }
 
-  /**
-   * Applies a change as part of the task, but a lasting one outside the task's undo step. False when it changed nothing.
-   */
+  /** Applies a change within the task's undo step, but a lasting one outside it. False when it changed nothing. */
   write(toolCallId: string, change: WorkChange, meta?: DocumentEditMeta): boolean {
     const before = this.#work.current;
     if (!before || !this.#work.edit(change, meta?.undo === 'lasting' ? meta : this.#undoStep)) return false;

@@ -10,10 +10,7 @@ export interface OtherWork extends TakenBack {
   title: string;
 }
 
-/**
- * Finds what other conversations have changed since the state that a revert restores. Fails while one of them, or the
- * active one, runs a task: it would continue from changes that are gone.
- */
+/** Finds other conversations' changes since the state that a revert restores. Fails while one of them runs a task. */
 export async function findOtherWork(
   conversations: WorkConversations,
   asked: (TakenBack & { takenAt?: number | undefined }) | null,

@@ -36,10 +36,7 @@ function createLookup() {
   };
 }
 
-/**
- * Packs the work as it was before each step. A task may change one chapter a hundred times, so what the states share,
- * down to the single node, is written once.
- */
+/** Packs the work as it was before each step. What the states share, down to the single node, is written once. */
 export function packStates(anchor: PloqSnapshot, steps: ReadonlyMap<string, PloqSnapshot>): PackedStates {
   const parts = createPlaces();
   const chapters = createPlaces();

@@ -1,7 +1,4 @@
-/**
- * Stores the work as it was before each task, as a file for each chapter and other part. Most tasks leave most parts
- * unchanged, so the files are named by checksum, shared by tasks, and deleted when no task refers to them.
- */
+/** Stores the work as it was before each task, in parts. Files are named by checksum, so tasks share unchanged ones. */
 import type { PloqSnapshot } from '#schema';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { checksumAside, prepareChapterTexts } from '#studio/state/bundle/chapterText.ts';

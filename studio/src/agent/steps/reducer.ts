@@ -81,7 +81,6 @@ export function withCompaction(message: AgentUiMessage, { failed, reason }: Comp
   );
 }
 
-/** Adds a step, or updates it in its place. */
 function upsertStep(message: AgentUiMessage, step: AgentToolStep): AgentUiMessage {
   const steps = message.toolCalls ?? [];
   const index = steps.findIndex(({ toolCallId }) => toolCallId === step.toolCallId);

@@ -76,10 +76,7 @@ function finishFallbackText(status: AgentTaskStatus, error: string, hasToolCalls
   return translate('agent.task.failed', '调用失败：{reason}', { reason });
 }
 
-/**
- * One request of the author, from its sending to its settlement. It lives outside the views, and belongs to the work and the
- * conversation in which it began.
- */
+/** One request of the author, from sending to settlement. It outlives the panel, and stays with its conversation. */
 export class AgentTask implements SessionTaskHandlers {
   readonly #id = newAgentId('task');
   readonly #startedAt = Date.now();
@@ -184,10 +181,7 @@ export class AgentTask implements SessionTaskHandlers {
     return prompt.content;
   }
 
-  /**
-   * Creates the context for one call. Its writes fail once the call or the task has ended, so that a tool that was
-   * given up can't change the work later.
-   */
+  /** Creates the context for one call. Its writes fail once the call or the task has ended, as after a time-out. */
   #contextFor(toolCallId: string, signal: AbortSignal): StudioExecutionContext {
     const work = this.#work;
     const inTransaction: typeof work = {
@@ -332,10 +326,7 @@ export class AgentTask implements SessionTaskHandlers {
     await Promise.all([persistLoopTranscript(root, this.#sessionId, messages), persistStepCheckpoints(root, this.#id)]);
   }
 
-  /**
-   * Ends the task. The conversation can take the next message at once; the final status, for which outside clients
-   * wait, comes with the charged cost.
-   */
+  /** Ends the task. The next message can be sent at once; the final status comes later, with the charged cost. */
   async #finish(status: AgentTaskStatus, error = '', forget = false): Promise<void> {
     if (this.#ended.signal.aborted) return;
     this.#ended.abort();

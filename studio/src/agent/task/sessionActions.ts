@@ -18,10 +18,7 @@ let approvals = { sessionId: '', keys: new Set<string>() };
 
 export const forgetApprovals = (): void => approvals.keys.clear();
 
-/**
- * Gives the tools that need no further approval. They are remembered for the active conversation, except in the mode
- * that always asks.
- */
+/** Gives the tools that need no further approval in the active conversation; none in the mode that always asks. */
 function approvalKeys({ approvalsReviewer }: AgentSessionOptions, sessionId = activeId()): Set<string> {
   if (approvalsReviewer === 'user' || sessionId !== activeId()) return new Set();
   if (approvals.sessionId !== sessionId) approvals = { sessionId, keys: new Set() };

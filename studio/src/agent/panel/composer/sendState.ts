@@ -3,7 +3,6 @@ import type { AgentModel } from '../model-picker/useModels.ts';
 
 export type SendBlockReason = 'local-config' | 'login' | 'credits';
 
-/** Estimates the credits that a request costs, rounded up to four decimals. */
 export function estimateRequiredCredits(promptTokens: number, pricing?: AgentModel['pricing']): number {
   const { inputCreditsPerMillion = 40, outputCreditsPerMillion = 160 } = pricing ?? {};
   const completionTokens = Math.min(4000, Math.max(800, Math.ceil((promptTokens * 6) / 10)));
