@@ -1,7 +1,4 @@
-/**
- * Compares the open work with the one that a model knows, since the author may have changed it. Outside clients send
- * with each call what they know.
- */
+/** Compares the open work with what a model knows of it. Outside clients send with each call what they know. */
 import type { PloqSnapshot } from '#schema';
 import type { KnownWork } from '#studio/platform/desktopBridge.ts';
 import { lookForChangedStory } from '#studio/registries/signals/storyFiles.ts';
@@ -67,10 +64,7 @@ export function assertSameChapter(meant: string | undefined, index: number, chap
   );
 }
 
-/**
- * Updates what a model knows after a call. The known order of chapters changes only when the model lists, creates or
- * deletes chapters, since it goes on using their old indexes.
- */
+/** Updates what a model knows. The model uses the old chapter indexes until it lists, creates or deletes chapters. */
 export function knownAfter(
   known: KnownWork | null | undefined,
   apiId: string,

@@ -3,7 +3,6 @@ import type { StudioApiRegistryImpl } from './registry.ts';
 
 let loading: Promise<StudioApiRegistryImpl> | undefined;
 
-/** Gives the registry with all built-in operations. */
 export function loadStudioApis(): Promise<StudioApiRegistryImpl> {
   loading ??= import('./catalogue.ts').then(({ registerAllCoreApis }) => registerAllCoreApis());
   return loading;

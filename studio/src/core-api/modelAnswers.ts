@@ -33,10 +33,7 @@ interface Cut {
 
 const MAX_LEFT_OUT = 100;
 
-/**
- * Cuts the ends of an answer's longest lists and texts until it fits. All else stays whole, and a notice at the front
- * tells what was left out.
- */
+/** Cuts an answer's longest lists and texts until it fits. A notice at the front tells what was left out. */
 export function withinRoom(answer: unknown, room: number): unknown {
   if (lengthOf(answer) <= room) return answer;
   const cuts = new Map<string, Cut>();
@@ -120,10 +117,7 @@ export function endingOf(text: string, room: number): string {
   return `…（省略前 ${text.length - shown.length} 字）\n${shown.replace(/^[\udc00-\udfff]/, '')}`;
 }
 
-/**
- * Cuts an answer's text after as many whole lines as fit into `room`. `more` gets the number of the next line, and
- * tells the model how to read on.
- */
+/** Cuts a text after as many whole lines as fit. `more` gets the next line's number, to tell how to read on. */
 export function textWithinRoom<Answer extends { content: string }>(
   answer: Answer,
   room: number,

@@ -7,10 +7,7 @@ type PatchShape<Shape extends z.ZodRawShape> = {
   [Name in keyof Shape]: z.ZodOptional<z.ZodType<z.output<Shape[Name]>>>;
 };
 
-/**
- * Makes each field optional and removes its default. `.partial()` would keep defaults, and a patch would reset all
- * fields that it doesn't name.
- */
+/** Makes each field optional, without a default. `.partial()` keeps defaults, so a patch would reset other fields. */
 export function patchOf<Shape extends z.ZodRawShape>({ shape }: z.ZodObject<Shape>): z.ZodObject<PatchShape<Shape>> {
   const fields = Object.entries(shape).map(([name, field]) => {
     const hasDefault = field instanceof z.ZodDefault || field instanceof z.ZodPrefault;

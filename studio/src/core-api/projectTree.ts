@@ -15,10 +15,7 @@ export const childPath = (folder: string, name: string): string => (folder ? `${
 /** The folder of exports, which contain copies of the work's files. */
 export const BUILD_FOLDER = 'build';
 
-/**
- * Lists all files below `start`, depth first. `isEntered` decides for each folder; those directly in `start` have depth
- * 1. Exports are listed only if `start` is in their folder.
- */
+/** Lists the files below `start`, whose own folders have depth 1. Skips exports, unless `start` is in their folder. */
 export async function listProjectFiles(
   fs: StudioFsBridge,
   start: string,

@@ -15,18 +15,12 @@ const keyOf = (name: string, { projectRoot, caller }: StudioExecutionContext): s
 export const noteReading = (name: string, content: unknown, context: StudioExecutionContext): void =>
   setLruEntry(readings, keyOf(name, context), content, MAX_READINGS);
 
-/**
- * Call after the studio itself has changed a text that the caller has read. The new text counts as read too; else the
- * caller's next write would be refused as outdated.
- */
+/** Call after the studio itself has changed a text that the caller has read: else the caller's next write fails. */
 export function carryReading(name: string, from: unknown, to: unknown, context: StudioExecutionContext): void {
   if (getLruEntry(readings, keyOf(name, context)) === from) noteReading(name, to, context);
 }
 
-/**
- * Whether the caller has read the content that it is about to overwrite. If the content has changed since, throws once;
- * the caller's next try is allowed.
- */
+/** Whether the caller has read the content that it is about to overwrite. Throws once if that has changed since. */
 export function knowsContent(name: string, present: unknown, context: StudioExecutionContext): boolean {
   const known = getLruEntry(readings, keyOf(name, context));
   if (present === null || known === undefined || known === present) return known !== undefined;

@@ -20,20 +20,14 @@ export function apiToMcpTool({ id, category, title, description, parameters }: S
   };
 }
 
-/**
- * Marks a record that another tool describes. Its JSON Schema has only `fieldsShown`, and `description` names the other
- * tool. All fields are still checked.
- */
+/** Marks a record that another tool describes: its JSON Schema has only `fieldsShown`, but all fields are checked. */
 export const describedElsewhere = <Schema extends z.ZodObject>(
   schema: Schema,
   description: string,
   fieldsShown: readonly (keyof Schema['shape'])[] = [],
 ): Schema => schema.meta({ description, fieldsShown });
 
-/**
- * Converts a schema, with only the keywords that every model provider understands: no defaults, references or formats.
- * `inFull` also lists the fields that another tool describes.
- */
+/** Converts a schema to keywords that every model provider knows. `inFull` also lists fields described elsewhere. */
 export function schemaToJsonSchema(schema: z.core.$ZodType, inFull = false): JsonSchema {
   let inner = schema;
   let description = descriptionOf(schema);

@@ -44,8 +44,7 @@ const getZoneMusicOverview = defineStudioApi({
   },
 });
 
-// The next two operations remove the music if no path is given. They refuse unknown fields, since one of these may be
-// the path under a wrong name.
+// The next two operations remove music if no path is given. They refuse unknown fields, such as a misnamed path.
 
 const batchSetZoneMusic = defineStudioApi({
   id: 'audio.batchSetZoneMusic',

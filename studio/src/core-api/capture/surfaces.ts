@@ -1,7 +1,4 @@
-/**
- * Checks that a screenshot would show the whole stage, preview or simulator, and nothing else. The main process asks
- * before and after it takes one.
- */
+/** Checks that a screenshot would show one surface, whole and alone. The main process asks before and after it. */
 import type { CaptureSurface, SurfaceInspection, SurfaceReport } from '#studio/platform/desktopBridge.ts';
 
 type Refuse = (reason: string) => never;

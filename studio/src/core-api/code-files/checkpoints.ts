@@ -22,10 +22,7 @@ const shouldCheckpointPath = (path: string) => isUnderAgentWritableRoot(path.rep
 /** Undefined while the task has changed no sources. */
 export const sourcesOfTask = (taskId: string): TaskSources | undefined => taskSources.get().get(taskId);
 
-/**
- * Calls the listener before a tool writes into a folder, so that the checkpoint can be saved first. Otherwise a crash
- * could leave changes that can't be reverted.
- */
+/** Calls the listener before a tool writes: it saves the checkpoint, so that a revert works even after a crash. */
 export const followTaskSources = taskSources.subscribe;
 
 const keepSources = (taskId: string, sources: TaskSources) =>
@@ -65,10 +62,7 @@ export async function restoreCodeCheckpoint(
   return answer?.ok === true;
 }
 
-/**
- * Runs a tool's change to the extensions' sources. Every tool that may write there uses this or `runBesideSources`, so
- * that the changed code runs only after the author has agreed.
- */
+/** Tools write sources only through this or `runBesideSources`, so changed code runs only after the author agrees. */
 export const changeSources = <Result>(
   { projectRoot, caller }: StudioExecutionContext,
   change: () => Promise<Result>,
@@ -77,10 +71,7 @@ export const changeSources = <Result>(
     ? whileToolWrites(projectRoot, change, (folders) => noteFolders(caller.taskId ?? '', folders))
     : change();
 
-/**
- * Runs a command. A revert of the task doesn't undo what the command writes into the sources, since the author may have
- * changed them in another program meanwhile.
- */
+/** Runs a command. A revert keeps what it wrote into the sources: the author may have changed them meanwhile. */
 export const runBesideSources = <Result>(
   { projectRoot, caller }: StudioExecutionContext,
   run: () => Promise<Result>,

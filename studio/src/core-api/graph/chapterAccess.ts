@@ -67,10 +67,7 @@ export function requireText(text: string, complaint: string): string {
   return trimmed;
 }
 
-/**
- * A chapter that is being changed, with its work. Replace its lists and nodes, and never change them in place: the old
- * work still uses them.
- */
+/** A chapter being changed. Replace its lists and nodes, never change them in place: the old work still uses them. */
 export interface ChapterDraft {
   work: PloqSnapshot;
   chapter: PloqChapter;

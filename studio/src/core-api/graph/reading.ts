@@ -1,4 +1,3 @@
-/** Reads the story graph for a model. */
 import {
   type EndingType,
   INTERACTION_SELECTION_MODEL,

@@ -111,10 +111,7 @@ export function describeMount(found: FoundChapter, { nodeId, handleId }: Mount) 
   };
 }
 
-/**
- * Finds the exit from which a node before the target is to be reached: that of the connection that the new node splits,
- * or else a free exit of the named node.
- */
+/** Finds the exit that is to lead to the new node: that of the connection it splits, or a free one of `fromId`. */
 export function resolveInsertionMount(found: FoundChapter, targetId: string, fromId?: string): Mount {
   const { chapter } = found;
   requireInsertTarget(found, targetId);

@@ -1,4 +1,3 @@
-/** Lists, searches and reads the built-in documents. */
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { assertReadableProjectPath } from '#studio/state/files/projectPaths.ts';
@@ -37,10 +36,7 @@ export async function searchOfficialDocs(keyword: string): Promise<DocHit[]> {
   return [...listed.map(briefOf), ...inText];
 }
 
-/**
- * Reads a document by its id, its path, the end of its path or the design guide's address. Any other name is taken for
- * a file of the project.
- */
+/** Reads a document by id, path, end of path or the guide's address. Any other name is a file of the project. */
 export async function readOfficialDoc(
   name: string,
   sectionHeading: string | undefined,
@@ -54,10 +50,7 @@ export async function readOfficialDoc(
   return { docId, title, repoPath, content: sectionHeading ? extractSection(text, sectionHeading) : text };
 }
 
-/**
- * Gives the section under a heading: the one with this exact title, or else the first that contains it. Without a
- * match, gives the whole text.
- */
+/** Gives the section with this title, or else the first whose title contains it. Without a match, the whole text. */
 export function extractSection(markdown: string, wanted: string): string {
   const needle = wanted.trim().toLowerCase();
   const lines = linesOf(markdown);

@@ -1,7 +1,4 @@
-/**
- * Separates pictures into layers for the agent. The layers are saved in the background, and the agent gets a report; it
- * can also ask for the state.
- */
+/** Separates pictures into layers in the background. The agent gets a report, and can also ask for the state. */
 import { type TextValues, translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { assertReadableProjectPath } from '#studio/state/files/projectPaths.ts';

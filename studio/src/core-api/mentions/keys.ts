@@ -1,7 +1,4 @@
-/**
- * Makes the names by which mentions refer to things of a work. Mentions are written only with these, so that a search
- * finds the same thing again.
- */
+/** Makes the names by which mentions refer to things of a work, and by which a search finds the same things again. */
 import { groupBy } from '#core';
 import type { PloqSnapshot } from '#schema';
 import { normalizeStickerMentionToken } from './stickers.ts';

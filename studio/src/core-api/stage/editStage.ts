@@ -23,10 +23,7 @@ export type Target = z.output<typeof targetSchema>;
 
 type Change<Result> = (stage: UniversalStageData, draft: PloqSnapshot) => Result;
 
-/**
- * Changes a stage in one undo step; `change` alters a copy in place. If the stage doesn't exist yet or is a default, it
- * is created in the same step, and only if the change succeeds.
- */
+/** Changes a copy of a stage in one undo step. A missing or default stage is created, if the change succeeds. */
 export function editOrCreateStage<Result>(
   target: Target,
   context: StudioExecutionContext,

@@ -1,4 +1,3 @@
-/** Adds, changes and removes the stickers of a stage. */
 import { z } from 'zod';
 import {
   buttonSizeFromThemes,

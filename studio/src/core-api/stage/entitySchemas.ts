@@ -1,4 +1,3 @@
-/** The parameters for a new sticker, and for a change of one. */
 import { z } from 'zod';
 import {
   FlowGlowConfigSchema,

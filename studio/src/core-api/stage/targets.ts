@@ -19,10 +19,7 @@ export interface StageTarget {
 
 const emptyStage = () => UniversalStageDataSchema.parse({ canvasMode: 'letterbox', bgNaturalRatio: 0 });
 
-/**
- * Gives a stage as viewers see it: the loading screen and the endings show a default until they have a stage of their
- * own. `autoCreate` stores a missing stage, and changes the snapshot in place: set it only on the copy inside a patch.
- */
+/** Gives a stage as viewers see it. `autoCreate` stores a missing one in the snapshot itself, so use it on a copy. */
 export function resolveTargetStage(
   snapshot: PloqSnapshot,
   { targetType, chapterIndex = 0, nodeId = '', endingSlot }: StageTarget,

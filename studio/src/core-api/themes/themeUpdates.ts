@@ -1,4 +1,3 @@
-/** Changes the look of one theme. */
 import { z } from 'zod';
 import {
   type EndingThemePresentation,
