@@ -1,6 +1,4 @@
-/**
- * Reports errors of the AI tools to the backend. Harmless errors are left out, and repeats are sent ever less often.
- */
+/** Reports errors of the AI tools to the backend, except harmless ones, and repeated ones ever less often. */
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
 import { trimLru } from '#studio/platform/lru.ts';
 

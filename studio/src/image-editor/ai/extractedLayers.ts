@@ -1,7 +1,4 @@
-/**
- * Turns extracted text into layers. The cut-outs and text boxes come in no order, so they are matched by shape and
- * size.
- */
+/** Turns extracted text into layers. Cut-outs and text boxes come unordered, so they are matched by shape and size. */
 import { clamp } from '#core';
 import { translate } from '#studio/i18n/language.tsx';
 import type { Size } from '#studio/state/images/pictures.ts';
@@ -16,7 +13,6 @@ const sizeOfBox = ({ x1, y1, x2, y2 }: OcrBox): Size => ({ width: Math.max(1, x2
 /** How much two numbers differ as a ratio: half and double are equally far apart. */
 const apart = (a: number, b: number) => Math.abs(Math.log(a / b));
 
-/** The item with the lowest score, the first one if several have it. */
 const lowest = <Item>(items: readonly Item[], score: (item: Item) => number): Item | undefined =>
   items.toSorted((a, b) => score(a) - score(b))[0];
 

@@ -54,12 +54,10 @@ export class DocumentController {
     });
   }
 
-  /**
-   * The layers in relation to the opened picture, since its file isn't cropped or turned yet. If layers have replaced
-   * the background after a crop, they cover only that part, so the background is stored as visible.
-   */
+  /** The layers in relation to the opened picture, whose file isn't cropped or turned yet. */
   get #content(): DocumentContent | null {
     const { state } = this.#editor;
+    // After a crop, layers that replace the background cover only that part, so the background is stored as visible.
     return contentOf({ ...editOnOpened(state), bgHidden: state.edit.bgHidden && !isCropped(state) });
   }
 
@@ -67,7 +65,6 @@ export class DocumentController {
     return JSON.stringify(this.#content);
   }
 
-  /** Writes changes at once. */
   async flush(): Promise<void> {
     clearTimeout(this.#timer);
     const signature = this.#currentSignature();
@@ -103,10 +100,7 @@ export class DocumentController {
     this.#formerFolders.push(former);
   }
 
-  /**
-   * Runs `write`, which saves the picture with its layers drawn in, and deletes their document. `digest` is that of the
-   * saved picture.
-   */
+  /** Runs `write`, which saves the picture with its layers, then deletes their document. `digest` is the new file's. */
   async mergeInto(digest: string, write: () => Promise<void>): Promise<void> {
     clearTimeout(this.#timer);
     await this.#folder.noteMerge(digest);

@@ -19,10 +19,7 @@ const EDIT_ROOT = '.HV/edits';
 /** The only files that a manifest may name, since it may come from somebody else. */
 const LAYER_FILE = /^layers\/[\w-]+\.png$/;
 
-/**
- * Runs reads and writes in order, so a reopened editor loads what the last one wrote. The key is the plain folder name,
- * which several pictures may share.
- */
+/** Runs reads and writes in order, so a reopened editor loads what the last one wrote. The key is the folder's name. */
 export const inDocumentOrder = createQueues();
 
 const editIdOf = (relativePath: string): string => relativePath.replace(/[^\w-]/g, '_').slice(0, 64) || 'edit';
@@ -87,10 +84,7 @@ export class DocumentFolder {
     });
   }
 
-  /**
-   * Notes the digest of the picture that will contain the layers. If the studio ends before the folder is deleted, the
-   * next load sees that the layers are already in the picture.
-   */
+  /** Notes the digest of the merged picture, so that the next load after a crash doesn't add its layers again. */
   noteMerge(digest: string): Promise<void> {
     return this.#inFolder(async (folder, stored) => {
       const manifest = stored && parseManifest(stored);
@@ -100,9 +94,7 @@ export class DocumentFolder {
     });
   }
 
-  /**
-   * Deletes the folder or only its manifest. An open editor needs the layer files, since undo can bring layers back.
-   */
+  /** Deletes the folder or just its manifest: an open editor needs the layer files, since undo can restore layers. */
   remove(what: 'manifest' | 'folder'): Promise<void> {
     return this.#inFolder((folder) =>
       getProjectBridge().deletePath(this.#absolute(what === 'folder' ? folder : `${folder}/manifest.json`)),
@@ -141,10 +133,7 @@ export class DocumentFolder {
     return name;
   }
 
-  /**
-   * Runs `work` with the picture's folder and its manifest. If another picture uses the plain folder name, a digest is
-   * added to the name.
-   */
+  /** Runs `work` with the picture's folder and manifest. If another picture has the plain name, a digest is added. */
   #inFolder<Result>(work: (folder: string, manifest: string | null) => Promise<Result>): Promise<Result> {
     const { projectRoot, relativePath } = this.file;
     const id = editIdOf(relativePath);

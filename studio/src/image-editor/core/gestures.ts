@@ -23,9 +23,7 @@ interface Drag {
 
 export const isMainPress = ({ isPrimary, button }: Press): boolean => isPrimary && button === 0;
 
-/**
- * Starts a drag, unless `begin` returns nothing. Escape cancels it, and while the editor is locked it changes nothing.
- */
+/** Starts a drag, unless `begin` returns nothing. Escape cancels it; in a locked editor it changes nothing. */
 function dragOnFrame(
   editor: ImageEditor,
   press: Press,

@@ -1,6 +1,4 @@
-/**
- * Opens and closes the window's only image editor. Behind another tab it stays open only for unsaved or running work.
- */
+/** Opens and closes the only image editor. Behind another tab, it stays open only for unsaved or running work. */
 import { notify } from '#studio/components/notice.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';

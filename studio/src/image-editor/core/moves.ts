@@ -8,10 +8,7 @@ import { DocumentFolder } from './documentFolder.ts';
 import type { ImageEditor } from './ImageEditor.ts';
 import type { EditorSession } from './session.ts';
 
-/**
- * Gives an open editor its picture's new path. The edit and its history stay. Resolves when the layer document has
- * moved too.
- */
+/** Gives an open editor its picture's new path, and keeps the edit. Resolves when the layer document has moved too. */
 export function moveSession({ editor, layerDocument }: EditorSession, relativePath: string): Promise<void> {
   editor.file = { ...editor.file, relativePath };
   editor.set(({ opened: former, cropHistory }) => {
@@ -33,10 +30,7 @@ export function moveLayerSources(editor: ImageEditor, { oldRelPath, newRelPath }
   }));
 }
 
-/**
- * Moves the layer documents of a renamed picture, or of all pictures in a renamed folder. `openPath` is left out, since
- * its editor moves its document itself.
- */
+/** Moves the layer documents of a renamed picture or folder. The editor of `openPath` moves its document itself. */
 export async function moveDocuments(projectRoot: string, change: PathChange, openPath?: string): Promise<void> {
   const moved = await getProjectBridge().readDirTreeIfExists(`${projectRoot}/${change.newRelPath}`);
   const paths = moved ? filesOf(moved, change.newRelPath) : [];

@@ -1,4 +1,3 @@
-/** Renders the edit into one picture. */
 import { lengthUnitOf } from '#studio/state/images/adjustments.ts';
 import { bakeEffects } from '#studio/state/images/bake.ts';
 import { cropPicture, encodeCanvas, loadBlobImage, shrinkPicture } from '#studio/state/images/pictures.ts';
@@ -56,9 +55,6 @@ export async function resolveAiSourceImage(editor: ImageEditor): Promise<{ url: 
 
 const isVectorFile = ({ relativePath }: ImageFile) => /\.svg$/i.test(relativePath);
 
-/**
- * Whether a save may replace the file. An SVG can't hold pixels, and a file still in the cloud would be replaced by its
- * download.
- */
+/** Whether a save may replace the file. An SVG can't hold pixels; a cloud file would be replaced by its download. */
 export const canOverwrite = ({ file, state }: ImageEditor): boolean =>
   !isVectorFile(file) && !isWebUrl(state.opened.url);

@@ -1,7 +1,4 @@
-/**
- * Keeps layers in place on the picture when it is cropped, turned or mirrored. Their positions are in percent of the
- * visible frame, so they have to change with it.
- */
+/** Keeps layers in place when the picture is cropped or turned: their positions are in percent of the visible frame. */
 import { isOnItsSide, type TransformSettings } from '#studio/state/images/adjustments.ts';
 import type { CropRect, Size } from '#studio/state/images/pictures.ts';
 import { type DrawTextLabel, labelSizeOf, type Point } from './drawing.ts';

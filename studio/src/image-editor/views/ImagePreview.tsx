@@ -65,10 +65,7 @@ export function ImagePreview() {
   );
 }
 
-/**
- * Removes the focus from a text field when the picture is pressed, since the picture itself takes no focus and keys
- * would still go to the field. While a new label is being typed, its field keeps the focus.
- */
+/** Takes the focus from a text field when the picture is pressed: keys would still go there. A new label keeps it. */
 function leaveField(press: PointerEvent, isLabelPending: boolean): void {
   const focused = document.activeElement;
   if (!(focused instanceof HTMLElement) || focused.closest('form')?.contains(press.target as Node)) return;

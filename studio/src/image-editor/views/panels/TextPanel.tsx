@@ -88,8 +88,7 @@ export function TextPanel() {
           ))}
         </div>
       )}
-      {/* The `key` gives each layer its own fields. Otherwise a colour that isn't committed yet could change the next
-          selected layer. */}
+      {/* The `key` gives each layer its own fields: an uncommitted colour can't change the next selected layer. */}
       {selected && <TextStyle key={selected.id} layer={selected} />}
     </>
   );
