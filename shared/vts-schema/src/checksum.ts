@@ -1,7 +1,4 @@
-/**
- * Checksums of a work's stored texts. SHA-256 is implemented here because works are loaded and created synchronously,
- * while the browser's `crypto.subtle` is asynchronous.
- */
+/** Checksums of stored texts. SHA-256 is computed here, since `crypto.subtle` can't work synchronously. */
 
 const PLOQ_CHECKSUM_PREFIX = 'ploq-';
 const HASH_TRUNCATE = 16;
@@ -13,10 +10,7 @@ export function sha256Hex(text: string): string {
 
 export const shortenDigest = (digest: string): string => PLOQ_CHECKSUM_PREFIX + digest.slice(0, HASH_TRUNCATE);
 
-/**
- * Whether a text matches its checksum. Line endings may differ, since version control converts them. An empty text
- * never matches, so that a file truncated to nothing isn't taken for the saved one.
- */
+/** Whether a text matches its checksum, whatever its line endings. An empty text never does: it may be truncated. */
 export function verifyChecksum(content: string, expected: string): boolean {
   if (!expected.startsWith(PLOQ_CHECKSUM_PREFIX) || content === '') return false;
   if (sha256Hex(content) === expected) return true;

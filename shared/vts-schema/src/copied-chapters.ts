@@ -1,17 +1,11 @@
-/**
- * Gives hand-copied chapters ids of their own. The copied file has the ids of its original, so the original's scenes
- * would be shown and edited instead.
- */
+/** Gives hand-copied chapters ids of their own: with the original's ids, the original would be shown and edited. */
 import type { PloqChapter } from './ploq/chapter.ts';
 import type { PloqCommercialPoint } from './ploq/commercial.ts';
 import type { PloqSnapshot } from './ploq/main.ts';
 
 type Rename = (id: string) => string;
 
-/**
- * Renames chapters and nodes whose ids an earlier chapter already has. Prices and extension bindings that refer to
- * these ids are copied for the new ones. Changes the work in place and returns the changed chapters.
- */
+/** Renews repeated ids in place, and copies the prices and bindings that use them. Returns the changed chapters. */
 export function renewCopiedChapters(work: PloqSnapshot): PloqChapter[] {
   const { main, chapters } = work;
   const ownUnitId = idsInTurn(chapters.map(({ unitId }) => unitId));
@@ -54,10 +48,7 @@ export function renewCopiedChapters(work: PloqSnapshot): PloqChapter[] {
 
 const nodeIdsOf = ({ scenes, interactions }: PloqChapter) => [...scenes, ...interactions].map(({ id }) => id);
 
-/**
- * Makes a function to call for each id in turn: the first call keeps the id, later ones get a number appended. The
- * numbers are the same at each opening, which matters because opening a work doesn't save them.
- */
+/** Makes a function that keeps an id's first use and numbers the others. Each opening must give the same numbers. */
 function idsInTurn(ids: readonly string[]): Rename {
   const known = new Set(ids);
   const given = new Set<string>();

@@ -225,10 +225,7 @@ function isSameJson(a: unknown, b: unknown): boolean {
   );
 }
 
-/**
- * Repairs connections whose source handle no longer exists. From a scene they now start at its first handle, from an
- * interaction at the exit that the old handle meant. Returns the changed chapters.
- */
+/** Repairs connections whose source handle no longer exists. Returns the changed chapters. */
 function repairSourceHandles(main: PloqMain, chapters: PloqChapter[]): PloqChapter[] {
   const scenes = new Map(chapters.flatMap((chapter) => chapter.scenes).map((scene) => [scene.id, scene]));
   const interactions = new Map(chapters.flatMap((chapter) => chapter.interactions).map((node) => [node.id, node]));
@@ -244,10 +241,7 @@ function repairSourceHandles(main: PloqMain, chapters: PloqChapter[]): PloqChapt
   return chapters.filter(({ connections }) => connections.filter(repair).length > 0);
 }
 
-/**
- * Older tools could mark a scene as a good ending although another scene follows. Removes that mark and returns the
- * changed chapters.
- */
+/** Removes the good ending that older tools gave to scenes with a following scene. Returns the changed chapters. */
 function takeBackVictories({ globalConnections }: PloqMain, chapters: PloqChapter[]): PloqChapter[] {
   const sceneIds = new Set(chapters.flatMap(({ scenes }) => scenes.map(({ id }) => id)));
   const connections = [...globalConnections, ...chapters.flatMap((chapter) => chapter.connections)];
@@ -271,10 +265,7 @@ function readExtensions<S extends z.ZodType>(schema: S, label: string, list: unk
   });
 }
 
-/**
- * Reads an entry with extensions. They contain code, so unlike other entries the text must match its checksum. If it
- * doesn't, the work opens without them.
- */
+/** Reads an entry with extensions. They contain code, so if the text doesn't match its checksum, they are left out. */
 function readExtensionSegmentRaw(
   label: string,
   { path, checksum }: PloqEntryRef,

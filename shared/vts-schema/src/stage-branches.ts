@@ -30,10 +30,7 @@ export function nextStageEntityZIndex(entities?: readonly Partial<StageEntity>[]
   return Math.max(10, layers.reduce((highest, layer) => Math.max(highest, layer), 0) + 1);
 }
 
-/**
- * The layer that puts a new button after all others that the theme places. The theme goes from the highest layer to the
- * lowest, and within a layer by the order of the entities.
- */
+/** The layer of a new last button: the theme places buttons from the highest layer to the lowest. */
 function lastButtonLayer(entities: readonly Partial<StageEntity>[] = []): number {
   const layers = entities.filter(({ layoutMode }) => layoutMode === 'layout').map(({ zIndex = 10 }) => zIndex);
   return layers.length > 0 ? Math.min(...layers) : nextStageEntityZIndex(entities);

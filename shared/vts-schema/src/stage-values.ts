@@ -108,10 +108,7 @@ export function pressMotion({ scale, backgroundColor, spring }: Partial<StagePre
   };
 }
 
-/**
- * Turns press feedback into ordinary emitters and receivers, which are stored on the entity, so the player needs no
- * code for it. None of them listens to the repeat signal, which is for the author's own receivers.
- */
+/** Turns press feedback into ordinary emitters and receivers on the entity, so the player needs no code for it. */
 export function expandPressFeedback(
   entityId: string,
   feedback: Partial<StagePressFeedback>,

@@ -1,7 +1,4 @@
-/**
- * Repairs entities of the default loading screen that older versions stored. Entities are recognised by id and type. A
- * visibility condition is replaced only while it is the default one, never after the author has changed it.
- */
+/** Repairs entities of the default loading screen of older versions. Conditions that the author has changed stay. */
 type RawRecord = Record<string, unknown>;
 
 /** Returns a repaired copy, or the same object if there is nothing to repair. */
@@ -45,10 +42,7 @@ function alwaysVisible<T extends object>(entity: T): T {
   return { ...rest, defaultVisibility: 'visible' } as T;
 }
 
-/**
- * By default the video shows only while the host supplies its URL. A video from the project's assets would never show,
- * so its condition is removed.
- */
+/** Makes a video from the project's assets visible: by default it shows only while the host supplies its URL. */
 export const normalizeBootVideoAssetVisibility: Healer = (entity) => {
   const raw = entity as RawRecord;
   const usesAsset =

@@ -3,10 +3,7 @@ import { isPlainObject } from './schemaSalvage.ts';
 
 type Raw = Record<string, unknown>;
 
-/**
- * Makes each connection start at a handle that its source node has. `scenes` and `interactions` must be normalized
- * already. Connections from other nodes stay as they are.
- */
+/** Makes each connection start at a handle of its source. `scenes` and `interactions` must be normalized already. */
 export function normalizeConnections(raw: unknown, scenes: unknown[] = [], interactions: unknown[] = []): Raw[] {
   if (!Array.isArray(raw)) return [];
   const sceneById = indexById(scenes);

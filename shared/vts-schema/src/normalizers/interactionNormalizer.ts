@@ -1,7 +1,4 @@
-/**
- * Converts a stored interaction node of any version to the current format. Its legacy options become outputs and
- * buttons on its stage, and it uses the active theme's layout.
- */
+/** Converts a stored interaction node of any version. Legacy options become outputs and buttons on its stage. */
 import type { StageEntity } from '../ploq/stage.ts';
 import {
   healConsequences,

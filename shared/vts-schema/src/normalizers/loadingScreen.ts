@@ -69,10 +69,7 @@ function sameValue(a: unknown, b: unknown): boolean {
 /** The number of controls on the default screen, which are its first entities. */
 const CONTROLS = 5;
 
-/**
- * Older versions stored the default screen with controls that scale with the device. Such a screen gets today's fixed
- * sizes, but only if its author has changed nothing on it.
- */
+/** Gives an unedited default screen of older versions today's fixed sizes: its controls scaled with the device. */
 function healDefaultLoadingScreenSizing(screen: PloqLoadingScreen): PloqLoadingScreen {
   const { entities, orientation } = screen.stage;
   if (screen.inheritTheme || screen.background) return screen;

@@ -1,7 +1,4 @@
-/**
- * Extension views report results in local variables of the stage on which they are mounted. The variables are added and
- * removed together with the mounted views. The author's own variables are never changed.
- */
+/** Adds the stage variables in which mounted extension views report results, and removes them with the views. */
 import { type InteractionResultVariable, toStageResultVariable } from '../ploq/extension-config.ts';
 import type { PloqExtensionBinding, PloqRuntimeExtension } from '../ploq/extensions.ts';
 import type { PloqInteraction } from '../ploq/interaction.ts';

@@ -1,7 +1,4 @@
-/**
- * Parses data that may come from a newer version: parts that this version can't read are removed one by one until the
- * rest is valid.
- */
+/** Parses data that may come from a newer version: unreadable parts are removed one by one until the rest is valid. */
 import { z } from 'zod';
 
 type Path = readonly PropertyKey[];
@@ -22,10 +19,7 @@ export type SalvageResult<T> =
   /** The issues of the first reading, before anything was removed. */
   | { success: false; issues: Issue[] };
 
-/**
- * Issues that a newer version's unknown value causes. The whole list element around such a value is removed, since it
- * would make no sense without the value.
- */
+/** Issues that a newer version's value causes. The whole list element around it is removed, not only the value. */
 const ENUM_FAMILY_CODES: ReadonlySet<string> = new Set(['invalid_enum', 'invalid_literal', 'invalid_variant']);
 
 /** Detailed messages with the allowed values, for extension developers and AI callers, who write data themselves. */
@@ -72,10 +66,7 @@ interface Reading {
   issue?: Issue | undefined;
 }
 
-/**
- * Parses the lists of a record element by element and caches the results. After a repair only the changed element is
- * parsed again, which saves much time in chapters of several megabytes.
- */
+/** Parses lists element by element and caches the results, so a repair parses one element again, not all of them. */
 class PartReader {
   readonly #readings = new Map<z.core.$ZodType, Map<unknown, Reading>>();
 
@@ -156,10 +147,7 @@ function repair(working: unknown, issue: Issue): SalvageDrop[] {
   return pruneAt(working, target) ? [found] : [];
 }
 
-/**
- * Names the kind of an issue. Zod uses the same code for unknown enum values, missing values and wrong types. Only a
- * value of the right type can come from a newer version; the others are ordinary mistakes.
- */
+/** Names an issue's kind. Zod's codes don't tell a newer version's unknown value from a missing or mistyped one. */
 function issueKind(issue: Issue, root: unknown): string {
   if (issue.code === 'invalid_union' && 'discriminator' in issue) {
     return resolveContainer(root, issue.path) === undefined ? 'invalid_type' : 'invalid_variant';

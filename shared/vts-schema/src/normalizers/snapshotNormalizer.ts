@@ -12,10 +12,7 @@ import { isPlainObject } from './schemaSalvage.ts';
 
 declare function structuredClone<T>(value: T): T;
 
-/**
- * Converts a work in memory, from an older version, a template or the agent, to the current format without validating
- * it. Copies the whole work, so call it once per opening, never per edit.
- */
+/** Converts a work to the current format, without validation. Copies it whole, so call it per opening, not per edit. */
 export const normalizePloqSnapshot = <T>(snapshot: T): T =>
   isPlainObject(snapshot) ? normalizeOwnPloqSnapshot(safeClone(snapshot) as T) : snapshot;
 

@@ -1,8 +1,4 @@
-/**
- * Repairs stored stage data before it is parsed. Older versions, the agent and hand edits may have written old names,
- * unknown enum values and values of the wrong type. Other members stay as they are. The functions never throw, and
- * never change their input.
- */
+/** Repairs stage data before it is parsed, as from older versions or the agent. Never throws or changes its input. */
 import { DEFAULT_STAGE_POLYGON_POINTS, FlowGlowConfigSchema } from '../ploq/stage-animation.ts';
 import {
   StageSignalEmitterSchema,

@@ -5,10 +5,7 @@ export function zipEntryName(name: string): string {
   return name.replace(/^\/+/, '').replaceAll('\\', '/');
 }
 
-/**
- * Whether a bundle's file must be skipped. Hidden files are: they could change the project's `.HV` folder, or settings
- * that make other programs run commands.
- */
+/** Whether a file must be skipped: a hidden one could change `.HV`, or settings that make programs run commands. */
 export function shouldSkipImportedSidecar(path: string): boolean {
   return /(?:^|\/)\./.test(pathOnDisk(path));
 }

@@ -1,8 +1,4 @@
-/**
- * What an author sells: entering a chapter, or taking an exit. These are the work's own declarations; the service that
- * grants access may override them. Unlike in other records, an unknown key is an error, since a pricing rule must not
- * apply only in part.
- */
+/** What an author sells: chapters and exits. Unknown keys are errors here, since a price must not apply in part. */
 import { z } from 'zod';
 
 export const StableIdSchema = z

@@ -108,10 +108,7 @@ export const HudStyleSchema = z.preprocess(
   }),
 );
 
-/**
- * The order of the controls, as lists of control item ids: buttons along their row, overlays from bottom to top.
- * Whether an overlay shows at all depends on its bindings.
- */
+/** The order of the controls, as lists of item ids: buttons along their row, overlays from bottom to top. */
 export const ControlLayoutSchema = z.object({
   hudItems: z.array(z.string()).default([]),
   overlays: z.array(z.string()).default([]),
@@ -157,10 +154,7 @@ function migrateIdList(ids: readonly string[]): string[] {
   return [...new Set(ids.map(migrateControlItemId))];
 }
 
-/**
- * Keeps the author's order, removes unmounted items and appends new ones. Official buttons stay even while their
- * extension is off.
- */
+/** Keeps the author's order, removes unmounted items and appends new ones. Official buttons always stay. */
 function reconcileIdList(stored: readonly string[], mounted: readonly string[]): string[] {
   const kept = migrateIdList(stored).filter((id) => mounted.includes(id) || isOfficialControlItemId(id));
   return [...new Set([...kept, ...mounted])];

@@ -1,7 +1,4 @@
-/**
- * Ending screens. The good ending has two names: "completion" for presentations and their texts, "victory" for a
- * scene's `endingType` and for stages that replace a whole screen.
- */
+/** Ending screens. Presentations call the good ending "completion"; `endingType` and stages call it "victory". */
 import { z } from 'zod';
 import { isPlainObject } from '../normalizers/schemaSalvage.ts';
 import { normalizeUniversalStageData } from '../normalizers/stageNormalizer.ts';
@@ -41,7 +38,6 @@ export const ThemeEndingStagesSchema = z.object({
 
 export type EndingCopyVariant = keyof EndingTheme;
 
-/** The texts that an ending screen shows. */
 export interface EndingCopy {
   headline: string;
   subtext: string;

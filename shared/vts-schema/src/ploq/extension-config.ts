@@ -1,7 +1,4 @@
-/**
- * What a runtime extension declares beside its code: the settings of its views, and the result variables that its
- * interaction views hand to the author's branch conditions.
- */
+/** What a runtime extension declares beside its code: settings of its views, and results for branch conditions. */
 import { z } from 'zod';
 import { inChinese, isPlainObject } from '../normalizers/schemaSalvage.ts';
 import { normalizeInteractionExits } from '../stage-branches.ts';

@@ -1,7 +1,4 @@
-/**
- * The player-side extensions of a work. Runtime extensions have their code in the work; official extensions are built
- * into the player, and the work only switches them on.
- */
+/** The player-side extensions of a work. Runtime ones have their code in the work, official ones in the player. */
 import { z } from 'zod';
 import { OFFICIAL_SURFACE_CHAPTERS, OFFICIAL_SURFACE_STARMAP } from './bundle-entries.ts';
 import { assertEngineRangeCompatible } from './engine-range.ts';
@@ -68,7 +65,6 @@ const PloqExtensionSlotSchema = z.enum([
 ]);
 export type PloqExtensionSlot = z.infer<typeof PloqExtensionSlotSchema>;
 
-/** The size and look of a HUD button. */
 const PloqExtensionButtonSchema = z.object({
   /** The button's width, in cells of the button row. */
   span: z.int().min(1).max(3).optional(),
@@ -167,10 +163,7 @@ export type PloqRuntimeExtension = z.infer<typeof PloqRuntimeExtensionSchema>;
 
 export const PloqRuntimeExtensionsSchema = z.array(PloqRuntimeExtensionSchema).default([]);
 
-/**
- * Reads the manifest from the extension's sources. Gives undefined if it is missing or broken: authors edit it by hand,
- * and the compiler reports their mistakes.
- */
+/** Reads the manifest from the extension's sources. Undefined if missing or broken: the compiler reports mistakes. */
 export function readExtensionManifest({
   source,
 }: Pick<PloqRuntimeExtension, 'source'>): Record<string, unknown> | undefined {

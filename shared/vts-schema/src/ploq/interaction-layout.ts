@@ -1,8 +1,4 @@
-/**
- * Look and layout of an interaction node's classic overlay, with prompt, option buttons and countdown bar.
- *
- * A block is anchored to a horizontal line in its container, from which it grows downward, upward or both ways.
- */
+/** Look and layout of an interaction node's classic overlay, with prompt, option buttons and countdown bar. */
 import { z } from 'zod';
 import { isPlainObject, salvageParse } from '../normalizers/schemaSalvage.ts';
 import { clampedNumber } from './reading.ts';
@@ -30,6 +26,7 @@ const InteractionOptionsJustifySchema = z.enum([
 
 const InteractionCountdownPositionSchema = z.enum(['top', 'bottom', 'overlay-edge']);
 
+/** Anchors a block to a horizontal line in its container, from which the block grows in `expandDirection`. */
 const InteractionAnchorSchema = z.object({
   /** Percent of the container height. */
   originLine: clampedNumber(0, 100).default(100),
@@ -156,7 +153,6 @@ export const OPTION_STYLE_FIELDS = [
 ] as const satisfies readonly (keyof InteractionLayout)[];
 export type OptionStyle = Pick<InteractionLayout, (typeof OPTION_STYLE_FIELDS)[number]>;
 
-/** An option's own layout settings. */
 export interface OptionLayoutChoice {
   inheritLayout?: boolean | undefined;
   layoutOverride?: InteractionLayoutOverride | undefined;

@@ -1,7 +1,4 @@
-/**
- * Tells AI callers and extension developers how the outcome of an interaction is chosen: extensions report result
- * values, then the host picks the exit and applies its effects.
- */
+/** How an exit is chosen, for AI callers and extension developers: extensions report values, the host picks it. */
 export const INTERACTION_SELECTION_MODEL = Object.freeze({
   source: 'stage_output',
   conditionJoin: 'all',

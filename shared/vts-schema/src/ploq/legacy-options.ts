@@ -1,7 +1,4 @@
-/**
- * The branches of older interaction nodes: text buttons placed by a layout ("standard"), or a small canvas with freely
- * placed pieces ("advanced"). Opening a work moves them onto the node's stage, so they are no longer written.
- */
+/** Branches of older nodes: "standard" buttons or "advanced" canvases. Opening a work moves them onto the stage. */
 import { z } from 'zod';
 import { InteractionLayoutOverrideSchema, InteractionLayoutSchema, OPTION_STYLE_FIELDS } from './interaction-layout.ts';
 import { clampedNumber } from './reading.ts';

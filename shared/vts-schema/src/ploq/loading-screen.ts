@@ -1,7 +1,4 @@
-/**
- * The loading screen is a stage like any other. The player reports its progress to the stage in the boot variables, and
- * the buttons on the stage call the player with the actions of the boot plugin.
- */
+/** The loading screen is a stage. The player reports to it in boot variables; its buttons call the boot plugin. */
 import { z } from 'zod';
 import { finiteNonNegative } from '../stage-values.ts';
 import type { VariableValue } from './reading.ts';

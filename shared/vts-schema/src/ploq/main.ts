@@ -116,9 +116,6 @@ export interface PloqSnapshot {
   resources?: PloqResources;
   runtimeExtensions?: PloqRuntimeExtension[];
   officialExtensions?: PloqOfficialExtension[];
-  /**
-   * The result variables of official extensions, by extension and view. Never stored: callers attach them so that the
-   * normalizer knows which stage variables the official views declare.
-   */
+  /** The official extensions' result variables, by extension and view. Attached for the normalizer, never stored. */
   officialViewResultVariables?: Record<string, ViewResultVariables>;
 }

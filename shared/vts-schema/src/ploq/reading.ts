@@ -44,10 +44,7 @@ export type VariableValue = z.infer<typeof VariableValueSchema>;
 const PROTO = '__proto__';
 const PROTO_STAND_IN = `\u0000${PROTO}`;
 
-/**
- * The schema of a map whose keys come from authors or extensions. Every key is kept: zod would drop "__proto__", so
- * this key has another name while zod parses the map.
- */
+/** The schema of a map with free keys. Zod would drop "__proto__", so this key has another name while zod parses. */
 export function freeMap<V extends z.ZodType>(values: V) {
   const record = z.record(z.string(), values).overwrite((map) => renameKey(map, PROTO_STAND_IN, PROTO));
   return z.preprocess<unknown, typeof record, Record<string, z.input<V>>>(

@@ -173,10 +173,7 @@ const targetFields = {
   targetOutputId: z.string().default(''),
   /** The chapter that "system_restart" goes to; 0 is the first. */
   targetChapterIndex: clampedNumber(0, 9999, { int: true }).default(0),
-  /**
-   * Set only with index 0, when this very chapter is meant, wherever it moves later. Without it, 0 is the start of the
-   * story, whichever chapter is first.
-   */
+  /** Set only with index 0, to mean this very chapter wherever it moves. Without it, 0 is the start of the story. */
   targetChapterUnitId: z.string().optional(),
   targetGlowEffect: FlowGlowConfigSchema.optional(),
   glowBurstPreset: z.enum(['shockwave', 'sparkle', 'flash']).optional(),

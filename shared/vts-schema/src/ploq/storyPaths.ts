@@ -13,10 +13,7 @@ export const PLOQ_LIVE_ROOT_FILES: readonly string[] = [
 /** Chapter files, but not hidden ones: on some disks macOS adds a file such as "._01-night.json" for each file. */
 const CHAPTER_FILE = /^chapters\/[^./][^/]*\.json$/;
 
-/**
- * Normalizes a path inside a work: forward slashes, no "." and no empty parts, so that "./main.json" becomes
- * "main.json". Throws if the path could lead out of the folder.
- */
+/** Normalizes a path inside a work: "./main.json" becomes "main.json". Throws if it could lead out of the folder. */
 export function normalizePloqRelPath(path: string): string {
   const slashed = path.replaceAll('\\', '/');
   const parts = slashed.split('/').filter((part) => part !== '' && part !== '.');
@@ -26,10 +23,7 @@ export function normalizePloqRelPath(path: string): string {
   return parts.join('/');
 }
 
-/**
- * The key for comparing file names in a work. Windows and macOS ignore letter case, and macOS also the two Unicode
- * forms of "é". On Linux two files may have the same key, so look for the exact name first.
- */
+/** The key by which Windows and macOS compare file names. On Linux files may share one, so try the exact name first. */
 export const nameKey = (path: string): string => path.replaceAll('\\', '/').normalize('NFC').toLowerCase();
 
 /** Makes a function that looks up a name in a list: the exact name, else the only one with the same key. */

@@ -95,10 +95,7 @@ export function systemVariableDefaults(group?: string): Record<string, VariableV
   return Object.fromEntries(variables.map((variable) => [variable.name, variable.defaultValue]));
 }
 
-/**
- * Whether an image or video may take its URL from a variable. Any of the author's variables will do, but a system
- * variable must hold the same kind of media.
- */
+/** Whether media may take their URL from a variable: any of the author's, or a system variable of the same kind. */
 export function isStageSystemMediaBindingAllowed(name: string, mediaKind: SystemMediaKind): boolean {
   const variable = getSystemVariable(name);
   return !variable || (variable.mediaKind === mediaKind && stageVariableScope(name).scope !== 'local');

@@ -1,9 +1,4 @@
-/**
- * Node themes: how interaction nodes and ending screens look and sound. One theme of each node type is active.
- *
- * Stage buttons with `styleInherit` take their look from the active interaction theme. Its button style is the option
- * style of its layout.
- */
+/** Node themes: how interaction nodes and ending screens look and sound. One theme of each node type is active. */
 import { z } from 'zod';
 import { BackgroundMusicSchema } from './background-music.ts';
 import { CinematicFxSchema } from './cinematic-fx.ts';
