@@ -24,7 +24,7 @@ export const browserWorks = new BrowserWorks(openDocument, {
   setSaveStatus,
 });
 
-/** Mounted once in each window: opens the user's work in a plain browser, and publishes the open one. */
+/** Mounted once in each window: opens the user's work in a plain browser, and shows it in the debug bench. */
 export function usePloqProject(): void {
   const userId = useAuth().user?.userId;
   useEffect(() => {

@@ -100,7 +100,7 @@ function givesExits(node: StoryNode, fields: NodeFields): boolean {
   return isScene(node) ? Array.isArray(fields.handles) : 'options' in fields || 'stage' in fields;
 }
 
-/** Whether an update keeps a connection's exit. If the exit is gone, one with a similar id must not take over. */
+/** Whether a connection's exit survives an update. An exit with a similar id must not take over the connection. */
 function keepsExit(before: StoryNode, after: StoryNode, sourceHandle: string): boolean {
   const exit = resolveExitHandle(after, sourceHandle);
   return exit !== undefined && exit === (resolveExitHandle(before, sourceHandle) ?? exit);

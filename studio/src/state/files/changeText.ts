@@ -6,7 +6,7 @@ interface TextFiles {
   writeTextIfUnchanged: (path: string, text: string, madeFrom: string | null) => Promise<boolean>;
 }
 
-/** Names what a text file held when it was read: the SHA-256 of its text, or null for no file. */
+/** Returns a text's version: its SHA-256, or null for a missing file. */
 export const versionOf = (text: string | null): string | null => (text === null ? null : sha256DigestHex(text));
 
 /** Changes the latest text of a file. If it is written elsewhere meanwhile, `change` runs again on the new text. */

@@ -85,7 +85,7 @@ async function shareTask(
   }
 }
 
-/** Folders of Windows are the same in any letter case. */
+/** Windows ignores letter case in the names of folders. */
 function scopeKey(scope: string): string {
   const path = scope.replaceAll('\\', '/').replace(/\/+$/, '');
   return /^(?:[A-Za-z]:\/|\/\/)/.test(path) ? path.toLowerCase() : path;

@@ -92,7 +92,7 @@ export class EditHistoryManager {
   }
 
   /**
-   * Whether a write must not add a step. Call it only for writes that otherwise would, since the answer uses up a
+   * Whether a write must add no step. Call it only for writes that would add one, since each call uses up a
    * suppression.
    */
   shouldSuppressPush(): boolean {
@@ -197,6 +197,6 @@ export class EditHistoryManager {
 
 function continues(top: EditHistoryEntry, command: EditCommand, now: number): boolean {
   const { mergeKey, mergeWindowMs = DEFAULT_MERGE_WINDOW_MS } = command;
-  // The system's clock may have been set back.
+  // Absolute, since the system clock may have been set back.
   return mergeKey !== undefined && top.command.mergeKey === mergeKey && Math.abs(now - top.lastTs) <= mergeWindowMs;
 }

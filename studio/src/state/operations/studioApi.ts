@@ -23,7 +23,7 @@ export type StudioApiCategory =
   | 'variables'
   | 'view';
 
-/** How far an operation reaches; the last acts on the running studio, not on what is stored. */
+/** How far an operation reaches. `session-side-effect` acts on the running studio, not on stored data. */
 export type ApiWriteClass = 'read' | 'workspace' | 'destructive' | 'session-side-effect';
 
 export interface StudioApiDefinition<Parameters extends z.ZodType = z.ZodType, Result = unknown> {
@@ -38,9 +38,9 @@ export interface StudioApiDefinition<Parameters extends z.ZodType = z.ZodType, R
   title: string;
   /** Written for the model: what it does, returns and may fail with. */
   description: string;
-  /** An object schema, or one behind a normalising step. */
+  /** An object schema, which may have a preprocessing step before it. */
   parameters: Parameters;
-  // A method, so that lists can hold operations of all kinds.
+  // Declared as a method, so that one list can hold operations with different parameters.
   execute(parameters: z.output<Parameters>, context: StudioExecutionContext): Promise<Result>;
   /** Shortens the result for a model that can take in `room` characters. Extensions get the full result. */
   toModel?(result: Result, parameters: z.output<Parameters>, room: number): unknown;

@@ -21,7 +21,7 @@ const AUTO_RETRY_BACKOFF_MS = [3000, 10_000, 30_000];
 export interface ProjectSaveController {
   /** Schedules a save after an edit. */
   schedule: (projectRoot: string, snapshot: PloqSnapshot, mayReplaceOutsideChanges?: boolean) => void;
-  /** Says that the author is typing: the write waits for a pause, and for the end of a composition. */
+  /** Tells that the author is typing: the write waits for a pause, and for the end of an IME composition. */
   noteInput: (projectRoot: string, composing?: boolean) => void;
   /** Writes all waiting edits at once, of one project or of all; rejects with the first failure. */
   flush: (projectRoot?: string) => Promise<void>;
@@ -112,7 +112,7 @@ export function createProjectSaveController({
   /** A timed pass writes once; a forced one goes on until nothing waits, whatever the author is doing. */
   async function runPass(slot: SaveSlot, force: boolean): Promise<void> {
     while (slot.dirty) {
-      // Typing has moved the write, or the timer was a little early.
+      // Typing has postponed the write, or the timer fired a little early.
       if (!force && (slot.composing || performance.now() < slot.dueAt)) return arm(slot);
       await write(slot, slot.dirty);
       if (!force) break;
