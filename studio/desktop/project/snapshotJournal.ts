@@ -262,11 +262,13 @@ async function countChapters(folder: string): Promise<number> {
 
 // Staging and installing
 
-async function selectDirtyEntries(projectRoot: string, story: Map<string, string>): Promise<Map<string, string>> {
-  const dirty = new Map<string, string>();
+/** Encodes each text once: it is compared, hashed and written twice. */
+async function selectDirtyEntries(projectRoot: string, story: Map<string, string>): Promise<Map<string, Buffer>> {
+  const dirty = new Map<string, Buffer>();
   await forAll(story, async ([path, text]) => {
+    const content = Buffer.from(text);
     const live = await readOwnFile(join(projectRoot, path)).catch(() => null);
-    if (live?.toString() !== text) dirty.set(path, text);
+    if (!live?.equals(content)) dirty.set(path, content);
   });
   return dirty;
 }
