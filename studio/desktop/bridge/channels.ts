@@ -33,6 +33,7 @@ const project = {
   patchLocalState: call('project:patch-local-state', type<(projectRoot: string, patch: R.LocalState) => void>),
 
   // Files. With a project folder as `within`, a call fails when its path leads out of that folder, even through a link.
+  // Pages get calls that always name the folder from `createStudioFsBridge`.
   readDirTree: call('project:read-dir-tree', type<(rootPath: string, leftOut?: string[]) => R.TreeNode>),
   readDirTreeIfExists: call(
     'project:read-dir-tree-if-exists',
