@@ -12,11 +12,7 @@ import { openDocument } from '#studio/state/document/openWork.ts';
 import { editHistory } from '#studio/state/history/editHistory.ts';
 import { agentTaskActiveStore } from '#studio/state/history/taskActivity.ts';
 import { mayLeave } from '#studio/state/saving/lastWrites.ts';
-import {
-  createNewProjectFolder,
-  type OpenedProject,
-  openProjectFolderAtPath,
-} from '#studio/state/saving/projectFolder.ts';
+import { createNewProjectFolder, openProjectFolderAtPath } from '#studio/state/saving/projectFolder.ts';
 import { openOrGiveUp, orWayOut } from '#studio/state/saving/wayOut.ts';
 import { AUTHOR_ANSWER_MS } from '../../desktop/bridge/mcp.ts';
 import { leaveField } from './closeWindow.ts';
@@ -73,7 +69,7 @@ function tellOfCrash(): void {
 }
 
 /** Opens another work for an outside client. Throws when the author wants to stay in the open one. */
-async function switchOnRequest(read: () => Promise<OpenedProject | null>): Promise<void> {
+const switchOnRequest: typeof switchTo = async (read) => {
   const reason = translate('save.client_leaves', '外部智能体请求打开另一部作品，当前作品会保存并关闭。');
   // The time limit for both questions together, since the client hangs up soon after.
   const request = { reason, signal: AbortSignal.timeout(AUTHOR_ANSWER_MS) };
@@ -85,4 +81,4 @@ async function switchOnRequest(read: () => Promise<OpenedProject | null>): Promi
   if (!(await mayLeave(request))) throw new Error(translate('save.not_switched', '当前作品有未保存的修改，未切换作品'));
   await orWayOut(saveOpenWork(), () => Promise.reject(new Error(folderIsSilent())));
   await switchTo(read);
-}
+};
