@@ -24,7 +24,7 @@ export const browserWorks = new BrowserWorks(openDocument, {
   setSaveStatus,
 });
 
-/** Mounted once in each window: opens the user's work in a plain browser, and shows it in the debug bench. */
+/** Mounted once in each window: opens the stored work in a plain browser, and reports edits to the debug bench. */
 export function usePloqProject(): void {
   const userId = useAuth().user?.userId;
   useEffect(() => {
