@@ -1,4 +1,4 @@
-/** Moving a sticker in the list changes layers only: the stage keeps its stickers in the order in which they were made. */
+/** Moving a sticker in the list changes layers only. The stage keeps its stickers in the order of their creation. */
 import { clamp } from '#core';
 import type { StageEntity, UniversalStageData } from '#schema';
 import { mapChanged, withFields } from '#studio/state/edits/records.ts';
