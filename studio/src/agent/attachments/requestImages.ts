@@ -1,4 +1,4 @@
-/** Adds images to a request. Those that the author named for this task can fail it; others are dropped with a note. */
+/** Adds images to a request. Only the author's for this task can fail it: an old one would fail all later ones too. */
 import {
   decodeAgentImage,
   encodeAgentImage,
@@ -22,7 +22,7 @@ const ENCODE_CACHE_MAX = 16;
 /** The least room that a large image must find in a request: shrunk further, it would show the model little. */
 const READABLE_BYTES = 256 * 1024;
 const HISTORY_IMAGE_OMITTED_NOTE = '[历史截图超出单请求 8 张上限，此图已省略；如仍需查看请重新截图。]';
-/** The headings under which the studio adds context to a prompt. Images named below them are not the author's choice. */
+/** The headings under which the studio adds context to a prompt. Images named below aren't the author's choice. */
 const ADDED_CONTEXT = new RegExp(`${WORKSPACE_HEADING}|【用户通过 @ 显式引入的资产上下文】`);
 
 type Bytes = Uint8Array<ArrayBuffer>;

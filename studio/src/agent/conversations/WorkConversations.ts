@@ -53,7 +53,7 @@ function recomputeMeta(session: AgentSessionMeta, messages: readonly AgentUiMess
 /** The newest instance for each project folder. */
 const openings = new Map<string | null, WeakRef<WorkConversations>>();
 
-/** The conversations of one project. Its reads, timers and tasks stay with that project, whatever is opened after it. */
+/** The conversations of one project. Its reads, timers and tasks stay with it, whatever project is opened next. */
 export class WorkConversations {
   readonly root: string | null;
   #sessions: AgentSessionMeta[];

@@ -142,8 +142,8 @@ export const fallbackTranscriptFromUi = (messages: readonly AgentUiMessage[]): A
   });
 
 /**
- * Lists a task's successful steps in a message of their own. Inside the assistant's text, the model would take the list
- * for a way to call tools. Only tool names are taken: the panel folds its steps, so a received work could hide sentences there.
+ * Lists a task's successful steps in a message of their own: inside the assistant's text, the model would imitate the
+ * list. Only tool names are taken, since a received work could hide instructions in the rest.
  */
 function describeSteps({ toolCalls = [], isReverted }: AgentUiMessage): AgentChatMessage[] {
   const steps = toolCalls

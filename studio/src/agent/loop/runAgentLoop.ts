@@ -1,4 +1,4 @@
-/** One segment of a task: ask the model, run its tools, ask again, until it answers, is stopped, or a call needs the author. */
+/** One segment of a task: asks the model and runs its tools until it answers, is stopped, or a call needs approval. */
 import { isPlainObject } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';

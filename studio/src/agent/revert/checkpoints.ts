@@ -1,4 +1,4 @@
-/** The work as it was before a task and before each of its writing steps. Snapshots never change, so these are references. */
+/** The work as it was before a task and before each of its writing steps. Snapshots never change, so none is copied. */
 import { isPlainObject, type PloqSnapshot } from '#schema';
 import { parseJson } from '#studio/platform/parseJson.ts';
 import { createQueues } from '#studio/platform/queue.ts';
