@@ -176,7 +176,7 @@ function variablesInReach({ variables }: PloqSnapshot, stage: UniversalStageData
   };
   return {
     has,
-    /** When a story variable and a stage variable share a name, writes the scope that the running stage would choose. */
+    /** When a story and a stage variable share a name, writes the scope that the running stage would choose. */
     makeExplicit: (name: string, notes: string[]): string => {
       if (stageVariableScope(name).scope || !local.includes(name) || !global.includes(name)) return name;
       notes.push(
