@@ -134,6 +134,7 @@ export function expandPressFeedback(
     emitters: [
       { id: emitterId('down'), event: 'press', signalName: signal('down') },
       { id: emitterId('up'), event: 'release', signalName: signal('up') },
+      // No receiver below listens to the repeat signal: it is for the author's own receivers.
       ...(repeat?.enabled
         ? [
             {

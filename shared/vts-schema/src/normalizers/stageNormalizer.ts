@@ -1,4 +1,4 @@
-/** Repairs stage data before it is parsed, as from older versions or the agent. Never throws or changes its input. */
+/** Repairs stage data of older versions or the agent before it is parsed. Never throws or changes its input. */
 import { DEFAULT_STAGE_POLYGON_POINTS, FlowGlowConfigSchema } from '../ploq/stage-animation.ts';
 import {
   StageSignalEmitterSchema,
