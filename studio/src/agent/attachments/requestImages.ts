@@ -1,4 +1,7 @@
-/** Adds images to a request. Only the author's for this task can fail it: an old one would fail all later ones too. */
+/**
+ * Adds the images to a model request, within the limits. Only an image that the author named for the running task can
+ * fail the request. Any other is left out with a note, or one old screenshot would fail every later request too.
+ */
 import {
   decodeAgentImage,
   encodeAgentImage,

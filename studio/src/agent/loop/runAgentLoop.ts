@@ -56,7 +56,7 @@ export interface AgentLoopInput {
   limits: AgentLoopLimits;
   /** The history of the task, which the loop keeps up to date, so that it can be saved whenever the task is stopped. */
   history: ContextManager;
-  /** The author's question. A too long history is summarised only up to it, so that the model reads it whole. */
+  /** The author's question. Only an overlong history before it is summarised, so the model reads the question whole. */
   prompt?: AgentChatMessage;
   compactFragments?: CompactFragments;
   inputQueue: InputQueue;
