@@ -262,7 +262,7 @@ async function countChapters(folder: string): Promise<number> {
 
 // Staging and installing
 
-/** Encodes each text once: it is compared, hashed and written twice. */
+/** Finds the texts that differ from the files. Each is encoded once, for comparing, hashing and writing it. */
 async function selectDirtyEntries(projectRoot: string, story: Map<string, string>): Promise<Map<string, Buffer>> {
   const dirty = new Map<string, Buffer>();
   await forAll(story, async ([path, text]) => {
