@@ -74,7 +74,13 @@ test('media whose names some system refuses come in under others, and one that f
     '?.git/config',
     'é.mp4'.normalize('NFD'),
   ];
-  const { archive, create } = await bundleOf([...names, 'assets/x', 'assets/x/y.png']);
+  const { archive, create } = await bundleOf([
+    ...names,
+    'assets/x',
+    'assets/x/y.png',
+    'sounds/rain/one.ogg',
+    'sounds/rain',
+  ]);
   const { renamed } = await readBundle(archive);
   const short = `assets/${'雨'.repeat(65)}.png`;
   const places = [
@@ -93,9 +99,9 @@ test('media whose names some system refuses come in under others, and one that f
   expect(renamed.find(({ oldRelPath }) => oldRelPath === 'film/a.mp4')).toMatchObject({ hadNamesake: true });
 
   const { projectRoot, lost } = await create();
-  expect(lost).toEqual(['assets/x/y.png']);
+  expect(lost).toEqual(['assets/x/y.png', 'sounds/rain']);
   const found = Object.keys(await filesIn(projectRoot));
-  expect(found).toEqual(expect.arrayContaining([...places, 'assets/x']));
+  expect(found).toEqual(expect.arrayContaining([...places, 'assets/x', 'sounds/rain/one.ogg']));
 });
 
 test('a damaged film costs itself alone; an import that fails leaves nothing behind, and one that would fill the disk is refused', async () => {

@@ -74,8 +74,8 @@ const unpackMedia = (archive: string, folder: string): Promise<string[]> =>
     try {
       await pipeline(await open(), createWriteStream(file));
     } catch (error) {
-      // Damaged media leave no half-written file behind.
-      await dropUnfinished(file).catch(() => undefined);
+      // Damaged media leave no half-written file behind. A folder of that name holds other media, so it stays.
+      if (errorCode(error) !== 'EISDIR') await dropUnfinished(file).catch(() => undefined);
       throw error;
     }
   });
