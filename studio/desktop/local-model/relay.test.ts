@@ -1,6 +1,6 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startDevBackend } from '../../../tools/dev-backend/server.ts';
 import { chatWithLocalLlm } from './relay.ts';
@@ -29,6 +29,14 @@ test.each([true, false])('the key is kept but never in the clear (key service: %
   const decrypt = () => expect.unreachable('another machine');
   expect((await new LocalModelSettings(folder, { ...secrets, decrypt }).read()).config.hasKey).toBe(false);
   expect((await settings.clearKey()).hasKey).toBe(false);
+});
+
+test('a key that an older studio has stored in the clear is encrypted with the next save', async () => {
+  const file = join(await newFolder(), 'local-llm.json');
+  await writeFile(file, JSON.stringify({ apiKeyPlain: KEY }));
+  const settings = new LocalModelSettings(dirname(file), secrets);
+  await settings.save({ modelId: 'm' });
+  expect([(await settings.read()).key, (await readFile(file, 'utf8')).includes(KEY)]).toEqual([KEY, false]);
 });
 
 test.each([

@@ -52,9 +52,10 @@ export class LocalModelSettings {
         baseUrl: input.baseUrl ?? stored.baseUrl,
         modelId: input.modelId ?? stored.modelId,
       });
-      const key = trimmed(input.apiKey);
-      if (!key) return this.#write({ ...endpoint, apiKeyEnc: stored.apiKeyEnc, apiKeyPlain: stored.apiKeyPlain });
       const { isAvailable } = this.#secrets;
+      // A key that an older studio has stored in plain text is encrypted with the next save.
+      const key = trimmed(input.apiKey) || (isAvailable && !stored.apiKeyEnc ? trimmed(stored.apiKeyPlain) : '');
+      if (!key) return this.#write({ ...endpoint, apiKeyEnc: stored.apiKeyEnc, apiKeyPlain: stored.apiKeyPlain });
       this.#temporaryKey = isAvailable ? '' : key;
       const apiKeyEnc = isAvailable ? Buffer.from(this.#secrets.encrypt(key)).toString('base64') : undefined;
       return this.#write({ ...endpoint, apiKeyEnc });
