@@ -40,7 +40,7 @@ export class CloseFlush {
   attachWindowCloseFlush(window: DesktopWindow): void {
     this.flushable.add(window);
     window.on('close-request', (request) => {
-      // Only once: the page's own question may keep the window open, and new edits may follow.
+      // A flush allows one close. If the page keeps its window open, the next close flushes again.
       if (this.allowQuit || this.letThrough.delete(window) || !window.hasPage) return;
       request.prevent();
       if (!this.flushing.has(window)) void this.flushAndClose(window);

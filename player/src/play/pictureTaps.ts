@@ -15,7 +15,7 @@ export class PictureTaps {
   /** Whether the controls were shown at the first press, which decides whether the tap hides or shows them. */
   #hadControls = false;
   #holding: ReturnType<typeof setTimeout> | undefined;
-  /** Runs while a second tap would still make a double one. */
+  /** Runs while a second tap would count as a double tap. */
   #waiting: ReturnType<typeof setTimeout> | undefined;
 
   constructor(host: TapHost) {

@@ -104,7 +104,7 @@ export class Presentation {
     if (this.#runner.view === view) this.#enter(view);
   }
 
-  /** The picture is there: from now on the node's time runs. */
+  /** Starts a node once its picture is on the screen. */
   #enter(view: Exclude<StoryView, { kind: 'ending' }>): void {
     this.#shown = view;
     this.#scenery.ratio = this.screen.ratio;

@@ -108,9 +108,9 @@ export interface NewWork {
 }
 
 export interface SavedSnapshot {
-  /** The folder in the work that keeps the versions from outside which the save has replaced; as a rule there are none. */
+  /** The folder in the work with the outside changes that the save has replaced; null if there were none. */
   originals: string | null;
-  /** The save may replace no such version and would have to, so nothing was written. */
+  /** Nothing was written, since the save wasn't allowed to replace outside changes. */
   isRefused?: boolean;
 }
 

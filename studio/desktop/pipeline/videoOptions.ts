@@ -36,7 +36,7 @@ const PRESETS: Record<string, VideoPreset> = {
 };
 export const videoPreset = (id: string): VideoPreset => (Object.hasOwn(PRESETS, id) ? PRESETS[id]! : STANDARD_WEB);
 
-/** With the author's own settings, a large picture needs the bitrates of the preset for its size. */
+/** The preset whose bitrate limits apply to custom settings, by resolution. */
 const PRESET_OF_SIZE: Record<string, string> = { '4k': 'ultra_4k', '2k': 'cinema_hq', original: 'original' };
 
 /** Pixels of the longer side. */

@@ -42,7 +42,7 @@ export class ProjectMetaFiles {
 
   /** Null if the folder is no project. A damaged file still marks one, so it gives an empty record. */
   async readProjectMeta(projectRoot: string): Promise<ProjectMeta | null> {
-    // Opening a work begins here, so a sleeping disk may take time to wake up.
+    // Wait for a sleeping disk to wake up: opening a work begins here.
     await assertFolderAnswers(projectRoot);
     return this.#inOrder(projectRoot, async () => {
       await this.migrateLegacySystemFiles(projectRoot);

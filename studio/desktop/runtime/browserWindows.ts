@@ -86,7 +86,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
     return turn;
   }
 
-  /** While a window is opening, the studio doesn't count as having no windows. */
+  /** Delays the event "all-closed" while a window is opening. */
   private async whileOpening<T>(opening: Promise<T>): Promise<T> {
     this.pendingWindows++;
     try {

@@ -1,4 +1,4 @@
-// The template channels. Only the studio's pages may call them, and a window's work ends with the window.
+// The template channels. Only the studio's pages may call them, and a window's tasks end with the window.
 import { join } from 'node:path';
 import { storageFetch } from '../backend/objectStorage.ts';
 import { VTS_API_BASE } from '../backend/reachability.ts';

@@ -1,6 +1,6 @@
 /**
- * Records the viewer's answer and finds the choice that it means. In its simulator the studio does both, else the page
- * itself.
+ * Records the viewer's answer and finds the choice that it means. In the simulator the studio does both, elsewhere the
+ * page does.
  */
 import {
   createVoiceLevelDisplay,

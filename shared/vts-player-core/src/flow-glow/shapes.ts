@@ -11,7 +11,7 @@ export interface FlowGlowShape {
   animation: string;
   /** Where in its cycle the shape starts, as a fraction. */
   phase?: number;
-  /** Meant to stay inside the polygon. */
+  /** May reach beyond the polygon, which clips all shapes. */
   clipped?: boolean;
   /** Further style properties, such as the custom properties that the keyframes read. */
   vars?: Attributes;

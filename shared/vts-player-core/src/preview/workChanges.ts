@@ -11,7 +11,7 @@ export interface WorkChanges {
   chapters: (PloqChapter | number)[];
 }
 
-/** Numbered without a gap, so that a page notices when it has missed one. */
+/** A message to a page. `edition` counts the messages, so the page notices a gap. */
 export type SentWork = { edition: number } & (
   | { snapshot: PloqSnapshot; changes?: undefined }
   | { snapshot?: undefined; changes: WorkChanges }

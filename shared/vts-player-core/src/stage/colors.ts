@@ -62,7 +62,7 @@ function readComponent(component: string, full: number): number | undefined {
 
 type Visual = Partial<StageVisualConfig> | null | undefined;
 
-/** How far a glow reaches, whether or not the entity has one. */
+/** The blur radius of a glow. It depends on the scale alone. */
 export function glowBlur(scale: number): number {
   return Math.max(1, Math.round(14 * scale));
 }

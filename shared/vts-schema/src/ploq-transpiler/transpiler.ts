@@ -38,7 +38,7 @@ export interface VtsPackage {
 
 const LENGTH_HINT_MINUTES: Readonly<Record<string, number>> = { 短片: 5, 中篇: 20, 长篇: 60 };
 
-/** Converts a work into a player package. It runs after every edit, so it builds only the changed nodes anew. */
+/** Converts a work into a player package. It runs during editing, so it builds only the changed nodes anew. */
 export function ploqToVts(snapshot: PloqSnapshot): VtsPackage {
   const { main, chapters, variables } = snapshot;
   const scenes = chapters.flatMap((chapter) => chapter.scenes);

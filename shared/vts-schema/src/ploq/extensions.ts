@@ -102,7 +102,7 @@ const PloqExtensionViewSchema = z.object({
 });
 export type PloqExtensionView = z.infer<typeof PloqExtensionViewSchema>;
 
-/** All files of the extension's source folder, so that it can always be edited again from the work alone. */
+/** The extension's source files, stored so that the studio can restore a lost source folder. */
 const PloqExtensionSourceSchema = z.object({
   kind: z.literal('ordinary').default('ordinary'),
   channel: z.enum(['agent', 'dev', 'installed']),

@@ -54,7 +54,7 @@ const PloqMetaSchema = z.object({
   screenOrientation: PloqScreenOrientationSchema.default('portrait'),
   longPressSpeed: PloqLongPressSpeedSchema,
   permissions: z.array(z.string()).default([]),
-  /** No longer used: the progress bar follows the playback state. Kept for older players. */
+  /** No longer used: a scene gets a progress bar once seen to its end. Kept for older players. */
   showProgressBar: z.boolean().default(true),
   gameCoverAssetId: z.string().default(''),
   gameVideoAssetId: z.string().default(''),

@@ -28,7 +28,7 @@ export function SlidingPan({ isLargeChapter }: { isLargeChapter: boolean }): nul
   return null;
 }
 
-/** Intercepts the library's drag by replacing the store's `setState`, as there is no hook. Returns the undo step. */
+/** Replaces the store's `setState` to intercept drags, as there is no hook. Returns a function that restores it. */
 function slideWhileDragged(
   store: ViewportStore,
   getCanvas: () => HTMLElement | null,

@@ -69,7 +69,7 @@ export async function analyzeProjectVideo(request: AnalysisRequest, context: Stu
   return { text, usedFallback, modelKey, ...sent, usage, costCredits, credits };
 }
 
-/** Advice at the end of an error message. The main process may have added it already, so it is removed there first. */
+/** Advice that ends the error message. The reason may end with it too, so it is removed from there first. */
 const SAMPLE_ADVICE = '，请确认时间点在视频时长内';
 
 async function appendFrames(form: FormData, sampling: ReturnType<ProjectBridge['sampleVisionFrames']>) {

@@ -85,7 +85,7 @@ function describe({ text, location, detail }: Message, plainPath: (path: string)
   return file.endsWith('.vue') ? `${text}（${file}）` : `${text}（${file} 第 ${location.line} 行）`;
 }
 
-/** Matches the errors for a path that is a folder or leads through a file, of projects and of installed extensions. */
+/** Matches both source readers' errors for a path that is a folder or leads through a file. */
 const NO_FILE_RE = /\bE(?:ISDIR|NOTDIR)\b|扩展源码只允许普通文件/;
 
 /** Caches a reader's texts. For a folder it gives null, so that the bundler goes on to try its index file. */

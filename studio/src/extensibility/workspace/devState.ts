@@ -54,7 +54,7 @@ export async function packageDevExtension(projectRoot: string, folderPath: strin
   return await bridge.packageDevExtension(folderPath, `${projectRoot}/build/extensions`);
 }
 
-/** The extension's name for log lines, which also works with a broken manifest. */
+/** The extension's name for lists and logs, even if its manifest is broken. */
 export function runtimeExtensionLabel(manifest: unknown): string {
   const { name, id } = isPlainObject(manifest) ? manifest : {};
   const trimmed = (text: unknown) => (typeof text === 'string' ? text.trim() : '');

@@ -32,7 +32,7 @@ export function visitSettingAssets(
     if (key === 'style' && isPlainObject(value) && (!isInUse || value.mode === 'texture')) {
       return [key, withFields(value, { texture: visitValue(value.texture) })];
     }
-    // Fields with a reference's name are visited by `walkAssetIdFields`.
+    // Skip fields named like references: `walkAssetIdFields` visits them.
     const field = schema[key];
     const isChosen = field?.type === 'asset' && value !== field.default && !isOwnFile(String(value));
     return [key, isChosen && !ASSET_REFERENCE.test(key) ? visitValue(value) : value];

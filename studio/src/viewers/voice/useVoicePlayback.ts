@@ -52,7 +52,7 @@ export function useVoicePlayback(audioUrl: string, recordedDuration: number) {
     };
   }, [audioUrl]);
 
-  // Applied to each new audio element too, which would start at normal speed and unmuted.
+  // A new audio element starts at normal speed and unmuted, so it gets the settings too.
   useEffect(() => void Object.assign(audio.current!, settings), [settings, audioUrl]);
 
   const togglePlay = () => {

@@ -91,7 +91,7 @@ export function TimelineTransportPanel({
   );
 }
 
-// Only these two are drawn again as time passes.
+// Only these two components redraw as time passes.
 const TimeCode = ({ transport }: { transport: StageTransportController }) => (
   <b data-testid="timeline-time">{formatTime(usePlayheadTime(transport))}</b>
 );
