@@ -93,7 +93,7 @@ export class SimulatorBridge {
         return session?.seek(message.seconds);
       case 'JUMP_TO_SCENE':
         if (session && !session.moves.jump(message.sceneId)) console.warn(`找不到节点：${message.sceneId}`);
-        // Commands from the studio are the author's, so a lock on their way is opened.
+        // The command comes from the author, so no lock may stop it.
         return session?.passLock();
       case 'SELECT_OPTION':
         if (session?.runner.view?.kind === 'interaction') session.takeExit(message.optionId, 'option');

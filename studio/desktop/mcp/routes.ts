@@ -171,7 +171,7 @@ async function openProject(needs: RouteNeeds, body: Fields, from: Sender): Promi
   return other ? leadTo(other) : workspace;
 }
 
-/** Shows the other window, and throws: not every system gives it the focus, and calls go to the focused window. */
+/** Shows the window, then throws, so that the client checks the focus first: calls go to the focused window. */
 async function leadTo(window: DesktopWindow): Promise<never> {
   await window.show();
   throw new Error(

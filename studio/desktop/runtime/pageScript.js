@@ -299,7 +299,7 @@
     refuseBrowserWays(window, post);
     reportState(tellWindow);
     holdDrops(tellWindow);
-    // Removed unless the title bar is overlaid: pages take this object for a sign of that, but every app window has it.
+    // Pages detect an overlaid title bar by this object. Every app window has it, so it is deleted without an overlay.
     if (!navigator.windowControlsOverlay?.visible) delete Navigator.prototype.windowControlsOverlay;
   }
 

@@ -1,4 +1,4 @@
-/** The page's end of the bridge for outside AI clients. It listens from the start; what answers loads with the first request. */
+/** The page's end of the bridge for outside AI clients. The code that answers loads with the first request. */
 import { useEffect } from 'react';
 import type { McpCall } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';

@@ -102,7 +102,7 @@ export class Mover {
     this.#paint();
   }
 
-  /** Scales the offset by the player's hand when the surface changes its size, so that the entity stays where it was left. */
+  /** Scales the drag offset when the surface is resized, so that the entity stays where the viewer left it. */
   #fitHand(before: Placement['room'], now: Placement['room']): void {
     if (before.width === now.width && before.height === now.height) return;
     this.hand.x *= now.width / before.width;

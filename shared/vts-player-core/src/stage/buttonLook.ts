@@ -2,7 +2,7 @@
 import type { StageVisualConfig } from '#schema';
 import { DEFAULT_SLICE, formatStageNineSliceCss } from './colors.ts';
 
-/** Style properties by their names in script, each with its unit. */
+/** CSS values with their units, by camelCase property name. */
 export type StageCss = Record<string, string>;
 
 export interface StageButtonLook {

@@ -149,7 +149,7 @@ async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: X
   }
 }
 
-/** Names the skipped files. After dropping a whole memory card the author would think that all were copied. */
+/** Names the skipped files. Otherwise an author who drops a memory card would think that all were copied. */
 function tellOfLeftOut(paths: readonly string[], description = ''): void {
   if (paths.length === 0) return;
   const names = firstNames(paths.map(fileNameOf), 8);

@@ -32,7 +32,6 @@ function getSharedObservers(root: Element | null): Observers | null {
   if (typeof IntersectionObserver === 'undefined') return null;
   const known = root && observersOf.get(root);
   if (known) return known;
-  // The canvas must be the observer's root, since it clips the margins of any other root.
   const watch = (rootMargin: string, isVisible: boolean) =>
     new IntersectionObserver(
       (entries) => {

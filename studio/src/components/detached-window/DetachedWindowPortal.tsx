@@ -100,7 +100,7 @@ function nameWindow({ document }: DetachedWindowHandle, title: string): void {
   document.title = title;
 }
 
-/** The one element that moves, the scroll positions in it, and the pop-out window while there is one. */
+/** Creates the element that moves between the windows, and records the scroll positions in it. */
 function createContainer() {
   const container = document.createElement('div');
   container.className = 'hv-detached-container';

@@ -31,7 +31,7 @@ export interface ColorPickerInputProps {
   style?: CSSProperties;
 }
 
-/** The colour that the picker shows. It is kept beside its text, since "transparent" tells no red, green and blue. */
+/** The picker's colour and its text. Both are kept, since the text "transparent" loses red, green and blue. */
 interface LocalColor {
   text: string;
   rgba: RgbaColor;

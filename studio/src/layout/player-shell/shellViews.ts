@@ -73,8 +73,8 @@ export interface HudRow {
 }
 
 /**
- * Lists the buttons in the order of the player's bar, then those without a place there. Buttons of disabled extensions
- * aren't listed, but keep their places.
+ * Lists the buttons in the order of the player's bar, then those without a place there. Buttons of disabled ordinary
+ * extensions aren't listed, but keep their places.
  */
 export function listHudRows(snapshot: PloqSnapshot): HudRow[] {
   const { main, runtimeExtensions = [], officialExtensions } = snapshot;

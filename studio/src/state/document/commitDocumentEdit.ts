@@ -16,7 +16,7 @@ export interface DocumentEditMeta {
   coalesceWindowMs?: number | undefined;
   /** Links the undo step to an operation, so that the step can be removed with it. */
   operationId?: string | undefined;
-  /** Adds no undo step, for code that records its own. */
+  /** Adds no undo step. The caller may record its own. */
   skipHistory?: boolean | undefined;
   /**
    * How undo treats the edit. By default the edit becomes a step of the author's.

@@ -1,4 +1,4 @@
-/** Layers: games and the like that extensions add to interaction nodes. They are copied and restored with them. */
+/** Copies and restores a node's layers: games and the like that extensions add to interaction nodes. */
 import { defaultOfficialBindingsFor, getOfficialExtension, materializeOfficialCatalogDefaults } from '#core';
 import {
   type ConfigField,

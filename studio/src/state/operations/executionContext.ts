@@ -41,7 +41,7 @@ export interface StudioExecutionContext {
   getSnapshot: () => PloqSnapshot;
   /** Edits the work through the same functions as the author's own edits. If `change` throws, nothing changes. */
   edit: (change: WorkChange, meta: CommitMeta) => void;
-  /** The same for an updater that changes a draft of the work in place. Parts are copied when first read. */
+  /** Like `edit`, but `updater` changes a draft of the work in place. Parts are copied when first read. */
   commitSnapshotPatch: (updater: (snapshot: PloqSnapshot) => void, meta: CommitMeta) => void;
   getActiveChapterIndex: () => number;
   fs: StudioFsBridge;

@@ -11,7 +11,7 @@ import { asText } from '../declarative/controls/fieldControl.ts';
 
 export const createNodeGroupPatch = () => ({ groupName: translate('inspector.nodeGroup.new_name', '新分组') });
 
-/** Whether a node belongs to a group, and so has the card. */
+/** Whether a node is in a group, and so has the group card. */
 export const isGrouped = ({ groupName }: { groupName?: unknown }): boolean =>
   typeof groupName === 'string' && groupName.trim() !== '';
 
