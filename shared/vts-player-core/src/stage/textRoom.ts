@@ -1,5 +1,11 @@
 /** Estimates the room that texts take. Measuring needs a page, and stages are laid out the same without one. */
-import { DEFAULT_INTERACTION_LAYOUT, type InteractionLayout, resolveStickerVisual, type StageEntity } from '#schema';
+import {
+  DEFAULT_INTERACTION_LAYOUT,
+  type InteractionLayout,
+  resolveStickerVisual,
+  type StageEntity,
+  type StageVisualConfig,
+} from '#schema';
 import type { StickerLook } from './looks.ts';
 
 /** A text's length in font sizes. Chinese characters are square, others about half as wide. */
@@ -43,8 +49,11 @@ export function withRoomForTexts(
   const labels = choices
     .map((choice) => resolveStickerVisual(choice, layout))
     .filter(({ backgroundType }) => backgroundType !== 'image');
+  // Padding may fill a button. Each line still counts as one character wide, or the height would be infinite.
+  const roomIn = (width: number, { fontSize, padding = 8 }: StageVisualConfig) =>
+    Math.max(fontSize, width - 2 * padding);
   const heightIn = (width: number) =>
-    Math.max(0, ...labels.map(({ text, fontSize, padding = 8 }) => heightOf(text, fontSize, width - 2 * padding)));
+    Math.max(0, ...labels.map((label) => heightOf(label.text, label.fontSize, roomIn(width, label))));
   if (hasOwnWay || heightIn(optionWidth) <= optionHeight) return layout;
 
   const columns = Math.min(optionsPerRow || choices.length, choices.length);

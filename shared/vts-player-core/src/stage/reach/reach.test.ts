@@ -106,6 +106,15 @@ test('a choice that is too long for the theme’s buttons makes them wider, and 
   expect(drawnOn(360, 640, pair, undefined, { optionsPerRow: 2 })).toEqual(drawnOn(360, 640, pair));
 });
 
+test('choices stay on a phone’s screen when their padding is as wide as the theme’s buttons', () => {
+  const row = names(4).map((name) => ({ ...arranged(name), styleInherit: true }));
+  const layout = { optionsPerRow: 4, optionWidth: 100, optionPadding: 50 };
+  for (const { top, bottom } of drawnOn(360, 640, row, undefined, layout)) {
+    expect(top).toBeGreaterThanOrEqual(0);
+    expect(bottom).toBeLessThanOrEqual(640);
+  }
+});
+
 const fixedSize = { lockAspectRatio: false, fixedSize: { width: 180, height: 48 } };
 
 test.each([
