@@ -110,6 +110,11 @@ test('films of every make keep their colours, also in their stills', async () =>
   for (const [index, still] of stills.entries()) await extractVideoFrame(join(root, names[index]!), still, {});
   const isOff = (colours: number[]) => colours.some((part, i) => Math.abs(part - [174, 0, 1, 128, 128, 128][i]!) > 20);
   expect([...files, ...stills].map(coloursOf).filter(isOff)).toEqual([]);
+
+  // Browsers take an unmarked film for one in BT.601 once it has less than 720 lines.
+  await film(root, 'wide.mp4', 'color=red:s=1920x800:d=0.1', '-pix_fmt yuv420p');
+  const small = await exported(root, ['wide.mp4'], { preset: 'mobile_light' });
+  expect(small.described[0]).toMatch(/yuv420p\(tv, bt709, .*1280x534/);
 });
 
 test('half pictures become whole ones, and stills have the shape and the transparency of their film', async () => {

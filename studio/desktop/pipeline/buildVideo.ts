@@ -25,9 +25,11 @@ export const VIDEO_TRANSCODE_ALPHA_OPERATION = 'build-video-alpha-v3';
  * software encoder had to take over.
  */
 export async function videoArtifactCacheOptions(options: VideoTranscodeOptions, format: VideoStream) {
-  const { hasAlpha = false, decoder = 'native', soundTracks = 0, height = 0 } = format;
-  const isTooTall = isUpright(format) && height > (resolutionMaxSide(options.resolution) ?? Infinity);
-  const isRepaired = format.hdrCurve || format.isMono || format.isInterlaced || format.assumedMatrix === 'bt601';
+  const { hasAlpha = false, decoder = 'native', soundTracks = 0, width = 0, height = 0, assumedMatrix } = format;
+  const maxSide = resolutionMaxSide(options.resolution) ?? Infinity;
+  const isTooTall = isUpright(format) && height > maxSide;
+  const hasLostColours = assumedMatrix === 'bt601' || (assumedMatrix && height * Math.min(1, maxSide / width) < 720);
+  const isRepaired = format.hdrCurve || format.isMono || format.isInterlaced || hasLostColours;
   return {
     ...options,
     // Older studios converted such films in another way. A new edition keeps their results from being reused.

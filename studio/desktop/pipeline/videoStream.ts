@@ -140,8 +140,10 @@ const toneMapping = (curve: string, matrix: string): string =>
 
 function videoColours({ hdrCurve, assumedMatrix }: VideoStream): string[] {
   if (hdrCurve) return [toneMapping(hdrCurve, 'bt709')];
-  if (assumedMatrix !== 'bt601') return [];
+  if (!assumedMatrix) return [];
+  // The result needs marks: browsers assume BT.601 for an unmarked film that was scaled to less than 720 lines.
   const marks = 'setparams=colorspace=bt709:color_primaries=bt709:color_trc=bt709';
+  if (assumedMatrix === 'bt709') return [marks];
   return ['scale=in_color_matrix=bt601:out_color_matrix=bt709:out_range=tv', 'format=yuv420p', marks];
 }
 
