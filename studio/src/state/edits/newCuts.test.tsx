@@ -40,4 +40,11 @@ test('scenes follow a new cut by themselves, unless an exit would be lost or the
 
   await page.getByRole('button', { name: '对齐视频 2s' }).click();
   expect(times()).toEqual([[2, 2], [2, 2, 2], other]);
+
+  // Some kinds of videos can be read while they are still being rendered.
+  const longer = structuredClone(rendered);
+  longer.videos.assets[0]!.url = TEST_VIDEO.replace('iECf', 'iECv');
+  opened.work.edit((work) => ({ ...work, resources: longer }));
+  await followNewCut(opened.work, 'cut.webm');
+  expect(times()[0]).toEqual([4, 4]);
 });

@@ -2,6 +2,7 @@
 import { logicalAssetPath, type PloqScene, type PloqSnapshot } from '#schema';
 import { dismissNotice, notify } from '#studio/components/notice.tsx';
 import { firstNames, translate } from '#studio/i18n/language.tsx';
+import { createQueues } from '#studio/platform/queue.ts';
 import type { OpenWork } from '../document/OpenDocument.ts';
 import { roundVideoDurationSeconds } from '../media/durationProbe.ts';
 import { measureSceneVideo } from '../media/sceneVideo.ts';
@@ -15,26 +16,34 @@ export const newLengthText = (scenes: readonly PloqScene[], n: number): string =
     n,
   });
 
-/** The old length of each replaced video that can't be read yet, since it is still being rendered. */
+/**
+ * The last known length of each replaced video. While a video is being rendered, some kinds can't be read yet, and others
+ * are measured too short, so scenes follow until it is whole.
+ */
 const formerLengths = new Map<string, number>();
+/** One measurement of a video at a time, so that the latest counts. */
+const inOrder = createQueues();
 
 /**
  * Gives a replaced video's new length to scenes that were as long as the old one. The author is asked about the others:
  * a scene may be shorter on purpose, and where exits or loops would be cut, the video may be only half rendered.
  */
-export async function followNewCut(work: OpenWork, video: string, knownLength = 0): Promise<void> {
+export const followNewCut = (work: OpenWork, video: string, knownLength = 0): Promise<void> =>
+  inOrder(`${work.projectRoot}/${video}`, () => measureAndFollow(work, video, knownLength));
+
+async function measureAndFollow(work: OpenWork, video: string, knownLength: number): Promise<void> {
   // Scenes without a set length (0) follow their video anyway.
   const isOfVideo = (node: StoryNode): node is PloqScene =>
     isScene(node) && node.totalDuration > 0 && logicalAssetPath(node.videoAssetId) === video;
   const scenes = () => work.current?.chapters.flatMap((chapter) => chapter.scenes.filter(isOfVideo)) ?? [];
-  if (scenes().length === 0) return;
   const id = `new-cut:${work.projectRoot}/${video}`;
+  if (scenes().length === 0) return void formerLengths.delete(id);
   const formerLength = formerLengths.get(id) ?? knownLength;
   formerLengths.set(id, formerLength);
   const measured = await measureSceneVideo(work.current?.resources, work.projectRoot, video);
   const totalDuration = roundVideoDurationSeconds(measured);
   if (totalDuration === 0) return;
-  formerLengths.delete(id);
+  formerLengths.set(id, totalDuration);
   if (totalDuration === roundVideoDurationSeconds(formerLength)) return;
 
   const changesOf = (scene: PloqScene) => ({ totalDuration, ...handlesPatchFor(scene, { totalDuration }, false) });
