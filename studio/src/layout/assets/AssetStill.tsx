@@ -31,7 +31,7 @@ export function useAssetStill(projectRoot: string, file: StillFile, width: numbe
 interface AssetStillProps {
   file: StillFile;
   still: MediaThumbnailDetails;
-  /** Shown until the thumbnail is loaded, and when it can't be shown. */
+  /** Stands in for the thumbnail until it is loaded, and when it can't be shown. */
   children: ReactNode;
 }
 

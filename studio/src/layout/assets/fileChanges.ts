@@ -73,7 +73,7 @@ async function attempt<Result>(
 /** Refuses names that start with a dot and those of the studio's own data, since no view shows such entries. */
 function assertVisibleName(parent: string, name: string): void {
   if (name.startsWith('.')) throw new Error(translate('left_sidebar.resources.name_hidden', '名称不能以「.」开头'));
-  // Compared by `nameKey`: on Windows and macOS a folder "Build" is the same as "build", which holds the exports.
+  // Compares by `nameKey`: on Windows and macOS a folder "Build" is the same as "build", which holds the exports.
   if (isStructure(nameKey(pathIn(parent, name))))
     throw new Error(translate('left_sidebar.resources.name_reserved', '「{name}」是工程保留的名称', { name }));
 }
@@ -132,7 +132,7 @@ export function followMove(
   const changes = moved.filter(({ oldRelPath, newRelPath }) => oldRelPath !== newRelPath);
   const follow = (state: PloqSnapshot) => refactorAssetPathsInSnapshot(state, changes).nextSnapshot;
   const isOpen = work.current !== null;
-  // Saved at once, since the story on the disk still has the old names. The save status shows a failure.
+  // Saves at once, since the story on the disk still has the old names. The save status shows a failure.
   const isEdited = changes.length > 0 && work.edit(follow, { undo: 'lasting' });
   const saved = isEdited ? projectSaveController.flush(projectRoot) : Promise.resolve();
   saved

@@ -1,4 +1,4 @@
-/** Selecting cards and rows by mouse. */
+/** The selection of cards and rows. */
 
 export interface AssetSelection {
   /** Paths in the project, in the order of selecting. */

@@ -15,7 +15,7 @@ const STORY = /^(?:main\.json$|chapters\/)/;
 
 interface LocalTree {
   tree: FsFolder | null;
-  /** True until the first tree is loaded. */
+  /** True until the first reading ends, even if it fails. */
   loading: boolean;
 }
 

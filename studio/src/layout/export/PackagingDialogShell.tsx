@@ -25,7 +25,7 @@ interface PackagingDialogShellProps {
   tabs?: { value: SetupTab; onChange: (tab: SetupTab) => void } | undefined;
   /** The settings, shown until the start. */
   children: ReactNode;
-  /** Shown under the progress of a run that has succeeded. */
+  /** Stands under the progress of a run that has succeeded. */
   result?: ReactNode;
   actions: ReactNode;
   onClose: () => void;

@@ -29,8 +29,8 @@ export const useExportedWork = ({ projectRoot, snapshot: atOpening }: ExportDial
 export type PackagingSettings = ReturnType<typeof usePackagingConfig>;
 
 /**
- * Reads and changes the project's packaging settings. Each change is saved at once: the fields wait for a pause in
- * typing themselves, and hand in their last edit even as the dialog closes.
+ * Reads and changes the project's packaging settings. Each change is saved at once, since the fields already wait for a
+ * pause in typing, and hand in their last edit even as the dialog closes.
  */
 export function usePackagingConfig({ projectRoot, onCancel }: ExportDialogProps, { main: { meta } }: PloqSnapshot) {
   const { title, bundleId } = meta;

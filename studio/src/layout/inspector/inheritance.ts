@@ -30,7 +30,7 @@ export const CascadingPropertyPipe = {
     return { [config.inheritKey]: true, ...config.onRestore?.(context) };
   },
 
-  /** Shows the parent's values wherever the record has none of its own. */
+  /** While a section inherits, shows the parent's values wherever the record has none of its own. */
   createInheritanceAwareContext(
     context: InspectorContext,
     config: PropertyInheritanceConfig,

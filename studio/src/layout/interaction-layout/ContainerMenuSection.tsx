@@ -16,7 +16,7 @@ import {
 } from './controls.tsx';
 import { useLayout, useLayoutDraft, useLayoutField, useLayoutText } from './layoutDraft.ts';
 
-/** The settings for all around the buttons: their rows, the countdown, the prompt and the overlay on the video. */
+/** The settings for what surrounds the buttons: their rows, the countdown, the prompt and the overlay on the video. */
 export function ContainerMenuSection() {
   const text = useLayoutText();
   return (

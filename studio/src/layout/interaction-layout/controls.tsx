@@ -61,7 +61,7 @@ interface PropNumberProps extends FieldProps<number> {
   min?: number;
   max: number;
   unit?: string;
-  /** Shown instead of the unit while the value is 0. */
+  /** Replaces the unit while the value is 0. */
   hintAtZero?: string;
 }
 

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 
 interface ShellPaneProps {
   title: string;
-  /** Shown after the title, in small type. */
+  /** Stands after the title, in small type. */
   subject?: string;
   hintAnchor?: string;
   children: ReactNode;

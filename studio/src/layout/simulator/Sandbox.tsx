@@ -162,7 +162,7 @@ const SimulatorViewport = memo(function SimulatorViewport({
   );
 });
 
-/** Shown while there is nothing to play. */
+/** Fills the viewport while there is nothing to play. */
 function BrandLogoCenter() {
   const { t } = useLanguage();
   return (

@@ -38,7 +38,7 @@ function resolveInitialSimulatorState(
 
 const findPreset = (presetId: string) => DEVICE_PRESETS.find(({ id }) => id === presetId);
 
-/** Replaces a device that is no longer listed by a phone, which is shown in landscape whether it is rotated or not. */
+/** Stands in for a device that is no longer listed: a phone, in landscape whether it is rotated or not. */
 function unlistedDevice(isRotated: boolean): DevicePreset {
   const [phone] = DEVICE_PRESETS;
   return isRotated ? phone : { ...phone, width: phone.height, height: phone.width };

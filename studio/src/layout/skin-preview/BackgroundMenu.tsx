@@ -102,7 +102,7 @@ export function StarChartBackgroundMenu({ starMap }: { starMap: PloqButtonConfig
         onChange={({ currentTarget: input }) => {
           const file = input.files?.[0];
           if (file) void upload(file);
-          // Emptied, since the browser reports no change when the same file is chosen again.
+          // Empties the input, since the browser reports no change when the same file is chosen again.
           input.value = '';
         }}
       />

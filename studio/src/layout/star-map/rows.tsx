@@ -59,7 +59,7 @@ interface NumberFieldProps {
   title: string;
   min: number;
   max: number;
-  /** Shown before the field. */
+  /** Stands before the field. */
   mark?: string;
 }
 

@@ -76,13 +76,13 @@ export function AssetBrowser({ children }: { children: ReactNode }) {
   const chooser = useRef<HTMLInputElement>(null);
   const onImportClick = useCallback(() => chooser.current?.click(), []);
   const onImportFiles = useCallback(
-    // Ignored here, since the progress card shows failures.
+    // Ignores failures here, since the progress card shows them.
     (paths: string[], targetDir: string) => void importFiles(paths, targetDir).catch(() => undefined),
     [importFiles],
   );
   const importChosen = ({ target }: ChangeEvent<HTMLInputElement>) => {
     if (projectRoot) onImportFiles(diskPathsOf(target.files ?? []), projectRoot);
-    // Emptied, since the browser reports no change when the same file is chosen again.
+    // Empties the input, since the browser reports no change when the same file is chosen again.
     target.value = '';
   };
   const chooseView = (mode: AssetViewMode) => {

@@ -84,7 +84,7 @@ function ItemSheet({ prop, images, onChange, onChangeToast }: ItemSheetProps) {
           <DebouncedTextField
             ariaLabel={suspectsLabel}
             placeholder={t('left_sidebar.items.suspects_example', '如：露比, 市长（逗号分隔）')}
-            // Committed only when the field is left; else a pause after a comma would remove the comma.
+            // Commits only when the field is left; else a pause after a comma would remove the comma.
             debounceMs={Infinity}
             value={(relatedCharacters ?? []).join(', ')}
             onCommit={(text) => onChange({ relatedCharacters: readNames(text) })}

@@ -157,7 +157,7 @@ function BriefRows({ meta }: { meta: PloqMeta }) {
         value={meta.synopsisText}
         onCommit={type('synopsisText')}
       />
-      {/* Committed only when the field is left; else a pause after a comma would remove the comma. */}
+      {/* Commits only when the field is left; else a pause after a comma would remove the comma. */}
       <TextRow
         label={text('genres', '作品题材')}
         placeholder={text('genres_example', '悬疑, 解谜（逗号分隔）')}

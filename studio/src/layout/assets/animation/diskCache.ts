@@ -26,7 +26,7 @@ export class AssetDiskCache {
   static getInstance = (): AssetDiskCache => (AssetDiskCache.#shared ??= new AssetDiskCache());
 
   #opening: Promise<Records | null> | undefined;
-  /** Used if the page has no IndexedDB. */
+  /** Holds the entries if the page has no IndexedDB. */
   readonly #memory = new Map<string, AssetCacheEntry>();
   readonly #dbName: string;
   readonly #limits: { maxBytes: number; maxEntries: number };

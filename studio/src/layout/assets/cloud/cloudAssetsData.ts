@@ -102,7 +102,7 @@ export class CloudAssetsData {
     if (opens) load();
   }
 
-  /** Shows a row as busy while the work runs, and its failure above the tree. */
+  /** Shows a row as busy while `work` runs, and a failure above the tree. */
   async load(busyId: string, work: () => Promise<void>): Promise<void> {
     this.#change(({ busyIds }) => ({ busyIds: withMember(busyIds, busyId, true), error: null }));
     try {

@@ -55,7 +55,7 @@ export function LeftSidebar() {
   // The route is set during the render, so that a wrong panel is never drawn.
   if (route !== held) setRoute(route);
 
-  // Cleared before the screen is painted: a request decides the panel while it stands, but that panel may be missing.
+  // Clears the request before the screen is painted: while a request stands, it decides the panel, even a missing one.
   useLayoutEffect(() => {
     if (forceActiveTab) setView({ forceLeftTab: null });
   }, [forceActiveTab]);

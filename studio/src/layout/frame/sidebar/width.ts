@@ -12,7 +12,7 @@ const isWidth = (width: unknown): width is number =>
   typeof width === 'number' && width >= MIN_WIDTH && width <= MAX_STORED_WIDTH;
 
 export interface WidthLimits {
-  /** Of the window's width. */
+  /** The limits, in percent of the window's width. */
   minWidthPercent: number;
   maxWidthPercent: number;
 }

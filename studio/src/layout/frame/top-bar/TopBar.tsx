@@ -139,7 +139,7 @@ export function TopBar({ consoleVisible = false, ...props }: TopBarProps) {
           onChange={({ currentTarget: input }) => {
             const file = input.files?.[0];
             if (file) props.onPickPloq(file);
-            // Emptied, so that the same file can be chosen again.
+            // Empties the input, so that the same file can be chosen again.
             input.value = '';
           }}
         />

@@ -98,7 +98,7 @@ export const UniversalDeviceSimulator = memo(function UniversalDeviceSimulator({
             height,
             margin: `${-height / 2}px 0 0 ${-width / 2}px`,
             transform: `translate(${pan.x}px, ${pan.y}px) scale(${scale})`,
-            // Hidden until the room is measured; else the device would first be painted too large, and then jump.
+            // Hides the device until the room is measured; else it would first be painted too large, and then jump.
             visibility: measuredRoom ? undefined : 'hidden',
           }}
         >

@@ -60,7 +60,7 @@ type AnswerPort = Pick<StoryBridgeDriver, 'resolveVoiceIntent' | 'setVoiceAudioL
 type Answer = (optionId: string, text: string) => void;
 
 const LEVELS_EVERY_MS = 50;
-/** How many answers a model may judge. The author pays for each, and any code in the player can send them. */
+/** How many answers models may judge a minute. The author pays for each, and any code in the player can send them. */
 const MOST_PAID_PER_MINUTE = 10;
 
 /** Finds the option that a player means by a sentence, spoken or typed into the simulated device. */
@@ -307,7 +307,7 @@ export class SimulatorVoiceSession {
     });
   }
 
-  /** Takes the fallback branch, or a random one, when no option fits the answer. So the story always goes on. */
+  /** Takes the fallback branch, or a random one, when no option fits the answer, so that the story goes on. */
   executeFallback({ candidates, fallbackOptionId }: SpokenQuestion, answer: Answer): void {
     const preset = candidates.find(({ id }) => id === fallbackOptionId);
     const option = preset ?? candidates[Math.floor(Math.random() * candidates.length)];

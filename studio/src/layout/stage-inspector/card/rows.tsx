@@ -62,7 +62,7 @@ interface ColorRowProps {
   label: string;
   value: string;
   onChange: (color: string) => void;
-  /** Shown instead of the colour's text while the colour is transparent. */
+  /** Replaces the colour's text while the colour is transparent. */
   clearCaption?: string;
 }
 

@@ -49,7 +49,7 @@ function runKey(event: KeyboardEvent): void {
   if (!command || isAwayFromSelected(event, command === 'duplicate')) return;
   event.preventDefault();
   COMMANDS[command](selectedEntity);
-  // The copy is selected now. The next keys mean it too, not the original's row in the list, which had the focus.
+  // The copy is selected now. The original's row in the list loses the focus, so that the next keys go to the copy.
   if (command === 'duplicate') (document.activeElement as HTMLElement | null)?.blur();
 }
 

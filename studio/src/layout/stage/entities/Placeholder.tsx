@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import type { StageEntityProps } from './stickerProps.ts';
 
-/** Shown in place of a sticker's missing media. The text has the same size at every zoom. */
+/** Stands in for a sticker's missing media. The text has the same size at every zoom. */
 export function Placeholder({ of, note, isFailure }: { of: StageEntityProps; note: string; isFailure?: boolean }) {
   const { entity, monitorScale } = of;
   return (

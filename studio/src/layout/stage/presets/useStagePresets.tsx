@@ -35,7 +35,7 @@ export function useStagePresets() {
   const [asked, setAsked] = useState<{ stageKey: string; preset?: StagePresetEntry } | null>(null);
   if (asked && asked.stageKey !== stageKey) setAsked(null);
 
-  // Read again for each stage, since the last one may have been a preset that has changed.
+  // Reads the presets again for each stage, since the last stage may have been a preset that has changed.
   useEffect(() => {
     if (!projectRoot) return undefined;
     let isWanted = true;

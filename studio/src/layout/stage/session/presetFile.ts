@@ -100,7 +100,7 @@ export class PresetFile {
     return [toPosixRelative(this.#path, this.#projectRoot), JSON.stringify(this.#payload, null, 2)];
   }
 
-  /** Writes the edits that the file lacks. A closed work's are dropped: the author knew that they weren't saved. */
+  /** Writes the edits that the file lacks. Those of a closed work are dropped: the author knew they weren't saved. */
   async #write(): Promise<void> {
     if (!this.work.current) unwrittenPresets.delete(this);
     if (!unwrittenPresets.has(this)) return;

@@ -1,4 +1,4 @@
-/** The stage editor's state. It comes from the document: in the views' delayed copy, dropped stickers jump back. */
+/** The stage editor's state, read from the document. From the views' delayed copy, dropped stickers would jump back. */
 import { useSyncExternalStore } from 'react';
 import { isEntityInTimeWindow } from '#core';
 import { normalizeInteractionExits, type StageEntity } from '#schema';

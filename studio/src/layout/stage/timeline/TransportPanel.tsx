@@ -91,7 +91,7 @@ export function TimelineTransportPanel({
   );
 }
 
-// Only these two components redraw as time passes.
+// In this panel, only these two components redraw as time passes.
 const TimeCode = ({ transport }: { transport: StageTransportController }) => (
   <b data-testid="timeline-time">{formatTime(usePlayheadTime(transport))}</b>
 );

@@ -82,7 +82,7 @@ export function buildTimelineRows(
   return [media, ...rows];
 }
 
-/** In seconds. It keeps a sticker from vanishing when its block is pushed together. */
+/** The least length in seconds. It keeps a sticker from vanishing when its block is pushed together. */
 const SHORTEST_WINDOW = 0.1;
 
 /** The time window of a dropped block. One that reaches the end stays open-ended, in case the stage becomes longer. */

@@ -4,7 +4,7 @@ import { resolvePropertyHelp } from '#studio/components/inspector/context.ts';
 import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import type { FieldControlProps } from './fieldControl.ts';
 
-/** Used where the work has no assets of a kind. */
+/** Stands in where the work has no assets of a kind. */
 export const EMPTY_FOLDER: PloqAssetFolder = { id: 'empty', name: 'empty', assets: [], children: [] };
 
 const KINDS = { audio: 'audios', image: 'images', video: 'videos' } as const;

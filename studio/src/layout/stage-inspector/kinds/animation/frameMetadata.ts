@@ -7,7 +7,7 @@ export interface FrameMetadata {
   fps: number;
 }
 
-/** Used until the file has been read, and if it can't be read. */
+/** Stands in until the file has been read, and if it can't be read. */
 const ASSUMED: FrameMetadata = { totalFrames: 60, fps: 30 };
 const PROBE_SIZE = 100;
 
@@ -26,7 +26,7 @@ export function useFrameMetadata(url: string, format: 'lottie' | 'pag'): FrameMe
         metadataCache.set(url, metadata);
         if (isWanted) setRead({ url, metadata });
       },
-      // Only logged, since the monitor shows the author that the file is broken.
+      // Only logs the failure, since the monitor shows the author that the file is broken.
       (error: unknown) => console.warn('[stage] 无法读取动效帧数:', url, error),
     );
     return () => void (isWanted = false);
