@@ -15,7 +15,7 @@ export function buildManifests(): Plugin {
     name: 'player-build-manifests',
     apply: 'build',
     buildStart() {
-      // Hashed first: if sources change while the build runs, it counts as outdated.
+      // The sources are hashed first: if they change while the build runs, the build counts as outdated.
       sourceHash = computePlayerSourceHash(checkoutRoot);
     },
     generateBundle(_options, bundle) {

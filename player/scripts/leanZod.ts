@@ -7,7 +7,7 @@ import type { Plugin } from 'vite';
 const UNUSED = /[\\/]zod[\\/]v4[\\/](core[\\/](json-schema-processors|to-json-schema|memoizer)|locales[\\/]en)\.js$/;
 const SCHEMAS = /[\\/]zod[\\/]v4[\\/]classic[\\/]schemas\.js$/;
 
-/** Methods that add one check, such as "email". The format calls only those that are named here. */
+/** Methods that add one check, such as "email". The format calls only the ones that this pattern excludes. */
 const UNUSED_CHECKS =
   /^ {4}(?!regex|min|max|refine|superRefine|overwrite)\w+\([^)]*\) \{\n +return this\.check\(.*\);\n {4}\},\n/gm;
 

@@ -20,7 +20,7 @@ export interface ModulePageHost {
   /** Lays `patch` over the settings of the view at the address. */
   onPatch(address: ModuleAddress, patch: Record<string, unknown>): void;
   onEscape(): void;
-  /** Describes the shown module, as soon as it is drawn. */
+  /** Describes the shown module once it is drawn, or after 2 s. */
   describe(): Promise<object>;
 }
 

@@ -219,7 +219,10 @@ export class SimulatorBridge {
     queueMicrotask(() => this.#tellVariables());
   }
 
-  /** Sends changed variables. Comes before the message of a node change, so the log lists them under the right node. */
+  /**
+   * Sends all variables if one has changed. A node change calls this first, so that the log lists the variables under
+   * the right node.
+   */
   #tellVariables(isAsked = this.#willTellVariables): void {
     this.#willTellVariables = false;
     const session = this.#session;

@@ -15,7 +15,7 @@ import type { Work } from '../host/work.ts';
 
 type DeclaredView = PloqExtensionView & { resultVariables?: InteractionResultVariable[] };
 
-/** An extension as the player needs it: an ordinary one has its `artifact`, an official one the `folder` of its code. */
+/** An extension for the player: an ordinary one has its `artifact`, an official one the `folder` of its code. */
 export interface Extension {
   id: string;
   name: string;

@@ -59,7 +59,7 @@ export interface ViewSituation {
   isVisible: () => boolean;
   /** A "hudItem" view that is drawn as its button. */
   mode: 'button' | undefined;
-  /** For an interaction view: the execution that it belongs to, which may be over by the time the view's code has come. */
+  /** For an interaction view: the execution that it belongs to, which may be over when the view's code arrives. */
   nodeExecutionId?: string | undefined;
   onError: (error: unknown, source?: string) => void;
 }

@@ -68,7 +68,7 @@ export async function isOutdated(index: MediaIndex): Promise<boolean> {
 }
 
 async function readJson<T>(name: string): Promise<T> {
-  // Without this, browsers may mix cached files of an older export with new ones.
+  // Without `no-cache`, browsers may mix cached files of an older export with new ones.
   const { status, body } = await fetchWhole(`./${name}`, 'no-cache');
   if (status >= 400) throw new Error(`无法读取 ${name}（${status}）`);
   return JSON.parse(await body.text()) as T;

@@ -2,7 +2,7 @@
 import { describeSituation, type IntentSituation, readChoice, recordingFormatOf } from '#core';
 import type { Recording } from '../media/recorder.ts';
 
-/** From the "app-config.json" of a packaged work. */
+/** The settings in the "app-config.json" of a packaged work. */
 export interface IntentService {
   apiBase: string;
   projectKey: string;

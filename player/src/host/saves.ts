@@ -78,7 +78,7 @@ export class Saves {
     return this.#game;
   }
 
-  /** Reads the stored saves. Undefined if they haven't changed since the last time, or can't be read. */
+  /** Reads the stored saves. Undefined if there are none, or none that are new, or if they can't be read. */
   #read(): SavedGame | undefined {
     try {
       const text = this.#storage.getItem(keyOf(this.scope));

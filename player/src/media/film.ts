@@ -200,7 +200,7 @@ function untilPicture(element: HTMLVideoElement, at: number, { signal, hear }: A
     const settle = (answer: () => void) => {
       clearTimeout(patience);
       for (const name of PROGRESS_EVENTS) element.removeEventListener(name, look);
-      // Else the film would play its sound unseen as soon as more data arrives.
+      // A film that isn't paused would be heard, unseen, as soon as more data arrives.
       element.pause();
       answer();
     };

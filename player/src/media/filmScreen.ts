@@ -18,7 +18,10 @@ const PATIENCE_MS = 800;
 /** A film that has run past the wanted moment by no more than this plays on from where it is. */
 const PLAYS_ON_SEC = 0.12;
 const SAME_FRAME_SEC = 0.04;
-/** How long to wait before a pause counts as one from outside: a page that is being hidden may get the pause first. */
+/**
+ * How long to wait before a pause counts as one from outside. A page that is being hidden may get the pause before it
+ * learns that it is hidden.
+ */
 const OUTSIDE_MS = 250;
 /** Changing to another film takes two frames of the page, so a loop starts over this much before its end. */
 const CHANGE_SEC = 0.033;
@@ -83,7 +86,7 @@ export class FilmScreen implements Screen {
     return !hidden && naturalHeight ? naturalWidth / naturalHeight : undefined;
   }
 
-  /** Whether the picture that was asked for last is on the screen. Until then, events of the film before it don't count. */
+  /** Whether the picture that was asked for last is on the screen. Until then, events of the last film don't count. */
   get #isSettled(): boolean {
     return this.#settledTurn === this.#turn;
   }

@@ -92,14 +92,14 @@ export class Entrance {
     this.#onReady();
   }
 
-  /** From the start page to the loading screen; without a request, back to the start page. */
+  /** Goes from the start page to the loading screen; without a request, back to the start page. */
   decide(request: PlaybackRequest | undefined): void {
     this.#request = request;
     this.startNodeId = undefined;
     void this.#show();
   }
 
-  /** Begins the story; every way into it calls this, also before the loading has finished. False: it has begun already. */
+  /** Begins the story; every way into it calls this, even during the loading. False: it has begun already. */
   pass(): boolean {
     const { scenery } = this.#session;
     if (scenery.phase === 'playing') return false;

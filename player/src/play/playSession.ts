@@ -71,7 +71,7 @@ export interface SessionOptions {
 let sessions = 0;
 
 /**
- * One session with a work, from its loading screen to its endings. All commands of viewer, studio and stages come here.
+ * One session with a work, from its loading screen to its endings. Commands of viewer, studio and stages come here.
  */
 export class PlaySession {
   readonly id = ++sessions;

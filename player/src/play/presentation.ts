@@ -23,7 +23,7 @@ type InteractionView = Extract<StoryView, { kind: 'interaction' }>;
 export interface PresentationHost {
   screen(events: ScreenEvents): Screen;
   sounds(onWarning: (message: string) => void): SoundDesk;
-  /** Called when the first picture of the story, or of another node, is on the screen. */
+  /** Called when a node's picture, or an ending, is on the screen. */
   onEnter(): void;
   onStage(stage: MountedStage | undefined): void;
   onStageChange(): void;

@@ -9,13 +9,13 @@ import type { ChangeToast } from '../story/variables.ts';
 import type { InteractionRun } from './interactionRun.ts';
 import { say } from '../shell/texts.ts';
 
-/** What the page shows of a running work. Only the session writes it. */
+/** What the page shows of a running work. Only the session and its parts write it. */
 export interface Scenery {
   work: Work;
   phase: PlayerGamePhase;
   boot: BootState;
   view: StoryView | null;
-  /** The stage of the interaction that is on, or still the one that was left until the next picture shows. */
+  /** The stage of the running interaction. Once that is left, its stage stays until the next picture shows. */
   stage: InteractionRun | null;
   /** Width by height of the picture. */
   ratio: number | undefined;
@@ -42,9 +42,9 @@ export interface Scenery {
   isRewinding: boolean;
   toasts: readonly (ChangeToast & { id: number })[];
   isPaused: boolean;
-  /** The film has nothing to show yet. */
+  /** There is nothing to show yet, or the film waits for data. */
   isWaiting: boolean;
-  /** The story goes on with a tap: the browser plays no sound before one, or something outside the page paused the film. */
+  /** The story goes on with a tap: the browser plays no sound before one, or something outside the page paused it. */
   needsTap: boolean;
   failure: string;
 }

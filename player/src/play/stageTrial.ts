@@ -149,7 +149,7 @@ export class StageTrial {
     };
   }
 
-  /** An edit takes effect in place: the run keeps its variables and its time. */
+  /** Takes over an edit. The run keeps its variables and its time, unless `resetKey` has changed. */
   update(payload: StagePreviewPayload): void {
     const before = this.#payload;
     this.scenery.payload = payload;
@@ -203,7 +203,7 @@ export class StageTrial {
     return this.#isLoop || this.#isWaitingFilm;
   }
 
-  /** Whether the film's time drives the trial. Over a still or a waiting film, and without a film, the page's own clock does. */
+  /** Whether the film's time drives the trial. Over a still, a waiting film or none, the page's own clock does. */
   get #followsFilm(): boolean {
     const { bgMediaType, mode } = this.#payload.background;
     const isStill = mode === 'scene_freeze_frame';

@@ -72,7 +72,7 @@ export class Gestures {
     const box = (event.target as Element).closest('[data-stage-entity]');
     const entity = this.#host.entityOf(box?.getAttribute('data-stage-entity') ?? '');
     if (!box || !entity || event.button !== 0) return;
-    // Else the picture below the stage would react to the press too.
+    // The picture below the stage must not react to the press too.
     event.stopPropagation();
     box.setPointerCapture(event.pointerId);
     const press: Press = {

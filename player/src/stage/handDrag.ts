@@ -40,7 +40,7 @@ export class HandDrag implements EntityDrag {
     this.#options.mover.moveHand(this.#sample.hand);
     this.#tell(this.#phase, before);
     this.#phase = 'moving';
-    // A snapping target ends the drag as soon as it is reached; without snapping the player ends it by letting go.
+    // A slide to a snapping target, or a turn, ends once the target is reached. Else the viewer ends it by letting go.
     const isCaught = this.#sample.snap !== undefined || this.#options.draggable.type === 'rotate';
     if (this.#sample.isTargetReached && isCaught) this.end();
   }

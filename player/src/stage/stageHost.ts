@@ -10,7 +10,7 @@ import type {
 import type { InteractionLayout, PloqResources, UniversalStageData } from '#schema';
 import type { StageView } from '../story/choices.ts';
 
-/** The engine's callbacks that the layer handles itself. All others go to its host. */
+/** The engine's callbacks that belong to the layer. All others go to its host. */
 type DrawingCallback =
   | 'onAnimation'
   | 'onVisualTransition'
@@ -22,7 +22,7 @@ type DrawingCallback =
 /** The corner that the player's own buttons take, once they have been drawn. */
 export const controlsKey: InjectionKey<Readonly<Ref<ControlsRoom | undefined>>> = Symbol('controls');
 
-/** Read once, when the layer is mounted: the variables to begin with, the clocks and the host's answers. */
+/** What the layer reads once, when it is mounted: the first variables, the clocks and the host's answers. */
 export type StageHostOptions = Omit<StageRuntimeEngineOptions, 'stage' | DrawingCallback>;
 
 /** A layer plays one run of a stage. For another run, give it another `key`. */
@@ -42,13 +42,13 @@ export interface StageLayerProps {
 }
 
 /**
- * Handed over by the layer's event "ready", as soon as it is mounted. The host starts the engine, tells it times, countdown,
- * media events and story variables, and pauses it; the layer disposes of it.
+ * The stage that the layer hands over with its event "ready", as soon as it is mounted. The host starts the engine,
+ * tells it times, countdown, media events and story variables, and pauses it; the layer disposes of it.
  */
 export interface MountedStage extends StageView {
   readonly engine: StageRuntimeEngine;
   /** The buttons that can be seen at this moment; `enabled` tells which can be pressed. */
   readonly buttons: { id: string; text: string; enabled: boolean }[];
-  /** A whole click on an entity, as if the player had made it. */
+  /** A whole click on an entity, as if the viewer had made it. */
   click(entityId: string): ClickRefusal;
 }

@@ -36,7 +36,7 @@ export const isStandingStillKey: InjectionKey<Readonly<Ref<boolean>>> = Symbol('
 
 export interface StageRunOptions {
   host: StageHostOptions;
-  /** Asked whenever the stage is drawn. */
+  /** Gives the stage's present data and size, which may change while it runs. */
   input: () => PictureInput;
   show: (views: EntityView[], isStandingStill: boolean) => void;
 }

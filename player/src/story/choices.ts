@@ -16,7 +16,7 @@ export interface StageView {
 export interface Choices {
   /** The exits whose conditions hold. */
   open: string[];
-  /** The open exits that the player can also see. */
+  /** The open exits that the viewer can also see. */
   offered: string[];
 }
 

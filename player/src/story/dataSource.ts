@@ -159,7 +159,7 @@ export function wayOf({ snapshot, graph, view, origin, journey }: StoryRunner): 
   const activeNodeIds = [view?.kind === 'interaction' ? origin?.sceneId : undefined, currentNodeId ?? undefined];
   return {
     source: 'live',
-    // Copies: a view that sorts a list in place must not reorder the viewer's saved progress.
+    // The lists are copies: a view that sorts a list in place must not reorder the viewer's saved progress.
     visitedNodeIds: [...visitedNodeIds],
     exploredEdgeIds: exploredEdgeIds.map((id) => graph.edgeIdNow(id)),
     // The first chapter is open to everybody.

@@ -16,7 +16,7 @@ function lockOf({ main }: PloqSnapshot, target: PloqCommercialTarget, label: str
   const { points = [], defaults } = main.commercial ?? {};
   const key = commercialTargetKey(target);
   const point = points.find((one) => commercialTargetKey(one.target) === key);
-  // The work's default policy applies to every chapter, but only to exits that ask for it.
+  // The work's default policy applies to chapters without a policy of their own, but only to exits that ask for it.
   const own = point?.policy ?? { mode: target.kind === 'enterChapter' ? 'inherit' : 'free' };
   const policy = own.mode === 'inherit' && !isFreeByDefault ? defaults?.policy : own;
   if (policy?.mode !== 'restricted') return undefined;

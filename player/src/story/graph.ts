@@ -129,7 +129,7 @@ export class StoryGraph {
 
 const bySource = (connections: readonly PloqConnection[]) => groupBy(connections, ({ source }) => source);
 
-/** Cached by chapter: an edit keeps unchanged chapters the same object, so they needn't be read again. */
+/** A cache by chapter: an edit keeps unchanged chapters the same object, so they needn't be read again. */
 const readChapters = new WeakMap<PloqChapter, { chapterIndex: number; part: StoryPart }>();
 
 function readChapter(chapter: PloqChapter, chapterIndex: number): StoryPart {

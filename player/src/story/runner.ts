@@ -65,7 +65,7 @@ export class StoryRunner {
   #isDisposed = false;
   #revision = 0;
   #silentSteps = 0;
-  /** Not from `randomUUID`, which a page loaded over plain HTTP doesn't have. */
+  /** Made without `randomUUID`, which a page loaded over plain HTTP doesn't have. */
   readonly sessionId = crypto.getRandomValues(new Uint32Array(2)).join('-');
 
   constructor(snapshot: PloqSnapshot, options: RunnerOptions) {
@@ -323,7 +323,7 @@ export class StoryRunner {
     else this.#showInteraction(node, entry);
   }
 
-  /** Reports the end of an interaction that was shown. Comes before the exit's effects and the next node. */
+  /** Reports the end of an interaction that was shown, before the exit's effects and the next node. */
   #leaveInteraction(): void {
     if (this.view?.kind !== 'interaction') return;
     this.view = null;

@@ -57,7 +57,7 @@ export class Activation {
   isOver = false;
   /** The full names of the variables that the extension has registered. */
   readonly registered = new Set<string>();
-  /** Run when the extension is released, before its `deactivate`. */
+  /** Functions that run when the extension is released, before its `deactivate`. */
   readonly cleanups = new Set<() => unknown>();
   readonly #id = `activation-${++activations}`;
   readonly #life = new AbortController();

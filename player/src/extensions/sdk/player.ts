@@ -1,6 +1,6 @@
 /**
- * What extensions can reach of the player: a playing work, or a preview without a running story. Their rights are
- * checked before.
+ * What extensions can reach of the player: a playing work, or a preview without a running story. `Caller` checks their
+ * rights first.
  */
 import type {
   PlayerExtensionContext,
@@ -23,7 +23,7 @@ export type Moment = Omit<PlayerExtensionSnapshot, 'owner'>;
 
 export type PlaybackRequest = NonNullable<Parameters<RuntimeVueViewProps['navigation']['openPlayback']>[0]>;
 
-/** Told after the story has finished its step, so that a listener may give the next command. */
+/** News for extensions, told after the story has finished its step, so that a listener may give the next command. */
 export type PlayerNews =
   | { type: 'moment' }
   | { type: 'phase'; phase: PlayerGamePhase }

@@ -3,7 +3,7 @@ import type { PlaySession } from '../../play/playSession.ts';
 import { type Hearing, type Listener, pageListener, studioListener, type Trouble, type Verdict } from './listeners.ts';
 import type { VoiceSettings } from './settings.ts';
 
-/** How long to wait for the studio's answer, or for a finger to be lifted. Neither may ever happen. */
+/** How long to wait for a verdict on the answer, or for a finger to be lifted. Neither is certain to happen. */
 const PATIENCE_MS = 60_000;
 /** A shorter press is a tap, not a sentence. */
 const SHORTEST_SPEECH_MS = 300;

@@ -3,8 +3,8 @@ import type { Drawing } from '#core';
 import { takeFilmElement } from '../../media/startedElements.ts';
 
 /**
- * The film inside a sticker's drawing. One with sound needs an element that a tap has started: Safari stops any other soon
- * after the last tap.
+ * The film inside a sticker's drawing. One with sound needs an element that a tap has started: Safari stops any other
+ * soon after the last tap.
  */
 export const StickerFilm = defineComponent({
   props: ['drawing'],
