@@ -1,4 +1,4 @@
-/** Keeps the order of the list within each group. */
+/** Groups items by a key. Each group keeps the order of the list. */
 export function groupBy<Item, Key>(items: readonly Item[], keyOf: (item: Item) => Key): Map<Key, Item[]> {
   const groups = new Map<Key, Item[]>();
   for (const item of items) {

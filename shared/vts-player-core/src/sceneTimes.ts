@@ -17,7 +17,7 @@ export function handleTime(scene: Scene, { timestamp }: Pick<PloqHandle, 'timest
   return scene.totalDuration === 0 && timestamp === 0 ? length : timestamp;
 }
 
-/** Video frames never fall exactly on a handle, so it counts as reached this much earlier. */
+/** Video frames seldom fall exactly on a handle, so it counts as reached this much earlier. */
 const TOLERANCE_SEC = 0.05;
 
 export const hasReached = (time: number, at: number): boolean => time >= at - TOLERANCE_SEC;

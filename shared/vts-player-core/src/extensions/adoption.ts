@@ -13,7 +13,7 @@ import {
   viewsMissing,
 } from './diagnostics.ts';
 
-/** Ordinary extension id to the official one that took its place. */
+/** The official extension that took an ordinary one's place, by the ordinary one's id. */
 export type OfficialExtensionAliases = Readonly<Record<string, string>>;
 
 export const OFFICIAL_EXTENSION_ALIASES: OfficialExtensionAliases = Object.freeze({});

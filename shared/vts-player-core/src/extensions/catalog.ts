@@ -49,7 +49,7 @@ export type LegacyReplacementSlot = 'module:starchart' | 'module:chapterList';
 
 export interface OfficialExtensionCatalog {
   get(id: string): OfficialExtensionDefinition | undefined;
-  /** In a fixed order: of two extensions that ask for the same surface, the first one gets it. */
+  /** Lists the catalog in a fixed order: of two extensions that ask for the same surface, the first one gets it. */
   list(): readonly OfficialExtensionDefinition[];
 }
 

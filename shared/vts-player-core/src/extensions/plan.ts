@@ -44,7 +44,7 @@ export interface ExtensionPlanInput {
   profile: HostProfile;
   catalog?: OfficialExtensionCatalog;
   aliases?: OfficialExtensionAliases;
-  /** Also plan extensions without an enabled binding, to preview their views. */
+  /** Also plans extensions without an enabled binding, to preview their views. */
   includeUnbound?: boolean;
 }
 

@@ -216,7 +216,7 @@ function addStroked({ settings, shapes }: Drawing, shape: FlowGlowShape): void {
   shapes.push({ ...shape, attrs });
 }
 
-/** Three copies of the outline that grow or shrink one after the other. */
+/** Adds three copies of the outline, which grow or shrink one after the other. */
 function drawContours(drawing: Drawing, animation: 'expand' | 'implode'): void {
   for (let i = 0; i < 3; i++) {
     const attrs = { points: drawing.geometry.points, stroke: alternate(drawing, i) };
@@ -224,7 +224,7 @@ function drawContours(drawing: Drawing, animation: 'expand' | 'implode'): void {
   }
 }
 
-/** A soft band that starts just outside the polygon and travels across it. */
+/** Adds a soft band that starts just outside the polygon and travels across it. */
 function drawScan(drawing: Drawing, axis: 'x' | 'y'): void {
   const { settings, geometry, id, definitions } = drawing;
   const { minX, minY, width, height } = geometry.bounds;
@@ -250,7 +250,7 @@ function drawScan(drawing: Drawing, axis: 'x' | 'y'): void {
 }
 
 /**
- * A bright point that runs once around the outline per cycle. Each edge is a band filled with a gradient along it. The
+ * Adds a light that runs once around the outline per cycle. Each edge is a band filled with a gradient along it. The
  * gradient's stops light up one after the other, and the bands meet in mitred corners.
  */
 function drawComet({ settings, geometry, id, definitions, quality, shapes }: Drawing): void {

@@ -22,7 +22,7 @@ export interface IntentMatchDetail {
   /** From 0 to 1. */
   score: number;
   via: IntentMatchVia;
-  /** Tells the author why. */
+  /** Explains the score to the author. */
   reason: string;
 }
 

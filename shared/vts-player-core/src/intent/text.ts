@@ -1,4 +1,4 @@
-// Compares sentences without case, spaces and punctuation. A negated sentence never matches one that isn't negated.
+// Compares sentences without case, spaces and punctuation, and tells negated ones from others.
 
 import { areLatin, findWords, saysNot, weighWords } from './words.ts';
 

@@ -4,7 +4,7 @@ import type { SentWork } from './workChanges.ts';
 
 export const PREVIEW_BRIDGE_VERSION = 1;
 
-/** Sent without an envelope when the shown module asks to quit the work. */
+/** The message, sent without an envelope, by which the shown module asks to quit the work. */
 export const PREVIEW_EXIT_NOTICE = 'vts:preview-exit-notice';
 
 /** Replaces parts of the viewer's progress with which a module is shown. */

@@ -1,6 +1,6 @@
 /**
- * The window messages between the studio's star-map viewport and the player page that draws the chart. They travel in the
- * simulator's envelope.
+ * The window messages between the studio's star-map viewport and the player page that draws the chart. They travel in
+ * the simulator's envelope.
  */
 import type { PloqSnapshot } from '#schema';
 import type { StarChartRect } from '../starchart/index.ts';
@@ -11,7 +11,7 @@ export interface StarChartProps {
   chapterIndex: number;
   /** The node that is selected in the studio. */
   activeNodeId: string | null;
-  /** The whole chapter, or what a new player would see of it. */
+  /** The whole chapter, or what a new viewer would see of it. */
   previewMode: 'full' | 'fog';
   isEditingLayout: boolean;
   orientation: 'horizontal' | 'vertical';

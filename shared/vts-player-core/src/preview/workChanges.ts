@@ -62,7 +62,7 @@ function findChanges(before: PloqSnapshot, after: PloqSnapshot): WorkChanges {
   };
 }
 
-/** The same work when nothing has changed. */
+/** Returns the same work when nothing has changed. */
 function applyChanges(before: PloqSnapshot, { parts, chapters }: WorkChanges): PloqSnapshot {
   const hasSameChapters = chapters.length === before.chapters.length && chapters.every((chapter, i) => chapter === i);
   if (hasSameChapters && Object.keys(parts).length === 0) return before;

@@ -15,7 +15,7 @@ export interface StageRuntimeEngineOptions extends StageHostCallbacks {
   readOnlyGlobalVariables?: readonly string[];
   /** Variables to share with another engine. */
   variableController?: StageVariableController;
-  /** "elapsed" keeps time windows on the elapsed time; otherwise they follow the video whenever a tick carries its time. */
+  /** "elapsed" keeps time windows on the elapsed time; else they follow the video whenever a tick carries its time. */
   timeWindowClock?: string;
   /** Whether entities hide while none of their outputs can be taken. True by default. */
   hidesDisabledOutputs?: () => boolean;

@@ -39,7 +39,7 @@ function unbindReceiver(receiver: StageSignalReceiver, outputId: string): StageS
   return { ...receiver, actions: kept, targetOutputId: targetOutputId === outputId ? '' : targetOutputId };
 }
 
-/** Removes an interaction's exit and the connections that left by it; the very same snapshot when there is no such exit. */
+/** Removes an interaction's exit and the connections that left by it. Returns the same snapshot if there is none. */
 export function removeInteractionStageOutput(
   snapshot: PloqSnapshot,
   interactionId: string,

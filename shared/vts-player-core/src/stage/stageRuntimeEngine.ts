@@ -35,8 +35,8 @@ import { bindStageVariableScope, getStageVariableSnapshot, type StageVariableCon
 const AUTO_TICKER_KEY = 'stage_auto_ticker';
 
 /**
- * Plays one stage. The host feeds the engine gestures, drags, media and countdown events, times and story variables. The
- * engine decides what they lead to, and reports it through the callbacks.
+ * Plays one stage. The host feeds the engine gestures, drags, media and countdown events, times and story variables.
+ * The engine decides what they lead to, and reports it through the callbacks.
  */
 export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
   protected stage: UniversalStageData;
@@ -170,11 +170,11 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     this.log('info', '[Stage] 舞台微交互运行时已就绪');
     this.checkVariableWatchers();
     this.triggerStageEnterReceivers();
-    // The first tick comes too late for what shall happen at 0 s.
+    // The first tick comes too late for time receivers at 0 s.
     this.checkTimeWatchers(this.elapsedTime, this.videoRelativeTime);
     this.notifyStateChange();
     if (autoTickIntervalMs <= 0) return;
-    // Rounded to microseconds, or ten steps of 0.1 s would not quite reach 1 s.
+    // The time is rounded to microseconds, or ten steps of 0.1 s would not quite reach 1 s.
     const next = () => Math.round(this.elapsedTime * 1e6 + autoTickIntervalMs * 1e3) / 1e6;
     const tick = () => this.onTimeTick({ elapsedSec: next() });
     this.scheduler.setInterval(AUTO_TICKER_KEY, tick, autoTickIntervalMs);

@@ -1,4 +1,4 @@
-/** Far more than any stage needs, and few enough that a runaway chain ends before anybody notices. */
+/** How many receivers one event may run: more than any stage needs, but a runaway chain ends before anybody notices. */
 const MAX_RECEIVER_RUNS = 10_000;
 /**
  * The deepest nesting of calls, two for each receiver that triggers the next one. It keeps the call stack from

@@ -82,8 +82,8 @@ export interface StageVariableControllerOptions extends StageVariableHandlers {
 }
 
 /**
- * The variables that a stage sees: its own locals, and the story's globals, which the host hands in. A stage may set its
- * locals only; a mutation may also change a story variable, and the host is told. Names that the host owns never change.
+ * The variables that a stage sees: its own locals, and the story's globals, which the host hands in. `set` writes only
+ * locals; `mutate` may also change a story variable, and tells the host. Neither changes names that the host owns.
  */
 export class StageVariableController {
   private handlers: StageVariableHandlers;

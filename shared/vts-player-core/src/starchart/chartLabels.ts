@@ -83,7 +83,7 @@ function pieceForLabel(points: readonly StarChartPoint[], room: number, isVertic
     return { ends: [from, to] as const, length: Math.hypot(to.x - from.x, to.y - from.y), isStraight };
   });
   const last = pieces.at(-1)!;
-  // Only straight pieces, since a slanting one may pass close to other nodes.
+  // Only straight pieces count, since a slanting one may pass close to other nodes.
   const roomy = pieces.filter(({ isStraight, length }) => isStraight && length >= room);
   if (roomy.includes(last)) return last.ends;
   return (roomy.length > 0 ? roomy : pieces).reduce((a, b) => (b.length > a.length ? b : a)).ends;

@@ -38,7 +38,7 @@ export interface ChartLayoutOptions {
 export type PlacedChartNode<N extends ChartNode = ChartNode> = N & StarChartRect;
 
 export interface PlacedChartEdge {
-  /** Its label is the text on the line: the author's own text, if there is one. */
+  /** The edge's label is the text on the line: the author's own text, if there is one. */
   edge: ChartEdge;
   /** From the border of one node to that of the other. */
   points: StarChartPoint[];
@@ -258,7 +258,7 @@ function placeAsScroll(model: ScrollGraphModel, byId: Nodes, sizes: Sizes): Map<
   );
 }
 
-/** One rank for each step of the story, evenly spaced, its nodes stacked around the middle. */
+/** Gives each step of the story a rank. The ranks are evenly spaced, and their nodes stacked around the middle. */
 function placeInRanks(
   model: ScrollGraphModel,
   byId: Nodes,

@@ -4,7 +4,7 @@ export function edgeKey(source: string, target: string): string {
   return `${source}>${target}`;
 }
 
-/** Shared by all nodes that lead nowhere. */
+/** The empty list, shared by all nodes that lead nowhere. */
 export const NONE: readonly string[] = [];
 
 /** Adds an id to a list. Most lists hold one id, and an empty list that grows takes more memory than a list of one. */

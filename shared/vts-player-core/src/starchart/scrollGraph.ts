@@ -17,7 +17,7 @@ export interface ScrollGraphInput {
   directFeedersOf: (id: string) => Iterable<string>;
   /** Links to cut in any case, by `edgeKey`. */
   rewindPairsOf?: () => Iterable<string>;
-  /** Keep the author's order instead of putting the main line first. */
+  /** Keeps the author's order instead of putting the main line first. */
   preserveAuthorOrder: boolean;
 }
 

@@ -1,6 +1,6 @@
 /**
- * Keeps all stickers that viewers can press or drag wholly on the screen and large enough for a finger, on screens of
- * any size. Stickers that are both already stay as they were laid out.
+ * Keeps the stickers that viewers can press or drag wholly on the screen and large enough for a finger, on screens of
+ * any size. Stickers that are both already stay as they were laid out, unless others need room.
  */
 import type { InteractionLayout, StageEmitterEvent, StageEntity } from '#schema';
 import { centreOf, resolveEntityTargetBox, type StageBox, type StageSurface } from '../geometry.ts';
