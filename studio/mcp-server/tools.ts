@@ -18,7 +18,7 @@ export async function callTool(
   params: Record<string, unknown> = {},
 ): Promise<CallToolResult> {
   const answer = await askStudio(studio, name, params);
-  // With all fields of the failure, since they say what to call next.
+  // The answer has all fields of the failure, since they say what to call next.
   if (!answer.success) return { isError: true, content: [asText(answer)] };
   const result = { content: contentOf(answer.data) };
   const size = Buffer.byteLength(JSON.stringify(result));
@@ -65,7 +65,7 @@ const isImageResult = (data: unknown): data is ImageResult =>
 
 function contentOf(data: unknown): CallToolResult['content'] {
   if (!isImageResult(data)) return [asText(data)];
-  // The text leaves the pictures out, since twice a large picture would be too long for one message.
+  // The text leaves the pictures out, since a large picture sent twice would be too long for one message.
   return [asText(data.data), ...data.images.flatMap(asImage)];
 }
 
