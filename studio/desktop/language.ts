@@ -29,7 +29,7 @@ const ENGLISH = {
   '选择扩展 zip 包（需包含 manifest.json）': 'Choose an extension package (zip)',
   '无法保存到该位置，请另选位置': 'The file can’t be saved there. Choose another place.',
 
-  // A window that hangs. These become part of scripts, so they hold no quotation marks.
+  // A window that hangs. These texts become part of scripts, so they hold no quotation marks.
   '这个窗口没有响应。可以继续等待，也可以关闭它；还没有保存的修改会丢失。':
     'This window is not responding. Wait for it, or close it and lose what is not saved yet.',
   'Studio 没有响应。可以继续等待，也可以结束并重新启动它；还没有保存的修改会丢失。':
@@ -56,7 +56,7 @@ const ENGLISH = {
 let isEnglish = false;
 let file: string | undefined;
 
-/** Reads the language of the last run, which holds until a page tells this run's. */
+/** Reads the language of the last run, which holds until a page tells the present one. */
 export function recallLanguage(userDataFolder: string): void {
   file = join(userDataFolder, 'language.txt');
   try {

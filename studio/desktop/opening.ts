@@ -52,7 +52,7 @@ async function openFirstWindow(studio: Studio, beginning: Beginning): Promise<De
   registerPlayerProtocol(runtime);
   if (!app.isPackaged) setImmediate(() => void warnIfDevBackendUnreachable());
   registerHandlers(studio);
-  // On exit, and not when the studio is asked to quit: that can still be refused.
+  // The bridge stops on exit, and not when the studio is asked to quit: that can still be refused.
   process.once('exit', () => void studio.mcpBridge.stop());
   await studio.startMcpBridge();
   void studio.debugBench.start();
@@ -66,7 +66,7 @@ async function openFirstWindow(studio: Studio, beginning: Beginning): Promise<De
   const splash = await beginning.splash;
   if (splash.status === 'fulfilled') studio.splash = splash.value;
   const window = await windows.createMainWindow({ splashController: studio.splash });
-  // A failed splash is logged only after the first window has opened: when none opens, that is what the user must read.
+  // A failed splash is logged only after the first window has opened: if none opens, the user must read that error.
   if (splash.status === 'rejected') console.warn('[main] 创建启动闪屏失败，直接进入主窗口:', splash.reason);
   return window;
 }
@@ -100,7 +100,7 @@ async function takeSecondLaunch(studio: Studio, launch: Launch): Promise<void> {
   await openNamedProject(studio, window, launch);
 }
 
-/** The folder that the launch names. A relative one starts from where the launch was typed. */
+/** The folder that the launch names. A relative path starts from the launch's working folder. */
 function namedProject({ argv, workingFolder }: Launch): string | null {
   const folder = parseProjectArg(argv);
   return folder && resolve(workingFolder, folder);

@@ -1,6 +1,6 @@
 import type { DesktopWindow } from './runtime/index.ts';
 
-/** Work that a page may stop before it is done. It also ends with the page that asked for it. */
+/** Runs tasks that a page may stop early. A task also ends with the page that asked for it. */
 export class PageJobs {
   readonly #running = new Map<string, AbortController>();
 

@@ -1,4 +1,4 @@
-/** What a downloaded asset is called in the project. */
+/** Makes the file names of downloaded assets. */
 import { extname } from 'node:path/posix';
 import { sanitizeItemName } from '../bridge/itemNames.ts';
 

@@ -1,4 +1,4 @@
-/** The keys of the author's outside asset services. Their secrets never leave the main process. */
+/** The keys of the author's outside asset services. Pages list them without their secrets. */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createQueue } from '../bridge/queue.ts';

@@ -60,7 +60,7 @@ export async function placeDownload(wanted: Wanted, finished: string, content: C
   throw new Error('文件名冲突过多，无法自动编号');
 }
 
-/** Whether this very download is there but not in the index, since the studio ended before it could save that. */
+/** Whether this very download is there but not in the index, since the studio ended before it could save the index. */
 const isUnrecordedCopy = async (root: string, relPath: string, content: Content): Promise<boolean> =>
   !Object.values(loadDownloadIndex(root)).some((entry) => entry.relPath === relPath) &&
   (await holds(join(root, relPath), content));

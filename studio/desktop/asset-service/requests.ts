@@ -3,14 +3,14 @@ import type { AssetServiceAnswer, AssetServiceRequest } from '../bridge/records.
 import { connectionFailed } from './httpGet.ts';
 import type { AssetServiceKeys } from './keys.ts';
 
-/** Also the longest silence in the middle of a download. */
+/** The time limit of a request, and of a silence in the middle of a download. */
 export const REQUEST_TIMEOUT_MS = 30_000;
 
 /** Whether a path can be appended to the service's address and stays below it. */
 export const isServicePath = (path: unknown): path is string =>
   typeof path === 'string' && path.startsWith('/') && !path.includes('..');
 
-/** Work that can be stopped by its id. Newer work under the same id stops the older. */
+/** Runs tasks that can be stopped by their ids. A newer task with the same id stops the older one. */
 export class InFlight {
   readonly #running = new Map<string, AbortController>();
 

@@ -79,7 +79,7 @@ function timeoutFor(address: string): number {
   return isAgentApiUrl(address) ? AGENT_TIMEOUT_MS : TIMEOUT_MS;
 }
 
-/** The first form of body that is present; adds the content type that the body needs. */
+/** Builds the first form of body that is present, and adds the content type that the body needs. */
 function buildRequestBody(
   payload: ApiRequestPayload,
   headers: Record<string, string>,

@@ -23,7 +23,7 @@ interface RunningCall {
 
 const MAX_REMEMBERED_IDS = 256;
 
-/** Forwards streamed backend calls. A call returns the head; the body follows as events, ended by "end" or "error". */
+/** Forwards backend calls. A call returns the head; a streamed body follows as events, ended by "end" or "error". */
 export class ApiStreams {
   readonly #running = new Map<string, RunningCall>();
   readonly #abortedBeforeStart = new Set<string>();

@@ -50,8 +50,8 @@ const project = {
   ),
   pathExists: call('project:path-exists', type<(absPath: string) => boolean>),
   /**
-   * `madeFrom` is the version from which the new content was made: the SHA-256 of the file, or null for no file. Left
-   * out, the place is taken to be free. A file with another version is kept before it is overwritten.
+   * `madeFrom` is the version from which the new content was made: the SHA-256 of the file, or null for no file.
+   * Without `madeFrom`, the place is taken to be free. A file with another version is kept before it is overwritten.
    */
   writeTextFile: call(
     'project:write-text-file',
@@ -119,7 +119,7 @@ const project = {
     'project:recover-snapshot',
     type<(projectRoot: string) => R.OpenedSnapshot & { projectRoot: string }>,
   ),
-  /** Identifies the changes that others have made to the open story's files: another text after each. Null for none. */
+  /** Returns a text that differs after each change that others make to the open story's files. Null for none. */
   markOutsideChanges: call('project:mark-outside-changes', type<(projectRoot: string) => string | null>),
   /** Stores the open work's story files among the user's settings, for when its own folder can't be written. */
   keepUnwritten: call(

@@ -47,7 +47,7 @@ export interface ValidatedCommand extends Required<CommandRequest> {
 
 export interface CommandResult {
   ok: boolean;
-  /** Null when a signal ended it. */
+  /** Null when a signal ended the command. */
   code: number | null;
   signal: string | null;
   timedOut: boolean;
@@ -117,7 +117,7 @@ function assertHarmlessGit(args: string[]): void {
   // Git would copy the template's hooks, which run when the author commits.
   if (subcommand === 'init' && has(/^--t/)) throw notAllowed('禁止 git init 使用 --template');
   if (has(/^--output(?:=|$)/)) throw notAllowed('禁止 git 用 --output 覆盖文件');
-  // With "--submodule=diff" git also runs in the repositories inside this one, whose settings nobody may have checked.
+  // With "--submodule=diff" git also runs in the repositories inside this one, whose settings may be unchecked.
   if (has(/^--submodule(?:=|$)/)) throw notAllowed('禁止 git 用 --submodule 进入其他仓库');
 }
 

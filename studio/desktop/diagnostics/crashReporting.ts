@@ -49,7 +49,7 @@ export interface CrashSurroundings {
   };
 }
 
-/** Writes each report to a folder and uploads it; what the backend does not take stays for the next start. */
+/** Writes each report to a folder and uploads it. If the upload fails, the report stays for the next start. */
 export class CrashReporting {
   readonly folder: string;
   readonly #around: CrashSurroundings;
@@ -62,8 +62,8 @@ export class CrashReporting {
   }
 
   /**
-   * Reports uncaught failures, and sends what earlier runs left behind. An unhandled rejection is only logged, so that
-   * the author can go on. After an uncaught exception the process ends, once the pages have written their last edits.
+   * Reports uncaught failures, and sends what earlier runs left behind. An unhandled rejection is only reported: the
+   * author can go on. After an uncaught exception the process ends, once the pages have written their last edits.
    */
   initCrashReporting(lastSaves: () => Promise<unknown>): void {
     const write = (kind: string, thrown: unknown) => {

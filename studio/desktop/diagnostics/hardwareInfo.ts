@@ -19,7 +19,7 @@ export interface MachineProbe {
   cores(): Promise<number>;
 }
 
-/** Loaded when the first page asks: at start-up it would hold the window up. */
+/** Loads the library on first use, since it would delay the window at start-up. */
 const probeLibrary = async () => (await import('systeminformation')).default;
 const systemProbe: MachineProbe = {
   controllers: async () => (await (await probeLibrary()).graphics()).controllers,

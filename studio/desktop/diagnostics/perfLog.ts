@@ -70,7 +70,7 @@ async function removeIfOld(file: string, oldest: number): Promise<void> {
   try {
     if ((await stat(file)).mtimeMs < oldest) await rm(file);
   } catch {
-    // A log that is gone or held by another program stays for the next start.
+    // The log is gone, or another program holds it open. Then the next start tries again.
   }
 }
 

@@ -173,7 +173,7 @@ type Git = (args: string[], input?: string) => Promise<string>;
 const gitDirOf = (projectRoot: string) => join(projectRoot, REPOSITORY);
 
 function gitFor(projectRoot: string): Git | null {
-  // Looked up on the PATH only: Windows itself would look in the project folder first.
+  // Git is looked up on the PATH only: Windows itself would look in the project folder first.
   const program = findOnSearchPath(process.platform === 'win32' ? 'git.exe' : 'git');
   if (!program) return null;
   const gitDir = gitDirOf(projectRoot);

@@ -15,7 +15,7 @@ export async function readSourceVersions(projectRoot: string): Promise<Record<st
     for (const line of await describe(join(root, folder))) hash.update(`${line}\n`);
     versions.push([folder, hash.digest('hex')]);
   }
-  // Not assigned one by one: the version of a folder named "__proto__" would be lost.
+  // Assigning the versions one by one would lose that of a folder named "__proto__".
   return Object.fromEntries(versions);
 }
 

@@ -1,4 +1,4 @@
-// The extensions that this user has installed: a folder for each, and one file that says which are on, and in which order.
+// Stores the user's installed extensions: a folder for each, and one file that says which are on, and in which order.
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { unpackArchive } from '../archive.ts';
@@ -151,8 +151,7 @@ export class ExtensionStore {
   }
 
   async #readStates(): Promise<StateMap> {
-    // For a damaged state file. An editor extension has all of the studio's rights, so one that may have been off stays
-    // off.
+    // Turns all extensions off if the state file is damaged: one that was off before must not get the studio's rights.
     const allOff = async () => Object.fromEntries((await this.#folderNames()).map((id) => [id, false]));
     return normalizeStateMap(await readSettings(this.#stateFile, allOff));
   }

@@ -1,4 +1,4 @@
-/** The author's own model endpoint. A new key is stored only encrypted, and no key leaves the main process. */
+/** The author's own model endpoint. A new key is stored only encrypted, and no page gets a stored key. */
 import { join } from 'node:path';
 import { DEFAULT_LOCAL_LLM_CONFIG, type LocalLlmConfigInput, type LocalLlmPublicConfig } from '../bridge/localModel.ts';
 import { createQueue } from '../bridge/queue.ts';

@@ -1,4 +1,5 @@
-// Checks an account's long-lived keys. With one, outside clients may call the bridge, and the studio use the account.
+// Checks an account's long-lived keys. With a valid key, clients may call the bridge, and the studio may use the
+// account.
 import { VTS_API_BASE } from '../backend/reachability.ts';
 import type { DesktopTokens } from '../backend/token.ts';
 import type { ApiRequestPayload } from '../bridge/records.ts';
@@ -73,7 +74,7 @@ export class ConnectorKeys {
   /** Never throws: a backend out of reach is a result too. */
   async verifyConnectorKey(key: string): Promise<ConnectorKeyState> {
     const verdict = await this.#verdictOfBackend(key);
-    // Not cached, since the author may have signed in after the key was resolved.
+    // The comparison isn't cached, since the author may have signed in after the key was resolved.
     const signedIn = verdict.identity && (await this.#signedInAccount());
     this.#state = signedIn && signedIn.vtsUserId !== verdict.identity?.userId ? invalid(key) : verdict;
     return this.#state;

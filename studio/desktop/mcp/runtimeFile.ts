@@ -32,7 +32,7 @@ export function readRuntimeInfo(file: string): RuntimeInfo | null {
 export const writeRuntimeInfo = (file: string, info: RuntimeInfo): Promise<void> =>
   writePrivateFile(file, JSON.stringify(info, null, 2));
 
-/** Synchronous, since a process that is ending waits for nothing. */
+/** Deletes the file synchronously, since a process that is ending waits for nothing. */
 export function removeRuntimeInfo(file: string, shouldGo: (info: RuntimeInfo) => boolean): void {
   const info = readRuntimeInfo(file);
   try {

@@ -59,7 +59,7 @@ export class McpBridgeServerManager {
     this.#running = null;
     if (!server) return;
     const closed = once(server.close(), 'close');
-    // Later, so that the calls that have just failed still get their answers.
+    // The connections close later, so that the calls that have just failed still get their answers.
     setImmediate(() => server.closeAllConnections());
     await closed;
   }
@@ -122,7 +122,7 @@ export class McpBridgeServerManager {
     return { status: 200, body: { success: true, data, knownWork: from.knownWork } };
   }
 
-  /** Any user of the machine can ask, so only those with the token learn which work is open. */
+  /** Any user of the machine can ask, so only those with the token or a valid key learn which work is open. */
   async #health(authorized: Promise<void>): Promise<Fields> {
     const workspace = await authorized.then(
       () => this.workspaces.activeState(),
@@ -176,7 +176,7 @@ function isSameSecret(given: string, secret: string): boolean {
 async function readBody(request: IncomingMessage): Promise<Fields> {
   const chunks: Buffer[] = [];
   let size = 0;
-  // Read to its end even when too large, or the client would never get the answer.
+  // The body is read to its end even when it is too large, or the client would never get the answer.
   for await (const chunk of request as AsyncIterable<Buffer>) {
     size += chunk.length;
     if (size <= MAX_BODY_BYTES) chunks.push(chunk);

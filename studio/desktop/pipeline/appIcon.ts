@@ -8,7 +8,7 @@ import { isShippableSource } from './shippedFiles.ts';
 import { messageOf } from '../unknownValues.ts';
 
 const MAX_REMEMBERED = 16;
-/** Cached by content and size, the least recently used first. */
+/** Caches icons by content and size, the least recently used first. */
 const conversions = new Map<string, Promise<Buffer>>();
 
 /** Crops a picture to its middle and turns it upright. An animated picture gives its first frame. */

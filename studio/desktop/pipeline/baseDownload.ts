@@ -21,7 +21,7 @@ export const storageAddress = ({ storage = getOssBaseUrl() }: BaseRequest, path:
   `${storage}/${path}`;
 
 export function fetchManifest(request: BaseRequest, path: string, timeoutMs: number): Promise<Response> {
-  // A timer, since `AbortSignal.any` lets an `AbortSignal.timeout` be garbage-collected, which would then never fire.
+  // Uses a timer, since `AbortSignal.any` lets an `AbortSignal.timeout` be garbage-collected, and then it never fires.
   const late = new AbortController();
   setTimeout(() => late.abort(new Error('存储服务响应超时，请稍后重试')), timeoutMs).unref();
   return fetch(`${storageAddress(request, path)}?_t=${Date.now()}`, {

@@ -204,7 +204,7 @@ class AssetExport {
   }
 
   /**
-   * Keeps what earlier builds have converted, since the author may return to their settings. Originals that are no
+   * Keeps the conversions of earlier builds, since the author may return to the earlier settings. Originals that are no
    * longer used are deleted: they are quickly placed again.
    */
   async #finish(): Promise<void> {

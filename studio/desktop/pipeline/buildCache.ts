@@ -1,4 +1,4 @@
-// What is left of earlier builds in `build/dist`, so that the next one only makes what has changed.
+// Keeps the results of earlier builds in `build/dist`, so that the next build only makes what has changed.
 import { createHash } from 'node:crypto';
 import { lstat, mkdir, readdir, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';

@@ -1,4 +1,4 @@
-/** The error of media work that was cancelled. */
+/** The error of a media task that was cancelled. */
 export const TRANSCODE_CANCELLED = 'TRANSCODE_CANCELLED';
 
 /** Tells the parts of a build when to stop. */

@@ -2,7 +2,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Writable } from 'node:stream';
 
-/** Reads lines of process ids. Its input closes however the studio ends; then it kills those of the last line. */
+/** Reads lines of process ids. Its input closes however the studio ends; then it kills the last line's processes. */
 const WATCHER = 'while read -r line; do last=$line; done; [ -z "$last" ] || kill -9 $last';
 
 const running = new Set<number>();

@@ -1,4 +1,4 @@
-// Finds ffmpeg, and what it can do on this machine. Each answer is looked up once, in the background, and then cached.
+// Finds ffmpeg, and what it can do on this machine. Each ability is tested once, in the background, and then cached.
 import { execFile } from 'node:child_process';
 import { existsSync, statSync } from 'node:fs';
 import { delimiter, isAbsolute, join } from 'node:path';

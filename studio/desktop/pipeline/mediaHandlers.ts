@@ -40,7 +40,7 @@ async function ownMedium(projectRoot: string, path: string, label: string): Prom
   return source;
 }
 
-/** The channels that make pictures and clips of a project's media. Each keeps to the project's own files. */
+/** Registers the channels that make pictures and clips of a project's media. Paths are checked before use. */
 export function registerMediaHandlers(runtime: DesktopRuntime, { guard }: ProjectServices, jobs: PageJobs): void {
   const { channels } = runtime;
   setMediaResources(runtime.app.resourcesFolder);
@@ -71,7 +71,7 @@ export function registerMediaHandlers(runtime: DesktopRuntime, { guard }: Projec
     const sources = request.items.map(({ sourcePath }) => resolve(projectRoot, sourcePath.replaceAll('\\', '/')));
     await guard.assertWritableProjectPaths(sources, '转码源文件');
     const checkTarget = (path: string) => guard.assertWritableProjectPath(path, '转码输出文件');
-    // The target folder is checked before hours of work, not after each item.
+    // The target folder is checked before hours of converting, not after each item.
     if (request.outputMode === 'target_dir') {
       await guard.assertWritableProjectPath(resolve(projectRoot, request.targetDir ?? ''), '转码输出目录');
     }

@@ -1,4 +1,4 @@
-// How much of the machine media work may take; the page sets it by its performance profile.
+// Limits how much of the machine media tasks may take. The page sets the limits by its performance profile.
 const DEFAULTS = {
   thumbnailConcurrency: 2,
   /** 0 leaves the number to ffmpeg. */

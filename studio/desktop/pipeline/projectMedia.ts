@@ -19,7 +19,7 @@ import {
 import { globalThumbnailQueue } from './thumbnailQueue.ts';
 import { messageOf } from '../unknownValues.ts';
 
-/** These settings go into ffmpeg's filter expressions, so whatever isn't a number is replaced. */
+/** Replaces a setting that isn't a number, since the settings go into ffmpeg's filter expressions. */
 const numberOr = (value: unknown, fallback: number): number => (Number.isFinite(value) ? (value as number) : fallback);
 
 type Wishes<T> = { [Name in keyof T]?: unknown };

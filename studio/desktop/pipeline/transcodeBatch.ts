@@ -26,7 +26,7 @@ import { messageOf } from '../unknownValues.ts';
 
 type Report = (progress: Pick<TranscodeProgress, 'stage' | 'percent' | 'fps' | 'speed' | 'detail'>) => void;
 
-/** Throws if the page may not write there. */
+/** Throws if the page may not write to the path. */
 type CheckTarget = (path: string) => Promise<unknown>;
 
 interface Job {

@@ -1,4 +1,4 @@
-// What the author's choice of quality means for a film.
+// Turns the author's choice of quality into settings for converting a film.
 
 export interface VideoTranscodeOptions {
   preset: string;

@@ -80,7 +80,7 @@ const unpackMedia = (archive: string, folder: string): Promise<string[]> =>
     }
   });
 
-/** Calls `take` for each file and returns the names that failed. Only a disk error, such as a full disk, is thrown. */
+/** Calls `take` for each file and returns the names that failed. A disk error, such as a full disk, is thrown. */
 async function takeFiles(archive: string, take: (file: BundleFile) => Promise<void>): Promise<string[]> {
   const lost: string[] = [];
   const taken = new Set<string>();

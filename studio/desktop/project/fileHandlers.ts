@@ -20,7 +20,7 @@ interface Needs {
   served: ServedFiles;
 }
 
-/** Registers the channels of project folders. Each checks its paths, then calls a service. */
+/** Registers the channels of project folders. Paths that pages want to write to are checked first. */
 export function registerProjectFsHandlers(needs: Needs): void {
   needs.project.recent
     .purgeExpiredTrashedProjects()

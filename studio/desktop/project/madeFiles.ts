@@ -1,5 +1,5 @@
 // Replaces and deletes exports in folders that may hold people's files too, such as a readme or a repository. Each
-// export bears a mark with the id of its work, and a folder's mark lists its files. Only listed files are deleted.
+// export bears a mark with the id of its work, and a folder's mark lists its files. All others are kept.
 import { lstat, open, rm, rmdir } from 'node:fs/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { nameKey } from '#schema/ploq/storyPaths.ts';

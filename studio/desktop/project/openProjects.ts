@@ -28,7 +28,9 @@ const RENEWAL_DELAY_MS = 150;
 const PRESENCE_CHECK_MS = 3000;
 /** A page doesn't report that an opening has failed, so after this time other windows may open the project. */
 const LONGEST_OPENING_MS = 60_000;
-/** Named explicitly: if the watcher chooses, each subscription leaves a dead shell process with an open pipe. */
+/**
+ * Names the system's watchers: if the library chooses, each subscription leaves a dead shell process with an open pipe.
+ */
 const SYSTEM_WATCHERS: Partial<Record<NodeJS.Platform, BackendType>> = { linux: 'inotify', win32: 'windows' };
 
 type ChangeEvent = keyof typeof DELAYS_MS;

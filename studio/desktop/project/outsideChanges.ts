@@ -9,8 +9,8 @@ import { MAIN_FILE, parseRecord, readMain, readOwnFile, SnapshotJournalError, wo
 
 interface OwnStory {
   /**
-   * Digests of the texts that this studio itself has read from and written to the story files, by their paths. A file has
-   * two of them while a save is under way, and after one that failed: it may hold the old or the new text.
+   * Digests of the texts that this studio itself has read from and written to the story files, by their paths. A file
+   * has two of them while a save is under way, and after one that failed: it may hold the old or the new text.
    */
   files: Map<string, string[]>;
   /** The author can change the work's id, so while a save is under way the file may hold the old or the new one. */
@@ -59,7 +59,7 @@ export async function assertSameWork(projectRoot: string): Promise<void> {
   }
 }
 
-/** Checksums of the files as they were when the work was opened, in the short form that `main.json` lists. */
+/** Checksums of the files as this studio last read or saved them, in the short form that `main.json` lists. */
 export const ownChecksums = (projectRoot: string): Record<string, string> =>
   Object.fromEntries(
     [...(own.get(projectRoot)?.files ?? [])].map(([path, [found = '']]) => [path, shortenDigest(found)]),

@@ -165,7 +165,7 @@ export async function resolveLinks(path: string): Promise<string> {
  * hidden folder, unless that is itself a link: a project from elsewhere may hold one.
  */
 export async function staysInProject(projectRoot: string, path: string, folder = ''): Promise<boolean> {
-  // Comes first: looking up a path on another Windows machine would already sign the user in there.
+  // This check comes first: looking up a path on another Windows machine would already sign the user in there.
   if (!isPathInsideRoot(join(projectRoot, folder), path)) return false;
   const [root, real] = await Promise.all([resolveLinks(projectRoot), resolveLinks(path)]);
   const place = join(root, folder);

@@ -14,7 +14,7 @@ import { readSettings, writeSettings } from '../userSettings.ts';
 
 export const SYSTEM_DIR = '.HV';
 export const ORIGINALS_DIR = 'originals';
-/** Its presence makes a folder a project of the studio. */
+/** The file that makes a folder a project of the studio. */
 export const PROJECT_META_FILE = 'project.json';
 /** The folder of a draft made from a template. It lies in a folder with the template's name. */
 export const TEMPLATE_DRAFT_DIR = 'project';
@@ -115,7 +115,7 @@ export class ProjectMetaFiles {
     return folder;
   }
 
-  /** Older versions kept both files at the project's root. */
+  /** Moves both files from the project's root, where older versions kept them. */
   private async migrateLegacySystemFiles(projectRoot: string): Promise<void> {
     const moves = [
       [LEGACY_PROJECT_META_FILE, PROJECT_META_FILE],

@@ -208,7 +208,7 @@ function imageMime(path: string, bytes: Buffer): string {
 
 async function createRecentCoverThumbnail(image: Buffer): Promise<string> {
   if (image.length > RECENT_COVER_INPUT_MAX_BYTES) refuse('input-limit');
-  // Loaded with the first cover: the start of the application doesn't wait for it.
+  // The library is loaded with the first cover, so that the application starts without waiting for it.
   const { default: sharp } = await import('sharp');
   const size = await sharp(image)
     .metadata()

@@ -23,7 +23,7 @@ interface Entry {
   content: Buffer;
 }
 
-/** One change at a time for each work, since the window of the settings changes the recycle bin too. */
+/** One change at a time for each work, since each reads the file and writes all of it back. */
 const inOrder = createQueues();
 
 export const changeRecycleBin = (projectRoot: string, changes: readonly RecycleBinChange[]): Promise<void> =>

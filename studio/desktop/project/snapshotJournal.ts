@@ -79,11 +79,13 @@ function journalPaths(projectRoot: string) {
 
 const inOrder = createQueues();
 
-/** Runs after earlier saves of this studio, and in turn with those of other studios. */
+/** Runs a task after earlier saves of this studio, and in turn with those of other studios. */
 const inProjectOrder = <Result>(projectRoot: string, work: () => Promise<Result>): Promise<Result> =>
   inOrder(projectRoot, () => inTurn(projectRoot, work));
 
-/** Saves the changed story files of a work. `manifestPaths` lists all of them, and chapters that it leaves out are deleted. */
+/**
+ * Saves a work's changed story files. `manifestPaths` lists all story files; chapters that it leaves out are deleted.
+ */
 export const commitSnapshot = (
   projectRoot: string,
   entries: Record<string, string>,
@@ -104,7 +106,7 @@ export const recoverSnapshot = (projectRoot: string): Promise<OpenedSnapshot> =>
  */
 export const markOutsideChanges = (projectRoot: string): Promise<string | null> =>
   inOrder(projectRoot, async () => {
-    // Alone, before the parallel reads: on a drive that hangs, only one thread is held.
+    // This check runs alone, before the parallel reads: on a drive that hangs, only one thread is held.
     await assertSameWork(projectRoot);
     const main = await readMain(projectRoot);
     const foreign = main && (await findOutsideChanges(projectRoot, [MAIN_FILE, ...namedFiles(main)]));
@@ -344,8 +346,9 @@ async function finishInstall(projectRoot: string): Promise<string | null> {
 }
 
 /**
- * Finishes or drops an interrupted save, so that the new one starts from a whole story. An earlier save that can't be installed
- * may have left half of its files, so only a new save that brings every file can take its place; any other one fails.
+ * Finishes or drops an interrupted save, so that the new one starts from a whole story. An earlier save that can't be
+ * installed may have left half of its files, so only a new save that brings every file can take its place; any other
+ * one fails.
  */
 async function finishEarlierSave(
   projectRoot: string,

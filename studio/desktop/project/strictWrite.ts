@@ -119,7 +119,7 @@ async function replaceFile(from: string, targetPath: string): Promise<void> {
   }
 }
 
-/** Deletes a folder whose marker says that it is complete: the marker first, so that no remainder ever looks complete. */
+/** Deletes a folder that a marker declares complete: the marker first, so that no remainder ever looks complete. */
 export async function dropMarkedFolder(folder: string, marker: string): Promise<void> {
   try {
     await withRetries(() => fs.unlink(join(folder, marker)));

@@ -21,7 +21,7 @@ export async function putFiles(root: string, files: Files): Promise<void> {
   }
 }
 
-/** Every file below a folder with its text, but for those of hidden folders at its top. */
+/** Every file below a folder with its text, but for hidden files and folders at its top. */
 export async function filesIn(root: string): Promise<Record<string, string>> {
   const entries = (await readdir(root, { recursive: true, withFileTypes: true })).filter((entry) => entry.isFile());
   const paths = entries.map((entry) => relative(root, join(entry.parentPath, entry.name)));

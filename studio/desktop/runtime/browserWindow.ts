@@ -7,7 +7,7 @@ import { BrowserGoneError, type Session } from './pipeClient.ts';
 import { pageMemory } from './pageMemory.ts';
 import { type PageMessage, readMessages } from './pageMessages.ts';
 
-/** The browser's page behind a window. After a crash of the browser a window gets another one. */
+/** The browser's page behind a window. After a crash of the browser, the window gets a new page. */
 export interface Page {
   targetId: string;
   session: Session;
@@ -21,7 +21,7 @@ export interface Reply {
 }
 
 const PING_TIMEOUT_MS = 5000;
-/** After so many unanswered pings a page counts as hung. Fewer may be long work, which can take some seconds. */
+/** After so many unanswered pings a page counts as hung. Fewer may come from a task of some seconds. */
 const HUNG_PINGS = 4;
 const LEAVE_TIMEOUT_MS = 500;
 /** A busy machine takes seconds for one screenshot. */
@@ -162,8 +162,8 @@ export class BrowserWindow implements DesktopWindow {
   async capture(part?: Rectangle): Promise<Uint8Array> {
     const asked: Promise<{ data: string } | void>[] = [];
     while (asked.length < 8) {
-      // In a minimised window the first request often gets no frame; the next one wakes the page. Always the whole
-      // page: for a part, the browser resizes the page, and an unanswered request would still do so later.
+      // In a minimised window the first request often gets no frame; the next one wakes the page. Each request is for
+      // the whole page: for a part, the browser resizes the page, and an unanswered request would still do so later.
       asked.push(this.page.session.send('Page.captureScreenshot', { format: 'png' }));
       const answer = await Promise.race([
         ...asked,
@@ -227,7 +227,7 @@ export class BrowserWindow implements DesktopWindow {
     }
   }
 
-  /** Checks that the page answers, and reports its first silence. True once the page counts as hung. */
+  /** Checks that the page answers, and reports its first silence. True when the page begins to count as hung. */
   async ping(): Promise<boolean> {
     if (this.isAsking || !this.hasPage) return false;
     const answer = this.page.session.run('0').then(

@@ -1,4 +1,4 @@
-// The system's own dialogs for files and folders. Titles and paths go as arguments or in the environment, never into a script.
+// The system's file and folder dialogs. Titles and paths go as arguments or in the environment, never into a script.
 import { execFile } from 'node:child_process';
 import { basename, dirname, join, sep } from 'node:path';
 import { DESKTOP_ENVIRONMENT } from './browserProcess.ts';

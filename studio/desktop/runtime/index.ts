@@ -45,7 +45,7 @@ export interface Application {
   quit(): void;
   relaunch(): void;
   setMenu(menu: MenuItem[] | null): void;
-  /** For example "gpu_compositing": "enabled". */
+  /** States of the graphics features, such as "gpu_compositing": "enabled". */
   gpuFeatures(): Promise<Record<string, string>>;
   on(event: 'second-launch', listener: (launch: Launch) => void): Off;
   on(event: 'quit-request', listener: (request: QuitRequest) => void): Off;
@@ -89,7 +89,7 @@ export interface WindowOptions extends Partial<Rectangle> {
   /** Only "studio" pages get the bridge and the custom addresses; "outside" pages have a storage of their own. */
   kind?: 'studio' | 'plain' | 'outside';
   popOuts?: { prefix: string; options(name: string, features: string): WindowOptions };
-  /** Asked before every navigation of an outside page, redirects included. Studio pages don't navigate by themselves. */
+  /** Asked before every navigation and redirect of an outside page. Studio pages don't navigate by themselves. */
   mayNavigate?: (address: string) => boolean;
 }
 export interface Windows {
@@ -114,7 +114,7 @@ export interface DesktopWindow {
   send<Channel extends keyof Events>(channel: Channel, ...payload: EventArguments<Events[Channel]>): void;
   /** Runs a script in the page itself. */
   run<T>(script: string): Promise<T>;
-  /** Keeps the page of a minimised window painting until the work is done; the window stays where it is. */
+  /** Keeps the page of a minimised window painting until `work` has ended; the window stays where it is. */
   whilePainting<T>(work: () => Promise<T>): Promise<T>;
   /** PNG of the page, or of a part of it. */
   capture(part?: Rectangle): Promise<Uint8Array>;

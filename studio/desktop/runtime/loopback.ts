@@ -71,7 +71,7 @@ export class Loopback {
     return [...this.handlers.keys()].filter((name) => name !== PAGE_SCHEME);
   }
 
-  /** Refuses frames WebSockets and WebRTC, which can't be held back until the author allows their host. */
+  /** Forbids frames to use WebSockets and WebRTC, which can't be held back until the author allows their host. */
   private get framePolicy(): string {
     return `connect-src http: https: data: blob: ${this.schemes.map((name) => `${name}:`).join(' ')}; webrtc 'block'`;
   }
@@ -122,7 +122,7 @@ export class Loopback {
 
   /**
    * Holds requests to the web until the author has allowed their host. They wait in the browser's session: when a page
-   * or frame closes, the browser sends all that wait in its own session. Requests of unknown frames are refused.
+   * or frame closes, the browser sends all that wait in the page's session. Requests of unknown frames are refused.
    */
   async guardWeb(browser: Session): Promise<void> {
     browser.on('Fetch.requestPaused', ({ requestId, request, frameId }) => {
@@ -155,7 +155,7 @@ export class Loopback {
     return scheme !== PAGE_SCHEME && this.handlers.has(scheme) ? `/${scheme}/${host}${rest || '/'}` : null;
   }
 
-  /** Loaded while the browser starts: earlier it would delay that start, later the first page's requests. */
+  /** Loads the library while the browser starts: earlier it would delay that start, later the first page's requests. */
   private async socketServer(): Promise<WebSocketServer> {
     const ws = await import('ws');
     return (this.sockets ??= new ws.WebSocketServer({ noServer: true, maxPayload: 2 ** 30, perMessageDeflate: false }));

@@ -1,6 +1,6 @@
 /* oxlint-disable typescript/unbound-method -- it wraps the page's own functions */
-// Runs before every document of a studio window and of the frames inside it. It is sent as plain text, so it stays plain
-// script; pageSetup.ts fills in CONFIG and BRIDGE.
+// Runs before every document of a studio window and of the frames inside it. It is sent as plain text, so it stays
+// plain script; pageSetup.ts fills in CONFIG and BRIDGE.
 (() => {
   const config = CONFIG;
   let mayLeave = false;
@@ -22,8 +22,8 @@
   Object.defineProperty(globalThis, 'vantoroDesktop', { value: BRIDGE(transport), enumerable: true });
 
   /**
-   * The engine loads "vantoro-local://…" by itself only for plain images, media, styles and classic scripts; fetch, frames
-   * and anything cross-origin need an http address. Page code keeps writing and reading the custom form.
+   * The engine loads "vantoro-local://…" by itself only for plain images, media, styles and classic scripts; fetch,
+   * frames and anything cross-origin need an http address. Page code keeps writing and reading the custom form.
    */
   function mapAddresses(realm) {
     const schemes = config.schemes.join('|');
@@ -317,7 +317,7 @@
   function vouchForKeys() {
     const { apply } = Reflect;
     const names = ['key', 'code', 'ctrlKey', 'metaKey', 'shiftKey', 'altKey'];
-    // Looked up now, since the frame's code may replace them later.
+    // The getters are looked up now, since the frame's code may replace them later.
     const getters = names.map((name) => Object.getOwnPropertyDescriptor(KeyboardEvent.prototype, name).get);
     const vouch = (event) => {
       if (!event.isTrusted) return;
@@ -352,7 +352,7 @@
         tellWindow('open', { address: target && new URL(target, document.baseURI).href, name: String(name) });
         return null;
       }
-      // Not "about:blank": that would wipe a window that is open already.
+      // The address is empty, since "about:blank" would wipe a window that is open already.
       const child = open.call(window, '', name, `popup,${features}`);
       if (child && !child.closed && !child.isPrepared) {
         child.isPrepared = true;
@@ -400,7 +400,7 @@
     };
     const firstWord = (event) => {
       if (config.refuseDeveloperTools && developerKeys.test(chordOf(event))) {
-        // The page still hears them: the stage editor copies a style with Ctrl+Shift+C.
+        // The page still gets these keys: the stage editor copies a style with Ctrl+Shift+C.
         event.preventDefault();
       }
       const chord = chordOf(event).toLowerCase();

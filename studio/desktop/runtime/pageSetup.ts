@@ -77,7 +77,7 @@ function reportPage(window: BrowserWindow): void {
     if (!isFilled || frameId !== targetId) return;
     if (name === 'firstPaint') window.emit('ready-to-show');
     if (name !== 'load') return;
-    // This counts as a click of the user. Without one, the browser closes a page without asking.
+    // The script counts as a click of the user. Without one, the browser closes a page without asking.
     session.run('0').catch(() => {});
     // A mouse's "back" button would lead to the empty page that the window began with.
     session.tell('Page.resetNavigationHistory');
@@ -168,7 +168,7 @@ async function prepareDocuments(
   ]);
 }
 
-/** Removes this class from workers, since the main process can't hold back what it sends. */
+/** Removes `WebTransport` from workers, since the main process can't hold back what this class sends. */
 const prepareWorker = (session: Session, client: PipeClient): Promise<unknown> =>
   Promise.allSettled([
     session.run(`Object.defineProperty(globalThis, 'WebTransport', { value: undefined })`),
@@ -180,7 +180,7 @@ function interceptedPage(window: BrowserWindow, loopback: Loopback): Intercepted
   return {
     windowId: (window.owner ?? window).id,
     frameId: targetId,
-    // Frames show the custom addresses and nothing else: a studio page in a frame could reach the bridge of the page around it.
+    // Frames show only custom addresses: a studio page in a frame could reach the bridge of the page around it.
     mayShow: (address, frameId) =>
       frameId === targetId
         ? window.mayGoTo(address)

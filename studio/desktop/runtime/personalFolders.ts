@@ -32,7 +32,9 @@ export async function personalFolder(name: PersonalFolder): Promise<string> {
   return folderOr(found, name);
 }
 
-/** Never the home folder, which the system names for a folder that is missing: pages may write into the result. */
+/**
+ * Returns the found folder, but not the home folder, which the system names for a missing one: pages may write there.
+ */
 export const folderOr = (found: string | undefined, name: PersonalFolder): string =>
   found && !isPathInsideRoot(found, homedir()) ? found : join(homedir(), name[0]!.toUpperCase() + name.slice(1));
 

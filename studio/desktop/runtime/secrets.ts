@@ -37,7 +37,7 @@ export function systemSecrets(service: string): Secrets {
 
 function findKey(service: string): Buffer | null {
   try {
-    // Loaded on first use: it costs start-up time and its native part may lack a system library.
+    // The package is loaded on first use: it costs start-up time, and its native part may lack a system library.
     const { Entry } = createRequire(import.meta.url)('@napi-rs/keyring') as typeof Keyring;
     // Linux' other store forgets everything when the machine goes off.
     const entry = new Entry(service, ACCOUNT, { linux: { store: 'secret-service' } });

@@ -112,7 +112,7 @@ export class TemplateDownloadManager {
       const { assets } = await this.source.fetchManifest(marker.templateId, isReview ? ticket64hex : undefined, cancel);
       for (const [path, asset] of Object.entries(marker.assets)) {
         const fresh = assets[path];
-        // Only for unchanged files: this draft was made with those very bytes.
+        // Only unchanged files get a new address: this draft was made with their very bytes.
         if (fresh?.sha256 === asset.sha256 && fresh.size === asset.size) asset.downloadUrl = fresh.downloadUrl;
       }
       marker.signedAt = Date.now();

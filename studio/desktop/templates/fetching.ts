@@ -136,7 +136,7 @@ async function readManifest({ body }: Response, cancel: AbortSignal, onData: () 
   }
 }
 
-/** Works on a few items at once. The first failure cancels the operation, and is thrown when all work has stopped. */
+/** Runs `work` for a few items at once. The first failure cancels the others, and is thrown when all have ended. */
 export async function runConcurrent<Item>(
   items: Iterable<Item>,
   cancel: AbortController,

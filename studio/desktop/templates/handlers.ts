@@ -64,7 +64,7 @@ export function registerTemplateDownloadHandlers(
     if (downloading.has(ownerOf(from))) throw new Error('当前窗口正在下载模板，请勿重复下载');
     downloading.add(from.id);
     try {
-      // Imported late, since it contains the reader of the story format, which the start doesn't need.
+      // The manager is imported late, since it contains the reader of the story format, which the start doesn't need.
       const { TemplateDownloadManager: Manager } = await import('./downloadManager.ts');
       ownerOf(from);
       return await work(
@@ -127,7 +127,7 @@ function owners(pageOrigin: string, refusal: string, onGone: (owner: number) => 
     if (!watched.has(from)) {
       watched.add(from);
       from.on('closed', () => onGone(from.id));
-      // The new page after a crash knows nothing of the old one's work, so that work ends.
+      // The new page after a crash knows nothing of the old one's tasks, so these tasks end.
       from.on('page-gone', () => onGone(from.id));
     }
     return from.id;

@@ -1,4 +1,4 @@
-// Runs a developer tool inside a project, for a limited time and without a shell.
+// Runs a developer tool inside a project, for a limited time. Only Windows scripts get a shell.
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
@@ -78,7 +78,7 @@ async function planLaunch(
   const { program } = command;
   const argv = program === 'git' ? command.argv.toSpliced(1, 0, ...HARMLESS_GIT) : command.argv;
   const isShim = isWindows && WINDOWS_CMD_SHIM_PROGRAMS.has(program);
-  // Looked up on the PATH only: Windows itself would look in the project folder first.
+  // The program is looked up on the PATH only: Windows itself would look in the project folder first.
   const file =
     (isShim && findOnSearchPath(`${program}.cmd`)) || findOnSearchPath(isWindows ? `${program}.exe` : program);
   if (!file) throw cannotStart(program, '在系统搜索路径中找不到该程序');
@@ -102,7 +102,7 @@ async function spawnOnce(
     cwd,
     env,
     stdio: ['ignore', 'pipe', 'pipe'],
-    // A process group of its own, so that its child processes can be ended with it.
+    // Gives the command its own process group, so that its child processes can be ended with it.
     detached: !isWindows,
     windowsHide: true,
     windowsVerbatimArguments: isVerbatim,
@@ -131,7 +131,7 @@ async function spawnOnce(
   }
 }
 
-/** Synchronous, as it also runs while the studio exits. */
+/** Kills the processes synchronously, since this also runs while the studio exits. */
 function killTree({ pid }: ChildProcess): void {
   if (pid === undefined) return;
   try {

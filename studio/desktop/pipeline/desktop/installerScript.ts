@@ -179,9 +179,9 @@ function foldersOf(files: string[]): string[] {
 }
 
 /**
- * Finds and removes a version that an earlier studio has installed. Those named folder and keys after the title, and
- * their uninstaller deletes the whole folder. The game is recognised by the work's id in its data, and the new version
- * goes into the same folder.
+ * Finds and removes a version that an earlier studio has installed. Earlier studios named folder and keys after the
+ * title, and their uninstaller deletes the whole folder. The game is recognised by the work's id in its data, and the
+ * new version goes into the same folder.
  */
 function olderVersion(workId: string): string {
   const field = '      "bundleId": ';
