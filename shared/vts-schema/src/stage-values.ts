@@ -28,7 +28,7 @@ export interface ReadStageVariableOptions {
   readOnlyGlobalVariables?: Iterable<string>;
   /** Reads a name that the host owns from the global scope even when it is asked for as a local one. */
   allowReadOnlyAliases?: boolean;
-  /** If false, a name with a scope is never looked up without it in `variables`. */
+  /** If false, a name with a scope is never looked up in `variables` without its scope. */
   allowUnscopedFallback?: boolean;
 }
 

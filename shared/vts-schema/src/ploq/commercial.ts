@@ -83,7 +83,7 @@ export const PloqCommercialPointSchema = z.strictObject({
   entitlementKey: StableIdSchema,
   scope: PloqEntitlementScopeSchema,
   policy: PloqCommercialPolicySchema,
-  /** No longer used. Kept so that older works are written back unchanged. */
+  /** No longer used, but still stored for older clients. */
   overridableFields: z.array(PloqCommercialOverrideFieldSchema).default([]),
 });
 export type PloqCommercialPoint = z.infer<typeof PloqCommercialPointSchema>;

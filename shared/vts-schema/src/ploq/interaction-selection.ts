@@ -1,4 +1,4 @@
-/** How an exit is chosen, for AI callers and extension developers: extensions report values, the host picks it. */
+/** How an exit is chosen, for AI callers and extension developers: extensions report values, the host chooses. */
 export const INTERACTION_SELECTION_MODEL = Object.freeze({
   source: 'stage_output',
   conditionJoin: 'all',

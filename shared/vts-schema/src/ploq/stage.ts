@@ -70,7 +70,7 @@ export const StageVisualConfigSchema = z.object({
   glowColor: z.string().default(''),
   opacity: clampedNumber(0, 1).default(1),
   blur: clampedNumber(0, 100).default(0),
-  /** If true, lengths scale with the layout box. If false, they are screen pixels. */
+  /** If true, lengths scale with the layout box, unless the size is fixed. If false, they are screen pixels. */
   normalizeVisual: z.boolean().default(true),
 });
 export type StageVisualConfig = z.infer<typeof StageVisualConfigSchema>;

@@ -25,7 +25,7 @@ export interface WorkParts {
   officialExtensions?: readonly unknown[] | undefined;
 }
 
-/** A loaded snapshot is a set of parts too: building it again writes the work back. */
+/** Builds the entries of a work. A loaded snapshot is a set of parts too, so it can be written back. */
 export function buildWork(parts: WorkParts = {}): Record<string, string> {
   const fresh = createMinimalPloqSnapshot({ bundleId: 'draft-test', title: '测试作品' });
   const entries: Record<string, string> = {};
