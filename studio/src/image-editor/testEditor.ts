@@ -40,7 +40,7 @@ export function stubEditors() {
     });
     return { ...session, close: () => endSession(session) };
   }
-  /** Layers are never copied into the project, so they keep addresses that the test page can load. */
+  /** Keeps layers from being copied into the project, so that the test page can load their addresses. */
   const holdUploads = () => stub.project.writeBinaryFile.mockReturnValue(new Promise(() => {}));
   return { ...stub, open, holdUploads };
 }

@@ -103,7 +103,7 @@ function guardUnload(event: BeforeUnloadEvent): void {
   if (session && hasWorkToLose(session.editor.state)) event.preventDefault();
 }
 
-// These stay registered for as long as the page lives.
+// These listeners stay registered for as long as the page lives.
 subscribeView(followWorkbench);
 leavingQuestions.add(askBeforeLeaving);
 lastWrites.add(writeBeforeClosing);

@@ -82,7 +82,7 @@ export function deleteLayer(editor: ImageEditor, key: LayerKey): void {
 
 export const deleteSelection = (editor: ImageEditor): void => deleteLayers(editor, selectedLayerKeys(editor.state));
 
-/** Deletes layers. If nothing visible would be left, the background is shown again. */
+/** Deletes layers. If none is left and nothing is drawn, the background is shown again. */
 function deleteLayers(editor: ImageEditor, keys: readonly LayerKey[]): void {
   const ids = keys.map(idOfKey);
   const isOther = ({ id }: PlacedLayer) => !ids.includes(id);

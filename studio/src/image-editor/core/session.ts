@@ -55,7 +55,7 @@ export async function openSession(file: ImageFile, onClose: EditorSession['onClo
     if (editor.state.activeTab !== lastTab) storeText(tabKey, (lastTab = editor.state.activeTab));
   });
   keepPixelPreview(editor);
-  // Cached now, since the file may be deleted during the edit. An error is reported when the content is needed.
+  // Caches the file now, since it may be deleted during the edit. An error is reported when the content is needed.
   const openedDigest = editor
     .fetchImageAsBlob(url)
     .then(digestOf)
@@ -104,7 +104,7 @@ export const overwriteImage = (session: EditorSession): Promise<void> =>
     const opened = await session.openedDigest;
     // The path is read only now, since the picture may have been renamed during the rendering.
     const { projectRoot, relativePath } = editor.file;
-    // Written without the file tools, whose path rules refuse a name such as "wait...png".
+    // This doesn't use the file tools, whose path rules refuse a name such as "wait...png".
     await layerDocument.mergeInto(digest, () =>
       getProjectBridge().writeBinaryFile(`${projectRoot}/${relativePath}`, content, projectRoot, opened),
     );

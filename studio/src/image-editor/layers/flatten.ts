@@ -56,7 +56,7 @@ async function drawSticker(pen: Pen, layer: StickerLayer): Promise<void> {
 function drawText(pen: Pen, layer: TextLayer): void {
   const { width, height } = pen.canvas;
   if (layer.opacity < 1) {
-    // Drawn solid first and faded as a whole, so that outline and shadow don't show through the letters.
+    // The text is drawn solid first and faded as a whole, so that outline and shadow don't show through the letters.
     const solid = createPen(width, height);
     drawText(solid, { ...layer, opacity: 1 });
     pen.globalAlpha = layer.opacity;

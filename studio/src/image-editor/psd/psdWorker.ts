@@ -98,7 +98,7 @@ async function toImportLayer(layer: Layer): Promise<PsdImportLayer> {
   const scaled = (side: number) => Math.max(1, Math.round(side * Math.min(1, THUMB_MAX / Math.max(width, height))));
   const small = offscreenPen(scaled(width), scaled(height));
   small.drawImage(canvas, 0, 0, scaled(width), scaled(height));
-  // Stored as PNG, since black text would be invisible on the black background of a JPEG.
+  // Layers are stored as PNG, since black text would be invisible on the black background of a JPEG.
   const [image, thumbnail] = await Promise.all([canvas.convertToBlob(), small.canvas.convertToBlob()]);
   const place = { left, top, width, height };
   return {

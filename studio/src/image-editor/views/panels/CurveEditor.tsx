@@ -53,7 +53,7 @@ export function CurveEditor({ curves, onChange }: { curves: CurveSet; onChange: 
     const at = levelsAt(press, square);
     let [points, index] = [curve, hitAt(at)];
     if (index < 0) {
-      // Not at the very edge, where the new point would replace an end point.
+      // Keeps the new point off the very edge, where it would replace an end point.
       const added = { ...at, x: clamp(at.x, 1, 254) };
       points = [...curve, added].sort((a, b) => a.x - b.x);
       index = points.indexOf(added);
