@@ -224,7 +224,7 @@ function useBuiltGraph(
   handleDeleteEdge: Parameters<typeof buildGraph>[2],
 ) {
   const { connectivitySource, connectivityColors } = useCanvasConnectivity(connectivitySnapshot, assetResolverVersion);
-  // Without such a chapter the canvas gets the whole work, and draws the copy to which the colours belong.
+  // If the work has no chapter of this index, the canvas gets it whole, and draws the copy that the colours belong to.
   const shown = snapshot === connectivitySnapshot ? connectivitySource : snapshot;
   return useMemo(
     () => ({ ...buildGraph(shown, null, handleDeleteEdge, connectivityColors, chapterIndex), assetResolverVersion }),

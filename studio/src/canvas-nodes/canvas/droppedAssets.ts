@@ -121,7 +121,7 @@ async function dropProjectAssets(canvas: LiveCanvas, assetIds: readonly string[]
 }
 
 async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: XYPosition): Promise<void> {
-  // Read before the files are copied, since the author may go to another chapter or work meanwhile.
+  // The props are read before the files are copied, since the author may go to another chapter or work meanwhile.
   const shown = canvas.props();
   const { projectRoot } = shown;
   if (!projectRoot || !isDesktopRuntime()) return;

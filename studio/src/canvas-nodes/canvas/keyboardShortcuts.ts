@@ -47,7 +47,7 @@ export function useCanvasKeyboardShortcuts({ canvas, props, nodeCount, onOpenFin
   useShortcut(
     'canvas.selectAll',
     () => {
-      // Otherwise the next key could act on a text or control that was selected before, not on the nodes.
+      // Drops the selected text and the focus, so that the next key acts on the nodes.
       getSelection()?.removeAllRanges();
       (document.activeElement as HTMLElement | null)?.blur();
       selectNodes(canvas.nodes.get().map(({ id }) => id));

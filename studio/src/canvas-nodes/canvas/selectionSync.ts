@@ -15,7 +15,7 @@ export function useCanvasSelectionSync(canvas: LiveCanvas) {
       const ids = new Set(selectedNodeIds);
       const shown = canvas.nodes.get();
       canvas.nodes.set(mapChanged(shown, (node) => withFields(node, { selected: ids.has(node.id) })));
-      // Otherwise Delete would also remove a line that was selected before the nodes.
+      // Deselects the lines, since Delete would also remove one that was selected before the nodes.
       if (canvas.nodes.get() !== shown) deselectEdges(canvas);
     };
     show();

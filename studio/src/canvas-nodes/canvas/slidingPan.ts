@@ -97,7 +97,7 @@ class Slide {
     };
     addEventListener('pointermove', capture, { ...options, once: true });
     endHandleHover(this.canvas);
-    // Stopped here, because React would pass each of these events through all components around the canvas.
+    // The events end here, because React would pass each of them through all components around the canvas.
     for (const type of ['pointermove', 'scroll']) addEventListener(type, (event) => event.stopPropagation(), options);
   }
 

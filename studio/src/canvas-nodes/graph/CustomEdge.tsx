@@ -33,7 +33,7 @@ const CustomEdge = memo(function CustomEdge(edge: EdgeProps<StoryCanvasEdge>) {
             type="button"
             title={translate('canvas.card.delete_line', '删除此连线')}
             className="nodrag nopan pointer-events-auto absolute z-1000 flex size-5 cursor-pointer items-center justify-center rounded-full bg-err text-2xs text-on-err"
-            // Scaled like the titles, so that the button is large enough to hit at a small zoom.
+            // The button scales like the titles, so that it is large enough to hit at a small zoom.
             style={{
               transform: `translate(-50%, -50%) translate(${labelX}px, ${labelY}px) scale(var(--sn-title-scale, 1))`,
             }}

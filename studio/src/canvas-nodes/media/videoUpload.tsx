@@ -21,7 +21,7 @@ function useNodeVideoUpload(nodeId: string) {
 
   const onFileChange = async ({ currentTarget: input }: ChangeEvent<HTMLInputElement>) => {
     const file = input.files?.[0];
-    // Emptied, so that choosing the same file again is reported as a change.
+    // Empties the field, so that choosing the same file again is reported as a change.
     input.value = '';
     if (!file || !projectRoot || !updateNode) return;
     if (!matchesKindExtension(file.name, 'videos')) {
