@@ -66,7 +66,7 @@ export function releaseDetachedWindow(windowId: string, win?: Window): void {
   if (!entry || (win && win !== entry.win)) return;
   entry.refCount -= 1;
   if (entry.refCount > 0) return;
-  // Closed in the next task, since a panel may release the window and acquire it again at once.
+  // The window is closed in the next task, since a panel may release the window and acquire it again at once.
   entry.closeTimer = setTimeout(() => {
     if (entries.get(windowId) !== entry || entry.refCount > 0) return;
     entries.delete(windowId);

@@ -62,7 +62,7 @@ function DropdownItem({ item, hasIcons, onPick, closeOnPick = true }: RowProps &
       <ItemContent item={item} keepsIconRoom={hasIcons && !isChoice} hint={item.hint} />
     </>
   );
-  // Not a `Menu.Item`, so that the arrow keys skip it.
+  // A disabled item is no `Menu.Item`, so that the arrow keys skip it.
   if (item.disabled) {
     return (
       <div {...role} aria-disabled className={itemClass(item)} title={item.title}>
