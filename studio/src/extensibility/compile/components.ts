@@ -25,7 +25,7 @@ export function compileRuntimeSfc(
   identity: string,
   { resolveAssetUrl }: { resolveAssetUrl: AssetUrlResolver },
 ): { code: string; css: string; warnings: string[] } {
-  // Else the parser's cache would grow with every version that is saved.
+  // Empties the parser's cache, which would grow with every version that is saved.
   if (parseCache.size > MAX_PARSED_FILES) parseCache.clear();
   const { descriptor, errors } = parse(source, { filename, sourceMap: false });
   assertNoErrors(filename, errors);
@@ -134,7 +134,7 @@ function compileRender(descriptor: SFCDescriptor, id: string, script: ReturnType
 
 type NodeTransform = NonNullable<NonNullable<SFCTemplateCompileOptions['compilerOptions']>['nodeTransforms']>[number];
 
-/** At module level: the compiler keeps the options of its last run, and all that a closure in them refers to. */
+/** A function of the module, since the compiler keeps its last options, with all that a closure in them refers to. */
 const transformFileNames: NodeTransform = (node, { root }) => {
   if (node === root) makeFileNamesRelative(root.children);
 };

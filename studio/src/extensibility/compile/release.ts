@@ -41,7 +41,7 @@ function manifestAssets({ source }: PloqRuntimeExtension): Record<string, string
     const assets: unknown = JSON.parse(sourceText(source.files, 'manifest.json') ?? '{}').runtime?.assets;
     return isPlainObject(assets) ? (assets as Record<string, string>) : {};
   } catch {
-    // Ignored here, since the compile reports an invalid manifest.
+    // The error is ignored here, since the compile reports an invalid manifest.
     return {};
   }
 }

@@ -277,7 +277,7 @@ function loadEnabledDevExtensions(projectRoot: string, run: Run, isCurrent: Stil
 
 /** Stops the extensions that this project has started and that aren't in `currentIds`. Answers their ids. */
 function reconcileVanishedDevExtensions(projectRoot: string, currentIds: ReadonlySet<string>): string[] {
-  // No others: a folder that is off may have the same id as an installed extension, which must go on running.
+  // Stops no others: a folder that is off may share its id with an installed extension, which must go on running.
   const known = knownDevExtensionIdsByProject.get(projectRoot) ?? new Set();
   const vanished = [...known].filter((id) => !currentIds.has(id));
   for (const id of vanished) {

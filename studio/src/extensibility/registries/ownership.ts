@@ -67,7 +67,7 @@ export function wrapRegistryForExtension<Kind extends WorkbenchRegistry>(
     get(target, name) {
       if (name === 'register' || name === 'unregister') return tracking[name];
       const member: unknown = Reflect.get(target, name);
-      // Bound to the registry, since a method can't reach private fields through the proxy.
+      // Binds methods to the registry, since they can't reach private fields through the proxy.
       return typeof member === 'function' ? member.bind(target) : member;
     },
   });

@@ -89,7 +89,7 @@ const RUNTIME_EXTENSION_TEMPLATES: readonly DevExtensionTemplate[] = [
   },
 ];
 
-/** The first is the default. */
+/** The templates to choose from. The first one is the default. */
 export const DEV_EXTENSION_TEMPLATES: readonly DevExtensionTemplate[] = [
   {
     id: 'blank',

@@ -1,5 +1,5 @@
 import declarations from './vts-extension-sdk.d.ts?raw';
 
-/** Written into every extension under development, for the author's code editor. The studio itself never reads it. */
+/** The file with the SDK's types, for the author's code editor. Each extension under development has a copy. */
 export const EXTENSION_SDK_TYPINGS_FILENAME = 'vts-extension-sdk.d.ts';
 export const EXTENSION_SDK_TYPINGS_DTS: string = declarations;

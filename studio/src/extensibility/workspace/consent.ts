@@ -82,7 +82,7 @@ export const inCompileOrder = createQueues();
 
 const SILENT_WAIT_MS = 1500;
 
-/** The same for a click of the author, who is told when it has to wait: a tool's command may take minutes. */
+/** Like `inCompileOrder`, for a click of the author, who is told of a wait: a tool's command may take minutes. */
 export function inCompileOrderForAuthor<Result>(projectRoot: string, run: () => Promise<Result>): Promise<Result> {
   const text = '扩展文件正被 AI 助手、外部工具或另一次编译使用，等它完成后就会继续';
   const tell = () =>
@@ -143,7 +143,7 @@ export const whileToolWrites = <Result>(
 ): Promise<Result> =>
   inCompileOrder(projectRoot, () => inWriteOrder(projectRoot, () => holdChanges(projectRoot, write, onWritten)));
 
-/** The same for a tool's command. It may take minutes, so it doesn't keep the author from saving files meanwhile. */
+/** Like `whileToolWrites`, for a tool's command. It may take minutes, so the author can save files meanwhile. */
 export const whileToolRuns = <Result>(projectRoot: string, run: () => Promise<Result>): Promise<Result> =>
   inCompileOrder(projectRoot, () => holdChanges(projectRoot, run));
 

@@ -47,7 +47,7 @@ export function forgetProjectDevExtensions(projectRoot: string): void {
   knownDevExtensionIdsByProject.delete(projectRoot);
 }
 
-/** Answers the path of the package. */
+/** Packages an extension, and answers the path of the package. */
 export async function packageDevExtension(projectRoot: string, folderPath: string): Promise<string> {
   const bridge = globalThis.vantoroDesktop?.extensions;
   if (!bridge) throw new Error('桌面端功能不可用');
