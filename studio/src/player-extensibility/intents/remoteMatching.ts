@@ -61,7 +61,7 @@ export async function matchIntentRemotely({
   return readVerdict(answer.data, situation.candidates);
 }
 
-/** The same for a recording, which must have been uploaded before. */
+/** Asks the same about a recording, which must have been uploaded before. */
 export async function matchVoiceIntentRemotely({
   audioUrl,
   format,

@@ -53,7 +53,7 @@ export interface ExtensionWarning {
   relatedExtensionId?: string;
 }
 
-/** Lists all errors in a work's mounts. If two claim one place, the `changed` extension's mount gets the warning. */
+/** Lists the errors in a work's mounts. If two claim one place, the `changed` extension's mount gets the warning. */
 export function inspectManaged(snapshot: PloqSnapshot, changed?: string): ExtensionWarning[] {
   const warnings: ExtensionWarning[] = [];
   const holders = new Map<string, { extensionId: string; bindingId: string }>();

@@ -32,7 +32,7 @@ export function configure(extensionId: string, bindings: readonly PloqExtensionB
   return { ...result, warnings: [] };
 }
 
-/** Switches one binding, or without an id all of them. */
+/** Switches one binding on or off, or without an id all of them. */
 export function setEnabled(extensionId: string, enabled: boolean, bindingId: string | undefined, context: EditContext) {
   return commit(context, extensionId, (managed, draft) => {
     if (managed.kind === 'official' && !draft.officialExtensions?.includes(managed.extension)) {

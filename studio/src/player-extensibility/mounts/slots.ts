@@ -2,7 +2,7 @@
 import { EXTENSION_SLOT_TAGS, type ExtensionSlotTag, type PloqExtensionSlot, type PloqExtensionView } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 
-/** In the order in which menus list them. */
+/** The names of the slots, in the order in which menus list them. */
 const MOUNT_SLOT_LABELS: Readonly<Record<PloqExtensionSlot, string>> = {
   entry: '开始页皮肤',
   hudItem: '控制器按钮',

@@ -1,4 +1,4 @@
-/** Reports what the work has stored about its extensions. None is loaded for it, so whether they run stays unknown. */
+/** Reports what the work has stored about its extensions. It loads none of them, so whether they run stays unknown. */
 import { getOfficialExtension, type HostTarget, type OfficialExtensionDefinition } from '#core';
 import type { PloqOfficialExtension, PloqRuntimeExtension } from '#schema';
 import type { EditContext } from './commit.ts';

@@ -13,7 +13,7 @@ export async function followNewId(
   const former = records.find((record) => directory !== undefined && settingsFolderOf(record) === directory)?.id;
   if (former === undefined || records.some((record) => record.id === id)) return;
   if ((await listDirectoriesOf(context, former)).length > 0) return;
-  // Lasting, since an undo doesn't change the manifest back.
+  // The edit is lasting, since an undo doesn't change the manifest back.
   const meta = { description: `保存运行扩展 ${id}`, undo: 'lasting', save: 'yields' } as const;
   context.edit((state) => withExtensionId(state, former, id), meta);
 }

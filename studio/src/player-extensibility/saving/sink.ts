@@ -131,7 +131,7 @@ function commitRecord(compiled: PloqRuntimeExtension, context: StudioExecutionCo
   return carried;
 }
 
-/** Finds the extension's media in the pool. Not done in `follow`, which would keep the whole old work in memory. */
+/** Finds the extension's media in the pool. Call it before `follow`, which would keep the old work in memory. */
 const findMedia = ({ assets }: PloqRuntimeExtension, { resources }: PloqSnapshot) =>
   Object.values(assets).flatMap((assetId) => findAssetInAnyTree(resources, assetId) ?? []);
 

@@ -29,7 +29,7 @@ export function startRuntimeArtifactWorkspace(): () => void {
 
   let sink: Promise<RuntimeArtifactSink> | undefined;
   const releaseSink = registerRuntimeArtifactSink(async (request) => {
-    // Determined before the sink loads, since another work may be opened meanwhile.
+    // The context is taken before the sink loads, since another work may be opened meanwhile.
     const context = request.context ?? getContext();
     sink ??= import('./sink.ts').then(({ createRuntimeArtifactSink }) => createRuntimeArtifactSink({ getContext }));
     return (await sink)({ ...request, context });

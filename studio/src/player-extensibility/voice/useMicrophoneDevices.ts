@@ -36,7 +36,7 @@ export function useMicrophoneDevices(shouldPrewarm = false) {
 
   useEffect(() => {
     if (selectedDeviceId) setStoredMicrophoneId(selectedDeviceId);
-    // Listed again, since the devices' names are known only once the page may record.
+    // Lists the devices again, since their names are known only once the page may record.
     if (shouldPrewarm) void prewarmMicrophone(selectedDeviceId).then((stream) => stream && refreshDevices());
   }, [shouldPrewarm, selectedDeviceId, refreshDevices]);
 
