@@ -24,7 +24,7 @@ export function creditEntryKind(amountPoints: number, bizType: string): CreditEn
 }
 
 export function formatCreditDelta(amountPoints: number): string {
-  // Rounded before the division: 1.005 is stored as slightly less, so `toFixed` would write 1.00.
+  // Rounds before the division: 1.005 is stored as slightly less, so `toFixed` would write 1.00.
   const hundredths = Math.round(Math.abs(amountPoints) / 100);
   return `${amountPoints < 0 ? '-' : '+'}${(hundredths / 100).toFixed(2)}`;
 }

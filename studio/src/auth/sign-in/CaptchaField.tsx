@@ -70,7 +70,7 @@ export function CaptchaField({
               {t('auth.captcha_retry', '加载失败，点击重试')}
             </span>
           ) : challenge ? (
-            // Shown as an image, so that scripts in the SVG can't run.
+            // The SVG is shown as an image, so that scripts in it can't run.
             <img
               src={`data:image/svg+xml;charset=utf-8,${encodeURIComponent(challenge.svg)}`}
               alt={t('auth.captcha', '图形验证码')}

@@ -1,4 +1,4 @@
-/** Whether the signed-in account may review or submit templates. Asked again whenever the window gets the focus. */
+/** Whether the account may review or submit templates. The backend is asked again when the window gets the focus. */
 import { useEffect } from 'react';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
 import { useAuth } from '../session/context.ts';
