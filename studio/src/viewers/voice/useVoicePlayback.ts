@@ -40,7 +40,7 @@ export function useVoicePlayback(audioUrl: string, recordedDuration: number) {
       element.addEventListener(type, follow, { signal });
     }
     void decodeWaveform(audioUrl, signal)
-      // Then the fallback waveform stays.
+      // If the recording can't be decoded, the fallback waveform stays.
       .catch(() => null)
       .then((sound) => {
         if (!sound || signal.aborted) return;
