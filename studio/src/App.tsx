@@ -35,7 +35,7 @@ function Workbench(props: ComponentProps<WorkbenchView>) {
   return <View {...props} />;
 }
 
-/** After this time extensions load even if the page is busy, as it is for long when the window opens a work at once. */
+/** After this time extensions load even if the page is busy, as when the window opens a work at once. */
 const EXTENSIONS_DUE_MS = 300;
 
 /** Prepares the opening of a work while the start page is shown. Skipped if the window was started with a work. */

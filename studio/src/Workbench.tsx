@@ -32,7 +32,7 @@ registerBuiltinHostInspectors();
 registerBuiltinPanels(panelRegistry);
 registerBuiltinAgentPanel(panelRegistry);
 collectPreviewDiagnostics();
-// Neither can be registered twice, so in `npm run dev` a change that reaches this file reloads the page.
+// Panels can't be registered twice, so in `npm run dev` a change that reaches this file reloads the page.
 import.meta.hot?.dispose(() => location.reload());
 
 /** The frame in which authors edit the open work. `assetResolverVersion` changes when its media have other addresses. */

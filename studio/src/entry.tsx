@@ -40,7 +40,7 @@ export function startStudio(): void {
   askAboutWebHosts();
   void initPerfProfile();
   installDesktopFetchProxy();
-  // Installed after the proxy, so that it sees what the backend answers.
+  // The watcher comes after the proxy, so that it sees what the backend answers.
   installSessionReplacedWatcher();
   window.addEventListener('pagehide', closeAllDetachedWindows);
 

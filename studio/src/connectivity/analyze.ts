@@ -28,7 +28,7 @@ const DEFAULT_MAX_STATES = 10_000;
 export interface ConnectivityResult {
   /** Colours by edge id, for every connection of every chapter. */
   edgeColors: Map<string, string>;
-  /** Interactions in which a player is stuck. */
+  /** Interactions that a player can reach, but never leave. */
   blockedInteractionKeys: string[];
   unreachableNodeKeys: string[];
   /** Whether the search ended early. Then no connection is marked as unreachable, but nodes not yet visited are. */
@@ -241,7 +241,7 @@ interface ChapterKeys {
   edges: { id: string; color: string; connection: PloqConnection; targetKey: string }[];
 }
 
-/** Cached by chapter: building the ids takes longest in a long work, and an edit replaces only its own chapter. */
+/** A cache by chapter: building the ids takes longest in a long work, and an edit replaces only its own chapter. */
 const chapterKeys = new WeakMap<PloqChapter, ChapterKeys>();
 
 function getChapterKeys(chapter: PloqChapter, chapterIndex: number): ChapterKeys {

@@ -35,7 +35,7 @@ export interface WayByExit {
   connection: PloqConnection | undefined;
 }
 
-/** Cached by chapter. An edit replaces the chapter that it changes, so the others keep their graphs. */
+/** A cache by chapter. An edit replaces the chapter that it changes, so the others keep their graphs. */
 const graphs = new WeakMap<PloqChapter, ChapterGraph>();
 
 export function getChapterGraph(chapter: PloqChapter): ChapterGraph {
@@ -96,7 +96,7 @@ export function getWaysOut(graph: ChapterGraph, interaction: PloqInteraction): W
   return ways;
 }
 
-/** Cached by interaction. An edit replaces the interaction that it changes, so the others keep their exits. */
+/** A cache by interaction. An edit replaces the interaction that it changes, so the others keep their exits. */
 const exitLists = new WeakMap<PloqInteraction, UnifiedLogicalExit[]>();
 
 /** The exits of an interaction. Older works may still store them as options. */

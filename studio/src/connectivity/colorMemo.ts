@@ -4,7 +4,7 @@ import { analyzingConnectivity } from './analyze.ts';
 
 export type Colors = Map<string, string>;
 
-/** Cached by work: an analysis covers all chapters, so switching to another one needs no new analysis. */
+/** A cache by work. An analysis covers all chapters, so switching to another chapter needs no new analysis. */
 const analyses = new WeakMap<PloqSnapshot, { version: number; colors: Colors }>();
 
 export function knownColors(snapshot: PloqSnapshot | null, version: number): Colors | undefined {

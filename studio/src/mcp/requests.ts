@@ -39,7 +39,7 @@ function setupMcpRendererBridge(): (() => void) | undefined {
       replyTo(request.callId, async () => answer(await import('./answers.ts'), request));
   const listening = [
     mcp.onCallApi((request) => {
-      // Read before the operations load, since another work may be open by then.
+      // The open work is read before the operations load, since another one may be open by then.
       const { work } = openDocument;
       return by((from) => from.callApi(work, request))(request);
     }),
@@ -53,7 +53,7 @@ function setupMcpRendererBridge(): (() => void) | undefined {
   return () => listening.forEach((stop) => stop());
 }
 
-/** Mounted once in each window, on the start page too. */
+/** Connects the window with the bridge. Used once in each window, on the start page too. */
 export function useMcpBridgeEffect(): void {
   const { projectRoot } = useOpenWork();
   const title = useWork(({ main }) => main.meta.title);

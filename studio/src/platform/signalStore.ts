@@ -21,7 +21,7 @@ export function createSignalStore<T>(
       const nextValue = typeof next === 'function' ? (next as (current: T) => T)(value) : next;
       if (equals(value, nextValue)) return;
       value = nextValue;
-      // Copied first, so that a listener added during this loop is called only from the next change on.
+      // The listeners are copied first, so that one added during this loop is called only from the next change on.
       [...listeners].forEach((listener) => listener());
     },
     subscribe(listener) {

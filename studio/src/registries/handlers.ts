@@ -7,8 +7,8 @@ function createHandlerHolder<Handlers>() {
   return {
     get: () => installed,
     /**
-     * Returns a function that removes the callbacks again. An unmounting view must call it, or its work stays in
-     * memory.
+     * Returns a function that removes the callbacks again. An unmounting view must call it, or the callbacks keep the
+     * view's data in memory.
      */
     set: (handlers: Partial<Handlers>) => {
       installed = handlers;
