@@ -11,7 +11,7 @@ export interface PackProgress {
   currentFile: string | null;
 }
 
-/** The bytes that are compressed at a time. The page can handle input between two pieces. */
+/** The number of bytes compressed at a time. The page can handle input between two pieces. */
 const PIECE = 1 << 20;
 
 export async function packPloq(snapshot: PloqSnapshot, onProgress?: (progress: PackProgress) => void): Promise<Blob> {

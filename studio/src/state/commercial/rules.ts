@@ -44,7 +44,7 @@ export function reconcileCommercialSnapshot(snapshot: PloqSnapshot): PloqSnapsho
   };
 }
 
-/** Does the same for a draft that is changed in place. */
+/** Updates the points of a draft that is changed in place, as `reconcileCommercialSnapshot` does. */
 export function reconcileCommercialDraft(draft: PloqSnapshot): void {
   draft.main = reconcileCommercialSnapshot(draft).main;
 }

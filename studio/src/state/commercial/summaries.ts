@@ -38,7 +38,7 @@ function newCache() {
   return new WeakMap<PloqCommercial, ReadonlyMap<string, CommercialSummaries>>();
 }
 
-/** Cached by language and rules record. An edit creates a new record, so cached summaries never become outdated. */
+/** A cache by language and rules record. An edit creates a new record, so cached summaries never become outdated. */
 const summariesOf = { zh: newCache(), en: newCache() };
 
 /** Gives the rules of an interaction's exits. Exits without a rule of their own are left out. */

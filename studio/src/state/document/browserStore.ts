@@ -56,7 +56,7 @@ export function isMemoryFallback(userId: string): boolean {
   return buckets.get(userId)?.memory !== undefined;
 }
 
-/** Stores a work from elsewhere. It replaces any stored work with the same id. */
+/** Stores a work. It replaces any stored work with the same id. */
 export async function persistPloq(userId: string, snapshot: PloqSnapshot): Promise<BrowserWork> {
   const work = toWork(snapshot);
   const db = await openDb(userId);

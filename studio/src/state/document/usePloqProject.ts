@@ -24,7 +24,7 @@ export const browserWorks = new BrowserWorks(openDocument, {
   setSaveStatus,
 });
 
-/** Mounted once in each window: opens the stored work in a plain browser, and reports edits to the debug bench. */
+/** Opens the stored work in a plain browser, and reports edits to the debug bench. Call it once in each window. */
 export function usePloqProject(): void {
   const userId = useAuth().user?.userId;
   useEffect(() => {

@@ -24,7 +24,7 @@ export const isUnfinished = ({ phase }: Pick<CloudDownloadTask, 'phase'>): boole
 
 export interface CloudDownloadTask {
   requestId: string;
-  /** Outside tasks run elsewhere and are only reported here. */
+  /** External tasks run elsewhere and are only reported here. */
   origin: 'cloud' | 'external';
   externalId?: string;
   item?: CloudDownloadItem;

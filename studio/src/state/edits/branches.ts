@@ -1,4 +1,4 @@
-/** Edits of a stage's branches: exits with conditions and a button each. Null when nothing changes. */
+/** Edits a stage's branches: exits with conditions and a button each. Null if a branch can't be found or moved. */
 import { withoutStageOutput } from '#core';
 import {
   createStageBranch,

@@ -67,7 +67,7 @@ function captureDeletedCommercialPoints(
   );
 }
 
-/** Removes nodes and their connections. `commitDocumentEdit` then drops the unlock rules of their exits. */
+/** Removes nodes and their connections. `OpenWork.edit` then drops the unlock rules of their exits. */
 export function removeNodesFromSnapshot(
   snapshot: PloqSnapshot,
   chapterUnitId: string,

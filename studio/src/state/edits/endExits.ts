@@ -64,8 +64,8 @@ export function handlesPatchFor(
 }
 
 /**
- * Removes an exit's loop. A loop at the scene's end makes the end exit earlier by the loop's length, so without it the
- * exit moves back to the end; else the rest of the clip would never be played.
+ * Removes an exit's loop. A loop at the scene's end makes the end exit earlier by the loop's length, so without the
+ * loop the exit moves back to the end; else the rest of the clip would never be played.
  */
 export function withoutLoop(
   exit: PloqHandle,

@@ -1,4 +1,4 @@
-/** Keeps scenes as long as their videos when a video is rendered again under the same name. */
+/** Adapts the lengths of scenes when their video is rendered again under the same name. */
 import { logicalAssetPath, type PloqScene, type PloqSnapshot } from '#schema';
 import { dismissNotice, notify } from '#studio/components/notice.tsx';
 import { firstNames, translate } from '#studio/i18n/language.tsx';

@@ -16,7 +16,7 @@ import { mapChanged, withFields } from '../edits/records.ts';
 import { visitExtensionSettingAssets } from './extensionSettings.ts';
 import { isFullAddress, stageMediaBindings } from './mediaBindings.ts';
 
-/** Returns the reference to put in its place, or nothing to keep it. */
+/** Gets a reference, and returns the one that replaces it, or nothing to keep it. */
 export type ReferenceVisitor = (reference: string, field?: string) => string | null | undefined | void;
 
 /** Visits the asset fields of a record and of everything in it. */

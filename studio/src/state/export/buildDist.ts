@@ -1,4 +1,4 @@
-/** Turns the work into a playable build in the project's "build/dist" folder, from which every export starts. */
+/** Turns the work into a playable build in the project's "build/dist" folder, from which packages are made. */
 import { logicalAssetPath, type PloqSnapshot } from '#schema';
 import { currentLang, translate } from '#studio/i18n/language.tsx';
 import { blobToBase64 } from '#studio/platform/base64.ts';
@@ -64,7 +64,7 @@ export interface BuildDistResult {
   webPlayerInstalled: boolean;
 }
 
-/** Its message names the files that the author has to fix. */
+/** An error whose message names the files that the author has to fix. */
 export class BuildAssetsError extends Error {}
 
 const CANCELLED = 'ANDROID_PACKAGE_CANCELLED';

@@ -170,7 +170,7 @@ const PROGRESS_PROBES: readonly [LoadingPreviewState, number][] = [
   ['error', 0],
 ];
 
-/** Creates an engine that only evaluates conditions in one state of the boot, before the story's variables exist. */
+/** Creates an engine that evaluates conditions in one state of the boot, before the story's variables exist. */
 function createEvaluator(
   { main }: Pick<PloqSnapshot, 'main'>,
   state: LoadingPreviewState,

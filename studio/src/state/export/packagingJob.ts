@@ -1,4 +1,4 @@
-/** Runs exports as packaging jobs. A window runs only one at a time, since every export writes "build/dist". */
+/** Runs exports as packaging jobs. A window runs only one at a time, since each job writes "build/dist". */
 import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge, type PackagingProgressEvent } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';

@@ -40,7 +40,7 @@ export interface SourceArchive {
 export const settingsFolderOf = ({ source }: Pick<PloqRuntimeExtension, 'source'>): string | undefined =>
   source.channel === 'installed' ? undefined : source.directory;
 
-/** Null for a file that is missing or no text. */
+/** Returns a source file's text; null if the file is missing or isn't text. */
 export function sourceText(files: SourceArchive['files'], path: string): string | null {
   const file = files[path];
   return file?.encoding === 'utf8' ? file.content : null;

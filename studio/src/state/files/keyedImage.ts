@@ -25,7 +25,7 @@ export interface KeyOptions {
 /** The background of a JPEG is never quite plain. */
 const JPEG_NOISE = 8;
 const KEYABLE_IMAGE_EXTENSIONS = ['png', 'jpg', 'jpeg', 'webp', 'bmp'];
-/** Part of each output's file name. Change it with the algorithm, so that new files are made. */
+/** Goes into the hash that names each output. Change it with the algorithm, so that new files are made. */
 const KEY_ALGORITHM_VERSION = 'background-key-v1';
 
 type Tasks = Map<string, Promise<KeyedImage>>;

@@ -32,7 +32,7 @@ async function awaitReturn(address: string): Promise<void> {
   if (path && !(await isThere(path))) missing.add(path);
 }
 
-/** Call it after a change in the project's folder: it checks which missing files are back. */
+/** Checks which missing files are back. Call it after a change in the project's folder. */
 export async function noticeReturnedFiles(): Promise<void> {
   folderChanges.set((count) => count + 1);
   const found = await Promise.all([...missing].map(async (path) => (await isThere(path)) && missing.delete(path)));

@@ -7,7 +7,7 @@ import { StudioApiError } from '../operations/studioApi.ts';
 
 /** The only project folders that the agent's code tools may write into. */
 const AGENT_WRITABLE_ROOTS: readonly string[] = ['extensions-dev'];
-/** First folders that no tool may read or write. */
+/** Top-level folders that no tool may read or write. */
 const PROTECTED_PATH_PREFIXES: readonly string[] = ['.hv', '.git', 'node_modules'];
 /** Folders that no written path may pass through. */
 const WRITABLE_NESTED_BANS: readonly string[] = ['node_modules', 'dist', 'build', 'out'];

@@ -1,4 +1,4 @@
-/** Project settings, in JSON files of the project's hidden folder. Only a missing file means default settings. */
+/** Project settings, in JSON files of the `.HV` folder. A damaged file is reported, not taken for missing. */
 import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { parseJson } from '#studio/platform/parseJson.ts';

@@ -86,7 +86,7 @@ export class EditHistoryManager {
     }
   }
 
-  /** Called by code that has pushed a step of its own: the next write adds none. */
+  /** Makes the next write add no step, for code that has pushed a step of its own. */
   suppressNextPush(): void {
     this.#suppressNextPush = true;
   }
@@ -197,6 +197,6 @@ export class EditHistoryManager {
 
 function continues(top: EditHistoryEntry, command: EditCommand, now: number): boolean {
   const { mergeKey, mergeWindowMs = DEFAULT_MERGE_WINDOW_MS } = command;
-  // Absolute, since the system clock may have been set back.
+  // Compare the absolute difference, since the system clock may have been set back.
   return mergeKey !== undefined && top.command.mergeKey === mergeKey && Math.abs(now - top.lastTs) <= mergeWindowMs;
 }

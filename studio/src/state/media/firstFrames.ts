@@ -64,7 +64,7 @@ async function generateThumbnail(src: string, root: string | null, signal: Abort
 
 export interface ThumbnailRequest {
   promise: Promise<string>;
-  /** Withdraws this request. The work stops when no other request for the video is left. */
+  /** Withdraws this request. Decoding stops when no other request for the video is left. */
   cancel: () => void;
 }
 

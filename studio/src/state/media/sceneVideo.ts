@@ -2,9 +2,7 @@ import { type PloqResources, resolveAssetUrl } from '#schema';
 import { detectVideoDuration } from './durationProbe.ts';
 import { getMediaFacts } from './thumbnails.ts';
 
-/**
- * Measures a scene's video in seconds; 0 if it can't be read. A scene that is set too short would cut its video off.
- */
+/** Returns the length of a scene's video in seconds; 0 if the video can't be read. */
 export async function measureSceneVideo(
   resources: PloqResources | undefined,
   projectRoot: string | null | undefined,

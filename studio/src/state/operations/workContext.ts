@@ -21,7 +21,7 @@ export interface ExecutionContextOptions
   onLog?: StudioExecutionContext['log'];
 }
 
-/** Binds the context to a work. Once it is closed, all calls throw, so none writes into the next work. */
+/** Binds the context to a work. Once the work is closed, its calls throw, so none writes into the next work. */
 export function createStudioExecutionContext(work: OpenWork, options: ExecutionContextOptions): StudioExecutionContext {
   const { onLog, ...given } = options;
   const projectRoot = work.projectRoot ?? '';

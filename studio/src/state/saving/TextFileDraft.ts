@@ -70,7 +70,7 @@ export class TextFileDraft {
   #reads = 0;
   #writes = 0;
 
-  /** Opens a file. If an earlier draft has edits that aren't written yet, returns that draft. */
+  /** Returns a draft for a file: the earlier one if that has edits that aren't written yet, else a new one. */
   static of(projectRoot: string, relativePath: string): TextFileDraft {
     const draft = new TextFileDraft(projectRoot, relativePath);
     return unwrittenTexts.get(draft.#key) ?? draft;

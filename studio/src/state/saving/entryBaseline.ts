@@ -20,7 +20,7 @@ const writtenHere = new Map<string, Set<string>>();
 const preparations = new Map<string, () => Promise<unknown>>();
 const inProjectOrder = createQueues();
 
-/** Call it with the story files just read. */
+/** Remembers the story files that were just read. */
 export function rememberEntryBaseline(projectRoot: string, entries: StoryEntries): void {
   baselines.set(normalizeRootKey(projectRoot), new Map(entries));
   writtenHere.delete(normalizeRootKey(projectRoot));
@@ -55,7 +55,7 @@ export function commitEntriesDelta(projectRoot: string, entries: StoryEntries, c
       const changed = diffDirtyEntries(projectRoot, entries);
       const written = new Set([...(writtenHere.get(key) ?? []), ...changed.keys()]);
       const { isRefused, originals } = await commit(projectRoot, Object.fromEntries(changed), [...entries.keys()]);
-      // Refused, since the files were changed elsewhere: the author must first choose a version.
+      // The save was refused, since the files were changed elsewhere: the author must first choose a version.
       if (isRefused) return;
       // The other program may also have replaced files that were saved earlier, so these are sent again.
       const ours = new Set([...written, ...CHECKED_FILES]);

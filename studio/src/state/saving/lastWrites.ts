@@ -12,7 +12,7 @@ export interface LeavingRequest {
 /** Questions asked before the work is left. Features add one if they hold edits that only the author can save. */
 export const leavingQuestions = new Set<(request?: LeavingRequest) => Promise<boolean>>();
 
-/** Asks all these questions; false when the author wants to stay. */
+/** Asks these questions one by one; false as soon as the author wants to stay. */
 export async function mayLeave(request?: LeavingRequest): Promise<boolean> {
   for (const ask of leavingQuestions) if (!(await ask(request))) return false;
   return true;

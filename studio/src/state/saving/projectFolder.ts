@@ -212,7 +212,7 @@ function tellOfRecovery(projectRoot: string, { action, originals }: SnapshotReco
   tellOfKeptFiles(text, projectRoot, originals);
 }
 
-/** Says how to repair a damaged file. It isn't restored by itself, since it may hold newer work than its copy. */
+/** Says how to repair a damaged file. It isn't restored by itself, since it may hold newer edits than its copy. */
 async function explainDamagedFile(projectRoot: string, error: unknown): Promise<unknown> {
   if (!(error instanceof PloqLoadError && error.cause instanceof SyntaxError)) return error;
   const file = error.path;

@@ -10,7 +10,7 @@ import { ShortcutLayers } from './layers.ts';
 
 export interface ShortcutContextValue {
   bindings: ShortcutBindings;
-  /** True once the chords of a signed-in user were requested, with or without success. */
+  /** True once the loading of a signed-in user's chords has ended, with or without success. */
   loaded: boolean;
   syncError: string | null;
   syncEnabled: boolean;
@@ -130,7 +130,7 @@ export function useShortcut(actionId: string, handler: () => void, { enabled = t
   );
 }
 
-/** While true, actions that change the work do nothing. */
+/** Keeps actions from changing the work while `isReadOnly` is true. */
 export function useShortcutReadOnly(isReadOnly: boolean): void {
   const { setReadOnly } = useShortcutContext();
   useEffect(() => setReadOnly(isReadOnly), [setReadOnly, isReadOnly]);

@@ -1,7 +1,7 @@
 /** The star map's look as its pane edits it, and presets for the look. */
 import { type PloqButtonConfig, PloqButtonConfigSchema } from '#schema';
 
-/** Without the size of the star map's button and the older field of the flow direction, which the pane doesn't edit. */
+/** Leaves out the size of the star map's button and the older field of the direction: the pane edits neither. */
 export type StarMapConfigModel = Omit<PloqButtonConfig, 'width' | 'height' | 'orientation'>;
 
 export interface StarMapPreset {

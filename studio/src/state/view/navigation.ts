@@ -204,7 +204,7 @@ function stageOf(node: StoryNode): StageEditorRequest {
   return { ...request, targetType: 'ending', endingVariant: node.endingType === 'victory' ? 'victory' : 'failure' };
 }
 
-/** Mounted once in each window. */
+/** Handles the window events that navigate in the workbench. Call it once in each window. */
 export function useWorkbenchNavigation(): void {
   useWindowRequest('open-stage-editor', showStage);
   useWindowRequest(REVEAL_STUDIO_LOCATION_EVENT, revealLocation);

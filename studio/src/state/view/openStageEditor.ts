@@ -2,7 +2,7 @@ import type { StageEditorRequest } from './navigation.ts';
 
 const OPEN_STAGE_EDITOR_EVENT = 'open-stage-editor';
 
-/** Asks the workbench to show the stage of a node. */
+/** Asks the workbench to show a stage, of a node or of the whole work. */
 export function openStageEditor(request: StageEditorRequest): void {
   globalThis.window?.dispatchEvent(new CustomEvent(OPEN_STAGE_EDITOR_EVENT, { detail: request }));
 }

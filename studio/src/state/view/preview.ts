@@ -41,7 +41,7 @@ function servePreviewRequest(request: AssetPreviewRequest): void {
   else if (target) previewRemote(target.name, target.url);
 }
 
-/** Mounted once in each window. */
+/** Handles preview requests, and closes previews of deleted files. Call it once in each window. */
 export function usePreviewAssetController(): void {
   useWindowRequest(OPEN_ASSET_PREVIEW_EVENT, servePreviewRequest);
   const localFile = useView(({ previewAsset, previewUrl }) => (previewUrl ? null : previewAsset));
