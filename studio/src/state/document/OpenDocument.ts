@@ -54,7 +54,7 @@ export interface OpenWork extends DocumentRef {
 }
 
 /**
- * Called with each new state after an edit, undo or redo, except after edits whose save waits.
+ * Gets each new state after an edit, undo or redo, except after edits whose save waits.
  * `mayReplaceOutsideChanges` is false for edits that only follow files, such as the record of a changed extension.
  */
 export type DocumentFollower = (work: OpenWork, snapshot: PloqSnapshot, mayReplaceOutsideChanges: boolean) => void;

@@ -1,7 +1,7 @@
 import { normalizeRootKey } from '../files/assetResolvers.ts';
 import { openDocument, type OpenWork } from './openWork.ts';
 
-/** By folder, the ids of the work last open there. There may be several: the author may change a work's id. */
+/** The ids of the work last open in each folder. There may be several: the author may change a work's id. */
 const workIds = new Map<string, Set<string>>();
 let noted: OpenWork | undefined;
 const noteOpenedWork = () => {

@@ -23,7 +23,7 @@ const FALLBACK_ORIGIN: PloqCanvasPosition = { x: 200, y: 220 };
 const SEARCH_COLS = 10;
 const SEARCH_ROWS = 12;
 
-/** Shown on an interaction's card in place of a video. */
+/** The height of the band that an interaction's card shows in place of a video. */
 const INTERACTION_STANDBY_BAND_HEIGHT = 122;
 const INTERACTION_ADD_BRANCH_ROW_HEIGHT = 36;
 const EXIT_NAME_HEIGHT = 36;

@@ -1,4 +1,4 @@
-/** The author's choice of how videos are compressed, which all exports and the batch conversion share. */
+/** The author's choice of how videos are compressed, with which web exports and batch conversions begin. */
 import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { openSettings } from '../files/settingsFile.ts';

@@ -9,7 +9,7 @@ import { type TextValues, translate } from '#studio/i18n/language.tsx';
 const LONGEST_WAIT_MS = 15 * 60_000;
 /** If the time is up but polls get no answer, this many are tried, since the next answer may bring a paid result. */
 const LONGEST_SILENCE = 6;
-/** These tries last for a minute, so that they outlast a restart of the backend. */
+/** The tries together last for a minute, so that they outlast a restart of the backend. */
 const RESULT_TRIES = 24;
 const RESULT_PAUSE_MS = 2500;
 
