@@ -11,11 +11,11 @@ const readings = new Map<string, unknown>();
 const keyOf = (name: string, { projectRoot, caller }: StudioExecutionContext): string =>
   [caller.id, projectRoot, name].join('\n');
 
-/** Call with the content that a caller has read, whole or in part, or has written. */
+/** Notes the content that a caller has read, whole or in part, or has written. */
 export const noteReading = (name: string, content: unknown, context: StudioExecutionContext): void =>
   setLruEntry(readings, keyOf(name, context), content, MAX_READINGS);
 
-/** Call after the studio itself has changed a text that the caller has read: else the caller's next write fails. */
+/** Notes that the studio itself has changed a text that the caller has read: else the caller's next write fails. */
 export function carryReading(name: string, from: unknown, to: unknown, context: StudioExecutionContext): void {
   if (getLruEntry(readings, keyOf(name, context)) === from) noteReading(name, to, context);
 }

@@ -36,7 +36,7 @@ export class StudioApiRegistryImpl {
     return [...this.#definitions.values()];
   }
 
-  /** Runs an operation. It never asks for confirmation: the caller has to. */
+  /** Runs an operation without checking `requiresConfirmation`: the caller has to ask the author. */
   execute(id: string, rawParameters: unknown, context: StudioExecutionContext): Promise<unknown> {
     return this.#run(id, async (definition) => (await runStudioApi(definition, rawParameters, context)).result);
   }

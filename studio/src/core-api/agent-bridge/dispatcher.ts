@@ -22,9 +22,9 @@ export interface AgentChatResult {
 export interface AgentBridgeHost {
   dispatchTask: (request: AgentTaskRequest) => Promise<AgentTaskResult>;
   chat: (request: AgentChatRequest) => Promise<AgentChatResult>;
-  /** False when no task runs. */
+  /** False when no task takes the instruction. */
   steer: (taskId: string, instruction: string) => boolean;
-  /** False when the agent can't take it now. */
+  /** False when the agent can't take the report now. */
   report: (report: AgentReport) => Promise<boolean>;
 }
 
@@ -72,7 +72,7 @@ export class AgentBridgeDispatcher {
     this.#conversations = conversations;
   }
 
-  /** Runs a task in the panel. Without one, the request is only added to the conversation, with the status "error". */
+  /** Runs a task in the panel. If that is closed, the request is only added to the conversation, as an error. */
   async dispatchTask(request: AgentTaskRequest): Promise<AgentTaskResult> {
     if (this.#host) return this.#host.dispatchTask(request);
     const { prompt, sender = DEFAULT_SENDER } = request;

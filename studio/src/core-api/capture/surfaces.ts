@@ -1,4 +1,4 @@
-/** Checks that a screenshot would show one surface, whole and alone. The main process asks before and after it. */
+/** Checks that a screenshot shows one surface, whole and alone. The main process asks before and after taking it. */
 import type { CaptureSurface, SurfaceInspection, SurfaceReport } from '#studio/platform/desktopBridge.ts';
 
 type Refuse = (reason: string) => never;

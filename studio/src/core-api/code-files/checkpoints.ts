@@ -14,7 +14,7 @@ export interface TaskSources {
   codeFolders: string[];
 }
 
-/** By task id. A failed checkpoint is kept too: a second try would contain the task's own first changes. */
+/** Sources by task id. A failed checkpoint is kept too: a second try would contain the task's own first changes. */
 const taskSources = createSignalStore<ReadonlyMap<string, TaskSources>>(new Map());
 
 const shouldCheckpointPath = (path: string) => isUnderAgentWritableRoot(path.replaceAll('\\', '/').replace(/^\/+/, ''));
@@ -22,7 +22,7 @@ const shouldCheckpointPath = (path: string) => isUnderAgentWritableRoot(path.rep
 /** Undefined while the task has changed no sources. */
 export const sourcesOfTask = (taskId: string): TaskSources | undefined => taskSources.get().get(taskId);
 
-/** Calls the listener before a tool writes: it saves the checkpoint, so that a revert works even after a crash. */
+/** Calls the listener with each change, first before a tool writes, so that a revert works even after a crash. */
 export const followTaskSources = taskSources.subscribe;
 
 const keepSources = (taskId: string, sources: TaskSources) =>

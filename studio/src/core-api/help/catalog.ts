@@ -13,7 +13,7 @@ export interface OfficialDoc {
   repoPath: string;
 }
 
-/** Not in the catalog: descriptions of tool operations give the model this address. */
+/** A guide outside the catalog: descriptions of tool operations give the model its address. */
 export const DESIGN_GUIDE = { address: 'vantoro://help/blueprint-design', repoPath: 'docs/互动影游蓝图设计心智.md' };
 
 const words = (list: string) => list.split(', ');

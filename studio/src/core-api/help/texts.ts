@@ -14,7 +14,7 @@ const rootDocModules = import.meta.glob<string>('../../../../docs/*.md', {
 const below = (folder: string, modules: Record<string, string>) =>
   Object.entries(modules).map(([key, text]) => [folder + key.slice(key.lastIndexOf('/')), text] as const);
 
-/** By path from the root of the repository. */
+/** The documents' texts by path from the root of the repository. */
 export const DOC_CONTENT_MAP: ReadonlyMap<string, string> = new Map([
   ...below('studio/docs/extension-sdk', sdkModules),
   ...below('docs', rootDocModules),

@@ -26,7 +26,7 @@ interface Source {
 
 type Separated = Awaited<ReturnType<typeof materializeResult>>;
 
-/** By task id, for the life of the page. */
+/** The source picture of each task, by task id, for the life of the page. */
 const separationContext = new Map<string, Source>();
 const separationResults = new Map<string, unknown>();
 
@@ -93,7 +93,7 @@ async function materializeResult(taskId: string, result: AiLayerResult, source: 
     localizeFailed,
     layers: layers.map(({ isBase, xPct, yPct, widthPct }, i) => ({
       name: nameOf(i),
-      // Found by address: files are numbered differently, so a layer's name may be another layer's file name.
+      // Find it by address: files are numbered differently, so a layer's name may be another layer's file name.
       path: fileOf(urls[i]!),
       isBase,
       xPct,

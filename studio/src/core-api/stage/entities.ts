@@ -161,7 +161,7 @@ function buildEntity(
   return { ...entity, transform: patchStageEntityTransform(stage, entity, entity.transform) };
 }
 
-/** Whether a position or size is given. Such a button leaves the theme's layout, as does one that is moved by hand. */
+/** Whether a position or size is given. A button then leaves the theme's layout, as when it is moved by hand. */
 const isPlaced = ({ transform: { x, y, w, h } = {} }: NewEntity): boolean =>
   [x, y, w, h].some((value) => value !== undefined);
 

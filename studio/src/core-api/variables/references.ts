@@ -1,4 +1,4 @@
-/** Checks for operations that write conditions, effects or variables. */
+/** Checks the variables that operations write, or name in conditions and effects. */
 import { z } from 'zod';
 import {
   getSystemVariable,

@@ -77,7 +77,7 @@ function hasItsMedia(): boolean {
 async function showForCapture(stage: AddressedStage, signal: AbortSignal | undefined): Promise<void> {
   if (!isShown(stage)) openStageEditor({ ...stage, isForPicture: true });
   const isReady = () => {
-    // Sent on every pass, since an editor that is still loading doesn't hear the event.
+    // Send the event on every pass, since an editor that is still loading doesn't hear it.
     dispatchStageCapturePrepare();
     return isShown(stage);
   };
