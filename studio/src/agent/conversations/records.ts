@@ -79,7 +79,7 @@ export interface AgentSession extends AgentSessionMeta {
   messages: AgentUiMessage[];
 }
 
-/** Marks steps as failed that won't get a result any more. */
+/** Marks the steps that won't get a result any more as failed. */
 export const closeOpenSteps = (steps: readonly AgentToolStep[], error: string): AgentToolStep[] =>
   steps.map((step) =>
     step.status === 'confirm' || step.status === 'running'

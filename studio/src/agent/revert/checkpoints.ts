@@ -35,7 +35,7 @@ export async function persistStepCheckpoints(root: string | null, taskId: string
   }).catch(report);
 }
 
-/** Loads the work as it was before the given step, or without one before the task; null when that is no longer kept. */
+/** Loads the work as it was before a step, or before the whole task if no step is given; null when no longer kept. */
 export async function loadCheckpoint(
   root: string | null,
   taskId: string,

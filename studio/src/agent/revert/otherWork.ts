@@ -10,7 +10,7 @@ export interface OtherWork extends TakenBack {
   title: string;
 }
 
-/** Finds other conversations' changes since the state that a revert restores. Fails while one of them runs a task. */
+/** Finds other conversations' changes since a restored state. Fails if a task that began or wrote since still runs. */
 export async function findOtherWork(
   conversations: WorkConversations,
   asked: (TakenBack & { takenAt?: number | undefined }) | null,

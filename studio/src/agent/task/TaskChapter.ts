@@ -16,7 +16,7 @@ export class TaskChapter {
     return index < 0 ? getView().selectedChapterIndex : index;
   }
 
-  /** Called when the task itself has shown another chapter. */
+  /** Makes another chapter the task's own, as when the task itself has shown it. */
   moveTo(index: number): void {
     this.#unitId = this.#work.current?.chapters[index]?.unitId;
   }

@@ -28,7 +28,7 @@ export interface AgentSendOptions {
 
 /** The functions stay the same objects, and act on the conversation that is active when they are called. */
 export interface AgentSessionActions {
-  /** False when the text was refused; true once the task has ended or waits for approval. */
+  /** False when the text was refused; true when it was queued, or once its new task has ended or waits for approval. */
   send: (text: string, options?: AgentSendOptions) => Promise<boolean>;
   stop: () => void;
   resolvePending: (decision: 'approve' | 'reject', remember?: boolean, scope?: 'tool' | 'category') => Promise<void>;

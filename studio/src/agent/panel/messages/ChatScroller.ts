@@ -58,7 +58,7 @@ export class ChatScroller {
     };
   };
 
-  /** Called after each drawing of the list, before it is painted. */
+  /** Adapts the scroll position. Call it after each drawing of the list, before the list is painted. */
   drawn(page: Page, messages: Messages, isSuspended: boolean): void {
     this.#messages = messages;
     this.#isSuspended = isSuspended;
