@@ -78,7 +78,7 @@ function Simulator() {
   );
 }
 
-// Defined outside the component: with a new function on each render, the canvas would render again too.
+// Define these functions outside the component: with new ones on each render, the canvas would render again too.
 const countNodeClick = () => setView({ nodeClickToken: getView().nodeClickToken + 1 });
 const clearFocusRequest = () => setView({ focusNodeId: null });
 

@@ -13,8 +13,8 @@ import { switchToFolder } from './switchWork.ts';
 const NOTICE = 'changed-elsewhere';
 
 /**
- * Checks when the window gets the focus, after a tool's command and when files change; after a save too, since the save
- * may have replaced the changes that the notice is about.
+ * Looks for changes by others when the window gets the focus, after a tool's command and when files change. While a
+ * notice is shown, also after a save, which may have replaced these changes.
  */
 export function useChangesElsewhere(desktopMode: boolean, projectRoot: string | null): void {
   useEffect(() => {

@@ -1,4 +1,4 @@
-/** Asks whether a copied folder is a new work. Both have one id, so their saves and packages would be mixed up. */
+/** Asks whether a copied folder is a new work. Both have the same id, so their saves and packages would be mixed up. */
 import { generateDraftBundleId } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';

@@ -41,8 +41,8 @@ const nodeIdsOf = ({ chapters }: PloqSnapshot) =>
 const redo = () => step('redo');
 
 /**
- * Mounted once in each window. The keys are handled even when there is nothing to undo: the browser would undo typing
- * in the last text field, and jump there.
+ * Handles the keys for undo and redo, even when there is nothing to undo: the browser would undo typing in the last
+ * text field, and jump there. Call it once in each window.
  */
 export function useDocumentEditShortcuts(): void {
   useShortcut('canvas.undo', undo);
