@@ -125,6 +125,17 @@ test('a deletion is undone and redone together with its record', () => {
   expect(undoSteps()).toEqual(['恢复删除节点', '创建节点']);
 });
 
+test('a deletion that is redone keeps what the assistant has written in the node since', () => {
+  const added = editor.addNode({ kind: 'scene' })!;
+  editor.deleteNodes([added]);
+  history.undo();
+  editor.updateNodeData(added, { label: '雨夜' }, { undo: 'others' });
+  history.redo();
+  expect(sceneIds()).toEqual(['scene-entry']);
+  history.undo();
+  expect(scenes()[1]?.label).toBe('雨夜');
+});
+
 test('a scene takes the length of its video in one step with it, but not that of one it had before', async () => {
   const url = 'https://media.example/clip.webm';
   const { resources } = work();

@@ -221,9 +221,13 @@ export class ChapterEditor {
     const record = work && buildDeletedNodesSnapshot(work, chapterIndex, new Set(nodeIds));
     const operationId = `del-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
     if (!record || !this.#removeNodes(record, operationId)) return;
+    let before = work;
     /** The deleted nodes with current file paths: files may have been moved since the deletion. */
-    const latest = () =>
-      buildDeletedNodesSnapshot(this.#input.work.upToDate(work), chapterIndex, new Set(nodeIds)) ?? record;
+    const latest = () => {
+      const state = this.#input.work.upToDate(before);
+      const index = state.chapters.findIndex(({ unitId }) => unitId === record.chapterUnitId);
+      return buildDeletedNodesSnapshot(state, index, new Set(nodeIds)) ?? record;
+    };
     this.#history.push({
       id: operationId,
       label: '删除节点',
@@ -231,7 +235,11 @@ export class ChapterEditor {
       undo: () => {
         if (this.restoreDeletedNodes(latest())) this.#input.onNodesRestoredViaUndo?.(record, operationId);
       },
-      redo: () => void this.#removeNodes(latest(), operationId),
+      redo: () => {
+        // The assistant may have changed the nodes since the undo.
+        before = this.#work ?? before;
+        this.#removeNodes(latest(), operationId);
+      },
     });
   };
 
