@@ -52,7 +52,7 @@ class ProjectTree {
     try {
       const project = globalThis.vantoroDesktop?.project;
       const found = await project?.readDirTree(this.#projectRoot, UNSHOWN_FOLDERS);
-      // If its drive is unplugged, the folder seems to be empty. The last tree then stays.
+      // If the project's drive is unplugged, its folder seems to be empty. The last tree then stays.
       const isThere = found?.isDir && (found.children.length > 0 || (await project?.pathExists(this.#projectRoot)));
       if (isThere) tree = await classifyWebmTree(this.#projectRoot, found);
     } catch {

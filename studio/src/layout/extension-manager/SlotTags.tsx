@@ -3,7 +3,7 @@ import { EXTENSION_SLOT_TAGS, type ExtensionSlotTag } from '#schema';
 import { slotTagLabel } from '#studio/player-extensibility/mounts/slots.ts';
 
 interface SlotTagChipsProps {
-  /** In the order in which they were chosen. */
+  /** The tags in the order in which they were chosen. */
   chosen: readonly ExtensionSlotTag[];
   onChange: (chosen: ExtensionSlotTag[]) => void;
   /** Stands before the tags. */

@@ -13,8 +13,8 @@ import { sourceText } from '#studio/state/files/extensionSources.ts';
 export type ListedExtension = Pick<DevExtensionItem, 'manifest' | 'enabled'>;
 
 /**
- * A runtime extension that only the work still holds: it is neither installed nor in the project's folder of
- * extensions.
+ * A runtime extension whose code only the work still holds: that code is neither installed nor in the project's folder
+ * of extensions.
  */
 export interface CarriedExtension extends ListedExtension {
   readme: string;

@@ -54,7 +54,7 @@ interface InheritanceRowProps {
   sourceLabel: string;
   onOverride: () => void;
   onRestore: () => void;
-  /** Beside the override button. */
+  /** Stands beside the override button. */
   extra?: ReactNode;
 }
 

@@ -45,7 +45,7 @@ export interface RenderTargetEntry extends DropdownMenuItem {
   children?: RenderTargetEntry[];
 }
 
-/** Lists the extensions with views. The work's own come first, so they win over an official one of the same id. */
+/** Lists the extensions and their views. The work's own come first, so they win over an official one of the same id. */
 export function listInspectSources(
   work: Pick<PloqSnapshot, 'runtimeExtensions' | 'officialExtensions'>,
 ): InspectSource[] {

@@ -16,7 +16,7 @@ import { extendSelection, NO_SELECTION, selectAll, selectOnly } from '../selecti
 import { openRows, selectedNodes, targetFolderOf } from './rows.ts';
 import { useLocalTreeExpanded } from './useLocalTreeExpanded.ts';
 
-/** What a name is being typed for: an entry to rename, or a new folder inside `parent`. */
+/** The thing whose name is being typed: an entry to rename, or a new folder inside `parent`. */
 type Naming = { renamed: FsTreeNode; parent?: undefined } | { renamed?: undefined; parent: string };
 
 interface TreeView {

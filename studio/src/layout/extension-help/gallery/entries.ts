@@ -1,4 +1,4 @@
-/** What the gallery shows, and what its demonstrations start with. */
+/** The entries of the gallery, and the values with which its demonstrations start. */
 import { STUDIO_TOKEN } from '#studio/components/studioToken.ts';
 
 export const CATEGORY_LABELS = {

@@ -27,7 +27,7 @@ export interface UnifiedMenuInput {
   helpItems: readonly ResolvedMenuItem[];
   /** The works that a plain browser has stored. */
   storedWorks: readonly MenuEntry[];
-  /** What extensions have put into any of the top bar's menus. */
+  /** The items that extensions have put into any of the top bar's menus. */
   extensionItems: readonly ResolvedMenuItem[];
   lang: Lang;
   t: TranslateFn;

@@ -19,7 +19,7 @@ export interface EventKind {
   texts: Record<'title' | 'add' | 'none' | 'target' | 'operator' | 'value' | 'remove' | 'removeTitle', Text>;
   /** The operators to choose from; none when only one makes sense for the target. */
   operatorsFor: (target: EventTarget, operator: string) => readonly { value: string; label: string | Text }[];
-  /** What true and false are called: for a prop here, for a switch below. */
+  /** The names of true and false: for a prop here, for a switch below. */
   itemStates: readonly [Text, Text];
   switchStates: readonly [Text, Text];
   placeholderFor: (operator: string | undefined) => Text;

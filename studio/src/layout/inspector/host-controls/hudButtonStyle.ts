@@ -11,7 +11,7 @@ export interface HudButtonStyle {
   texture?: string;
   /** Width in grid cells; without it the extension's view decides. */
   span?: number;
-  /** Without it the player chooses the colour. */
+  /** Without a colour here, the player chooses one. */
   color?: string;
 }
 

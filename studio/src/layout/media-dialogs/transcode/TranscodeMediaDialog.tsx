@@ -139,7 +139,7 @@ function useBatchChoice(projectRoot: string, onUnreadable: () => void) {
 function useHardware(): HardwareProbeResult | null {
   const [hardware, setHardware] = useState<HardwareProbeResult | null>(null);
   useEffect(() => {
-    // If this fails, only the hardware badge is missing. The batch itself reports what is wrong.
+    // If the probe fails, only the hardware badge is missing. The batch itself reports what is wrong.
     getProjectBridge()
       .probeHardware()
       .then(setHardware, () => setHardware(null));

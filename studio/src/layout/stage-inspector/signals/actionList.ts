@@ -1,4 +1,4 @@
-/** A receiver runs its list of actions, or if that is empty, the one in its own fields. The inspector writes both. */
+/** A receiver runs its list of actions, or if it is empty, the one in its own fields. Edits to the list write both. */
 import {
   BOOT_ACTIONS,
   BOOT_PLUGIN_ID,

@@ -2,7 +2,7 @@ import type { StickerLook } from '#core';
 import type { StickerChange } from '#studio/state/stages/stickers.ts';
 import type { StageTransportController } from '../session/transport.ts';
 
-/** What stickers get from the stage editor. In a preview they get nothing. */
+/** The part of the stage editor that stickers use. In a preview there is none. */
 export interface StickerEditor {
   transport: StageTransportController;
   updateEntity: (id: string, change: StickerChange) => void;

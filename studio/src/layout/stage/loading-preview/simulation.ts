@@ -4,7 +4,7 @@ import type { LoadingPreviewState } from '#studio/state/export/loadingScreen.ts'
 
 export interface LoadingSimulation {
   state: LoadingPreviewState;
-  /** In percent. */
+  /** The loaded part, in percent. */
   progress: number;
   running: boolean;
   /** Whether the simulation has run since it was last reset. */

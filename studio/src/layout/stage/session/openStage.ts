@@ -185,7 +185,7 @@ export function openStage(work: OpenWork, target: StageTarget | null, onChange: 
   return {
     read() {
       const snapshot = work.current;
-      // The default screen is made anew at each reading, so the last one is kept while the work is the same.
+      // Each reading would make a new default screen, so the last one is kept while the work is the same.
       const stage = preset || shown?.snapshot !== snapshot ? readStage() : shown.stage;
       shown = { snapshot, stage };
       followBackground();

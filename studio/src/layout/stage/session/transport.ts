@@ -16,7 +16,7 @@ export interface StageRemote {
 
 const SHORTEST_DURATION_SEC = 0.1;
 const END_TOLERANCE_SEC = 0.05;
-/** If the video is further before its slice than this, it hasn't been moved to the slice yet. */
+/** A video that is further before its slice than this hasn't been moved to the slice yet. */
 const SLICE_LEAD_SEC = 0.5;
 
 class Listeners<Value> {

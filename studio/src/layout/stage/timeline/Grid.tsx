@@ -1,4 +1,4 @@
-/** The only file that knows the grid library, its style sheet and its elements. */
+/** The only file that imports the grid library. `timeline.css` styles the library's elements. */
 import { Timeline, type TimelineState } from '@xzdarcy/react-timeline-editor';
 import '@xzdarcy/react-timeline-editor/dist/react-timeline-editor.css';
 import {

@@ -17,7 +17,7 @@ export const listAssetKeys = async (): Promise<CanvasAssetKey[]> =>
 export async function fetchAssetProviders(): Promise<AssetProvider[]> {
   const response = await fetch(`${API_BASE}/api/asset-providers`, { credentials: 'include' });
   throwOnOutage(response);
-  // Without this, a failed request would look like an empty list of providers.
+  // Without this check, a failed request would look like an empty list of providers.
   if (!response.ok) throw new Error(`HTTP ${response.status}`);
   const { providers } = (await response.json()) as { providers?: AssetProvider[] };
   return Array.isArray(providers) ? providers : [];
