@@ -1,6 +1,6 @@
 /**
- * Loads the code of official extensions. Each has a file of its own, which exports leave out when the work doesn't use
- * it.
+ * Loads the code of official extensions. Each extension has a file of its own, which is missing in exports of works
+ * that don't use the extension.
  */
 import { insist } from '../host/insist.ts';
 import type { OfficialExtension } from './viewProps.ts';

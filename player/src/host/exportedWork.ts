@@ -17,10 +17,10 @@ export interface ExportedWork {
   index: MediaIndex;
 }
 
-/** How long the splash waits for its settings, and a viewer for the check whether there is a newer export. */
+/** The longest wait for the splash's settings, and for the check whether there is a newer export. */
 const ANSWER_MS = 5000;
 
-/** Reads the settings of the splash. The page is black until then, so the default splash appears after a while. */
+/** Reads the settings of the splash. The page is black meanwhile, so after 5 s the default splash appears. */
 export const readSplash = (): Promise<BootSplash> =>
   Promise.race([
     readOr('boot-splash.json', DEFAULT_SPLASH),
@@ -28,7 +28,7 @@ export const readSplash = (): Promise<BootSplash> =>
   ]);
 export const readLoadingScreen = (): Promise<LoadingScreenBootstrap | null> => readOr('loading-screen.json', null);
 
-/** Only a package whose author has bound a billing key may ask the backend. */
+/** Reads how to reach the backend, which only a package with a bound billing key may ask. */
 async function readIntentService(): Promise<IntentService | undefined> {
   const { apiBase, projectKey, authorUserId } = await readOr<Partial<IntentService>>('app-config.json', {});
   return apiBase && projectKey ? { apiBase, projectKey, authorUserId } : undefined;

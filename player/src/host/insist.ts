@@ -76,7 +76,7 @@ export async function insist<Answer>(ask: (attempt: Attempt) => Promise<Answer>,
   }
 }
 
-/** Loads a whole file. That the file doesn't exist (4xx) is an answer too; a server error (5xx) is tried again. */
+/** Loads a whole file. A missing file (4xx) is an answer too; after a server error (5xx) the load is repeated. */
 export const fetchWhole = (address: string, cache: RequestCache = 'default') =>
   insist(async ({ source, signal, hear }) => {
     hear();
@@ -103,7 +103,7 @@ const askServer = () =>
   fetch(location.href, { method: 'HEAD', cache: 'no-store', signal: AbortSignal.timeout(ANSWER_MS) });
 
 /**
- * Whether this page's server is out of reach. After a break of the line, browsers reuse dead connections. So this sends
+ * Whether this page's server is out of reach. After an interruption, browsers reuse dead connections. So this sends
  * as many requests as there are connections, and any answer will do.
  */
 export const isCutOff = (): Promise<boolean> =>

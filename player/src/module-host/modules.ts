@@ -1,4 +1,4 @@
-/** What a module's name stands for, and the progress with which it is shown. */
+/** Finds what a module's name stands for, and the progress with which the module is shown. */
 import {
   getOfficialExtension,
   type ModuleAddress,

@@ -18,7 +18,7 @@ export interface Preview {
   readonly isInteraction: boolean;
   readonly nodeId: string | undefined;
   readonly way: StoryWay;
-  /** Hears of each command of a view. In a preview, commands don't move the story. */
+  /** Reports a view's command. In a preview, commands don't move the story. */
   onCommand(name: string, details: unknown[]): void;
   onLeave(): void;
 }
@@ -47,7 +47,7 @@ function sampleInteraction(): InteractionNode {
   return readInteraction(PloqInteractionSchema.parse(sample), 0);
 }
 
-/** The player of a preview: views read the work as it is written, and their commands are only reported. */
+/** The player of a preview: views read the work as it is written, and their commands don't move the story. */
 export class PreviewPlayer implements Player {
   readonly news = new News();
   readonly host: SurfaceHost;

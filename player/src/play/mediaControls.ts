@@ -89,7 +89,7 @@ export class MediaControls {
     return view?.kind === 'interaction' && view.background.kind === 'slice';
   }
 
-  /** False, and nothing changes, while a slice loops. */
+  /** Sets the rate that the viewer has chosen. False while a slice loops, and nothing changes then. */
   setUserPlaybackRate(rate: number): boolean {
     if (this.#isLooping || !Number.isFinite(rate)) return false;
     this.#playing.scenery.userRate = within(rate, SLOWEST_RATE, FASTEST_RATE);

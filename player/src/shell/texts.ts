@@ -153,7 +153,7 @@ export type TextKey = keyof typeof TEXTS;
 
 let language: string | null | undefined;
 
-/** Sets the language of the texts. It is the studio's own, which a frame's address or an export's bundle names. */
+/** Sets the language of the texts: that of the studio, which a frame's address or an export's bundle names. */
 export function setLanguage(next: typeof language): void {
   language = next;
   // Fonts, screen readers and offers to translate the page depend on `lang`.

@@ -139,7 +139,7 @@ function beginTurn(field: DragField, from: HandOffset, grip: StagePoint): Drag {
   let last = angleAt(grip);
   return (pull) => {
     const now = angleAt({ x: grip.x + pull.x, y: grip.y + pull.y });
-    // The smaller turn, also where the angle jumps from 180 to -180 degrees.
+    // Takes the smaller turn, also where the angle jumps from 180 to -180 degrees.
     const step = ((((now - last + 180) % 360) + 360) % 360) - 180;
     last = now;
     const next = Math.min(turn.maxAngleDeg, Math.max(0, travel + step * turn.sign));
@@ -160,7 +160,7 @@ function pivotOf({ entity, width, height }: DragField): StagePoint {
   return rotated({ x: pivotX * width, y: pivotY * height }, entity.transform.rotation);
 }
 
-/** Turning about a pivot moves the centre on an arc. */
+/** The offset of an entity that is turned about its pivot, which moves its centre on an arc. */
 function turnedBy(field: DragField, rotation: number): HandOffset {
   const pivot = pivotOf(field);
   const arm = rotated(pivot, rotation);

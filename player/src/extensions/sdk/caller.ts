@@ -21,7 +21,7 @@ const handedOut = new WeakMap<PloqSnapshot, Set<string | undefined>>();
 
 /**
  * Whether the SDK itself tells extensions of this asset: a cover, a film or music. It may be a file of the project that
- * the pool doesn't list.
+ * the work's resources don't list.
  */
 function isHandedOut(snapshot: PloqSnapshot, reference: string): boolean {
   if (!handedOut.has(snapshot)) {
@@ -72,8 +72,8 @@ export class Activation {
   }
 
   /**
-   * The snapshot, as a copy for this extension: a view that sorts the options in place must not change which one a
-   * result leads to.
+   * A copy of the snapshot for this extension, so that a view that sorts the options in place doesn't change where a
+   * result leads.
    */
   readonly snapshot = memo(
     () => [this.player.moment()],
@@ -127,7 +127,7 @@ export class Activation {
 
 export class Caller {
   readonly activation: Activation;
-  /** Called when the extension lacks the right to submit an interaction. */
+  /** Called when the extension submits an interaction without the right to do so. */
   onSubmitDenied: ((refusal: Refusal) => void) | undefined;
   readonly #releases = new Set<ExtensionRelease>();
   readonly #life = new AbortController();

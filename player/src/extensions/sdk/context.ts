@@ -119,7 +119,7 @@ function audio(caller: Caller): Context['audio'] {
   };
 }
 
-/** One record in the page's storage for each work and owner, apart from the saves. */
+/** Stores values in the page's storage, apart from the saves: one record for each work and owner. */
 function store(caller: Caller, owner: string, onWrite?: (key: string) => void): Omit<Context['storage'], 'shared'> {
   const place = () => `vts_player_ext:${caller.activation.player.host.work.scope}:${owner}`;
   const read = (): Map<string, string> => {

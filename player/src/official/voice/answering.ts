@@ -19,7 +19,7 @@ export interface AnsweringState {
 }
 
 /**
- * Takes a spoken or typed answer, and the exit that it means. Without a session, as in the studio's previews, the input
+ * Takes a spoken or typed answer, then the exit it means. Without a session, as in the studio's previews, the input
  * only shows how it looks.
  */
 export class Answering {

@@ -29,7 +29,8 @@ function boxOn(view: Element, element: Element) {
 }
 
 /**
- * Moves the last row of the controls up until it covers none of the stage's options: phones have no room beside them.
+ * Moves the last row of the controls up until it covers none of the stage's options. On phones there is no room beside
+ * the options.
  */
 export function useClearance(controls: Readonly<ShallowRef<HTMLElement | null>>): void {
   const place = () => {
