@@ -13,7 +13,7 @@ const START_X = 40;
 
 export interface BranchEdge extends LayoutEdge {
   sourceHandle?: string | undefined;
-  /** Leaves an interaction by one of its exits or by its timeout. */
+  /** Whether the edge leaves an interaction by one of its exits or by its timeout. */
   isOption?: boolean | undefined;
   /** Place of that exit among the interaction's exits. */
   branchOrder?: number | undefined;

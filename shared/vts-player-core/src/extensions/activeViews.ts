@@ -10,7 +10,7 @@ import {
 } from '#schema';
 import type { LegacyReplacementSlot, OfficialExtensionView } from './catalog.ts';
 
-/** By legacy slot: the official slot whose views it replaces, and in the next table the surface that it takes over. */
+/** The official slot whose views each legacy slot replaces. The next table names the surface that it takes over. */
 export const LEGACY_REPLACEMENT_SLOTS = {
   'module:starchart': 'modal',
   'module:chapterList': 'modal',

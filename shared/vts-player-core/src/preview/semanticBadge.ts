@@ -12,7 +12,7 @@ export function getSemanticVar(role: SemanticRole): string {
   return role === 'accent2' ? 'var(--accent-2)' : `var(--${role})`;
 }
 
-/** A faint background in the role's colour. */
+/** A faint background in the role's colour, or a neutral one. */
 function getSemanticRingVar(role: SemanticRole): string {
   if (role === 'accent' || role === 'accent2') return 'rgba(255, 255, 255, 0.16)';
   return role === 'muted' ? 'var(--panel-2)' : `var(--${role}-ring)`;

@@ -92,7 +92,7 @@ export interface PlayerRuntimeState {
   paused: boolean;
   ending: 'completion' | 'failure' | null;
   options: { id: string; text: string; enabled: boolean }[];
-  /** The visible stickers that are buttons, also closed ones, on the page between two chapters as well. */
+  /** The visible buttons of the stage, closed ones included; also those of the page between two chapters. */
   buttons: { id: string; text: string; enabled: boolean }[];
   /** Rises whenever the story enters a node, even the same one again. */
   entered: number;

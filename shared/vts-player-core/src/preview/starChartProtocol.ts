@@ -31,7 +31,7 @@ export type StarChartEvent =
   | { type: 'STARCHART_NODE_MOVED'; nodeId: string; x: number; y: number; pinned: boolean }
   | { type: 'STARCHART_REGION_CHANGED'; regionId: string; rect: StarChartRect }
   | { type: 'STARCHART_REGION_DELETED'; regionId: string }
-  /** Show this node in the story canvas. */
+  /** Asks the studio to show this node in the story canvas. */
   | { type: 'STARCHART_FOCUS_NODE'; nodeId: string }
   | { type: 'STARCHART_CHAPTER_CHANGED'; chapterIndex: number }
   | { type: 'STARCHART_SEEK_NODE'; nodeId: string; chapterIndex: number };

@@ -15,7 +15,7 @@ export interface StageLayoutContext {
   devBox: StageBox;
   /** Missing parameters are those of the default layout. */
   layoutParams?: Partial<InteractionLayout> | null | undefined;
-  /** Hidden buttons take no place; without it all buttons are visible. */
+  /** Hidden buttons take no place. Without this function, all buttons are visible. */
   isVisible?: ((entity: StageEntity) => boolean) | undefined;
 }
 

@@ -39,7 +39,7 @@ function unbindReceiver(receiver: StageSignalReceiver, outputId: string): StageS
   return { ...receiver, actions: kept, targetOutputId: targetOutputId === outputId ? '' : targetOutputId };
 }
 
-/** Removes an interaction's exit and the connections that left by it. Returns the same snapshot if there is none. */
+/** Removes an interaction's exit and its connections. Returns the same snapshot if the exit is unknown. */
 export function removeInteractionStageOutput(
   snapshot: PloqSnapshot,
   interactionId: string,

@@ -1,4 +1,4 @@
-/** Folds a microphone's spectrum (32 byte values) into five raw bar levels from 0 to 1, highest in the middle. */
+/** Folds a microphone's spectrum into five raw bar levels from 0 to 1, the main voice band in the middle. */
 export function voiceBandLevels(spectrum: ArrayLike<number>): number[] {
   const low = Math.max(0, (bandAverage(spectrum, 0, 2) - 22) / 180);
   const main = Math.max(0, (bandAverage(spectrum, 3, 8) - 18) / 190);
