@@ -35,7 +35,7 @@ export function buildMacAppMenuTemplate({ appName, isPackaged }: MenuInput): Men
   return menus;
 }
 
-/** Only macOS has a menu bar; elsewhere the pages' own top bar is all there is. */
+/** Installs the menu on macOS. Other systems have only the pages' own top bar. */
 export function installMacApplicationMenu(app: Application, input: MenuInput & { onNewWindow: () => void }): void {
   if (process.platform !== 'darwin') return app.setMenu(null);
   const withActions = (items: MenuItem[]): MenuItem[] =>

@@ -27,9 +27,9 @@ interface Gathering {
 const NO_WORK = '';
 
 /**
- * Lets the pages of a work load only from web hosts to which the author has agreed for it. Otherwise a stranger's work,
- * or a text that a model has read, could send data away inside an address. Agreements are kept with the user's
- * settings, since a work's folder may go to others.
+ * Lets the pages of a work load from unknown web hosts only if the author has agreed. Otherwise a stranger's work, or a
+ * text that a model has read, could send data away inside an address. Agreements are kept with the user's settings,
+ * since a work's folder may go to others.
  */
 export class WebGate {
   readonly #ownOrigins: ReadonlySet<string>;

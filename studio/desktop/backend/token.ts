@@ -43,7 +43,7 @@ export interface SignInReply {
   user?: { userId: string; nickname?: string; username?: string; avatarUrl?: string; isAdmin?: boolean };
 }
 
-/** The only holder of the signed-in user's bearer token. */
+/** Holds the signed-in user's bearer token. */
 export class DesktopTokens {
   readonly #folder: string;
   readonly #secrets: CredentialSafe;

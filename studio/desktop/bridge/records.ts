@@ -125,7 +125,7 @@ export interface OpenedSnapshot extends SnapshotRecovery {
   checksums: Record<string, string>;
 }
 
-/** Edits that couldn't be written into the work's folder when its window closed. */
+/** Edits that couldn't be written into the work's folder when the work was closed. */
 export interface UnwrittenStory {
   /** The story files' texts, by path. */
   files: Record<string, string>;
@@ -160,7 +160,7 @@ export interface BuildMediaOptions {
   imageQuality?: number;
   imageMaxDimension?: number;
   audioBitrate?: string;
-  /** The packaging job whose cancellation ends the conversion too. */
+  /** The packaging job whose cancellation ends this export too. */
   cancellationId?: string;
 }
 
@@ -256,7 +256,7 @@ export interface TranscodeBatchResult {
     sourcePath: string;
     /** Absolute. */
     targetPath: string;
-    /** Files converted from earlier versions of the source. They are not deleted. */
+    /** Files that seem converted from earlier versions of the source. They are not deleted. */
     earlierPaths: string[];
     originalSize: number;
     optimizedSize: number;

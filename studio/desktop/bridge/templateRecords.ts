@@ -15,9 +15,9 @@ export interface TemplateDownloadProgress {
   requestId?: string;
   phase: 'manifest' | 'assets' | 'committing' | 'done';
   completedBytes: number;
-  /** 0 until the manifest is known. */
+  /** 0 until the manifest is known, and while a cloud draft is made. */
   totalBytes: number;
-  /** This field and the next two are set only in events about one file. */
+  /** This field and the next four are set only in events about one file. */
   assetPath?: string;
   assetCompletedBytes?: number;
   assetTotalBytes?: number;
@@ -27,7 +27,7 @@ export interface TemplateDownloadProgress {
 
 export interface TemplateDraft {
   projectRoot: string;
-  /** The work as the draft's files hold it; only for a review. */
+  /** The work as the draft's files hold it; only for a downloaded review. */
   snapshot?: unknown;
 }
 

@@ -1,4 +1,4 @@
-// File functions of the project channels. Callers pass paths through the write guard first.
+// File functions of the project channels. Callers must check the paths that pages write to.
 import { realpath as followLinks, type Stats } from 'node:fs';
 import fs from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve, sep } from 'node:path';

@@ -1,4 +1,4 @@
-// Keeps stories that couldn't be saved to their folders when their windows closed, as when a network was away. Each
+// Keeps stories that couldn't be saved to their folders when their works were closed, as when a network was away. Each
 // stays with the user's settings until the author opens its work again and decides.
 import { createHash } from 'node:crypto';
 import { readdir, rename, rm, stat } from 'node:fs/promises';

@@ -17,7 +17,7 @@ export interface WriteRoots {
   personal: () => Promise<string[]>;
 }
 
-/** Checks every path that pages write to. Allowed are projects, drafts, chosen export folders and the user's own. */
+/** Checks the paths that pages write to. Allowed are projects, drafts, chosen export folders and the user's own. */
 export class WriteGuard {
   readonly #seenProjects = new Set<string>();
 

@@ -128,7 +128,7 @@ export interface DesktopWindow {
   on(event: 'page-gone', listener: (how: { reason: string; exitCode?: number }) => void): Off;
   /** A warning or an error that the page wrote into its console. */
   on(event: 'console', listener: (line: ConsoleLine) => void): Off;
-  /** The page asked for a window that it doesn't get; web addresses belong into the system's browser. */
+  /** The page asked for a window that it doesn't get; web addresses belong in the system's browser. */
   on(event: 'open-refused', listener: (asked: { address: string; name: string }) => void): Off;
   /** The page has asked for the paths of files that the user dropped or chose in it. */
   on(event: 'files-given', listener: (paths: string[]) => void): Off;

@@ -1,5 +1,5 @@
-// The one loopback server: it answers the custom addresses and carries the bridge, and serves nobody but this run's own
-// pages. Requests need a secret header that only the browser's interception adds, sockets the ticket of a window.
+// The pages' loopback server: it answers the custom addresses and carries the bridge, and serves nobody but this run's
+// own pages. Requests need a secret header that only the browser's interception adds, sockets the ticket of a window.
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
