@@ -35,7 +35,7 @@ export function useCanvasGraphSync(canvas: LiveCanvas, built: BuiltGraph) {
       const unplaced = new Set(nodesOf(chapter).flatMap(({ id, canvasPosition }) => (canvasPosition ? [] : [id])));
       return places.filter(({ id }) => unplaced.has(id));
     };
-    // Makes no undo step, since just opening a chapter would then clear the redo history.
+    // Makes no undo step, since just opening a chapter would otherwise clear the redo history.
     canvas.editor.updateNodePositions(placeNew, { skipHistory: true });
   }, [canvas, built]);
 

@@ -40,7 +40,7 @@ function Form({ takenIds, onConfirm, onCancel }: CreateDevExtensionDialogProps) 
   const confirm = () => onConfirm(slug, name.trim(), templateId);
   const confirmOnEnter = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || isComposing(event) || !canConfirm) return;
-    // Ends the key press here: it would click the button that gets the focus back, and reopen the dialog.
+    // Ends the key press here, or it would click the button that gets the focus back, and reopen the dialog.
     event.preventDefault();
     confirm();
   };

@@ -47,7 +47,7 @@ export async function listInstalledExtensions(): Promise<InstalledExtension[]> {
   });
 }
 
-/** An extension that was switched off while it was being bundled stays off. */
+/** Bundles and runs an extension. If it was switched off while it was being bundled, it stays off. */
 async function runEditorExtension(id: string, bundle: (compilers: Compilers) => Promise<string>, run: Run) {
   const isWanted = whileUntouched(id);
   const sourceText = await bundle(await import('../compile/index.ts'));

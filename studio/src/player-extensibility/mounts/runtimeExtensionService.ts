@@ -256,7 +256,7 @@ export function findLayerBindings({ extension, definition }: ManagedExtension, n
   );
 }
 
-/** Each key of the patch replaces that setting whole; the others stay. */
+/** Changes settings of a node's game layer. Each key of the patch replaces one setting whole; the others stay. */
 export function patchInteractionLayerConfig(
   extensionId: string,
   nodeId: string,
