@@ -241,7 +241,9 @@ async function bringAlong(from: string, to: string, listed: Listing, renamed: st
       await rm(source);
     } else {
       const digest = listed[path]?.[2];
-      if (digest && found?.isFile() && (await computeFileSha256(place)) === digest) await rm(place);
+      // Replaced in one step: a file of theirs that can't be moved leaves the new one in its place.
+      if (digest && !entry.isDirectory() && found?.isFile() && (await computeFileSha256(place)) === digest)
+        return renameWithRetries(source, place);
       const findFree = () => findFreePath(dirname(place), entry.name, entry.isDirectory(), copyNumber);
       const name = basename(await withRetries(() => moveToFreeName(source, findFree)));
       if (name !== entry.name) renamed.push(folder + name);

@@ -1,8 +1,9 @@
-import { writeFileSync } from 'node:fs';
+import fs, { writeFileSync } from 'node:fs';
 import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { basename, join } from 'node:path';
 import { unzipSync } from 'fflate';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { finishReplacing, isMadeFor, markMade, replaceMade } from '../../project/madeFiles.ts';
 import { type Files, filesIn, folderWith, putFiles } from '../../project/testFolder.ts';
 import { ensurePlayerBuildFresh } from '../playerBuild.ts';
@@ -142,6 +143,23 @@ test('what somebody has adapted again since an export that could not be cleared 
   await putFiles(root, { '.vantoro-last-site/conf': 'port 1', 'site/conf': 'port 2' });
   await finishReplacing(root);
   expect(await filesIn(root)).toMatchObject({ 'site/conf': 'port 2', 'site/conf (2)': 'port 1' });
+});
+
+test('an adapted file that can’t be moved leaves the new one in its place', async () => {
+  const root = await folderWith({ 'site/page': 'made', 'new/page': 'made' });
+  await markMade(join(root, 'site'), 'rain', 'site');
+  await putFiles(root, { 'site/page': 'own' });
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  const { renameSync } = fs;
+  vi.spyOn(fs, 'renameSync').mockImplementation((from, to) => {
+    if (basename(String(from)) === 'page') throw new Error('held');
+    renameSync(from, to);
+  });
+  vi.spyOn(fs.promises, 'rename').mockImplementation(async (from, to) => fs.renameSync(from, to));
+  syncBuiltinESMExports();
+  onTestFinished(() => (vi.restoreAllMocks(), syncBuiltinESMExports()));
+  await replaceMade([{ staged: join(root, 'new'), target: join(root, 'site') }]);
+  expect(await filesIn(root)).toEqual({ 'site (2)/page': 'own', 'site/page': 'made' });
 });
 
 test('the player comes with the title and the extensions of the work, and never with a launcher that is none', async () => {
