@@ -8,7 +8,7 @@ interface Band {
   bottom: number;
 }
 
-/** How far a box has to rise to cover none of the others in its column. */
+/** How far a box has to rise to cover none of the others in its column. 0 if there is no room above them. */
 export function liftOver(own: Band, others: readonly Band[]): number {
   const height = own.bottom - own.top;
   let { bottom } = own;
@@ -29,8 +29,8 @@ function boxOn(view: Element, element: Element) {
 }
 
 /**
- * Moves the last row of the controls up until it covers none of the stage's options. On phones there is no room beside
- * the options.
+ * Moves the controls up until their last row covers none of the stage's options. On phones there is no room beside the
+ * options.
  */
 export function useClearance(controls: Readonly<ShallowRef<HTMLElement | null>>): void {
   const place = () => {
