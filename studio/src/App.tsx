@@ -46,7 +46,7 @@ function prepareOpening(): void {
   );
 }
 
-/** The start page until a work is open, then the workbench. A plain browser has no start page: its menu lists the works. */
+/** The start page until a work is open, then the workbench. A plain browser has no start page; its menu lists works. */
 export function App() {
   const desktopMode = isDesktopRuntime();
   const { projectRoot } = useOpenWork();

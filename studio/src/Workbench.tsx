@@ -35,7 +35,7 @@ collectPreviewDiagnostics();
 // Panels can't be registered twice, so in `npm run dev` a change that reaches this file reloads the page.
 import.meta.hot?.dispose(() => location.reload());
 
-/** The frame in which authors edit the open work. `assetResolverVersion` changes when its media have other addresses. */
+/** The frame in which authors edit the open work. `assetResolverVersion` changes with the addresses of its media. */
 export function Workbench({ assetResolverVersion }: { assetResolverVersion: number }) {
   const work = useOpenWork();
   usePaidTaskAutoRecovery(work.projectRoot);

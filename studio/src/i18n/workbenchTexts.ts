@@ -1,4 +1,4 @@
-/** Adds the Chinese texts that only an open work needs. They come with the workbench, so the start page doesn't wait for them. */
+/** Adds the Chinese texts that only an open work needs. They load with the workbench, not with the start page. */
 import { DICT } from './dictionaries.ts';
 import zhWorkbench from './zh.workbench.json';
 

@@ -1,4 +1,4 @@
-/** The signed-in account's keys for outside clients. The backend issues and keeps them; a whole key is seen only once. */
+/** The signed-in account's keys for outside clients. The backend issues and keeps them; a whole key shows only once. */
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
 import { notify } from '#studio/components/notice.tsx';
