@@ -1,4 +1,4 @@
-/** Colours as plain values, where the theme's CSS variables can't be read: colour fields, drawings, a work's defaults. */
+/** Colours as plain values, where CSS variables can't be read: colour fields, drawings, a work's defaults. */
 export const STUDIO_TOKEN = {
   panel: '#1c1c1e',
   muted: '#8e8e93',
