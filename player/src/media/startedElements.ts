@@ -37,7 +37,7 @@ function keep<Element extends HTMLMediaElement>(element: Element): Element {
   return element;
 }
 
-/** Call this within every tap, before anything else that the tap does. */
+/** Fills the reserve of started elements. Call this first in each tap. */
 export function startElements(): void {
   while (films.length < RESERVE) films.push(start(document.createElement('video')));
   while (sounds.length < RESERVE) sounds.push(start(new Audio()));

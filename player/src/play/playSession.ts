@@ -346,7 +346,7 @@ export class PlaySession {
     }
   }
 
-  /** Holds up countdown, sound or picture while the viewer answers; `undefined` ends that. */
+  /** "smart" stops the countdown and lowers the sound; "freeze" stops both and the film. */
   listen(mode: ListeningMode | undefined): void {
     this.runner.isCountdownHeld = mode === 'smart' || mode === 'freeze';
     this.media.lower(mode === 'smart');
@@ -494,7 +494,7 @@ export class PlaySession {
 
   #save(): void {
     const { journey, view, lock } = this.runner;
-    // While the story waits before a lock, a handle may count as passed although its way was not taken.
+    // Doesn't save at a lock: a handle may count as passed there, although its exit hasn't been taken.
     if (!view || lock) return;
     this.saves.keepPlace(journey.progress, this.#isReloading ? journey.place : journey.continuation());
   }

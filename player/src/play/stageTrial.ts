@@ -203,7 +203,7 @@ export class StageTrial {
     return this.#isLoop || this.#isWaitingFilm;
   }
 
-  /** Whether the film's time drives the trial. Over a still, a waiting film or none, the page's own clock does. */
+  /** Whether the film's time drives the trial. Otherwise, as over a still picture, the page's clock does. */
   get #followsFilm(): boolean {
     const { bgMediaType, mode } = this.#payload.background;
     const isStill = mode === 'scene_freeze_frame';

@@ -63,7 +63,7 @@ async function describeStream(log: string): Promise<VideoStream> {
   };
 }
 
-/** RGB films have no matrix. They get one when ffmpeg converts them, which it does by BT.601. */
+/** Guesses the matrix if a film names none. RGB films get BT.601 when ffmpeg converts them. */
 function assumeMatrix(line: string, height = 0): VideoStream['assumedMatrix'] {
   if (/, (?:gbr|0?rgb|0?bgr|pal8)/.test(line)) return 'bt601';
   if (/bt709|bt2020|smpte170m|bt470bg[,)]/.test(line)) return undefined;

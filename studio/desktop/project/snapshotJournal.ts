@@ -275,7 +275,7 @@ async function selectDirtyEntries(projectRoot: string, story: Map<string, string
   return dirty;
 }
 
-/** Writes a save into a staging folder and marks it ready. `withCopies` adds copies for the last good story. */
+/** Stages a save and marks it ready. `withCopies` writes a second copy of each file for the last good story. */
 async function stageIncoming(
   folder: string,
   files: Map<string, string | Uint8Array>,

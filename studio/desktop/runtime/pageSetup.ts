@@ -112,7 +112,7 @@ function answerDialogs(window: BrowserWindow, isPackaged: boolean): void {
   });
   session.on('Page.javascriptDialogOpening', ({ type }) => {
     window.isAsking = true;
-    // Alert, confirm and prompt stay with the user, and so does the page's own question before it leaves.
+    // Only the user answers alert, confirm and prompt, and "beforeunload" once the window may close.
     if (type !== 'beforeunload' || window.isLeaving) return;
     const isNavigation = Date.now() - navigating < ANNOUNCED_MS;
     // A "beforeunload" that follows belongs to a close.

@@ -14,7 +14,7 @@ let newerStory: string | null = null;
 export const STORY_CHANGED =
   '作品的故事文件已在磁盘上改变，但打开着的作品还是之前的版本，下一次保存会换掉磁盘上的版本。请作者在提示中选择「载入新版本」';
 
-/** Identifies changes to the story files that weren't made here, as by a sync or a command; null if there are none. */
+/** Returns an id for changes to the story files by others, such as a sync or a command; null if there are none. */
 export const markNewerStory = async (projectRoot: string) =>
   globalThis.vantoroDesktop?.project.markOutsideChanges(projectRoot).catch(() => null);
 
@@ -54,7 +54,7 @@ export async function assertMeant(
   throw new StudioApiError('E_STORY_CHANGED', message);
 }
 
-/** Refuses a call if the chapter at its index has changed. If a call names none, the one on screen is compared. */
+/** Refuses a call if the chapter at `index` is no longer the one that the caller meant. */
 export function assertSameChapter(meant: string | undefined, index: number, chapters: PloqSnapshot['chapters']): void {
   if (!meant || meant === chapters[index]?.unitId) return;
   const list = chapters.map(({ title, label }, place) => `${place}「${title || label}」`).join('、');

@@ -85,7 +85,7 @@ function executeSingleActionItem(item: ActionItem, context: StageActionContext):
   onScheduleDelay(key, delaySec, () => runActionItem(item, context));
 }
 
-/** Repeated triggers wait side by side, so their keys must differ. */
+/** Gives each timer its own key, so that none replaces another. */
 function uniqueKey(prefix: string): string {
   return `${prefix}_${Date.now()}_${Math.random().toString(36).slice(2, 7)}`;
 }

@@ -49,7 +49,7 @@ export function deepClone<Value>(value: Value): Value {
   try {
     return structuredClone(value);
   } catch {
-    // Functions and DOM elements can't be cloned. JSON leaves them out.
+    // `structuredClone` fails for functions. JSON leaves them out.
   }
   try {
     return JSON.parse(JSON.stringify(value)) as Value;

@@ -70,7 +70,7 @@ function Column({ title, whenEmpty, children }: { title: string; whenEmpty: stri
   );
 }
 
-// The row has a fixed size. So a changing value causes a layout of this row alone, and of none that is scrolled away.
+// The row has a fixed size, so a changing value lays out this row alone, and nothing if the row is scrolled away.
 const VariableRow = memo(function VariableRow({ label, isLocal, text, meter, level }: Omit<VariableReading, 'key'>) {
   const { t } = useLanguage();
   const shown = isLocal ? t('play.runtime_monitor.temporary', '[临时] {name}', { name: label }) : label;

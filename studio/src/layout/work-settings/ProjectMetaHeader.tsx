@@ -48,7 +48,7 @@ export function ProjectMetaHeaderSection() {
               { value: 'commercial', label: t('left_sidebar.manifest.access_tab', '访问解锁') },
             ]}
           />
-          {/* The unlock rules are made anew for another work, so that unsaved ones are never carried over. */}
+          {/* Remounts the unlock form for another work, so that unsaved rules are never carried over. */}
           <div key={tab === 'commercial' ? meta.bundleId : tab} className="work-settings-pane">
             <Suspense>
               <Pane />

@@ -33,7 +33,7 @@ export function watchPage(look: () => void): () => void {
   };
 }
 
-/** Matches all on unselected cards. Every card has the same anchors, and a hint means those of the selected one. */
+/** Matches everything on unselected cards. All cards have the same anchors, but hints are for the selected one. */
 const ON_OTHER_CARD = '.react-flow__node:not(.selected) *';
 
 export const findAnchor = (name: string): Element | undefined =>

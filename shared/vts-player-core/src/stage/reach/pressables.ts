@@ -133,7 +133,7 @@ function straightenRows(stickers: readonly Obstacle[], room: StageBox): void {
   }
 }
 
-/** A sticker's `y`; below the player's buttons, if they lie over it and can cover more than a fifth of it. */
+/** Returns a sticker's `y`, moved down if the player's buttons overlap it and can hide more than a fifth. */
 function clearOf(controls: Extent, sticker: Extent): number {
   const { y, width, height } = sticker;
   const covered = Math.min(width, controls.width) * Math.min(height, controls.height);
