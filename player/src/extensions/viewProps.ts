@@ -57,7 +57,7 @@ export interface OfficialExtension {
 /** What a frame tells about the view in it. */
 export interface ViewSituation {
   isVisible: () => boolean;
-  /** A "hudItem" view that is drawn as its button. */
+  /** Draws a "hudItem" view's button, not its popup. */
   mode: 'button' | undefined;
   /** For an interaction view: the execution that it belongs to, which may be over when the view's code arrives. */
   nodeExecutionId?: string | undefined;

@@ -5,7 +5,7 @@ import { normalizeOwnPloqSnapshot, type PloqRuntimeExtension, type PloqSnapshot 
 export interface Work {
   snapshot: PloqSnapshot;
   plan: ExtensionPlan;
-  /** Names the work's saves. */
+  /** Identifies the work's saves. */
   scope: string;
 }
 

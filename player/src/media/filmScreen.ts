@@ -267,7 +267,7 @@ export class FilmScreen implements Screen {
     this.setVolume(picture.volume);
     film?.play().catch((error: DOMException) => {
       if (error.name === 'NotAllowedError') this.#events.onBlocked();
-      // Other refusals mean that the film was paused or replaced meanwhile, or come again as the element's own error.
+      // Ignores other errors: the film was paused or replaced meanwhile, or the element reports the error itself.
     });
   }
 

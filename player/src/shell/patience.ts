@@ -2,7 +2,7 @@ import { onScopeDispose, type Ref, shallowRef } from 'vue';
 import { silenceMs } from '../host/insist.ts';
 
 const PATIENCE_MS = 15_000;
-/** How often the wait is checked. The time is shorter than the spinner's delay, so short waits show no spinner. */
+/** How often waiting is checked: often enough to notice the end of a short wait before the spinner appears. */
 const ROUND_MS = 300;
 
 /** `isStuck`: the viewer has waited for `PATIENCE_MS` while no data arrived. `waitAnew` restarts that time. */

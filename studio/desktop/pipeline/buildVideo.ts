@@ -32,7 +32,7 @@ export async function videoArtifactCacheOptions(options: VideoTranscodeOptions, 
   const isRepaired = format.hdrCurve || format.isMono || format.isInterlaced || hasLostColours;
   return {
     ...options,
-    // Older studios converted such films in another way. A new edition keeps their results from being reused.
+    // Older studios converted repaired, tall or multi-track films differently. `edition` keeps those results unused.
     ...(isRepaired ? { edition: 3 } : (isTooTall || soundTracks > 1) && { edition: 2 }),
     hasAlpha,
     ...(hasAlpha

@@ -111,7 +111,7 @@ export function describeCutOff(
   return `文件不完整：应有 ${length.toFixed(1)} 秒，只能读出 ${read.toFixed(1)} 秒，请重新复制或导入该文件。`;
 }
 
-/** The tracks that browsers play, and the author hears. ffmpeg would choose the sound with the most channels. */
+/** Picks the first video and sound track, as browsers do. ffmpeg would pick the sound with the most channels. */
 export const PLAYED_TRACKS = ['-map', '0:V:0', '-map', '0:a:0?'];
 
 /** Drops metadata: phones note where a film or memo was made, which its audience must not learn. */

@@ -148,7 +148,7 @@ async function clear(folder: string): Promise<boolean> {
 
 interface Replacement {
   staged: string;
-  /** Free for this work, as `isFreeFor` tells. */
+  /** In a chosen folder, `isFreeFor` must allow this path. */
   target: string;
 }
 

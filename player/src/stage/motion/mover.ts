@@ -49,7 +49,7 @@ export class Mover {
   #placement = NOWHERE;
   #held: StageEntityState = {};
   readonly #restingValue = (channel: StageMotionChannel) => this.#valueAtRest(channel);
-  /** The author's motions; they may hold their last sample. */
+  /** The author's motions. A finished one may keep its last value. */
   readonly motions = new ChannelPlayer(this.#restingValue);
   /** Ready-made animations and transitions. They combine with the author's motions, and don't interrupt them. */
   readonly effects = new ChannelPlayer(this.#restingValue);

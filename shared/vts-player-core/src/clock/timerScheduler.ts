@@ -67,7 +67,7 @@ export class TimerScheduler {
     return task && this.timeLeft(task);
   }
 
-  /** Repeats a handler; whenever it is stopped and started again, its next run comes one full period later. */
+  /** Repeats a handler. After a pause, the next run comes one full period later. */
   setInterval(key: string, handler: () => void, intervalMs: number, base: TimeBase = 'wall'): void {
     this.clearInterval(key);
     const task: IntervalTask = { key, handler, intervalMs: Math.max(1, intervalMs), base };

@@ -69,7 +69,7 @@ function sameValue(a: unknown, b: unknown): boolean {
 /** The number of controls on the default screen, which are its first entities. */
 const CONTROLS = 5;
 
-/** Gives an unedited default screen of older versions today's fixed sizes: its controls scaled with the device. */
+/** Gives the controls of an unedited older default screen fixed sizes. Before, they scaled with the device. */
 function healDefaultLoadingScreenSizing(screen: PloqLoadingScreen): PloqLoadingScreen {
   const { entities, orientation } = screen.stage;
   if (screen.inheritTheme || screen.background) return screen;

@@ -224,7 +224,7 @@ function useBuiltGraph(
   handleDeleteEdge: Parameters<typeof buildGraph>[2],
 ) {
   const { connectivitySource, connectivityColors } = useCanvasConnectivity(connectivitySnapshot, assetResolverVersion);
-  // If the work has no chapter of this index, the canvas gets it whole, and draws the copy that the colours belong to.
+  // Without a chapter of this index, `snapshot` is the whole work. Then the copy that was analysed is drawn.
   const shown = snapshot === connectivitySnapshot ? connectivitySource : snapshot;
   return useMemo(
     () => ({ ...buildGraph(shown, null, handleDeleteEdge, connectivityColors, chapterIndex), assetResolverVersion }),

@@ -100,7 +100,7 @@ export class DocumentController {
     this.#formerFolders.push(former);
   }
 
-  /** Runs `write`, which saves the picture with its layers, then deletes their document. `digest` is the new file's. */
+  /** Runs `write`, which saves the merged picture, then deletes the layer document. `digest` is the picture's. */
   async mergeInto(digest: string, write: () => Promise<void>): Promise<void> {
     clearTimeout(this.#timer);
     await this.#folder.noteMerge(digest);

@@ -12,7 +12,7 @@ import { croppedPart, currentImage, type EditorState, frameOf, hasPendingCrop, h
 export const isUnchanged = (state: EditorState): boolean =>
   state.edit.stickerLayers.length === 0 && !hasUnsavedChanges(state);
 
-/** Renders the edit, or returns the original file if nothing was changed. Rejects if the editor closes meanwhile. */
+/** Renders the edit. Without changes, returns the original, an SVG as PNG. Rejects if the editor closes meanwhile. */
 export async function renderEdit(editor: ImageEditor): Promise<Blob> {
   const { state, signal } = editor;
   const original = await editor.fetchImageAsBlob(state.opened.url);

@@ -80,7 +80,7 @@ export function withoutLoop(
   return { ...exit, timestamp: isLoopToEnd ? duration : exit.timestamp, loopDuration: 0 };
 }
 
-/** Lists the exits that come earlier or have a shorter loop in `handles`. Empty when nothing is lost. */
+/** Lists the exits that have a shorter loop in `handles` or, except for the end exit, come earlier. */
 export function describeLostTimes(scene: PloqScene, handles: readonly PloqHandle[] = scene.handles): string {
   const endExit = findEndExit(scene.id, scene.handles, scene.totalDuration);
   const losses = scene.handles.flatMap((exit) => {

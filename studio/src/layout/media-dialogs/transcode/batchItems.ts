@@ -5,7 +5,7 @@ import { type BuildTranscodeSelection, resolveBuildTranscodeOptions } from '#stu
 /** What the author can set for a batch. */
 export type BatchChoice = BuildTranscodeSelection & Required<Pick<TranscodeBatchRequest, 'outputMode' | 'targetDir'>>;
 
-/** The kind as which a file is converted. An unknown one is tried as a picture; if it is none, only that file fails. */
+/** Chooses how to convert a file. Unknown files are tried as pictures; if one fails, the others still go on. */
 export function batchKindOf(path: string): MediaKind {
   const kind = mediaKindOf(path);
   return kind === 'other' ? 'image' : kind;

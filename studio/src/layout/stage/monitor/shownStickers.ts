@@ -42,7 +42,7 @@ function createPresenter() {
   };
 }
 
-/** Lists the monitor's stickers. The loading screen's take turns by their conditions; the selected one always shows. */
+/** Lists the monitor's stickers. On a loading screen, conditions hide stickers, but never the selected one. */
 export function useShownStickers(surface: StageSurface, values: VariableValues, draggedId: string | undefined) {
   const entities = useStageSession((session) => session.entities);
   const themeLayout = useStageSession((session) => session.themeLayout);
