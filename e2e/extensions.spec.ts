@@ -85,7 +85,7 @@ test('a received editor extension waits for a yes; it follows its sources, and i
   await rows.getByRole('button', { name: '删除' }).last().click();
   await page.getByRole('dialog').getByRole('button', { name: '删除' }).click();
   await expect(button(page, '礼物面板')).toHaveCount(0);
-  expect(existsSync(join(studio.userData, 'extensions/ext.friend.gift'))).toBe(false);
+  await expect.poll(() => existsSync(join(studio.userData, 'extensions/ext.friend.gift'))).toBe(false);
 });
 
 test('the agent writes, compiles and previews an extension, the bench shows it, and undoing the task takes it back', async ({

@@ -53,18 +53,19 @@ test('what somebody else has made of the open work is told of, and shown when it
   await page.evaluate(() => dispatchEvent(new Event('focus')));
   await page.getByRole('button', { name: '载入新版本' }).click();
   await expect(page.getByText('同事的场景').first()).toBeVisible();
+  await expect(page.getByRole('button', { name: '载入新版本' })).toBeHidden();
 
   // The author finishes what he was about, and takes the offer before that is saved.
   changeElsewhere('同事的场景', '第二稿');
   await page.evaluate(() => dispatchEvent(new Event('focus')));
   await expect(page.getByRole('button', { name: '载入新版本' })).toBeVisible();
-  await title.click();
-  await page.keyboard.type('我的标题\n');
+  await page.getByText('同事的场景').first().click();
+  await page.keyboard.press('Delete');
   await page.getByRole('button', { name: '载入新版本' }).click();
   await expect(page.getByText('第二稿').first()).toBeVisible();
   const kept = join(folder, '.HV/originals');
   const place = readdirSync(kept).find((name) => existsSync(join(kept, name, 'main.json')));
-  expect(readFileSync(join(kept, place!, 'main.json'), 'utf8')).toContain('我的标题');
+  expect(readFileSync(join(kept, place!, 'chapters/01-night.json'), 'utf8')).not.toContain('同事的场景');
 
   changeElsewhere('第二稿', '第三稿');
   await page.keyboard.press('Control+o');
