@@ -1,6 +1,6 @@
 // Reads what a film is like, and plans its conversion so that phones, web views and desktops all play the result.
 import { type BuildCancelToken, TRANSCODE_CANCELLED } from './buildCancellation.ts';
-import { formatFfmpegError, runFfmpeg } from './ffmpegJob.ts';
+import { runFfmpeg } from './ffmpegJob.ts';
 import { findToneMapping } from './ffmpegProgram.ts';
 import { stateOf } from './sourceDigests.ts';
 
@@ -21,29 +21,42 @@ export interface VideoStream {
   assumedMatrix?: 'bt601' | 'bt709';
 }
 
-/**
- * Caches what films and sounds are like, by path. Otherwise the export of an unchanged work would mostly wait for
- * ffmpeg.
- */
-const probed = new Map<string, { state: string; stream: VideoStream }>();
+interface Probe {
+  state: string;
+  stream: VideoStream;
+  /** Set if the file has no picture, as a sound. */
+  problem?: string;
+}
 
-/** Reads what a film is like. Throws if ffmpeg can't read the file. */
+/** Caches probes by path. Otherwise the export of an unchanged work would mostly wait for ffmpeg. */
+const probed = new Map<string, Probe>();
+
+/** Reads what a film is like. Throws if the file has no picture. */
 export async function probeBuildVideo(inputPath: string, cancelToken?: BuildCancelToken): Promise<VideoStream> {
-  const state = await stateOf(inputPath);
-  const known = probed.get(inputPath);
-  if (known?.state === state) return known.stream;
-
-  // Without an output ffmpeg describes the file and ends with a failure.
-  const { status, log } = await runFfmpeg(['-hide_banner', '-i', inputPath], cancelToken);
-  if (cancelToken?.isCancelled) throw new Error(TRANSCODE_CANCELLED);
-  if (!log.includes('At least one output file')) throw new Error(formatFfmpegError('视频转码', status, log));
-  const stream = await describeStream(log);
-  probed.set(inputPath, { state, stream });
+  const { stream, problem } = await probe(inputPath, cancelToken);
+  if (problem) throw new Error(problem);
   return stream;
 }
 
 export const probeVideoStream = (inputPath: string): Promise<VideoStream> =>
-  probeBuildVideo(inputPath).catch(() => ({}));
+  probe(inputPath).then(
+    ({ stream }) => stream,
+    () => ({}),
+  );
+
+async function probe(inputPath: string, cancelToken?: BuildCancelToken): Promise<Probe> {
+  const state = await stateOf(inputPath);
+  const known = probed.get(inputPath);
+  if (known?.state === state) return known;
+
+  // Without an output ffmpeg describes the file and ends with a failure.
+  const { log } = await runFfmpeg(['-hide_banner', '-i', inputPath], cancelToken);
+  if (cancelToken?.isCancelled) throw new Error(TRANSCODE_CANCELLED);
+  const problem = videoLine(log) ? undefined : `无法读取视频流: ${inputPath}\n${log.slice(-500)}`;
+  const found = { state, stream: await describeStream(log), problem };
+  if (log.includes('At least one output file')) probed.set(inputPath, found);
+  return found;
+}
 
 async function describeStream(log: string): Promise<VideoStream> {
   const line = videoLine(log);
