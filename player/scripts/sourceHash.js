@@ -1,4 +1,4 @@
-// Computes the hash of everything that the player page is built from. It is plain JavaScript, since the packaging of
+// Computes the hash of the files that the player page is built from. It is plain JavaScript, since the packaging of
 // works loads it without a build.
 import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync, statSync } from 'node:fs';

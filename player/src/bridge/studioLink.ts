@@ -25,7 +25,7 @@ export function connectStudio(page: PageWindow): StudioLink {
   };
 }
 
-/** Copies a message, without values that can't be sent to another window, such as functions. */
+/** Copies a message, and leaves out functions, which can't be sent to another window. */
 function cloneable(message: Message): unknown {
   try {
     return structuredClone(message);

@@ -12,7 +12,7 @@ export interface BenchListener {
   onStory(snapshot: PloqSnapshot): void;
   /** An empty message says that the trouble is over. */
   onTrouble(message: string): void;
-  /** Gets the whole log, the newest entry last. */
+  /** Gets the latest log entries, the newest last. */
   onLog(entries: readonly LogEntry[]): void;
 }
 

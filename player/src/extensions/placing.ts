@@ -19,7 +19,7 @@ type DeclaredView = PloqExtensionView & { resultVariables?: InteractionResultVar
 export interface Extension {
   id: string;
   name: string;
-  /** Names the version of an ordinary extension's code, so it changes with the code. */
+  /** Identifies the version of an ordinary extension's code, so it changes with the code. */
   edition: string;
   views: readonly DeclaredView[];
   bindings: PloqExtensionBinding[];

@@ -1,6 +1,6 @@
 import type { LocalPathResolver } from '#schema';
 
-/** In cloud drafts, assets have web addresses instead of paths. */
+/** In cloud drafts, assets may have web addresses instead of paths. */
 const isAddress = (text: string) => text.startsWith('//') || /^[a-z][a-z\d+.-]+:/i.test(text);
 
 /**

@@ -20,7 +20,7 @@ export interface ExportedWork {
 /** The longest wait for the splash's settings, and for the check whether there is a newer export. */
 const ANSWER_MS = 5000;
 
-/** Reads the settings of the splash. The page is black meanwhile, so after 5 s the default splash appears. */
+/** Reads the settings of the splash. After 5 s without them, the default splash appears. */
 export const readSplash = (): Promise<BootSplash> =>
   Promise.race([
     readOr('boot-splash.json', DEFAULT_SPLASH),
@@ -58,7 +58,7 @@ export async function isOutdated(index: MediaIndex): Promise<boolean> {
   };
   try {
     const [page, list] = await Promise.all([read(location.href), read('./index.json')]);
-    // Each build of the player gives its scripts new names.
+    // A changed player has scripts with other names.
     const script = document.querySelector('script[type=module][src]')!.getAttribute('src')!;
     return !page.includes(script) || JSON.stringify(JSON.parse(list)) !== JSON.stringify(index);
   } catch {

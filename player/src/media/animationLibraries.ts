@@ -5,7 +5,7 @@ const loads = new Map<AnimationKind, Promise<void>>();
 
 /**
  * Loads the library that plays a kind of animation, with its WebAssembly file, into the browser's cache. The library
- * itself would ask for that file only once, and for no longer than 20 s.
+ * itself would give up on that file too soon.
  */
 export function loadLibrary(kind: AnimationKind): Promise<void> {
   const load = loads.get(kind) ?? fetchLibrary(kind);

@@ -29,7 +29,7 @@ export class Film {
   #hasStalled = false;
 
   constructor() {
-    // Without this attribute, sound that passes through the page's own mixer is silent.
+    // Without this attribute, a film from another origin is silent in the page's own mixer.
     this.element.crossOrigin = 'anonymous';
     this.element.playsInline = true;
     this.element.disablePictureInPicture = true;

@@ -15,7 +15,7 @@ const MAX_FILMS = 6;
 const MAX_CONNECTED = 3;
 /** The old picture stays until the next one is ready. After this time, the viewer is shown that it is loading. */
 const PATIENCE_MS = 800;
-/** A film that has run past the wanted moment by no more than this plays on from where it is. */
+/** A film that is this close to the wanted moment plays on from where it is. */
 const PLAYS_ON_SEC = 0.12;
 const SAME_FRAME_SEC = 0.04;
 /**
@@ -49,7 +49,7 @@ export class FilmScreen implements Screen {
   #coming: Film | undefined;
   #wanted: FilmPicture[] = [];
   #turn = 0;
-  /** The `#turn` of the last picture that has reached the screen. */
+  /** The `#turn` of the last film that has reached the screen. */
   #settledTurn = 0;
   #isRunning = false;
   /** The author's volume for the film on the screen. */
@@ -86,7 +86,7 @@ export class FilmScreen implements Screen {
     return !hidden && naturalHeight ? naturalWidth / naturalHeight : undefined;
   }
 
-  /** Whether the picture that was asked for last is on the screen. Until then, events of the last film don't count. */
+  /** Whether the film that was asked for last is on the screen. Until then, events of the last film don't count. */
   get #isSettled(): boolean {
     return this.#settledTurn === this.#turn;
   }
@@ -141,7 +141,7 @@ export class FilmScreen implements Screen {
 
   /**
    * Chooses the video element for a picture: the one on the screen if it is near that moment, else one that is ready,
-   * else the one least likely to be needed.
+   * else a spare or a new one.
    */
   #filmFor({ address, from, isStill }: FilmPicture): Film {
     const current = this.#film;
@@ -222,7 +222,7 @@ export class FilmScreen implements Screen {
     }, OUTSIDE_MS);
   }
 
-  /** Loads the film again from the same moment, after an error or when no more data arrives. */
+  /** Loads the film again, after an error or when no more data arrives. */
   #recover(film: Film): void {
     const picture = this.#picture;
     if (this.#isSettled && picture.kind === 'film')

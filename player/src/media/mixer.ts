@@ -6,7 +6,7 @@ import type { MusicName, SoundAdjustment, SoundDesk } from './soundDesk.ts';
 const ZONE_GLIDE_SEC = 0.5;
 const AS_AUTHORED = { gain: 1, isPaused: false };
 
-/** A piece of music whose volume changes gradually, and only while the story runs. */
+/** A piece of music. Its fades go on only while the story runs. */
 class Track {
   readonly element = takeSoundElement();
   readonly assetId: string;

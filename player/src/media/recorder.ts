@@ -23,7 +23,7 @@ export class Recorder {
     this.#onWarning = onWarning;
   }
 
-  /** Whether this page can record. Browsers refuse the microphone to pages loaded over plain HTTP. */
+  /** Whether this page can record. Browsers offer the microphone only in secure contexts. */
   get isSupported(): boolean {
     return typeof MediaRecorder !== 'undefined' && navigator.mediaDevices !== undefined;
   }

@@ -17,9 +17,9 @@ export interface ScreenEvents {
 
 /** Shows pictures of the story one after the other, without a gap between them. */
 export interface Screen {
-  /** Gives true once the picture is visible, false if it failed or another was asked for meanwhile. */
+  /** Gives false if a film failed, or if another picture was asked for meanwhile. */
   show(picture: Picture): Promise<boolean>;
-  /** Loads the pictures that may follow. Fulfilled when the first of them could be shown. */
+  /** Loads the pictures that may follow. Fulfilled when the first film could be shown. */
   prepare(pictures: readonly Picture[]): Promise<void>;
   /** Plays or stands still. */
   setRunning(isRunning: boolean): void;

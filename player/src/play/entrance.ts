@@ -16,9 +16,9 @@ interface Playing {
   play(): void;
 }
 
-/** Leads into the story, strictly in this order: the work's extensions, its start page, its loading screen. */
+/** Leads into the story: first come the work's extensions, then its start page, then the first picture. */
 export class Entrance {
-  /** The node from which the author tries out the work, without start page and loading screen. */
+  /** The node from which the author tries out the work. The story then begins at once. */
   startNodeId: string | undefined;
   readonly #session: Playing;
   readonly #onReady: () => void;

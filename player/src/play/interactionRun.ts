@@ -11,7 +11,7 @@ const PROGRESS_PER_SECOND = 10;
 export interface StageMoment {
   /** Seconds since the interaction began. */
   elapsed: number;
-  /** Seconds into the film behind the stage; undefined over a still. */
+  /** Seconds into the film behind the stage. */
   filmTime: number | undefined;
   /** Seconds left to decide. */
   countdown: number | undefined;
@@ -81,7 +81,7 @@ export class InteractionRun {
     Object.assign(this.state, contentOf(interaction));
   }
 
-  /** Stops a stage that the story has left. It stays on the screen until the next picture is there. */
+  /** Stops a stage that the story has left. It stays on the screen for a moment. */
   freeze(): void {
     this.state.isFrozen = true;
     this.setRunning(false);

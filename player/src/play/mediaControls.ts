@@ -6,9 +6,9 @@ import type { Scenery } from './scenery.ts';
 /** The rates that the viewer can choose, fastest first. */
 export const PLAYBACK_RATES = [2, 1.5, 1.25, 1, 0.8, 0.5] as const;
 const [SLOWEST_RATE, FASTEST_RATE] = [0.25, 16];
-/** A loop behind a choice always plays at this rate, for which its author has cut it. */
+/** A scene's slice that loops behind a choice plays at this rate, for which its author has cut it. */
 const LOOP_PINNED_RATE = 1;
-/** The share of every sound's volume that is left while the viewer speaks. */
+/** The share of the film's and the music's volume that is left while the viewer speaks. */
 const LOWERED_GAIN = 0.2;
 
 interface Level {

@@ -104,8 +104,8 @@ export class Moves {
   }
 
   /**
-   * Tries again after a failure or an endless wait. After the wait, or if the first attempt didn't help, the page is
-   * reloaded: browsers remember that a script was lost, or wait for it on a dead connection.
+   * Tries again after a failure or an endless wait. After the wait, or if the first attempt didn't help, it reloads the
+   * page where it can: browsers remember that a script was lost, or wait for it on a dead connection.
    */
   async tryAgain(): Promise<void> {
     const { scenery, saves, isTrial } = this.#session;

@@ -48,7 +48,7 @@ export type SessionEvent =
   | { type: 'left' }
   /** Something about the running stage has changed, perhaps its own variables. */
   | { type: 'stage' }
-  /** An extension has thrown; the story goes on. */
+  /** An extension has failed; the story goes on. */
   | { type: 'extension-failure'; message: string };
 
 export interface SessionHost {
@@ -173,7 +173,7 @@ export class PlaySession {
     return this.#presentation.sounds;
   }
 
-  /** Whether the work's author plays from a node, without start page and loading screen. */
+  /** Whether the work's author plays from a chosen node, so that the story begins at once. */
   get startsAtOnce(): boolean {
     return this.#entrance.startNodeId !== undefined;
   }

@@ -228,7 +228,7 @@ export class Presentation {
     };
   }
 
-  /** Freezes the stage that the story leaves, which stays on the screen until the next picture is there. */
+  /** Freezes the stage that the story leaves. It goes with the next picture, or after `FAREWELL_MS`. */
   leaveStage(): void {
     const { stage } = this.#scenery;
     if (!stage) return;

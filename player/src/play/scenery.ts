@@ -15,11 +15,11 @@ export interface Scenery {
   phase: PlayerGamePhase;
   boot: BootState;
   view: StoryView | null;
-  /** The stage of the running interaction. Once that is left, its stage stays until the next picture shows. */
+  /** The stage of the running interaction. Once that is left, its stage stays for a moment. */
   stage: InteractionRun | null;
   /** Width by height of the picture. */
   ratio: number | undefined;
-  /** Seconds into the scene. */
+  /** Seconds into the scene or interaction. */
   time: number;
   /** Seconds left to decide. */
   countdown: number | undefined;

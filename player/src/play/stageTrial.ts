@@ -58,7 +58,7 @@ export class StageTrial {
   readonly #sounds: SoundDesk;
   readonly #host: StageTrialHost;
   #time = 0;
-  /** Seconds that the stage has really been played, through all rounds of a loop. */
+  /** Seconds since the stage began, through all rounds of a loop. */
   #elapsed = 0;
   #isPlaying = false;
   #revision = 0;

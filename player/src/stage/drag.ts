@@ -174,7 +174,7 @@ function rotated({ x, y }: StagePoint, degrees: number): StagePoint {
 
 const REBOUND_SECONDS = { slow: 0.5, normal: 0.25, fast: 0.12, instant: 0 };
 
-/** How many seconds the entity takes to slide back, or undefined if it stays where it was let go. */
+/** How many seconds the entity takes to slide back; undefined if it doesn't. */
 export function reboundOf(draggable: StageDraggableConfig, isTargetReached: boolean): number | undefined {
   const { reboundMode, reboundSpeed, reboundOnRelease, reboundDurationSec } = draggable;
   const returns = reboundMode === 'always' || (reboundMode === 'on_miss' && reboundOnRelease && !isTargetReached);

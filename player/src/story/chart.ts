@@ -7,7 +7,7 @@ import { foldGroups } from './chartGroups.ts';
 export interface ChartStop extends ChartNode {
   state: 'locked' | 'reached' | 'current';
   coverRef: string;
-  /** The scene's own border colour, which replaces the chart's. */
+  /** The scene's own border colour. */
   borderColor?: string | undefined;
 }
 

@@ -4,7 +4,7 @@ import type { StoryDataSource, StoryDataSourceEdge } from 'vts-runtime-sdk';
 
 type Story = Pick<StoryDataSource, 'nodes' | 'edges' | 'progress'>;
 
-/** Folds each group that the author has named into one node, which stands for all of them. */
+/** Folds each group that the author has named into one of its nodes. */
 export function foldGroups(story: Story, { scenes, interactions }: PloqChapter): Story {
   const nameOf = new Map([...scenes, ...interactions].map(({ id, groupName }) => [id, groupName?.trim()]));
   const grouped = story.nodes.filter(({ id }) => nameOf.get(id));
@@ -33,8 +33,8 @@ export function foldGroups(story: Story, { scenes, interactions }: PloqChapter):
 }
 
 /**
- * Picks the node that stands for a group: one that the viewer has visited, since the chart can lead back only to
- * visited nodes. Scenes by which the group is entered come first.
+ * Picks the node that stands for a group: if possible a visited one, since the chart can lead back only to visited
+ * nodes. Scenes by which the group is entered come first.
  */
 function faceOf(group: Story['nodes'], { edges, progress }: Story): string {
   const members = new Set(group.map(({ id }) => id));

@@ -52,5 +52,5 @@ export function listOptions(node: InteractionNode, variables: StoryVariables, st
   }));
 }
 
-/** The exit that is taken when the viewer doesn't choose: if possible one that the viewer can see. */
+/** The first open exit: if possible one that the viewer can see. */
 export const firstChoice = ({ open, offered }: Choices): string | undefined => offered[0] ?? open[0];

@@ -2,7 +2,7 @@ import type { InteractionBackground } from './background.ts';
 import type { InteractionNode, SceneNode } from './graph.ts';
 import type { VariableChange } from './variables.ts';
 
-/** What the viewer sees now. Entering a node always makes a new object, even for the same node. */
+/** What the viewer sees now. Entering a node makes a new object, even for the same node. */
 export type StoryView =
   | { kind: 'scene'; node: SceneNode; startAt: number }
   | { kind: 'interaction'; node: InteractionNode; background: InteractionBackground }
@@ -21,7 +21,7 @@ export type StoryEvent =
   | { type: 'ended'; outcome: Outcome }
   /** The host must move its media to this time. */
   | { type: 'seek'; seconds: number }
-  /** Another node or an ending is on the screen: the moment to save. */
+  /** The story has entered a node or an ending: the moment to save. */
   | { type: 'checkpoint' }
   /** A move waits until the runner's `lock` is opened. */
   | { type: 'locked' }

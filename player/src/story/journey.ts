@@ -45,7 +45,7 @@ interface Moves {
   restoreVariables(kept?: Record<string, VariableValue>): void;
 }
 
-/** Keeps what the viewer has seen and the path that led here, and makes every move back along that path. */
+/** Keeps what the viewer has seen and the path that led here, and makes the moves back along that path. */
 export class Journey {
   progress: Progress;
   readonly #story: Story;
@@ -199,7 +199,8 @@ export class Journey {
   }
 
   /**
-   * Where the next visit begins. After a won ending that is the next chapter, after a lost one the same chapter again.
+   * Where the next visit begins. After a won ending that is the next chapter, if any; after a lost one the same chapter
+   * again.
    */
   continuation(): SavedPlace | null {
     const { view } = this.#story;

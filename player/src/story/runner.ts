@@ -65,7 +65,7 @@ export class StoryRunner {
   #isDisposed = false;
   #revision = 0;
   #silentSteps = 0;
-  /** Made without `randomUUID`, which a page loaded over plain HTTP doesn't have. */
+  /** Made without `randomUUID`, which browsers offer only in secure contexts. */
   readonly sessionId = crypto.getRandomValues(new Uint32Array(2)).join('-');
 
   constructor(snapshot: PloqSnapshot, options: RunnerOptions) {
@@ -84,7 +84,7 @@ export class StoryRunner {
 
   // ---- Commands
 
-  /** Begins at the work's start, or at the given node with the variables as they are. */
+  /** Enters the given node, or else the work's first scene, with the variables as they are. */
   start(nodeId?: string): boolean {
     const node = nodeId === undefined ? this.graph.start() : this.graph.find(nodeId);
     if (node && this.gate.holdsEntry(node, () => this.start(nodeId))) return true;
@@ -98,7 +98,7 @@ export class StoryRunner {
     this.#isInterrupted = on;
   }
 
-  /** Moves within the scene, but never past a choice. False: no scene is playing, or the story waits for a lock. */
+  /** Moves within the scene, but never past a choice. False: nothing was moved. */
   scrub(seconds: number): boolean {
     const { course } = this;
     if (!course || this.lock || this.#hasFailed || !Number.isFinite(seconds)) return false;
@@ -199,8 +199,7 @@ export class StoryRunner {
   }
 
   /**
-   * Replaces the film behind an interaction, which can't be played. False: the viewer had chosen already, so the story
-   * has moved on.
+   * Replaces an unplayable film behind an interaction. False: the viewer had chosen already, so the story has moved on.
    */
   loseBackground(): boolean {
     const { view } = this;
@@ -290,7 +289,7 @@ export class StoryRunner {
     return this.view?.kind === 'scene' ? this.#course : undefined;
   }
 
-  /** The choices that the viewer sees, closed ones included. */
+  /** The choices that the stage offers. */
   get options(): { id: string; text: string; enabled: boolean }[] {
     const { view } = this;
     if (view?.kind !== 'interaction') return [];
@@ -357,7 +356,7 @@ export class StoryRunner {
     this.#onEvent({ type: 'checkpoint' });
   }
 
-  /** Takes the handles that the scene has reached. True: one of them has led to another node. */
+  /** Takes the handles that the scene has reached. True: one of them leads to another node. */
   #passHandles(node: SceneNode, time: number): boolean {
     for (const exit of this.#course!.pass(time)) {
       if (exit.connection && this.#follow(node, exit.connection, exit)) return true;
@@ -420,7 +419,7 @@ export class StoryRunner {
     if (node.interaction.timeoutSeconds > 0 && timeout && this.#follow(node, timeout)) return;
     const { open, offered } = listChoices(node, this.variables, this.#stage);
     const exits = [...offered, ...open];
-    // Takes an exit without a lock if there is one, so letting the time run out never opens a locked exit.
+    // An exit without a lock comes first, so that the story can go on when the time has run out.
     const exit = exits.find((id) => !this.gate.lockOnExit(node, id)) ?? exits[0];
     if (exit !== undefined) {
       if (!this.gate.holds(this.gate.lockOnExit(node, exit), () => this.#settle(node), true)) this.#leaveBy(node, exit);

@@ -51,7 +51,7 @@ export interface ChangeToast {
   durationMs: number;
 }
 
-/** The notice that tells the viewer about a change; none if the author has switched it off. */
+/** The notice that tells the viewer about a change; none unless the author has switched it on. */
 export function describeChange(file: PloqVariablesFile, { name, from, to }: VariableChange): ChangeToast | undefined {
   const variable = file.importantInfo.find((one) => one.name === name);
   const entry = variable ?? file.props.find(({ id }) => id === name);

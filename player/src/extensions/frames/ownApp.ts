@@ -7,7 +7,7 @@ export type Framework = typeof Vue;
 
 /**
  * Draws a view of an ordinary extension as a Vue app of its own, with the copy of Vue that the extension's code got.
- * Errors of the view stay in that app.
+ * The view's errors go to `onError`.
  */
 export function inOwnApp(framework: Framework, view: Component, onError: ViewSituation['onError']): Component {
   return defineComponent({

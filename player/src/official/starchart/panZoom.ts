@@ -40,7 +40,7 @@ export function usePanZoom(
   events: PanZoomEvents,
 ) {
   const room = shallowRef({ width: 0, height: 0, head: 0 });
-  /** How much larger than usual the text is on this screen. The sheet is enlarged by as much. */
+  /** How much larger than usual the text is on this screen. */
   const enlargement = computed(() => room.value.head / HEAD / USUAL_TEXT);
   /** The view that drags and commands ask for, even if it would show nothing of the sheet. */
   const wanted = shallowRef<View>({ x: 0, y: 0, scale: 1 });

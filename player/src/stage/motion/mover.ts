@@ -41,7 +41,7 @@ const NOWHERE: Placement = {
   fontSize: 14,
 };
 
-/** Properties that multiply what the entity is; the others add to it. */
+/** Properties whose motions multiply the entity's own value. */
 const FACTORS: ReadonlySet<StageMotionChannel> = new Set(['scale', 'scaleX', 'scaleY', 'opacity']);
 
 export class Mover {

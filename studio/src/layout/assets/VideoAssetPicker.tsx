@@ -27,7 +27,7 @@ import { useLocalFsTree } from './useLocalFsTree.ts';
 export type AssetPickerKind = 'videos' | 'images' | 'audios' | 'lottie' | 'pag' | 'animation';
 
 export interface AssetScope {
-  /** Values are paths below this folder of the project; without one, any file of the project is offered. */
+  /** Values are paths below this folder of the project; without one, below the project folder. */
   dir?: string | undefined;
   /** The names of the files that an extension brings along. */
   knownRefs?: readonly string[];

@@ -105,7 +105,7 @@ async function moveFiles(
   const tree = treeOf(pool.projectRoot).state.get().tree;
   const withNamesake = (change: PathChange): PathChange =>
     tree && hasNamesake(tree, change.oldRelPath) ? { ...change, hadNamesake: true } : change;
-  // If a new name is taken, the move itself chooses another one. So these changes can't be logged beforehand.
+  // If a new name is taken, the move chooses another one or fails, so these changes can't be logged beforehand.
   const isTaken = await Promise.all(
     planned.map(({ newRelPath }) => getProjectBridge().pathExists(absolutePathOf(pool, newRelPath))),
   );
@@ -215,7 +215,7 @@ export const pasteEntries = (pool: AssetPool, entries: readonly string[], folder
     return getProjectBridge().copyPaths(sources, absolutePathOf(pool, target));
   });
 
-/** The question before deleting, with the number of files. */
+/** The question before deleting. */
 function deletionOf(nodes: readonly FsTreeNode[], t: TranslateFn): string {
   const [{ name, isDir }] = nodes as [FsTreeNode];
   const count = nodes.length;

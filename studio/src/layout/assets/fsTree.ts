@@ -4,7 +4,7 @@ import { type KnownFile, matchesKindExtension, isStructure } from '#studio/state
 
 interface FsEntry {
   name: string;
-  /** The absolute path, as the system writes it. */
+  /** The absolute path. On Windows it may have backslashes. */
   path: string;
   /** The path below the project folder, with "/". */
   relativePath: string;

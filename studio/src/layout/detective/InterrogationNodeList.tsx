@@ -40,7 +40,7 @@ function reveal(nodeId: string, chapterIndex: number): void {
   focusChapterNode(nodeId);
 }
 
-/** Lists every interaction of the work in which the player presents evidence. */
+/** Lists every interaction of the work in which the viewer presents evidence. */
 export function InterrogationNodeList() {
   const { t } = useLanguage();
   const chapters = useWork((work) => work.chapters);

@@ -25,7 +25,7 @@ export interface PresetChoice extends PresetNode {
   options: { text: string; next: string; clue?: PresetClue }[];
 }
 
-/** The clue that the player finds by choosing the option. */
+/** The clue that the viewer finds by choosing the option. */
 export type PresetClue = Pick<PloqProp, 'name' | 'category' | 'relatedCharacters' | 'description'>;
 
 export type StoryPreset = readonly (PresetScene | PresetChoice)[];

@@ -69,7 +69,7 @@ export function ModuleHostFrame({ ref, snapshot, address, settings, projectRoot 
   const token = parseExtensionModuleToken(mounted.module);
   return (
     <>
-      {/* The main process reads these attributes when it takes a screenshot for an outside client. */}
+      {/* Tools that take screenshots read these attributes. */}
       <iframe
         ref={frame}
         title={`module-host-${mounted.module}`}

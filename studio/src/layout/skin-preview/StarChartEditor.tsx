@@ -33,7 +33,7 @@ interface StarChartEditorProps {
   surfaceKey: string;
 }
 
-/** The star chart as players will see it, under the tools that arrange it. */
+/** The star chart as viewers will see it, under the tools that arrange it. */
 export function StarChartEditor({ snapshot, surfaceKey }: StarChartEditorProps) {
   const { t } = useLanguage();
   const text = (key: string) => t(`starchart.editor.${key}`);

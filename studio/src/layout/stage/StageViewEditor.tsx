@@ -116,7 +116,7 @@ export function StageViewEditor() {
   );
 }
 
-/** Measures the room and the device's scale for monitor and trial alike, so nothing moves when they switch. */
+/** Measures the room and the device's scale, for monitor and trial alike. */
 function useRoom(zoom: ScaleMode) {
   const area = useRef<HTMLDivElement>(null);
   const [room, setRoom] = useState<Size | null>(null);

@@ -15,7 +15,7 @@ export interface ChangeToastSectionProps {
   hintAnchor?: string;
 }
 
-/** The settings for the notice that tells the player of a change. */
+/** The settings for the notice that tells the viewer of a change. */
 export function ChangeToastSection({ value, images, onChange: set, hintAnchor }: ChangeToastSectionProps) {
   const { t } = useLanguage();
   const toast = changeToastOf(value);

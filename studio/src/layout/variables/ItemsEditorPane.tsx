@@ -17,7 +17,7 @@ export interface ItemsEditorPaneProps extends InventoryHost {
 
 const isHeldAtStart = ({ defaultValue }: PloqProp) => defaultValue === true;
 
-/** Edits the props, which players find and carry: keys, evidence, testimonies. */
+/** Edits the props, which viewers find and carry: keys, evidence, testimonies. */
 export function ItemsEditorPane({ onDeletePropCascade, ...host }: ItemsEditorPaneProps) {
   return (
     <InventoryEditor {...host} inventory={ITEMS} isHeld={isHeldAtStart} onDelete={onDeletePropCascade}>

@@ -11,7 +11,7 @@ export interface VariablesAndPropsPaneProps extends VariablesEditorPaneProps, It
   onForceSubTabConsumed: () => void;
 }
 
-/** Edits what the story can remember about a player: variables and props. */
+/** Edits what the story can remember about a viewer: variables and props. */
 export function VariablesAndPropsPane(props: VariablesAndPropsPaneProps) {
   const { t } = useLanguage();
   const { snapshot, forceSubTab, onForceSubTabConsumed, ...edits } = props;

@@ -41,7 +41,7 @@ export function ManifestPane() {
 function useManifest() {
   const { t } = useLanguage();
   const { edit } = useOpenWork();
-  /** Changes the work's data. All that is typed into one field is one undo step. */
+  /** Changes the work's data. Quick edits of one field are one undo step. */
   const change = (fields: (latest: PloqMeta) => Partial<PloqMeta>, typedInto?: string) =>
     edit(
       (work) => {

@@ -32,7 +32,7 @@ function LayoutSection({ theme }: { theme: PloqTheme }) {
   const work = useOpenWork();
   const update = (patch: LayoutPatch, coalesceKey?: string) =>
     work.edit((latest) => withThemeLayout(latest, theme.id, patch), { coalesceKey });
-  /** All changes in one drag of a slider or a colour picker are one undo step. */
+  /** Quick changes of one setting, as in the drag of a slider, are one undo step. */
   const adjust = (patch: LayoutPatch) => update(patch, `theme-layout:${Object.keys(patch).join()}`);
   const apply = ({ layout }: ThemePreset, name: string) => {
     update(layout);

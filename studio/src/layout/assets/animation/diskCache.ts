@@ -26,7 +26,7 @@ export class AssetDiskCache {
   static getInstance = (): AssetDiskCache => (AssetDiskCache.#shared ??= new AssetDiskCache());
 
   #opening: Promise<Records | null> | undefined;
-  /** Holds the entries if the page has no IndexedDB. */
+  /** Holds the entries if IndexedDB can't be opened. */
   readonly #memory = new Map<string, AssetCacheEntry>();
   readonly #dbName: string;
   readonly #limits: { maxBytes: number; maxEntries: number };

@@ -12,7 +12,7 @@ export interface ProjectTitleEditorProps {
   onCommit: (title: string) => void;
 }
 
-/** The work's title, which a click renames, and whether the work is saved. */
+/** The work's title, which the author can rename, and whether the work is saved. */
 export function ProjectTitleEditor({ value, onCommit }: ProjectTitleEditorProps) {
   const { t } = useLanguage();
   const [isEditing, setIsEditing] = useState(false);

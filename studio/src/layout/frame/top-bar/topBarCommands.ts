@@ -19,7 +19,7 @@ export interface TopBarCommandsInput {
   projectRoot: string | null;
   /** Whether a work is open. */
   hasProject: boolean;
-  /** The visible chapter, whose deleted nodes the recycle bin shows first. */
+  /** The visible chapter, whose deleted nodes the recycle bin shows. */
   currentChapterUnitId: string | null;
   currentChapterLabel: string;
   /** The hidden file input for bundles. */

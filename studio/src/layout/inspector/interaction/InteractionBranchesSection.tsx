@@ -21,7 +21,7 @@ export interface InteractionBranchesSectionProps {
   onOpenStageEditor: (exitId: string) => void;
 }
 
-/** The branches of an interaction, in the order in which they are tried when the player doesn't choose. */
+/** The branches of an interaction, in the order in which they are tried when the viewer doesn't choose. */
 export function InteractionBranchesSection({
   stage,
   connectedExitIds,

@@ -63,7 +63,7 @@ const LEVELS_EVERY_MS = 50;
 /** How many answers models may judge a minute. The author pays for each, and any code in the player can send them. */
 const MOST_PAID_PER_MINUTE = 10;
 
-/** Finds the option that a player means by a sentence, spoken or typed into the simulated device. */
+/** Finds the option that a viewer means by a sentence, spoken or typed into the simulated device. */
 export class SimulatorVoiceSession {
   readonly #bridge: AnswerPort;
   readonly #look: () => VoiceSessionInput;

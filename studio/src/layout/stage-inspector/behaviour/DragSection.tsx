@@ -39,7 +39,7 @@ const reboundSpeeds = (t: TranslateFn) =>
     description: `${speed.label} (${REBOUND_SECONDS[speed.value]}s)`,
   }));
 
-/** A target zone to the right of the sticker, and as large. The schema keeps the zone inside the box. */
+/** A target zone to the right of the sticker, and as large. The schema keeps the zone's centre in the box. */
 const zoneBeside = ({ transform: { x, y, w, h } }: StageEntity) =>
   StageTargetZoneSchema.parse({ x: x + 0.25, y, w: w || undefined, h: h || undefined });
 

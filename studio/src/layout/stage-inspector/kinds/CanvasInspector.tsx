@@ -37,7 +37,7 @@ function shapeCanvas(canvas: StageEntity, aspectRatio: StageCanvasPresetRatio, r
   return { canvasConfig: { aspectRatio, orientation }, transform: { ...canvas.transform, rotation } };
 }
 
-/** A canvas is a frame to which other stickers are anchored; players never see it. */
+/** A canvas is a frame to which other stickers are anchored; viewers never see it. */
 export function StageCanvasInspector({ entity, update }: StickerSectionProps) {
   const { t } = useLanguage();
   const ratio = canvasRatioOf(entity);

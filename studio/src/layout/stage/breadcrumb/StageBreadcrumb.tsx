@@ -168,7 +168,7 @@ function TrialClocks() {
   );
 }
 
-/** Shows which ending this is. Only a preset holds both endings, so only there it can be switched. */
+/** Shows which ending this is. In a preset, the author can switch to the other. */
 function EndingKind({ target }: { target: StageTarget }) {
   const { t } = useLanguage();
   const { endingVariant = 'failure' } = target;

@@ -33,7 +33,7 @@ export interface StickerHandlers {
   onContextMenuEntity: (event: MouseEvent, entity: StageEntity) => void;
 }
 
-/** The functions that only the edit monitor passes. A new object of them would draw every sticker again. */
+/** The object that only the edit monitor passes. A new one would draw every sticker again. */
 export interface LayerEditor extends StickerEditor, StickerHandlers {
   /** The sticker that is being dragged, as it looks now. Only its own box is drawn again when it moves. */
   dragged: SignalStore<StageEntity | null>;

@@ -55,7 +55,7 @@ function useFailure(runKey: string): [string, (text: string) => void] {
   return [failure.runKey === runKey ? failure.text : '', (text) => setFailure({ runKey, text })];
 }
 
-/** A video that plays by itself and muted, independent of the playhead. */
+/** A muted video, independent of the playhead. */
 function StageVideoEntity(props: StageEntityProps) {
   const { t } = useLanguage();
   const { entity, mediaUrl, posterUrl } = props;

@@ -1,4 +1,4 @@
-/** The frames, handles and guides over the device. They keep their size on the screen; screenshots omit them. */
+/** The frames, handles and guides over the device. Screenshots omit them. */
 import clsx from 'clsx';
 import { LayoutTemplate } from 'lucide-react';
 import { type PointerEvent, useState } from 'react';
@@ -139,7 +139,7 @@ function CanvasFrame({ canvas, rectangle }: { canvas: StageEntity; rectangle: St
   );
 }
 
-/** The zone to which the player has to drag the sticker. */
+/** The zone to which the viewer has to drag the sticker. */
 function TargetZoneOverlay({ sticker, box, scale }: { sticker: StageEntity; box: StageBox; scale: number }) {
   const { t } = useLanguage();
   const [edited, setEdited] = useState<TargetZone | null>(null);

@@ -5,7 +5,7 @@ import { Drawn } from '../entities/Drawn.tsx';
 import { StageLayer } from '../entities/StageLayer.tsx';
 import { useStageSession } from '../session/session.ts';
 
-/** The interaction's question, below the stickers as viewers see it. */
+/** The interaction's question, behind the stickers as viewers see it. */
 export function StageMonitorQuestion() {
   const stage = useStageSession((session) => session.currentStage);
   const layout = useStageSession((session) => session.themeLayout) ?? DEFAULT_INTERACTION_LAYOUT;

@@ -10,7 +10,7 @@ import { captureStageMonitorDrag, computeStageMonitorDrag, type DragMode, NO_SNA
 /** Screen pixels that the pointer may move during a click. */
 const SLIP = 2;
 
-/** The state of drags on the monitor. Only a few subscribed views draw a drag; it is stored once, on release. */
+/** The state of drags on the monitor. Only a few subscribed views draw a drag; it is stored once, at its end. */
 export function createHand() {
   const dragged = createSignalStore<StageEntity | null>(null);
   const snapLines = createSignalStore(NO_SNAP_LINES, { equals: (a, b) => a.x === b.x && a.y === b.y });
@@ -34,7 +34,7 @@ export function createHand() {
       move(dx, dy) {
         if (!patch && Math.max(Math.abs(dx), Math.abs(dy)) <= slip) return;
         const { transform, anchorMode, snapLines: lines } = computeStageMonitorDrag(drag, dx / scale, dy / scale);
-        // A button that is dragged out of the theme's layout stays in the box in which it was shown.
+        // Names the box of a button that leaves the theme's layout; else storing the drag might choose another.
         const leavesLayout = sticker.layoutMode === 'layout';
         const anchor = (leavesLayout || anchorMode !== sticker.anchorMode) && { anchorMode, anchorCanvasId: undefined };
         patch = { transform, ...anchor, ...(leavesLayout && { layoutMode: 'free' }) };

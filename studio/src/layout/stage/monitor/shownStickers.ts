@@ -50,7 +50,7 @@ export function useShownStickers(surface: StageSurface, values: VariableValues, 
   const heedsConditions = useStageSession(({ context }) => context?.targetType === 'loading');
   const selectedId = useStageSession((session) => (heedsConditions ? session.selectedEntityId : null));
   const time = useVisibilityTime(entities, isStill);
-  // Over a still picture the monitor shows second 0. A selected sticker that begins later is shown all the same.
+  // Over a still of the scene before, the monitor shows second 0. A selected sticker that begins later shows anyway.
   const lateId = useStageSession(({ selectedEntity: sticker }) =>
     isStill && sticker && !isEntityInTimeWindow(sticker, 0) ? sticker.id : null,
   );

@@ -49,7 +49,7 @@ export function collectUpstreamSceneCandidates(target: Target, snapshot: Snapsho
   });
 }
 
-/** A copy of the work in which only the preferred scene leads into the interaction. */
+/** The work as if only the preferred scene led into the interaction. */
 export function withPreviewUpstream(target: Target, snapshot: PloqSnapshot, preferredKey: string | null): PloqSnapshot {
   if (!preferredKey) return snapshot;
   const preferred = collectUpstreamSceneCandidates(target, snapshot).find(

@@ -18,7 +18,7 @@ import { presetWrites, unwrittenPresets } from './presetWrites.ts';
 export class PresetFile {
   stage: UniversalStageData = EMPTY_UNIVERSAL_STAGE;
   loadError: string | null = null;
-  /** The whole file, of which only this stage is ever replaced. */
+  /** The whole file. Edits replace only this stage. */
   #payload: RawRecord | null = null;
   /** The text at opening; null once the first write has kept it as the original, since presets have no undo. */
   #opened: string | null = null;

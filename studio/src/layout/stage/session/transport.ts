@@ -206,7 +206,7 @@ export class StageTransportController {
 
   #isLoop = () => this.#background?.mode === 'scene_loop_slice';
 
-  /** Whether the video plays now. After its end only the clock runs, since playing on would start the video over. */
+  /** Whether the video gives the time. After its end only the clock runs, or the video would start over. */
   #isOnFilm(): boolean {
     const video = this.#video;
     if (!video || this.#background?.bgMediaType !== 'video' || this.#background.mode === 'scene_freeze_frame')

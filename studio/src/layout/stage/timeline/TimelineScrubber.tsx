@@ -140,7 +140,7 @@ function trim(change: (window: TimeWindow, time: number, duration: number) => Ti
   }));
 }
 
-/** Makes the rows anew when a timing changes, not at other edits, and after each drop, as the grid writes into them. */
+/** Makes the rows anew only when they change, and after each drop, since the grid writes into them. */
 function useRows(duration: number, isLocked: boolean) {
   const stickers = useStageSession((session) => session.entities);
   const timings = useMemo(

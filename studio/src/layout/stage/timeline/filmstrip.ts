@@ -47,7 +47,7 @@ const FRAME_CACHE_MAX = 80;
 /** How long a video may take to answer, so that it doesn't hold up the strips after it. */
 const ANSWER_TIMEOUT_MS = 15_000;
 
-/** The times of a strip's frames: the middles of equal slices. */
+/** The times at which a strip's frames are taken. */
 export function planFilmstripFrames({
   startSec,
   endSec,

@@ -85,7 +85,7 @@ export function buildTimelineRows(
 /** The least length in seconds. It keeps a sticker from vanishing when its block is pushed together. */
 const SHORTEST_WINDOW = 0.1;
 
-/** The time window of a dropped block. One that reaches the end stays open-ended, in case the stage becomes longer. */
+/** The time window of a dropped block. One that reaches the end is open-ended, in case the stage becomes longer. */
 export function windowOfBlock(start: number, end: number, duration: number): TimeWindow {
   const from = clamp(start, 0, duration - SHORTEST_WINDOW);
   return {

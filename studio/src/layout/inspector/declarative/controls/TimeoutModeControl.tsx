@@ -11,7 +11,7 @@ import {
   timeoutSecondsToMode,
 } from './timeout.ts';
 
-/** Edits how long an interaction waits for the player: without limit, not at all, or for a number of seconds. */
+/** Edits how long an interaction waits for the viewer: without limit, not at all, or for a number of seconds. */
 export function TimeoutModeControl({ schema, value, disabled, onChange, context: { t } }: FieldControlProps) {
   const stored = firstNumber(value, schema.defaultValue, -1);
   const mode = timeoutSecondsToMode(stored);
