@@ -12,8 +12,8 @@ const PAGES: Record<string, Page> = {
 };
 
 export function findPage({ hash, hostname, search }: Location): Page {
-  // The debug server's address has a token and no hash. On other hosts, a token has nothing to do with the player.
-  const isBench = !hash && hostname === '127.0.0.1' && new URLSearchParams(search).has('token');
-  const [path = ''] = isBench ? ['#/pages/debug/index'] : hash.split('?');
-  return PAGES[path] ?? (() => import('./pages/PlayPage.vue'));
+  const path = hash.split('?')[0]!;
+  // The debug server's address has a token and names no page. On other hosts, a token has nothing to do with the player.
+  const isBench = path.length < 2 && hostname === '127.0.0.1' && new URLSearchParams(search).has('token');
+  return PAGES[isBench ? '#/pages/debug/index' : path] ?? (() => import('./pages/PlayPage.vue'));
 }

@@ -153,8 +153,7 @@ export function canOverwriteButtonTheme(theme: PloqTheme | null | undefined): th
 
 /** Copies a sticker's look into a theme's layout, as its button style. */
 export function overwriteThemeButtonStyle(layout: InteractionLayout, visual: StageVisualConfig): InteractionLayout {
-  const { backgroundFit } = visual;
-  const keepsFit = backgroundFit === 'contain' || backgroundFit === 'fill' || backgroundFit === 'repeat';
+  const fit = visual.backgroundFit ?? visual.imageFit;
   return {
     ...layout,
     optionFontSize: visual.fontSize,
@@ -165,7 +164,7 @@ export function overwriteThemeButtonStyle(layout: InteractionLayout, visual: Sta
     optionShowBackground: visual.backgroundType !== 'none',
     optionBackgroundColor: visual.backgroundColor,
     optionBackgroundImage: visual.backgroundType === 'image' ? visual.backgroundAssetId : '',
-    optionBgFit: keepsFit ? backgroundFit : 'cover',
+    optionBgFit: fit === 'contain' || fit === 'fill' || fit === 'repeat' ? fit : 'cover',
     optionRadius: visual.borderRadius,
     optionShowBorder: visual.borderWidth > 0,
     optionBorderWidth: visual.borderWidth,
