@@ -46,7 +46,7 @@ interface BaseFile {
   sizeText: string;
 }
 
-/** Downloads a file and refuses any but the listed one, since its code goes to every player of the work. */
+/** Downloads a file and checks it against the manifest, since packages ship its code. */
 export async function downloadBase(request: BaseRequest, base: BaseFile, file: string): Promise<void> {
   const { onProgress, signal } = request;
   const { name, size, sha256, percents } = base;

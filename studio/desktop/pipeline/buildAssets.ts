@@ -121,7 +121,7 @@ class AssetExport {
       } catch (error) {
         const message = messageOf(error);
         if (message === TRANSCODE_CANCELLED || this.cancelToken.isCancelled) return { ...result, cancelled: true };
-        // On a full disk every further file would fail too, each only after its conversion.
+        // On a full disk further conversions would fail too.
         if (DISK_FULL.test(message)) throw new Error('ENOSPC: no space left on device, write', { cause: error });
         result.failures.push({ relativePath, error: message });
       }

@@ -41,7 +41,7 @@ export async function writeBuildManifest(distDir: string, manifest: BuildManifes
   }
 }
 
-/** Deletes built media that aren't in `keepNames`. Other files in the folder stay. */
+/** Deletes built media that aren't in `keepNames`. */
 export async function cleanOrphanAssets(projectRoot: string, keepNames: ReadonlySet<string>, log: LogDiskOp) {
   const removed = { deletedCount: 0, freedBytes: 0 };
   const assetsDir = join(projectRoot, ASSETS);
@@ -85,7 +85,7 @@ export async function clearBuildCache(projectRoot: string, log: LogDiskOp): Prom
   }
 }
 
-/** Deletes the cache that older versions kept in the system folder. */
+/** Deletes the cache that older versions kept in `.HV`. */
 export async function cleanupLegacyBuildCache(projectRoot: string, log: LogDiskOp): Promise<void> {
   try {
     const targetPath = await dropOwn(projectRoot, '.HV/build-cache');

@@ -21,8 +21,8 @@ export const VIDEO_TRANSCODE_OPERATION = 'build-video-v4';
 export const VIDEO_TRANSCODE_ALPHA_OPERATION = 'build-video-alpha-v3';
 
 /**
- * The options by which the cache knows a converted film. They name the encoder that the machine prefers, even if the
- * software encoder had to take over.
+ * The options by which the cache knows a converted film. They name the preferred encoder, even if the software encoder
+ * had to take over.
  */
 export async function videoArtifactCacheOptions(options: VideoTranscodeOptions, format: VideoStream) {
   const { hasAlpha = false, decoder = 'native', soundTracks = 0, width = 0, height = 0, assumedMatrix } = format;

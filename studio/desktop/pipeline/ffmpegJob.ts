@@ -18,7 +18,7 @@ export interface TranscodeResult {
   durationMs: number;
   cancelled?: boolean;
   error?: string;
-  /** Width and height in pixels and length in seconds of the source, if ffmpeg reports them. */
+  /** Width and height in pixels and length in seconds of the source, if known. */
   width?: number;
   height?: number;
   duration?: number;

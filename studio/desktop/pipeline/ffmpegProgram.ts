@@ -85,7 +85,7 @@ const LISTING = { args: ['-encoders'], timeoutMs: 30_000 };
 const findListed = (name: string, listing = LISTING) =>
   askedOnce(function* (): Enquiry<boolean> {
     const program = findFfmpeg();
-    // Without ffmpeg, all pictures are made by `sharp`, which can write WebP.
+    // Without ffmpeg, pictures are made by `sharp`, which can write WebP.
     if (!program) return true;
     const { output } = yield { program, ...listing };
     return output.includes(name);

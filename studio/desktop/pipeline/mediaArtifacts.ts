@@ -28,7 +28,7 @@ type Generate = (outputPath: string) => Promise<TranscodeResult>;
 const inFlight = new Map<string, Promise<MediaArtifact>>();
 const caches = new Map<string, Promise<SourceDigests>>();
 
-/** Returns the cached artifact, or has `generate` make it. `cancelToken` ends only the reading of the source. */
+/** Returns the cached artifact, or has `generate` make it. `cancelToken` doesn't stop `generate`. */
 export async function getOrCreateMediaArtifact(
   projectRoot: string,
   inputPath: string,
@@ -58,7 +58,7 @@ export async function getOrCreateMediaArtifact(
 export const cacheFolderOf = (projectRoot: string): Promise<string> =>
   ownPlace(resolve(projectRoot), '.HV/cache/media-artifacts');
 
-/** The SHA-256 of a project's file, which is read only when it has changed. */
+/** The SHA-256 of a project's file, which is read again only when it has changed. */
 export async function digestSource(projectRoot: string, path: string, cancelToken?: BuildCancelToken): Promise<string> {
   const folder = await cacheFolderOf(projectRoot);
   const opened = caches.get(folder) ?? openCache(resolve(projectRoot), folder);

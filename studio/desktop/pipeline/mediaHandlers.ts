@@ -40,7 +40,7 @@ async function ownMedium(projectRoot: string, path: string, label: string): Prom
   return source;
 }
 
-/** Registers the channels that make pictures and clips of a project's media. Paths are checked before use. */
+/** Registers the channels that make pictures and clips of a project's media. */
 export function registerMediaHandlers(runtime: DesktopRuntime, { guard }: ProjectServices, jobs: PageJobs): void {
   const { channels } = runtime;
   setMediaResources(runtime.app.resourcesFolder);
@@ -71,7 +71,7 @@ export function registerMediaHandlers(runtime: DesktopRuntime, { guard }: Projec
     const sources = request.items.map(({ sourcePath }) => resolve(projectRoot, sourcePath.replaceAll('\\', '/')));
     await guard.assertWritableProjectPaths(sources, '转码源文件');
     const checkTarget = (path: string) => guard.assertWritableProjectPath(path, '转码输出文件');
-    // The target folder is checked before hours of converting, not after each item.
+    // Checks the target folder before hours of converting.
     if (request.outputMode === 'target_dir') {
       await guard.assertWritableProjectPath(resolve(projectRoot, request.targetDir ?? ''), '转码输出目录');
     }

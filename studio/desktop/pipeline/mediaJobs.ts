@@ -91,7 +91,7 @@ export const PICTURE = /\.(?:jpe?g|png|webp|gif)$/i;
 
 /**
  * Scales a still with `sharp`, which starts faster than ffmpeg. The result is upright and in screen colours (sRGB).
- * Null for pictures that only ffmpeg can convert.
+ * Null for pictures that are left to ffmpeg.
  */
 async function scaleStill(
   source: string,

@@ -133,7 +133,7 @@ export const isVisionFrameQuality = (value: unknown): value is VisionFrameQualit
   typeof value === 'string' && Object.hasOwn(VISION_FRAME_QUALITY_PRESETS, value);
 
 const MAX_FRAMES_PER_CALL = 12;
-/** Only one frame at a time in the whole studio, so that the author's own work stays fast. */
+/** Makes one frame at a time in the whole studio, so that pages stay fast. */
 const withThrottle = createQueue();
 
 /** The first twelve different times in seconds, rounded to hundredths, the earliest first. */

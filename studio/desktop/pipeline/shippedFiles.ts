@@ -70,7 +70,7 @@ export function safeFileName(...names: string[]): string {
   return names.map((name) => sanitizeItemName(name, '_')).find(Boolean) ?? '';
 }
 
-/** Cuts a work's title, so that file names with it stay within the 255 bytes that systems allow. */
+/** Cuts a work's title, since systems allow only 255 bytes in a file name. */
 export const safeTitle = (...names: string[]): string =>
   sanitizeItemName(/^.{0,60}/su.exec(safeFileName(...names))![0]);
 

@@ -36,7 +36,7 @@ export class ThumbnailQueue<T> {
     this.#pump();
   }
 
-  /** Quick tasks go first. `cancelFallback` is the answer if the project is closed before the task is done. */
+  /** Quick tasks go first. `cancelFallback` is the answer of a task that never begins, or hangs. */
   enqueue(key: string, task: Entry<T>['task'], projectRoot: string, cancelFallback: T, isQuick = false): Promise<T> {
     const known = this.#inFlight.get(key);
     if (known) return known;

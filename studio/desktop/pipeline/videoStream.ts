@@ -139,7 +139,7 @@ export const isUpright = ({ width = 0, height = 0 }: VideoStream): boolean => he
 export const fitFilter = (maxSide: number, stream: VideoStream): string =>
   isUpright(stream) ? `scale=-2:'min(${maxSide},ih)'` : scaleFilter(maxSide);
 
-/** All filters of a film's picture: deinterlacing, then size, then colours, which are quicker on a small picture. */
+/** The filters of a film's picture: deinterlacing, then size, then colours, which are quicker on a small picture. */
 export const filmFilters = (stream: VideoStream, sizing: string[], colours = videoColours(stream)): string[] => [
   ...(stream.isInterlaced ? ['bwdif=mode=send_frame:deint=interlaced'] : []),
   ...sizing,
@@ -185,7 +185,7 @@ const ASSUMED_FPS = 25;
 const ASSUMED_WIDTH = 1920;
 const ASSUMED_HEIGHT = 1080;
 
-/** The limits of each H.264 level: blocks of 16 × 16 pixels in a frame, and in a second. */
+/** The limits of H.264 levels: blocks of 16 × 16 pixels in a frame, and in a second. */
 const LEVEL_LIMITS = [
   { idc: 30, maxFs: 1620, maxMbps: 40_500 },
   { idc: 31, maxFs: 3600, maxMbps: 108_000 },

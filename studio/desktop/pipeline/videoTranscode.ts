@@ -1,4 +1,4 @@
-// Converts films to H.264, which every target decodes in hardware and can seek in.
+// Converts films to H.264, which every target plays.
 import type { BuildCancelToken } from './buildCancellation.ts';
 import { formatFfmpegError, runJob, type TranscodeResult } from './ffmpegJob.ts';
 import { findHardwareAccelerators } from './ffmpegProgram.ts';

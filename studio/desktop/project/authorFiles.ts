@@ -1,4 +1,4 @@
-// Writes and deletes the author's files. Versions that the writer hasn't seen are copied first, so none is lost.
+// Writes and deletes the author's files. Versions that the writer hasn't seen are copied first.
 import { createHash } from 'node:crypto';
 import { copyFile, lstat, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
@@ -93,7 +93,7 @@ export class AuthorFiles {
 async function versionAt(path: string): Promise<Version> {
   const state = await stat(path).catch(nullWhenMissing);
   if (!state) return null;
-  // Reading a pipe or a device would never end.
+  // Reading a pipe or a device may never end.
   if (!state.isFile() && !state.isDirectory()) throw new Error(`不是普通文件，无法读取: ${path}`);
   return computeFileSha256(path);
 }

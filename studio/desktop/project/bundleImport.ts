@@ -80,7 +80,7 @@ const unpackMedia = (archive: string, folder: string): Promise<string[]> =>
     }
   });
 
-/** Calls `take` for each file and returns the names that failed. A disk error, such as a full disk, is thrown. */
+/** Calls `take` for a bundle's files and returns the names that failed. Errors of the whole disk are thrown. */
 async function takeFiles(archive: string, take: (file: BundleFile) => Promise<void>): Promise<string[]> {
   const lost: string[] = [];
   const taken = new Set<string>();

@@ -231,13 +231,13 @@ async function copyWhole(
     if (signal?.aborted || UNFINISHED_WRITE.test(path)) return false;
     if (!(await lstat(path)).isSymbolicLink()) return true;
     if (await pathExists(path)) return !(await leadsBackUp(path, from));
-    // A broken link is copied as a link: it mustn't stop the import, and its memory card may be back later.
+    // A broken link is copied as a link: it mustn't stop the import, and its target may be back later.
     await symlink(resolve(dirname(path), await readlink(path)), copy);
     return false;
   };
   return writeWhole(
     targetDir,
-    // `dereference` copies the film that a link points to, since the link would break without its memory card.
+    // `dereference` copies the film that a link points to, which may lie on a memory card.
     (unfinished) => cp(from, unfinished, { recursive: true, dereference: true, filter }),
     (whole) => {
       signal?.throwIfAborted();

@@ -1,5 +1,5 @@
 // Asks folders that may not answer, as on a network or a sleeping disk. Each pending call holds one of Node's few
-// threads for file work; with all of them held, nothing can be read or saved. So each drive gets one call at a time.
+// threads for file work; with all of them held, nothing can be read or saved. So each folder gets one call at a time.
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { parse, resolve } from 'node:path';
@@ -12,10 +12,10 @@ export const PATIENCE_MS = 1500;
 const LONGEST_WAKING_MS = 15_000;
 
 const inOrder = createQueues();
-/** Calls without an answer yet, by drive. */
+/** Calls without an answer yet, by `placeOf`. */
 const unanswered = new Map<string, Promise<unknown>>();
 
-/** Runs a file call. Undefined if the answer takes too long, or an earlier call to this drive is still pending. */
+/** Runs a file call. Undefined if the answer takes too long, or an earlier call there is still pending. */
 export async function askFolder<Answer>(
   folder: string,
   question: () => Promise<Answer>,

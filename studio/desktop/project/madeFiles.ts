@@ -1,5 +1,5 @@
-// Replaces and deletes exports in folders that may hold people's files too, such as a readme or a repository. Each
-// export bears a mark with the id of its work, and a folder's mark lists its files. All others are kept.
+// Replaces and deletes exports in folders that may hold people's files too, such as a readme or a repository. An
+// exported folder or archive bears a mark with its work's id, and a folder's mark lists its files. All others stay.
 import { lstat, open, rm, rmdir } from 'node:fs/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { nameKey } from '#schema/ploq/storyPaths.ts';
@@ -124,7 +124,7 @@ export const placeNotes = (usual: string, given: string, renamed: string[]): str
   ...(renamed.length === 0 ? [] : [`上次导出中的这些内容与这次不同，已改名保留：${renamed.join('、')}`]),
 ];
 
-/** Deletes an exported folder, or nothing while a program uses it. People's files in the folder stay. */
+/** Deletes an exported folder. People's files in the folder stay. */
 export async function dropMade(folder: string): Promise<void> {
   const aside = lastOf(folder);
   // Windows refuses to rename a folder in which a program runs.
@@ -136,7 +136,7 @@ export async function dropMade(folder: string): Promise<void> {
 async function clear(folder: string): Promise<boolean> {
   const mark = await readMark(folder);
   if (mark) await dropListed(folder, mark.files);
-  // The Finder leaves this file in every folder that it has shown.
+  // The Finder leaves this file in folders that it has shown.
   await rm(join(folder, '.DS_Store'), { force: true });
   // The mark goes last: after a crash it still tells which files to delete.
   await rm(join(folder, MARK_FILE), { force: true });

@@ -10,7 +10,7 @@ import { MAIN_FILE, parseRecord, readMain, readOwnFile, SnapshotJournalError, wo
 interface OwnStory {
   /**
    * Digests of the texts that this studio itself has read from and written to the story files, by their paths. A file
-   * has two of them while a save is under way, and after one that failed: it may hold the old or the new text.
+   * has several while a save is under way, and after one that failed: it may hold the old or the new text.
    */
   files: Map<string, string[]>;
   /** The author can change the work's id, so while a save is under way the file may hold the old or the new one. */

@@ -47,7 +47,7 @@ export const readTextFile = async (path: string): Promise<string> => String(awai
 /** Reads a file. Texts for a page are passed on as these bytes, without decoding them here. */
 export async function readFileBytes(path: string): Promise<Buffer> {
   const state = await fs.stat(path);
-  // Reading a pipe or a device would never end.
+  // Reading a pipe or a device may never end.
   if (!state.isFile() && !state.isDirectory()) throw new Error(`不是普通文件，无法读取: ${path}`);
   return fs.readFile(path);
 }
@@ -93,7 +93,7 @@ export const sanitizeFolderName = (name: string): string => sanitizeItemName(nam
 
 /** Numbers files that come into a folder and find their name taken: "a-2.png". */
 const hyphenNumber = (n: number): string => `-${n}`;
-/** Numbers copies that are made within the work: "a (2).png". */
+/** Numbers copies and exports: "a (2).png". */
 export const copyNumber = (n: number): string => ` (${n})`;
 
 /** The path for a new file or folder. If the name is taken, it gets a number. */
@@ -161,8 +161,8 @@ export async function resolveLinks(path: string): Promise<string> {
 }
 
 /**
- * Whether the path stays in the project when links are followed, and out of its hidden folders. `folder` allows one
- * hidden folder, unless that is itself a link: a project from elsewhere may hold one.
+ * Whether the path stays in the project when links are followed, and isn't hidden there. `folder` allows one hidden
+ * folder, unless that is itself a link: a project from elsewhere may hold links.
  */
 export async function staysInProject(projectRoot: string, path: string, folder = ''): Promise<boolean> {
   // This check comes first: looking up a path on another Windows machine would already sign the user in there.
@@ -180,7 +180,7 @@ async function readNode(
   { within, leftOut }: { within?: string; leftOut?: string[] },
 ): Promise<TreeNode | null> {
   const state = await fs.stat(path).catch(() => null);
-  // Reading a pipe or a device would never end.
+  // Reading a pipe or a device may never end.
   if (!state?.isFile() && !state?.isDirectory()) return null;
   const name = basename(path);
   if (!state.isDirectory()) return { name, path, relativePath, isDir: false, size: state.size, mtimeMs: state.mtimeMs };

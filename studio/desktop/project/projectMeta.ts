@@ -23,7 +23,7 @@ const LEGACY_PROJECT_META_FILE = '.halvenor.json';
 const LEGACY_LOCAL_STATE_FILE = '.vtai';
 const PROJECT_SCHEMA_VERSION = 1;
 
-/** The path of a new folder in the project for copies of files that are about to be replaced. */
+/** The path of a new folder in the project for files that are about to be replaced or deleted. */
 export const newOriginalsFolder = (): string =>
   `${SYSTEM_DIR}/${ORIGINALS_DIR}/${new Date().toISOString().replaceAll(':', '-')}`;
 

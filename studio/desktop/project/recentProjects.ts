@@ -293,7 +293,7 @@ async function renewIfInUse(entry: TrashedProject): Promise<TrashedProject> {
   return { ...entry, expireAt: Math.max(entry.expireAt, savedAt + TRASH_RETENTION_MS) };
 }
 
-/** Compares paths as the system does: Windows ignores letter case. */
+/** Makes paths comparable: Windows ignores letter case. */
 const pathKey = (path: string): string => (process.platform === 'win32' ? resolve(path).toLowerCase() : resolve(path));
 const folderKey = async (path: string): Promise<string> => pathKey(await realFolder(path));
 

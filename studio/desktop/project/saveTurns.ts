@@ -9,11 +9,11 @@ import { SYSTEM_DIR } from './projectMeta.ts';
 import { readOwnFile } from './storyFiles.ts';
 import { errorCode } from './strictWrite.ts';
 
-/** Syncs skip names that begin with "~$". A synced lock would only delay saves on computers with their own copy. */
+/** Many syncs skip names that begin with "~$". A synced lock only delays saves on computers with their own copy. */
 const LOCK_FILE = '~$saving.lock';
 const LOOK_AGAIN_MS = 20;
 const SIGN_OF_LIFE_MS = 1000;
-/** A studio on another computer that gives no sign of life for this long has ended in the middle of a save. */
+/** A studio on another computer that gives no sign of life for this long counts as ended. */
 const LONGEST_SILENCE_MS = 4000;
 /** Windows refuses the name of a file that is just being deleted. */
 const PASSING_REFUSALS = ['EPERM', 'EACCES', 'EBUSY'];

@@ -189,7 +189,7 @@ async function recoverSnapshotUnqueued(projectRoot: string): Promise<SnapshotRec
     await settleIncoming(projectRoot);
     const { ready, lastGood } = journalPaths(projectRoot);
     if (await exists(ready)) {
-      // The last good copy has the story from before this save. Live files that differ from it were changed elsewhere.
+      // Files that are yet to be replaced should match the last good copy; else somebody else has changed them.
       await beginWatch(projectRoot, await listStoryFiles(lastGood), lastGood);
       const originals = await finishInstall(projectRoot);
       return { action: 'replay-install', ...(originals && { originals }) };
@@ -474,7 +474,7 @@ async function bringBackMissingFiles(projectRoot: string): Promise<void> {
   }
 }
 
-/** Mends a damaged story from the last good copy. Live files may be newer, so missing files are tried first. */
+/** Mends a damaged story from the last good copy. Live files may be newer, so missing ones are restored first. */
 async function maybeRestoreLastGoodIfLiveBroken(projectRoot: string): Promise<SnapshotRecovery | null> {
   const { lastGood } = journalPaths(projectRoot);
   if (!(await needsLastGoodRestore(projectRoot, lastGood))) return null;

@@ -8,7 +8,7 @@ const RETRYABLE_FS_ERROR_CODES = new Set(['EPERM', 'EBUSY', 'EACCES', 'EAGAIN', 
 const WRITE_RETRY_DELAYS_MS = [50, 200, 600];
 /** For deletions: players and virus scanners hold on to media for a while. */
 export const PATIENTLY = { maxRetries: 10, retryDelay: 200 };
-/** Node has no more threads for file work than this. */
+/** Node's usual number of threads for file work. */
 const WRITES_AT_ONCE = 4;
 
 export const errorCode = (error: unknown): string | undefined => (error as NodeJS.ErrnoException | null)?.code;

@@ -11,7 +11,7 @@ interface Program {
   name: string;
   args: string[];
   env?: Record<string, string>;
-  /** The exit code when the user cancels. Our own scripts print nothing then, since they also fail with 1. */
+  /** The exit code when the user cancels. Our own scripts end with 0 then, and print nothing. */
   cancelCode?: number;
 }
 

@@ -84,7 +84,7 @@ export interface WindowOptions extends Partial<Rectangle> {
   background?: string;
   icon?: string;
   show?: boolean;
-  /** A wish: where the system can't do it, the window has the system's own frame. */
+  /** A wish that the installed browser ignores: its windows have their own frame. */
   frame?: 'system' | 'overlay' | 'none';
   /** Only "studio" pages get the bridge and the custom addresses; "outside" pages have a storage of their own. */
   kind?: 'studio' | 'plain' | 'outside';

@@ -15,7 +15,7 @@ export class Screen {
     try {
       this.area = { ...USUAL, ...(JSON.parse(readFileSync(this.file, 'utf8')) as Partial<Rectangle>) };
     } catch {
-      // The first run.
+      // No usable file yet.
     }
   }
 

@@ -102,7 +102,7 @@ export class TemplateDownloadManager {
     });
   }
 
-  /** Renews the signed addresses, and returns the marker's new text. */
+  /** Renews the signed addresses, and returns the new marker as JSON. */
   refreshOnline(owner: number, projectRoot: string, { ticket64hex }: { ticket64hex?: string } = {}): Promise<string> {
     const renew = async (cancel: AbortSignal) => {
       const marker = await readMarker(projectRoot);

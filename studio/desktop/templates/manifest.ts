@@ -109,7 +109,7 @@ function validateAsset(path: string, record: Record<string, unknown>): TemplateM
   return { sha256, size, contentType, downloadUrl: validateTemplateDownloadUrl(record.downloadUrl) };
 }
 
-/** Throws if names differ only in letter case, or a file is named like a folder: some disks can't hold both. */
+/** Throws if folders differ only in letter case, or a file is named like a folder: some disks can't hold both. */
 function assertFoldersAgree(paths: string[]): void {
   const files = new Set(paths.map((path) => path.toLowerCase()));
   const spellings = new Map<string, string>();

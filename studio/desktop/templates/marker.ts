@@ -11,7 +11,7 @@ import { isRecord } from '../unknownValues.ts';
 
 const NO_MARKER = `${CLOUD_DRAFT_MARKER} 不是合法云端草稿标记`;
 
-/** Reads a draft's marker. Drafts may come from anywhere, so it is checked as strictly as a manifest. */
+/** Reads and checks a draft's marker, since drafts may come from anywhere. */
 export async function readMarker(projectRoot: string): Promise<CloudDraftManifest> {
   const marker: unknown = JSON.parse(await readFile(join(projectRoot, CLOUD_DRAFT_MARKER), 'utf8'));
   if (!isRecord(marker) || marker.version !== 1 || !marker.assets) throw new Error(NO_MARKER);

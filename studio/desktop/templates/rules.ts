@@ -1,10 +1,10 @@
-// What a template may hold. Everything that goes to or comes from the template service passes these rules.
+// What a template may hold.
 import { REQUIRED_ENTRIES, TEMPLATE_FILE_LIMIT, TOP_ENTRIES, validateTemplatePath } from '../bridge/templatePaths.ts';
 import { isRecord } from '../unknownValues.ts';
 
 const MIB = 1024 * 1024;
 export const TEMPLATE_ASSET_LIMIT = 512 * MIB;
-/** In bytes, for one story file or one JSON animation. */
+/** In bytes, for one JSON animation. */
 export const TEMPLATE_TEXT_LIMIT = MIB;
 const TEMPLATE_TEXT_TOTAL_LIMIT = MIB;
 export const TEMPLATE_DOWNLOAD_TOTAL_LIMIT = 16 * 1024 * MIB;

@@ -1,5 +1,5 @@
-// Writes an Android package entry by entry, so that films are never held in memory. Android maps uncompressed entries
-// straight from the file, so they must be aligned, which general ZIP writers can't do.
+// Writes an Android package entry by entry, streaming uncompressed files. Android maps these straight from the package,
+// so they must be aligned, which general ZIP writers don't do.
 import { type FileHandle, open, readFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import { crc32, deflateRaw } from 'node:zlib';

@@ -1,4 +1,4 @@
-// The key and the self-signed certificate with which all Android packages of a work are signed.
+// The key and the self-signed certificate with which the Android packages of a work are signed.
 import { createPrivateKey, generateKeyPair, randomBytes, sign, X509Certificate } from 'node:crypto';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -13,7 +13,7 @@ const CERTIFICATE_FILE = 'release.keystore';
 
 /**
  * Reads the project's key and certificate, or makes them if it has none. Phones and stores refuse an update under
- * another certificate, so this throws if only one file is missing, or the settings name another certificate.
+ * another certificate, so this throws if only one file is missing, or the settings name a certificate that isn't there.
  */
 export async function loadReleaseMaterial(
   projectRoot: string,
@@ -74,7 +74,7 @@ const DAY_MS = 86_400_000;
 
 function buildSelfSignedCertDer(publicKey: Buffer, privateKeyPem: string, appName: string, validYears: number): Buffer {
   const serial = randomBytes(16);
-  // A serial number must be positive, and strict readers refuse a leading zero byte.
+  // A serial number must be positive, and strict readers refuse a needless leading zero.
   serial[0] = 0x40 | (serial[0]! & 0x3f);
   const attribute = (id: number, value: string) =>
     der(TAG.set, der(TAG.sequence, der(TAG.oid, Buffer.of(0x55, 4, id)), der(TAG.text, Buffer.from(value))));

@@ -1,5 +1,5 @@
-// Manifests and resource tables refer to their texts by index, in a string pool at their start. Replacing texts there
-// turns the base into another app. Besides, only sizes, version code and the table's package name change.
+// Manifests and resource tables refer to their texts by index, in a string pool at their start. Replacing texts there,
+// and the version code and package name elsewhere, turns the base into another app.
 
 const CHUNK = { pool: 0x0001, table: 0x0002, element: 0x0102, attributeIds: 0x0180, package: 0x0200, type: 0x0201 };
 const VERSION_CODE_ID = 0x0101021b;

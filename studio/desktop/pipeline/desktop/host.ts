@@ -1,4 +1,4 @@
-// The host: an application without a work, to which packages add one. It is shipped with the studio or downloaded.
+// The host: an application without a work, to which packages add one.
 import { existsSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';

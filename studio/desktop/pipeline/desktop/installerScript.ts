@@ -1,5 +1,5 @@
-// The script of the Windows installer. It installs into the user's own profile, so it needs no administrator rights. It
-// knows a game by the id of its work, since titles are not unique, and removes only files that it has installed.
+// The script of the Windows installer. It installs for one user only, so it needs no administrator rights. It knows a
+// game by the id of its work, since titles are not unique, and its uninstaller deletes only installed files.
 import { createHash } from 'node:crypto';
 import { join, posix } from 'node:path';
 
@@ -26,7 +26,7 @@ const literal = (text: string): string => unexpanded(text.replaceAll('$', '$$$$'
 
 const UNINSTALL_KEYS = 'Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall';
 
-/** The host stores a player's saves in a folder of the same name. */
+/** The host stores saves in a folder of the same name. */
 const gameId = (workId: string): string => createHash('sha256').update(workId).digest('hex').slice(0, 16);
 const ownKey = (workId: string): string => `"Software\\Vantoro Games\\${gameId(workId)}"`;
 

@@ -11,14 +11,14 @@ import { collectFiles, COMMON_FILES, copyFiles, MAC_FILES, MAC_LAUNCHER, WINDOWS
 import { pruneOfficialExtensionChunks } from './extensionChunks.ts';
 
 const MAC_PROGRAM = 'Contents/MacOS/vantoro-web';
-/** Lists the player's files for the next export, which deletes them: each player version names its scripts anew. */
+/** Lists the player's files for the next export, which deletes them: script names change with the player. */
 const PLAYER_LIST = '.player-files.json';
 const OBSOLETE_FILES = ['bundle-data.js', 'static/GameBootstrap.js', 'static/GameBootstrap.iife.js'];
 
 export interface Launchers {
   templateDir: string;
   launcherDir: string;
-  /** The launcher for Macs is included only on a Mac: other systems can't keep its permissions. */
+  /** The launcher for Macs is included only on a Mac, which keeps its permissions. */
   withMac: boolean;
   /** False for a launcher that was built on this machine. */
   mustBeNotarized: boolean;

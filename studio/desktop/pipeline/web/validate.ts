@@ -1,4 +1,4 @@
-// Checks that a website has all files that its player will ask for.
+// Checks that a website has the files that its player will ask for.
 import { readFile, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { Fields } from '../../bridge/records.ts';
