@@ -83,7 +83,8 @@ async function showFile(path: string): Promise<void> {
     // Explorer ends with 1 even when it has shown the file.
     await run(WINDOWS_PROGRAMS.explorer, [`/select,${path}`]).catch(() => {});
   } else {
-    const items = `array:string:${pathToFileURL(path).href}`;
+    // A comma would end the array's first item.
+    const items = `array:string:${pathToFileURL(path).href.replaceAll(',', '%2C')}`;
     const manager = [
       '--session',
       '--print-reply',
