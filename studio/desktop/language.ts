@@ -1,4 +1,4 @@
-// The main process's own words to the author. Pages have dictionaries; these few texts are needed where no page helps.
+// The main process's own words to the author. Pages have dictionaries of their own.
 import { readFileSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';

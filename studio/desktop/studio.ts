@@ -78,7 +78,7 @@ export function createStudio(runtime: DesktopRuntime, icon: string | undefined) 
   /** Starts the bridge for outside clients. The studio works without it, and each sign-in tries again. */
   const startMcpBridge = () =>
     mcpBridge.start().catch((error: unknown) => console.error('[mcpBridge] 启动失败:', error));
-  /** Tells all windows and services which account is signed in now. */
+  /** Tells the windows and services which account is signed in now. */
   const broadcastAuthUpdate = (token: DesktopToken | null = tokens.getCurrentToken()) => {
     taskEvents.resumeTaskEventBusForAuth(token !== null);
     answered.learn(token?.avatarUrl);

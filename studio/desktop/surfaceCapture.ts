@@ -1,4 +1,4 @@
-// Takes screenshots of stage, preview and simulator for AI tools: always the whole surface, and never while it changes.
+// Takes screenshots of the whole stage, preview or simulator for AI tools.
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Capture, CaptureSurface, SurfaceInspection, SurfaceReport } from './bridge/records.ts';
 import type { DesktopRuntime, DesktopWindow, Rectangle } from './runtime/index.ts';

@@ -1,4 +1,4 @@
-/** The user's own settings and lists: a JSON file for each subject in the user-data folder. */
+/** Reads and writes settings and lists as JSON files, most of them in the user-data folder. */
 import { copyFile } from 'node:fs/promises';
 import { createQueues } from './bridge/queue.ts';
 import { pathExists, readJsonRecord, writeJson } from './project/projectFs.ts';

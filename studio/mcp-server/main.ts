@@ -1,5 +1,5 @@
 // The MCP server that outside clients start. It speaks the protocol on standard input and output, so logs go to
-// standard error; it starts nothing and writes nothing itself.
+// standard error; it starts no programs and writes no files.
 import { Server } from '@modelcontextprotocol/sdk/server/index.js';
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
 import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js';

@@ -26,7 +26,7 @@ import { askAboutWebHosts } from './state/files/webHosts.tsx';
 import { initPerfProfile } from './state/performance/profile.ts';
 import { ShortcutProvider } from './state/shortcuts/ShortcutProvider.tsx';
 
-/** Starts the page. The order matters: everything is registered before any view looks for it. */
+/** Starts the page. The views come last, since they look up commands, menus and dialogs. */
 export function startStudio(): void {
   registerBuiltinCommands(commandRegistry);
   registerBuiltinMenuCommands(commandRegistry);

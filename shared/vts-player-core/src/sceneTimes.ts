@@ -28,10 +28,10 @@ export interface TimedHandle {
   at: number;
 }
 
-/** Recognises the handle at a scene's end by the id that the studio gives it. */
+/** Recognises the handle at a scene's end by its id. */
 const isEndHandle = ({ handle }: TimedHandle): boolean => /^h-(?:default|end)-/.test(handle.id);
 
-/** Lists the handles that a scene reaches, by time. The end comes last, or it would skip a decision at its own time. */
+/** Lists the handles that a scene reaches, by time. At equal times the end comes last, or it would skip a decision. */
 export function listTimedHandles(scene: Scene & Pick<PloqScene, 'handles'>, length: number): TimedHandle[] {
   return scene.handles
     .map((handle) => ({ handle, at: handleTime(scene, handle, length) }))

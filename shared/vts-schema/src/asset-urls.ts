@@ -26,7 +26,7 @@ export function resolveSceneVideoUrl(resources: PloqResources | null | undefined
   return resolveAssetUrl(resources, 'videos', videoAssetId);
 }
 
-/** Finds the address of an asset of any kind. Other values, which media variables may hold, are returned unchanged. */
+/** Finds the address of an asset of any kind. Addresses, which media variables may hold, are returned unchanged. */
 export function findAssetAddress(resources: PloqResources | undefined, reference: string): string {
   const id = logicalAssetPath(reference.trim());
   const entry = findAssetInAnyTree(resources, id);

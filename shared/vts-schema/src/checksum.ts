@@ -150,7 +150,7 @@ export function canonicalJson(value: unknown): string {
   return `{${members.join(',')}}`;
 }
 
-/** Writes null for values that JSON can't hold, as JSON does inside a list. */
+/** Writes null for values that JSON can't hold. */
 function scalarJson(value: unknown): string {
   return typeof value === 'bigint' ? 'null' : (JSON.stringify(value) ?? 'null');
 }

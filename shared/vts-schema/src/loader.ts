@@ -54,7 +54,7 @@ export interface PloqLoadOptions {
   onWarning?: (warning: PloqLoadWarning) => void;
   /** Called for each chapter that loading hasn't changed. A save would write the same JSON, so the text can be kept. */
   onSameChapter?: (chapter: PloqChapter, stored: PloqEntryRef) => void;
-  /** Throw instead of leaving out data that can't be read. */
+  /** Throw instead of leaving out unreadable data, except in extensions. */
   strict?: boolean;
 }
 
@@ -214,7 +214,7 @@ function healChapter(raw: unknown, report: DropReport): unknown {
   return chapter;
 }
 
-/** Whether both values would be written as the same JSON text. */
+/** Whether both values are deeply equal, with their members in the same order. */
 function isSameJson(a: unknown, b: unknown): boolean {
   if (a === b) return true;
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b || Array.isArray(a) !== Array.isArray(b)) return false;
@@ -265,7 +265,7 @@ function readExtensions<S extends z.ZodType>(schema: S, label: string, list: unk
   });
 }
 
-/** Reads an entry with extensions. They contain code, so if the text doesn't match its checksum, they are left out. */
+/** Reads an entry with extensions. Since these may be code, a text that doesn't match its checksum is left out. */
 function readExtensionSegmentRaw(
   label: string,
   { path, checksum }: PloqEntryRef,

@@ -193,7 +193,7 @@ const VtsInteractionNodeSchema = z.object({
   label: z.string().optional(),
   slugline: z.string().optional(),
   options: z.array(VtsOptionSchema),
-  /** The video that plays while the player decides. */
+  /** The video that plays while the viewer decides. */
   video: z.object({ src: z.string(), duration: z.number().optional(), loop: z.boolean().optional() }).optional(),
   videoVolume: percent.optional(),
   bgm: z.object({ audioId: z.string(), loop: z.boolean(), volume: percent }).optional(),

@@ -1,4 +1,4 @@
-/** Node's plain HTTP client. For a folder of small files, `fetch` takes more processor time than all the rest. */
+/** Node's plain HTTP client. For a folder of small files, `fetch` takes much more processor time. */
 import { get as getPlain, type IncomingMessage, type OutgoingHttpHeaders } from 'node:http';
 import { get as getSecure } from 'node:https';
 import { pipeline, type Readable } from 'node:stream';

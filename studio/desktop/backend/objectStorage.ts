@@ -5,7 +5,7 @@ import { VTS_API_BASE } from './reachability.ts';
 /** The storage vendor's public endpoint domain. */
 export const VTS_OSS_DOMAIN = process.env.VTS_OSS_DOMAIN ?? 'aliyuncs.com';
 
-/** Stands for the development backend's storage. Checks accept only this domain, so the region is an invented one. */
+/** Stands for the development backend's storage: an invented region of the only domain that address checks accept. */
 export const STAND_IN_STORAGE = `https://dev.oss-local.${VTS_OSS_DOMAIN}/`;
 
 export const standInStorageOf = (apiBase = VTS_API_BASE): string => `${apiBase.replace(/\/+$/, '')}/dev/storage/`;

@@ -1,7 +1,7 @@
 /** Addresses of the creator backend and the public object storage, and messages about their outages. */
 const LOOPBACK_API = 'http://127.0.0.1:3010';
 
-/** The deployment's addresses come from its build; a development run talks to the backend on this machine. */
+/** Addresses from the environment. By default, the studio talks to a backend on this machine. */
 export const VTS_API_BASE = process.env.VTS_API_BASE ?? LOOPBACK_API;
 export const VTS_OSS_BASE_URL = process.env.VTS_OSS_BASE_URL ?? 'https://storage.vantoro.invalid';
 

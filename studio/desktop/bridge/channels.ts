@@ -51,7 +51,7 @@ const project = {
   pathExists: call('project:path-exists', type<(absPath: string) => boolean>),
   /**
    * `madeFrom` is the version from which the new content was made: the SHA-256 of the file, or null for no file.
-   * Without `madeFrom`, the place is taken to be free. A file with another version is kept before it is overwritten.
+   * Without `madeFrom`, the place counts as free. An author's file with another version is copied before the write.
    */
   writeTextFile: call(
     'project:write-text-file',

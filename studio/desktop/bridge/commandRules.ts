@@ -121,7 +121,7 @@ function assertHarmlessGit(args: string[]): void {
   if (has(/^--submodule(?:=|$)/)) throw notAllowed('禁止 git 用 --submodule 进入其他仓库');
 }
 
-/** The options before the subcommand. They say in which repository git works. */
+/** The options before the subcommand. They may say in which repository git works. */
 export function gitOptions(args: string[]): string[] {
   let end = 0;
   while (OPTIONS_WITH_VALUE.has(args[end]!) || GIT_OPTIONS_ALONE.test(args[end] ?? '')) {
@@ -130,7 +130,7 @@ export function gitOptions(args: string[]): string[] {
   return args.slice(0, end);
 }
 
-/** The words up to the subcommand. One after an option may also be the option's value, so the next one is added too. */
+/** The words up to the subcommand. A word after an option may be the option's value, so the next is added too. */
 function leadingWords(args: string[]): string[] {
   const words: string[] = [];
   let mayBeValue = false;

@@ -1,4 +1,4 @@
-// Texts and answers that both the main process and the pages send to outside AI clients.
+// Names, texts and times that the parts of the bridge for outside AI clients share.
 
 export const MCP_SERVER_NAME = 'vantoro-studio';
 /** The entry of a client's configuration that holds the author's key. */

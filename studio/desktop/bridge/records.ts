@@ -36,7 +36,7 @@ export interface ProjectMeta {
   [field: string]: unknown;
 }
 
-/** What this machine remembers of a project's views; each feature keeps its own key. */
+/** A project's local state, which isn't part of the work. Each feature has its own key. */
 export type LocalState = Fields;
 
 export type TreeNode =
@@ -464,7 +464,7 @@ export interface McpConfigResult {
   warning?: string;
 }
 
-/** The open work as an outside client last saw it. The client stores this, since it may outlive the studio. */
+/** The open work as an outside client last saw it. The server script keeps this, since it may outlive the studio. */
 export interface KnownWork {
   projectRoot: string | null;
   title: string | null;

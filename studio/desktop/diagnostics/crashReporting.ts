@@ -149,7 +149,7 @@ export class CrashReporting {
     try {
       report = JSON.parse(await readFile(file, 'utf8')) as CrashReport;
     } catch {
-      // The file was cut off while it was written, so it can't be sent.
+      // A file that was cut off while it was written can't be sent.
       return true;
     }
     return this.#uploadOne(report);

@@ -113,7 +113,7 @@ export class HardwareInfo {
   }
 }
 
-/** Whether a card is a dedicated one. The first rule that fits its name decides, by the video memory it requires. */
+/** Whether a card is a dedicated one. The first rule that fits its maker or name decides. */
 export function isDedicatedGpuController(controller: GpuController, platform = process.platform): boolean {
   const vendor = (controller.vendor ?? '').toLowerCase();
   const model = (controller.model ?? '').toLowerCase();

@@ -7,7 +7,7 @@ export interface WorkspaceState {
   status: 'home' | 'opening' | 'ready';
   projectRoot: string | null;
   title: string | null;
-  /** How often the window has reported its work. */
+  /** How often the window's work has been set. */
   revision: number;
 }
 
@@ -54,7 +54,7 @@ export class WorkspaceRegistry {
     this.#set(window, { status: projectRoot ? 'ready' : 'home', projectRoot, title, revision });
   }
 
-  /** Runs `work`. Until it ends or fails, the window's status is "opening", wherever the focus moves. */
+  /** Gives the window the status "opening", and runs `work`. */
   async whileOpening<Result>(window: DesktopWindow, work: () => Promise<Result>): Promise<Result> {
     this.#set(window, { ...this.#stateOf(window), status: 'opening' });
     try {

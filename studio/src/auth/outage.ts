@@ -1,4 +1,4 @@
-/** If the backend can't be reached, users read the same sentence everywhere. The cause is in the main process's log. */
+/** The text that users read if the backend can't be reached. The cause is in the main process's log. */
 import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 
@@ -11,7 +11,7 @@ export const outageText = (): string => translate('common.outage', '暂时连不
 export const failureReason = (message: string): string =>
   /^[A-Z][A-Z_]+：/.test(message) ? outageText() : errorText(message);
 
-/** Throws if the backend didn't answer. For callers that show only the status code of other failures. */
+/** Throws if the backend didn't answer. */
 export function throwOnOutage(response: Response): void {
   if (isOutage(response)) throw new Error(outageText());
 }

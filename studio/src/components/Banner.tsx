@@ -16,7 +16,7 @@ interface BannerProps {
   children?: ReactNode;
 }
 
-/** Shows a result or an error in a form or a list, until the owner removes it. */
+/** Shows a result or an error in a view, until the owner removes it. */
 export function Banner({ tone, icon, text, onRetry, retryLabel, onClose, closeLabel, children }: BannerProps) {
   const { t } = useLanguage();
   const isOk = tone === 'ok';

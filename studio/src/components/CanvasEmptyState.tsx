@@ -1,7 +1,7 @@
 import { FolderOpen, LoaderCircle, TriangleAlert } from 'lucide-react';
 import { useLanguage } from '#studio/i18n/language.tsx';
 
-/** Shown in place of the canvas while there is no chapter to draw. */
+/** Shown in place of the canvas while no work is open. */
 export function CanvasEmptyState({
   loading,
   loadError,

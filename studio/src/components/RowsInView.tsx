@@ -8,7 +8,7 @@ interface RowsInViewProps<Row> {
   children: (row: Row) => ReactNode;
 }
 
-/** A long list of rows in a scrolling box. Only the rows in view are drawn. */
+/** A long list of rows in a scrolling box. Only the rows near the view are drawn. */
 export function RowsInView<Row>({ rows, rowHeight = 24, children }: RowsInViewProps<Row>) {
   const list = useRef<HTMLDivElement>(null);
   const above = list.current ? list.current.offsetTop - list.current.parentElement!.offsetTop : 0;

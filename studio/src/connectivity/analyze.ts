@@ -1,5 +1,5 @@
 /**
- * Finds the connections that a player can take, by playing the work from its first scene with the story's variables.
+ * Finds the connections that a viewer can take, by playing the work from its first scene with the story's variables.
  * The canvas marks all others: dead branches, conditions that never hold, and choices without a way on.
  */
 import {
@@ -20,7 +20,7 @@ import { ChangingVariables, type VariableChanges } from './variableChanges.ts';
 const HANDLE_EDGE_COLOR = STUDIO_TOKEN.muted;
 const OPTION_EDGE_COLOR = STUDIO_TOKEN.accent;
 const TIMEOUT_EDGE_COLOR = STUDIO_TOKEN.warn;
-/** The colour of connections that no player can take. */
+/** The colour of connections that no viewer can take. */
 export const CONNECTIVITY_UNREACHABLE_COLOR = STUDIO_TOKEN.err;
 
 const DEFAULT_MAX_STATES = 10_000;
@@ -28,14 +28,14 @@ const DEFAULT_MAX_STATES = 10_000;
 export interface ConnectivityResult {
   /** Colours by edge id, for every connection of every chapter. */
   edgeColors: Map<string, string>;
-  /** Interactions that a player can reach, but never leave. */
+  /** Interactions that a viewer can reach, but never leave. */
   blockedInteractionKeys: string[];
   unreachableNodeKeys: string[];
   /** Whether the search ended early. Then no connection is marked as unreachable, but nodes not yet visited are. */
   incomplete: boolean;
 }
 
-/** A moment of play: the start of a scene, or the point at which the player comes back to it from an interaction. */
+/** A moment of play: the start of a scene, or the point at which the viewer comes back to it from an interaction. */
 interface PlayState {
   chapterIndex: number;
   sceneId: string;
@@ -222,7 +222,7 @@ function* summarize(search: Search): Steps<ConnectivityResult> {
     for (const { id, color, connection, targetKey } of edges) {
       const isShown = budget.incomplete || (followed.has(connection) && !deadEnds.has(targetKey));
       if (isShown) edgeColors.set(id, color);
-      // Two connections may share an id. If a player can take one of them, its colour stays.
+      // Two connections may share an id. If a viewer can take one of them, its colour stays.
       else if (!edgeColors.has(id)) edgeColors.set(id, CONNECTIVITY_UNREACHABLE_COLOR);
     }
     yield;

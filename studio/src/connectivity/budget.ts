@@ -1,7 +1,7 @@
 /** Limits the steps of a search, since a story can have endless paths. What lies beyond the limit stays unknown. */
 export interface Budget {
   used: number;
-  /** Set when the budget has refused something. */
+  /** Set when a part of the search was left out. */
   incomplete: boolean;
 }
 

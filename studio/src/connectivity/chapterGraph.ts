@@ -1,4 +1,4 @@
-/** Indexes a chapter's nodes and connections, for searches that follow the story as a player would. */
+/** Indexes a chapter's nodes and connections, for searches that follow the story as a viewer would. */
 import {
   normalizeInteractionExits,
   normalizeInteractionNode,
@@ -20,7 +20,7 @@ export interface ChapterGraph {
   leadingBack: Map<string, boolean>;
 }
 
-/** How a player can leave an interaction. */
+/** How a viewer can leave an interaction. */
 export interface WaysOut {
   exits: WayByExit[];
   /** Taken when the time for the choice runs out. */
@@ -71,7 +71,7 @@ export function getWaysOut(graph: ChapterGraph, interaction: PloqInteraction): W
   const known = graph.waysOut.get(interaction.id);
   if (known) return known;
   const connections = connectionsFrom(graph, interaction.id);
-  // Conditions on a stage's own variables are left out: they depend on what the player does there, so they may hold.
+  // Conditions on a stage's own variables are left out: they depend on what the viewer does there, so they may hold.
   const localNames = new Set(interaction.stage?.localVariables?.map(({ name }) => name));
   const isOfStory = ({ variableName }: { variableName: string }) => {
     const { name, scope } = stageVariableScope(variableName);
@@ -109,7 +109,7 @@ export function exitsOf(interaction: PloqInteraction): UnifiedLogicalExit[] {
   return exits;
 }
 
-/** Whether a player may return from an interaction to the scene before it, directly or through further interactions. */
+/** Whether a viewer may return from an interaction to the scene before it, directly or through further interactions. */
 export function leadsBack(graph: ChapterGraph, interactionId: string): boolean {
   const known = graph.leadingBack.get(interactionId);
   if (known !== undefined) return known;

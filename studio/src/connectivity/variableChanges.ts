@@ -12,7 +12,7 @@ import type { WayByExit } from './chapterGraph.ts';
 /** The variables whose values differ from those at the beginning of the story. */
 export type VariableChanges = ReadonlyMap<string, VariableValue>;
 
-/** Applies conditions and effects in a search. Only changed values are kept, since it holds thousands of states. */
+/** Applies conditions and effects in a search. Only changed values are kept, since there can be thousands of states. */
 export class ChangingVariables {
   readonly #initial: StoryVariables;
   readonly #declared: ReadonlyMap<string, PloqVariable>;
@@ -31,7 +31,7 @@ export class ChangingVariables {
     return isOptionEnabled({ requiredConditions }, this.#valuesOf(names, changes));
   }
 
-  /** The changes after the player has taken an exit. Without effects it is the same object as before. */
+  /** The changes after the viewer has taken an exit. */
   after({ variableEffects }: WayByExit['terms'], changes: VariableChanges): VariableChanges {
     const names = [...variableEffects.map(({ variableName }) => storyVariableKey(variableName)), ...this.#beyond];
     if (names.length === 0) return changes;

@@ -10,7 +10,7 @@ export const isImageResult = (value: unknown): value is { data: unknown; images:
 const NOTICE_CHARS = 500;
 const MAX_CUTS = 12;
 const OMISSION_CHARS = 30;
-/** Shorter texts are never cut. */
+/** `withinRoom` doesn't cut shorter texts. */
 const MIN_CUT_CHARS = 200;
 
 export const lengthOf = (value: unknown): number => JSON.stringify(value ?? null).length;
@@ -27,13 +27,13 @@ interface Cut {
   unit: '项' | '行' | '字';
   shown: number;
   total: number;
-  /** The ids of the items that are left out. Most tools can give single items by id. */
+  /** The ids or names of the items that are left out. */
   leftOut: string[];
 }
 
 const MAX_LEFT_OUT = 100;
 
-/** Cuts an answer's longest lists and texts until it fits. A notice at the front tells what was left out. */
+/** Cuts an answer's longest lists and texts to make it fit. A notice at the front tells what was left out. */
 export function withinRoom(answer: unknown, room: number): unknown {
   if (lengthOf(answer) <= room) return answer;
   const cuts = new Map<string, Cut>();

@@ -3,7 +3,7 @@ import type { ModuleAddress } from '#core';
 import type { PloqSnapshot } from '#schema';
 
 export interface PreviewHostBridge {
-  /** Sends the work to the page, unless it is there already, and gives the work's revision. */
+  /** Brings the page up to date with the work, and gives the work's revision. */
   patchStory: (snapshot: PloqSnapshot) => string;
   mountModule: (address: ModuleAddress) => void;
   /** Describes what is drawn; null when the page does not answer in time. */

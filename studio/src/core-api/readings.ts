@@ -28,7 +28,7 @@ export function knowsContent(name: string, present: unknown, context: StudioExec
   throw new StudioApiError('CHANGED_SINCE_READ', `${name} 在读取之后有过改动，没有写入。请重新读取，在新的内容上修改`);
 }
 
-/** The stages that a tool can only replace whole. */
+/** The stages that a tool can replace whole. */
 type WholeStage = 'loading' | EndingType;
 
 const nameOf = (stage: WholeStage) => (stage === 'loading' ? '开始画面' : `默认结局舞台 ${stage}`);

@@ -42,7 +42,7 @@ const REQUEST_TIMEOUT_MS = 8000;
 
 const newId = (prefix: string) => `${prefix}_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 8)}`;
 
-/** Exchanges messages with one player page during one play-through. */
+/** Exchanges messages with the player page in the simulator's frame. */
 export class StoryBridgeDriver {
   readonly #sessionId = newId('session');
   readonly #requests = new Map<string, PendingRequest>();

@@ -27,7 +27,7 @@ export const describedElsewhere = <Schema extends z.ZodObject>(
   fieldsShown: readonly (keyof Schema['shape'])[] = [],
 ): Schema => schema.meta({ description, fieldsShown });
 
-/** Converts a schema to keywords that every model provider knows. `inFull` also lists fields described elsewhere. */
+/** Converts a schema to the common keywords of JSON Schema. `inFull` also lists fields described elsewhere. */
 export function schemaToJsonSchema(schema: z.core.$ZodType, inFull = false): JsonSchema {
   let inner = schema;
   let description = descriptionOf(schema);

@@ -59,7 +59,7 @@ function ImageEditorWorkspace() {
   );
 }
 
-/** Adds the first dropped file as a layer. */
+/** Adds the first dropped file to the picture. */
 function useFileDrop() {
   const { editor } = useSession();
   const [isDragOver, setDragOver] = useState(false);

@@ -6,7 +6,7 @@ import { workKeyAt } from '#studio/state/document/workKeys.ts';
 import { openDocument, useOpenWork, useWork } from '#studio/state/document/openWork.ts';
 import type * as answers from './answers.ts';
 
-/** Replies exactly once, with the result of `work` or with its error. */
+/** Replies with the result of `work` or with its error. */
 export async function replyTo(callId: string, work: () => unknown): Promise<void> {
   const mcp = globalThis.vantoroDesktop?.mcp;
   try {

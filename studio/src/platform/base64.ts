@@ -13,7 +13,7 @@ export const blobToBase64 = async (blob: Blob): Promise<string> =>
   uint8ToBase64(new Uint8Array(await blob.arrayBuffer()));
 
 export function decodeBase64ToBytes(text: string): Uint8Array<ArrayBuffer> {
-  // A plain loop: `Uint8Array.from` with a function takes seconds for a photograph.
+  // A plain loop, since `Uint8Array.from` with a function is slow for a photograph.
   const binary = atob(text);
   const bytes = new Uint8Array(binary.length);
   for (let at = 0; at < bytes.length; at++) bytes[at] = binary.charCodeAt(at);

@@ -37,7 +37,7 @@ export function errorText(error: unknown): string {
   if (!failure) return translateReport(message);
   // The message of a failed copy names source and target. When a disk is full, it is the target's.
   const file = (failure === FILE_FAILURES.ENOSPC && target) || first;
-  // Authors don't know the work's `.HV` folder or temporary files, so such a path is cut to the folder above.
+  // Authors needn't know the work's `.HV` folder or temporary files, so such a path is cut to the folder above.
   const path = file?.replace(/[\\/]\.(?:HV|tmp-[\w-]+)([\\/].*)?$/, '');
   const label = translate(failure);
   return path ? translate('common.labelled', '{label}：{value}', { label, value: path }) : label;

@@ -1,6 +1,6 @@
 /**
- * Waits for the browser's next task, so that the page can handle input during long work. Uses a message instead of a
- * timer, since browsers fire timers only once a second in a hidden window.
+ * Waits for the browser's next task, so that the page can handle input during a long calculation. Uses a message
+ * instead of a timer, since browsers fire timers only once a second in a hidden window.
  */
 export const nextTask = (): Promise<void> =>
   new Promise((resolve) => {

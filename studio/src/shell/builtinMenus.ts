@@ -142,7 +142,7 @@ const whenIdle = [hasNo('loading')];
 const withFolder = [has('projectRoot')];
 const withPackage = [has('hasResult')];
 
-/** Items of the top bar have the ids of their commands. */
+/** Makes an item that has the id of its command. */
 const own = (id: string, order: number, label: Label, options?: Options) => item(id, order, id, label, options);
 
 const FILE_ITEMS: Item[] = [

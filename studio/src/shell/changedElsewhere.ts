@@ -45,7 +45,7 @@ export function useChangesElsewhere(desktopMode: boolean, projectRoot: string | 
   }, [desktopMode, projectRoot]);
 }
 
-/** Tells of kept files while the window is open: even a closed work may still be writing. */
+/** Tells of files that were put aside, even by a closed work that is still writing. */
 export function useKeptFileNotices(desktopMode: boolean): void {
   useEffect(() => (desktopMode ? getProjectBridge().onFileKept(tellOfKeptFile) : undefined), [desktopMode]);
 }

@@ -16,7 +16,7 @@ import { keepUnwrittenStory } from './unwrittenStory.ts';
 /** How often to report that the page is still saving. The main process gives up a page that is silent for seconds. */
 const STILL_SAVING_MS = 500;
 
-/** Leaves the focused field, since fields apply what was typed only then. */
+/** Leaves the focused field, since some fields apply what was typed only then. */
 export function leaveField(): void {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
 }

@@ -19,7 +19,7 @@ function undo(): void {
   notify('info', translate('undo.files', '文件的改动不能用撤销键恢复。再按一次会撤销之前的编辑'), { id: 'undo' });
 }
 
-/** Runs a step, goes to the change and names it in a notice, since the canvas shows few details of a node. */
+/** Undoes or redoes, goes to the change and names it in a notice, since the canvas shows few details of a node. */
 function step(direction: 'undo' | 'redo'): void {
   const before = openDocument.current;
   followChange(() => editHistory[direction]());

@@ -27,7 +27,7 @@ function startExtensions(): void {
     ui: (await import('./inspectorKit.ts')).inspectorKit,
   }));
   startRuntimeArtifactWorkspace();
-  // The extension list is the last settings file read at start, so all damaged files are known after it.
+  // Damaged settings are reported after the extension list is read, since that file may be damaged too.
   void lifecycle.activateInstalledExtensions().catch(report).then(tellOfDamagedSettings);
   addEventListener('focus', () => void lifecycle.followInstalledExtensions().catch(report));
 

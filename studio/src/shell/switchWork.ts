@@ -156,7 +156,7 @@ function storeFolderTitle(projectRoot: string, workTitle: string): Promise<void>
   const done: Promise<void> = renameOpenedProject(projectRoot, title).then(
     () => undefined,
     () => {
-      // The story file has the title anyway, and the next save tries again.
+      // The story file has the title anyway, and closing the work tries again.
       if (stored?.done === done) stored = null;
     },
   );

@@ -45,7 +45,7 @@ export function layoutBlueprintNodes(
 
 interface Child {
   id: string;
-  /** How many rows the child lies below the one that continues the main line. Negative: above it. */
+  /** How many rows the child should lie below the one that continues the main line. Negative: above it. */
   offset: number;
 }
 
@@ -201,7 +201,7 @@ function shapeOf(id: string, { depthOf, childrenOf }: Tree, shapes: ReadonlyMap<
   return shape;
 }
 
-/** Top edge of every row in use. A row is as tall as its tallest node, and all its nodes are aligned at the top. */
+/** Top edge of every row in use. A row has room for its tallest node, and all its nodes are aligned at the top. */
 function stackRows(rowOf: ReadonlyMap<string, number>, options: BlueprintLayoutOptions): Map<number, number> {
   const { nodeHeight, rowGap, startY } = { ...DEFAULTS, ...options };
   const given = new Map(Object.entries(options.heights ?? {}));

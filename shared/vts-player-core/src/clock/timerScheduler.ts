@@ -22,7 +22,7 @@ interface IntervalTask {
   base: TimeBase;
 }
 
-/** Keyed timeouts and intervals that can be frozen and thawed without losing the time they had left. */
+/** Keyed timeouts and intervals that can be paused. Timeouts keep the time that they had left. */
 export class TimerScheduler {
   private readonly timeouts = new Map<string, TimeoutTask>();
   private readonly intervals = new Map<string, IntervalTask>();

@@ -14,7 +14,7 @@ function getGlobalPAG(): Promise<Runtime> {
   runtime = new Promise((resolve, reject) => {
     const giveUp = () => reject(new Error(`PAG WASM initialization timed out after ${PAG_INIT_TIMEOUT_MS}ms`));
     const timer = setTimeout(giveUp, PAG_INIT_TIMEOUT_MS);
-    // The library prints nothing but its OpenGL version; it reports errors by rejecting.
+    // Keeps the library's notices out of the console.
     const options = { locateFile: (file: string) => (file.endsWith('.wasm') ? wasmAddress : file), print: () => {} };
     PAGInit(options)
       .finally(() => clearTimeout(timer))
@@ -33,7 +33,7 @@ export async function open(canvas: HTMLCanvasElement, data: ArrayBuffer): Promis
   const file = await PAGFile.load(data).catch((cause: unknown) => {
     throw new Error('PAG 动效解析失败', { cause });
   });
-  // A page can only have 16 WebGL contexts; with `useCanvas2D`, all views share one.
+  // A page can only have a few WebGL contexts; with `useCanvas2D`, all views share one.
   const view = await PAGView.init(file, canvas, { useScale: false, useCanvas2D: true }).catch((cause: unknown) => {
     throw /WebGL/.test(String(cause)) ? new Error('PAG 动效加载失败：此设备未开启图形加速 (WebGL)', { cause }) : cause;
   });

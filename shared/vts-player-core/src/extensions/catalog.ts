@@ -1,5 +1,5 @@
 /**
- * The official extensions: those that every host brings along. A work records only that it uses them, with bindings and
+ * The official extensions, which the host brings along. A work records only that it uses them, with bindings and
  * settings.
  */
 import {

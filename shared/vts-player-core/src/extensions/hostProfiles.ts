@@ -9,7 +9,7 @@ export interface HostProfile {
   target: HostTarget;
   /** Whether the code of ordinary extensions runs on this host or is left out. */
   ordinary: 'execute' | 'strip';
-  /** Official extensions come with the host everywhere. */
+  /** Official extensions come with the host. */
   official: 'host';
 }
 

@@ -1,7 +1,4 @@
-/**
- * Which extensions a host loads for a work, with which views and bindings. Refusals never stop the plan: each becomes a
- * diagnostic, and the rest goes on.
- */
+/** Which extensions a host loads for a work, with which views and bindings. A refusal never stops the plan. */
 import {
   extensionFingerprint,
   type PloqExtensionBinding,
@@ -61,7 +58,7 @@ export interface PlannedOfficialExtension {
 
 export interface PlannedOrdinaryExtension {
   artifact: PloqRuntimeExtension;
-  /** Changes whenever the artifact does, so that the host notices. */
+  /** Changes with the artifact, so that the host notices. */
   revision: string;
   previewOnly?: true;
 }

@@ -7,7 +7,7 @@ export interface FlowGlowShape {
   tag: 'polygon' | 'path' | 'rect' | 'circle' | 'stop';
   /** Named as SVG writes them, such as "stroke-width". */
   attrs: Attributes;
-  /** Name of its keyframes, or empty for a shape that stands still. */
+  /** Name of the shape's keyframes; empty if it has none. */
   animation: string;
   /** Where in its cycle the shape starts, as a fraction. */
   phase?: number;

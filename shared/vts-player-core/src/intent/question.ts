@@ -11,7 +11,7 @@ export interface IntentSituation {
 const MAX_CONTEXT_VARS = 12;
 const MAX_VARIABLE_TEXT = 40;
 
-/** Keeps the first variables with short values, which is all that a model can use. */
+/** Keeps the first few variables, without long texts. */
 function sanitizeVariables(variables: Readonly<Record<string, unknown>> = {}): Record<string, unknown> {
   const isUsable = (value: unknown) =>
     typeof value === 'number' ||

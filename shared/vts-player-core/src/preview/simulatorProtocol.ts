@@ -92,7 +92,7 @@ export interface PlayerRuntimeState {
   paused: boolean;
   ending: 'completion' | 'failure' | null;
   options: { id: string; text: string; enabled: boolean }[];
-  /** The visible buttons of the stage, closed ones included; also those of the page between two chapters. */
+  /** The visible buttons of the stage, disabled ones included; also those of the page between two chapters. */
   buttons: { id: string; text: string; enabled: boolean }[];
   /** Rises whenever the story enters a node, even the same one again. */
   entered: number;

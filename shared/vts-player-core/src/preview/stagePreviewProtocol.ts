@@ -13,7 +13,7 @@ export const STAGE_PREVIEW_SOURCE = 'VANTORO_STAGE_PREVIEW';
 export const STAGE_PREVIEW_PLAYER_SOURCE = 'VANTORO_STAGE_PREVIEW_PLAYER';
 export const STAGE_PREVIEW_VERSION = 2;
 
-/** The state of the trial. Each message carries all of it. */
+/** The state of the trial. Each update carries all of it. */
 export interface StagePreviewPayload {
   stage: UniversalStageData;
   globalVariables: Record<string, VariableValue>;
@@ -46,7 +46,7 @@ export type StagePreviewCommand =
   | { type: 'PREVIEW_TRANSPORT'; action: 'play' | 'pause' | 'seek'; videoTime?: number; revision: number }
   | { type: 'PREVIEW_TEARDOWN' };
 
-/** All but the first carry the session of the newest "INIT_STAGE_PREVIEW". */
+/** All but "PREVIEW_BRIDGE_READY" carry the session of their "INIT_STAGE_PREVIEW". */
 export type StagePreviewEvent =
   | { type: 'PREVIEW_BRIDGE_READY' | 'PREVIEW_LOADING' | 'PREVIEW_READY' }
   | { type: 'PREVIEW_STATE'; videoTime: number; playing: boolean; activeTime: number; revision: number }

@@ -1,8 +1,6 @@
 import { canonicalJson, extensionFingerprint, type PloqSnapshot, sha256Hex } from '#schema';
 
-/**
- * Hashes everything that a preview plays. Neither the author's notes nor the order of an object's keys change the hash.
- */
+/** Hashes what a preview plays. The order of an object's keys doesn't change the hash. */
 export function computeStoryRevision(snapshot: PloqSnapshot): string {
   const { main, chapters, variables, resources, officialExtensions = [] } = snapshot;
   const runtimeExtensions = (snapshot.runtimeExtensions ?? []).map(extensionFingerprint);

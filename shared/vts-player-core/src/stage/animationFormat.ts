@@ -27,7 +27,7 @@ function formatOfBytes(bytes: Uint8Array): AnimationFormat {
 
 function formatOfText(text: string): AnimationFormat {
   if (text.startsWith('data:')) {
-    // A JSON object in Base64 begins with "eyJ".
+    // In Base64, a JSON text such as {"v":1} begins with "eyJ".
     if (text.startsWith('data:application/json') || text.includes('base64,eyJ')) return 'lottie_json';
     if (text.startsWith('data:application/zip') || text.includes('.lottie')) return 'dotlottie';
   }

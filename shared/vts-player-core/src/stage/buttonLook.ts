@@ -30,7 +30,7 @@ export const FONT_WEIGHTS: Partial<Record<string, string>> = { bold: '700', medi
 export const FLEX_ENDS: Partial<Record<string, string>> = { left: 'flex-start', right: 'flex-end' };
 const px = (length: number) => `${length}px`;
 
-/** Browsers refuse to draw smaller text, so it is laid out at this size and shrunk as a whole. */
+/** Some browsers refuse to draw smaller text, so it is laid out at this size and shrunk as a whole. */
 const SMALLEST_FONT = 12;
 
 export function stageButtonVisualCss(input: StageButtonLookInput): StageButtonLook {

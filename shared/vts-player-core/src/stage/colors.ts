@@ -11,7 +11,7 @@ export interface StageColor {
   a: number;
 }
 
-/** The only colour names that stages know. */
+/** The colour names that `parseCssColor` reads. */
 const NAMED_COLORS: Readonly<Record<string, string>> = {
   black: '#000000',
   white: '#ffffff',
@@ -41,7 +41,7 @@ function hexColor(text: string): StageColor | undefined {
 const COMPONENT = String.raw`\s*(-?(?:\d+\.?\d*|\.\d+)%?)\s*`;
 const RGB_FUNCTION = new RegExp(String.raw`^rgba?\(${COMPONENT},${COMPONENT},${COMPONENT}(?:,${COMPONENT})?\)$`);
 
-/** Reads the colours that authors write. Undefined for any other notation. */
+/** Reads hexadecimal, `rgb()` and named colours. Undefined for any other notation. */
 export function parseCssColor(text: string | null | undefined): StageColor | undefined {
   const written = text?.trim().toLowerCase() ?? '';
   if (written === '' || written === 'transparent' || written === 'none') return { ...TRANSPARENT };

@@ -4,7 +4,7 @@ export type DrawingStyle = Record<string, string | number | undefined>;
 export interface Drawing {
   tag: string;
   className?: string;
-  /** Attributes of HTML elements are named as in script, those of SVG elements as SVG writes them. */
+  /** Attributes of HTML elements are named as in React, those of SVG elements as SVG writes them. */
   attrs?: Record<string, string | number | boolean | undefined>;
   style?: DrawingStyle | undefined;
   children?: (Drawing | string)[];

@@ -1,6 +1,6 @@
 /**
  * Computes where a stage's entities lie on a surface: the studio's simulated device or the player's screen. Entities
- * store places and sizes as fractions of a box; lengths here are pixels of the surface.
+ * store places as fractions of a box; lengths here are pixels of the surface.
  */
 import type {
   PloqScreenOrientation,
@@ -102,7 +102,7 @@ export type StageDeviceType = NonNullable<UniversalStageData['deviceType']>;
 
 /**
  * Gives a stage the work's orientation, so that its lengths fit the screen, unless the stage stores a size or an
- * orientation. Ending pages are made for phones: there, a stored orientation comes from an edit only, and is replaced.
+ * orientation. For endings, a stored orientation doesn't count.
  */
 export function withWorkOrientation(
   stage: UniversalStageData,
@@ -205,7 +205,7 @@ export function computeStageEntityGeometry(
     : stickerGeometry(entity, targetBox, baseBox);
 }
 
-/** A canvas fills its target box at its own ratio. Position and size of its transform don't count. */
+/** A canvas takes its target box's short side, and its own ratio. Position and size of its transform don't count. */
 function canvasGeometry(entity: StageEntity, targetBox: StageBox, baseBox?: StageBox | null): StageEntityGeometry {
   const { canvasConfig, transform, visual } = entity;
   const rotation = transform?.rotation ?? Number(canvasConfig?.orientation ?? 0);

@@ -29,7 +29,7 @@ export interface StickerLook {
   text: string;
   mediaUrl: string;
   posterUrl: string;
-  /** How full a progress bar is, or how far a gauge points. */
+  /** How full a progress bar or an animated gauge is. */
   ratio: number;
   /** The entity's visual with its colours as they are painted: in the game, motions may change them. */
   paint: StageVisualConfig;

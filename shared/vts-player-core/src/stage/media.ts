@@ -93,10 +93,7 @@ export const EMPTY_STAGE_MEDIA: StageMedia = {
   sourceDescription: '未连接场景且未配置待机视频',
 };
 
-/**
- * Finds an interaction's background: its own waiting video, or the frame at which the previous scene was left. After
- * another interaction, the background of that one stays.
- */
+/** Finds an interaction's background: its own waiting video, or else what the previous node leaves on the screen. */
 function resolveAdvancedBackground(
   interaction: PloqInteraction | null | undefined,
   snapshot: PloqSnapshot,

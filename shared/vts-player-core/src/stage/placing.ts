@@ -14,7 +14,7 @@ import { presentWithBlock } from './reach/block.ts';
 import { drawnGeometry, type PresentedEntity } from './reach/drawn.ts';
 import { bringWithinReach } from './reach/pressables.ts';
 
-/** Computes a stage's boxes. A measured ratio of the background replaces the stored one, which endings never have. */
+/** Computes a stage's boxes. A measured ratio of the background replaces the stored one. */
 export function resolveStageSurface(
   stage: Partial<UniversalStageData>,
   width: number,

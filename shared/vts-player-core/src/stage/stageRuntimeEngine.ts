@@ -489,8 +489,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
       onSetEntityState: (id, state) => this.setEntityState(id, state),
       onResetEntityState: (id) => this.resetEntityState(id),
       onStateChange: () => this.notifyStateChange(),
-      // The callbacks are named one by one, since spreading the options would take longer than the rest of a receiver's
-      // run.
+      // The callbacks are named one by one, since spreading the options is slow.
       onLog: options.onLog,
       onAnimation: options.onAnimation,
       onVisualTransition: options.onVisualTransition,

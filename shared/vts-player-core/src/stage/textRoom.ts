@@ -1,4 +1,4 @@
-/** Estimates the room that texts take. Measuring needs a page, and stages are laid out the same without one. */
+/** Estimates the room that texts take, since the core has no page to measure them in. */
 import {
   DEFAULT_INTERACTION_LAYOUT,
   type InteractionLayout,

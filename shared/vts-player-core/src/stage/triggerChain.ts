@@ -1,4 +1,4 @@
-/** How many receivers one event may run: more than any stage needs, but a runaway chain ends before anybody notices. */
+/** How many receivers one event may run, so that a runaway chain ends soon. */
 const MAX_RECEIVER_RUNS = 10_000;
 /**
  * The deepest nesting of calls, two for each receiver that triggers the next one. It keeps the call stack from
@@ -7,8 +7,8 @@ const MAX_RECEIVER_RUNS = 10_000;
 const MAX_DEPTH = 400;
 
 /**
- * Receivers may trigger each other, and themselves, without end. This counts everything that one outside event sets off
- * and says when to stop.
+ * Receivers may trigger each other, and themselves, without end. This counts the receivers that one outside event sets
+ * off and says when to stop.
  */
 export class TriggerChain {
   private depth = 0;

@@ -67,7 +67,7 @@ export function getStageVariableSnapshot(
 }
 
 export interface StageVariableHandlers {
-  /** Called after every write. */
+  /** Called after a write. */
   onChanged: () => void;
   onLog?: LogHandler;
   /** A mutation wrote one of the story's variables. */

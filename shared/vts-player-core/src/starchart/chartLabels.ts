@@ -51,7 +51,7 @@ export function stackLabels(
   return new Map([...stacks].map(([way, stack]) => [way, { links: stack, ...sizeOf(stack) }]));
 }
 
-/** Places each stack of labels on or near its line, clear of nodes and other labels. `lines`: one for each link. */
+/** Places each stack of labels near its line, if possible clear of nodes and labels. `lines`: one for each link. */
 export function placeLabels(
   lines: readonly PlacedChartEdge[],
   stacks: Iterable<LabelStack>,

@@ -84,8 +84,8 @@ type ByHand = Pick<StarChartPresentation, 'customLayoutEnabled' | 'nodePositions
 };
 
 /**
- * Computes the automatic layout, which is slow in long stories. The result applies the author's manual positions to it
- * and is cheap enough to run on every pointer move.
+ * Computes the automatic layout, which is slow in long stories. The returned function applies the author's manual
+ * positions, and is cheap enough to run on every pointer move.
  */
 export function arrangeStarChart<N extends ChartNode>(
   nodes: readonly N[],

@@ -69,7 +69,6 @@ export class RoomForHandwork {
     return by === 0 ? point : { ...point, [this.#axis]: point[this.#axis] + by };
   }
 
-  /** Whether the box has left its row. */
   isAside(box: StarChartRect): boolean {
     return this.#aside.has(box);
   }

@@ -4,7 +4,7 @@ export function edgeKey(source: string, target: string): string {
   return `${source}>${target}`;
 }
 
-/** The empty list, shared by all nodes that lead nowhere. */
+/** An empty list that nodes without links share. */
 export const NONE: readonly string[] = [];
 
 /** Adds an id to a list. Most lists hold one id, and an empty list that grows takes more memory than a list of one. */

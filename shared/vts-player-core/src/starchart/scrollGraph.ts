@@ -25,7 +25,7 @@ export interface ScrollGraphModel {
   /** In the author's order. */
   nodes: string[];
   start: string | undefined;
-  /** Length of the longest chain of nodes that leads to the node; 0 for the start. */
+  /** Length of the longest chain that leads to the node, counted from the start. */
   depthOf: Map<string, number>;
   /** Length of the longest chain of children below the node. */
   heightOf: Map<string, number>;

@@ -3,7 +3,7 @@ import { isPlainObject } from './schemaSalvage.ts';
 
 type Raw = Record<string, unknown>;
 
-/** Makes each connection start at a handle of its source. `scenes` and `interactions` must be normalized already. */
+/** Repairs the handles at which connections start. `scenes` and `interactions` must be normalized already. */
 export function normalizeConnections(raw: unknown, scenes: unknown[] = [], interactions: unknown[] = []): Raw[] {
   if (!Array.isArray(raw)) return [];
   const sceneById = indexById(scenes);

@@ -13,7 +13,7 @@ export function normalizeLoadingScreen(raw: unknown, themes: unknown, orientatio
   }
   const stage = normalizeUniversalStageData(raw.stage) ?? {};
   const reading = PloqLoadingScreenSchema.safeParse({ stage, inheritTheme: raw.inheritTheme === true });
-  // A damaged stage is passed on unchanged. Parsing the manifest then removes the damaged parts and reports them.
+  // A damaged stage is passed on. Parsing the manifest then removes the damaged parts and reports them.
   if (!reading.success) return { stage: addLegacyBackground(stage, raw.background) as UniversalStageData };
   const screen = applyLoadingScreenTheme(healDefaultLoadingScreenSizing(reading.data), readActiveTheme(themes));
   return { stage: addLegacyBackground(screen.stage, raw.background) };

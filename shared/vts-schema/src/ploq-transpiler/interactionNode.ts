@@ -15,7 +15,7 @@ import type { PloqCondition, PloqVariableEffect } from '../ploq/stage-behaviour.
 import { type PloqTheme, resolveActiveTheme } from '../ploq/theme.ts';
 import { normalizeInteractionExits } from '../stage-branches.ts';
 
-/** Builds the package's node. Gives undefined for an interaction without exits, since players couldn't leave it. */
+/** Builds the package's node. Gives undefined for an interaction without exits, since viewers couldn't leave it. */
 export function buildInteractionNode(
   interaction: PloqInteraction,
   connections: readonly PloqConnection[],

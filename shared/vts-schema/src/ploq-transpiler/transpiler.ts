@@ -56,7 +56,7 @@ export function ploqToVts(snapshot: PloqSnapshot): VtsPackage {
   return {
     manifest: buildManifest(snapshot, start?.id ?? ''),
     story: {
-      // The nodes are merged on first use: this is the slowest step for a long work, and few callers need the result.
+      // The nodes are merged on first use: this is slow for a long work, and few callers need the result.
       get nodes() {
         merged ??= Object.fromEntries<VtsNode>([
           ...nodes.flatMap((chapter) => chapter.scenes),

@@ -15,7 +15,7 @@ export function wouldReplaceStoryFile(path: string): boolean {
   return isPloqSnapshotRelPath(pathOnDisk(path));
 }
 
-/** Gives all paths of a file one form. Windows takes "Main.json", "main.json." and "main.json::$DATA" for the same. */
+/** Converts a path for comparing. Windows takes "Main.json", "main.json." and "main.json::$DATA" for the same file. */
 function pathOnDisk(path: string): string {
   const parts = normalizePloqRelPath(path).toLowerCase().split('/');
   return parts.map((part) => part.replace(/:.*$/, '').replace(/[. ]+$/, '') || '_').join('/');

@@ -1,4 +1,4 @@
-/** Cinematic effects of a node: short visual effects over the picture, each at a certain moment. */
+/** Cinematic effects of a node: visual effects over the picture, each at a certain moment. */
 import { z } from 'zod';
 
 export const CinematicPresetSchema = z.enum([
@@ -29,13 +29,13 @@ export type CinematicClip = z.infer<typeof CinematicClipSchema>;
 /** The effects of an interaction node or a theme, one for each moment of an interaction. */
 export const CinematicFxSchema = z.object({
   enter: CinematicClipSchema.optional(),
-  /** While the interaction waits for the player. */
+  /** While the interaction waits for the viewer. */
   idle: CinematicClipSchema.optional(),
-  /** While the player's spoken or typed answer is processed. */
+  /** While the viewer answers by speaking or typing. */
   listening: CinematicClipSchema.optional(),
   /** While the time is running out. */
   urgency: CinematicClipSchema.optional(),
-  /** When the player has chosen. */
+  /** When the viewer has chosen. */
   hit: CinematicClipSchema.optional(),
   exit: CinematicClipSchema.optional(),
 });
@@ -43,7 +43,7 @@ export type CinematicFx = z.infer<typeof CinematicFxSchema>;
 
 export const SceneCinematicFxSchema = CinematicFxSchema.pick({ enter: true, exit: true });
 
-/** An object without effects, shared by all nodes that have none. */
+/** An object without effects, for nodes that have none. */
 export const EMPTY_CINEMATIC_FX: CinematicFx = Object.freeze({});
 
 export function isCinematicClipActive(clip?: CinematicClip | null): clip is CinematicClip {

@@ -92,7 +92,7 @@ const PloqExtensionViewSchema = z.object({
   lane: z.enum(['content', 'system']).optional(),
   presentation: z.enum(['fullscreen', 'sheet', 'drawer']).optional(),
   interactionPresentation: z.enum(['fullscreen', 'inline']).optional(),
-  /** "hud" overlays are hidden while a full-screen pop-up is open; "fullscreen" ones are shown above it. */
+  /** "hud" overlays lie below the pop-ups, "fullscreen" ones above. */
   overlayLayer: z.enum(['hud', 'fullscreen']).optional(),
   /** The interaction node that the view belongs to while no binding names one. */
   interactionId: z.string().optional(),
@@ -188,7 +188,7 @@ export function withoutSources(extension: PloqRuntimeExtension): PloqRuntimeExte
   return { ...extension, source: { ...extension.source, files: manifest ? { 'manifest.json': manifest } : {} } };
 }
 
-/** Makes a small record for comparing extensions. Digests replace code and sources, so every change still shows. */
+/** Makes a small record for comparing extensions, with digests in place of code and sources. */
 export function extensionFingerprint({ code: _code, css: _css, source, ...rest }: PloqRuntimeExtension) {
   return { ...rest, source: source.digest };
 }

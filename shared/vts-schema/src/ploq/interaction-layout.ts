@@ -44,18 +44,18 @@ const AT_BOTTOM: InteractionAnchor = { originLine: 100, expandDirection: 'upward
 /** Sizes are logical pixels of the stage's design size; an empty asset id means none. */
 export const InteractionLayoutSchema = z.object({
   showTitle: z.boolean().default(true),
-  /** Written by older versions only; `titleAnchor` took its place. */
+  /** Replaced by `titleAnchor`. */
   titlePosition: InteractionTitlePositionSchema.optional(),
   titleAnchor: InteractionAnchorSchema.default(AT_TOP),
   titleFontSize: clampedNumber(8, 64).default(18),
   titleTextColor: z.string().default('#f8fafc'),
   titleTextAlign: InteractionOptionTextAlignSchema.default('center'),
-  /** Written by older versions only; `optionsAnchor` took its place. */
+  /** Replaced by `optionsAnchor`. */
   optionsPosition: InteractionOptionsPositionSchema.optional(),
   optionsAnchor: InteractionAnchorSchema.default(AT_BOTTOM),
   /** The most buttons in a row; 0 puts all of them in one. */
   optionsPerRow: clampedNumber(0, 8, { int: true }).default(1),
-  /** "px": every button keeps its own size. "percent": the buttons of a row share the width. */
+  /** "px": buttons take the theme's `optionWidth`. "percent": the buttons of a row share the width. */
   optionsSizing: InteractionOptionsSizingSchema.default('px'),
   /** Caps the width of "percent" buttons; 0 is no cap. */
   optionMaxWidth: clampedNumber(0, 2000).default(0),
@@ -99,7 +99,6 @@ export const InteractionLayoutSchema = z.object({
   optionShadowOffsetX: clampedNumber(-100, 100).default(0),
   optionShadowOffsetY: clampedNumber(-100, 100).default(4),
   optionHoverBorderColor: z.string().default('#3b82f6'),
-  /** 0 is no hover shadow. */
   optionHoverShadowBlur: clampedNumber(0, 200).default(0),
   optionHoverShadowColor: z.string().default('rgba(59, 130, 246, 0.6)'),
 });

@@ -1,4 +1,4 @@
-/** Interaction nodes of the story graph: a question to the player, whose exits are the outputs of the node's stage. */
+/** Interaction nodes of the story graph: a question to the viewer, whose exits are the outputs of the node's stage. */
 import { z } from 'zod';
 import { BackgroundMusicSchema } from './background-music.ts';
 import { CinematicFxSchema } from './cinematic-fx.ts';
@@ -16,7 +16,7 @@ export const PloqInteractionSchema = z.object({
   number: z.string(),
   slugline: z.string(),
   summary: z.string().default(''),
-  /** The question put to the player. */
+  /** The question put to the viewer. */
   choicePrompt: z.string(),
   characters: z.array(z.string()).default([]),
   /** Filled by older versions only; opening a work moves them onto the stage. */
@@ -24,7 +24,7 @@ export const PloqInteractionSchema = z.object({
   canvasPosition: PloqCanvasPositionSchema.optional(),
   /** The time limit in seconds of real time. -1 waits forever; 0 settles the interaction at once without showing it. */
   timeoutSeconds: clampedNumber(-1, 120, { int: true }).default(-1),
-  /** The video that plays while the player decides. */
+  /** The video that plays while the viewer decides. */
   videoAssetId: z.string().default(''),
   videoVolume: clampedNumber(0, 100, { int: true }).default(100),
   /** With "after_video_ends", a choice takes effect only when the node's video has ended. */
@@ -36,7 +36,7 @@ export const PloqInteractionSchema = z.object({
   inheritTheme: z.boolean().default(true),
   inheritThemeBgm: z.boolean().default(true),
   inheritThemeFx: z.boolean().default(true),
-  /** Filled by older versions only. */
+  /** Used by older versions only. */
   layout: InteractionLayoutSchema.prefault({}),
   fx: CinematicFxSchema.optional(),
   /** Data that extensions keep on this node, by extension id. */

@@ -92,14 +92,14 @@ export const PloqMainSchema = z.object({
   resources: PloqEntryRef.optional(),
   runtimeExtensions: PloqEntryRef.extend({ path: z.literal(PLOQ_RUNTIME_EXTENSIONS_PATH) }).optional(),
   officialExtensions: PloqEntryRef.extend({ path: z.literal(PLOQ_OFFICIAL_EXTENSIONS_PATH) }).optional(),
-  /** Grouped by node type; the first of each group is the base theme. */
+  /** The first theme of each node type is the base theme. */
   themes: z.array(PloqThemeSchema).default(createDefaultThemes),
   /** System permissions that the work needs, such as "record" for the microphone. */
   permissions: z.array(z.string()).default([]),
   loadingScreen: PloqLoadingScreenSchema.optional(),
   commercial: PloqCommercialSchema.optional(),
   controlLayout: ControlLayoutSchema.optional(),
-  /** Whether the player's controls reappear when a surface closes. With "immersive", the default, they stay hidden. */
+  /** Whether the player's controls reappear when a surface closes. With "immersive", the default, only if paused. */
   controlsAfterSurface: z.enum(['immersive', 'restore-on-return']).optional(),
   escapeDialog: PloqEscapeDialogRefSchema.optional(),
   /** Checksums by entry path, for every entry except "main.json" itself. */

@@ -99,7 +99,7 @@ export function createMinimalPloqSnapshot(overrides: NewWork = {}): PloqSnapshot
   return { main, variables, markdown, chapters: [chapter], resources, runtimeExtensions: [] };
 }
 
-/** Enlarges a theme's option buttons: the default ones hold only five characters, and touch the picture's edge. */
+/** Enlarges a theme's option buttons: the default ones hold only a few characters, and touch the picture's edge. */
 export function withRoomyOptions(theme: PloqTheme): PloqTheme {
   if (theme.nodeType !== 'interaction') return theme;
   const optionsAnchor = { ...theme.layout.optionsAnchor, offset: -32 };

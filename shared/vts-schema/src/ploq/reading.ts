@@ -5,7 +5,7 @@
  *   so a sub-record gets all its own defaults.
  * - Null and other wrong values are issues. Loading removes such keys with a warning, and then the default applies. So
  *   don't hide a bad value behind `.catch()`.
- * - Numbers that authors set are `clampedNumber`; `z.number()` is for plain numbers that must be valid as stored.
+ * - `clampedNumber` moves a number into its range; `z.number()` takes only what is valid as stored.
  */
 import { z } from 'zod';
 

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { isPlainObject } from '../normalizers/schemaSalvage.ts';
 
-/** The kinds of assets. The pool has a folder tree for each. */
+/** The kinds of assets. The pool may have a folder tree for each. */
 export const PloqAssetKindSchema = z.enum(['images', 'videos', 'audios', 'effects', 'lottie', 'pag', 'animation']);
 export type PloqAssetKind = z.infer<typeof PloqAssetKindSchema>;
 

@@ -12,7 +12,7 @@ import {
 } from './stage-animation.ts';
 import { STAGE_ANIMATION_PRESETS, StageExitAnimationPresetSchema, stageAnimationParamFields } from './stage-motion.ts';
 
-/** The signals that the host broadcasts. COUNTDOWN_PROGRESS is a continuous stream from 0 to 1. */
+/** The host's signals. COUNTDOWN_PROGRESS is a continuous stream from 1 to 0. */
 export const STAGE_SYSTEM_SIGNALS = {
   COUNTDOWN_START: 'SYS:COUNTDOWN_START',
   COUNTDOWN_TICK: 'SYS:COUNTDOWN_TICK',
@@ -245,7 +245,7 @@ export const StageLocalVariableSchema = z.object({
 });
 export type StageLocalVariable = z.infer<typeof StageLocalVariableSchema>;
 
-/** A condition on a story variable, used by options and stage outputs. */
+/** A condition on a variable, used by options and stage outputs. */
 export const PloqConditionSchema = z.object({
   variableName: z.string(),
   operator: z.enum(['>=', '<=', '>', '<', '==', '!=']),
@@ -253,7 +253,7 @@ export const PloqConditionSchema = z.object({
 });
 export type PloqCondition = z.infer<typeof PloqConditionSchema>;
 
-/** A change of a story variable, made when the player takes an option or a stage output. */
+/** A change of a story variable, made when the viewer takes an option or a stage output. */
 export const PloqVariableEffectSchema = z.object({
   variableName: z.string(),
   operator: z.enum(['+', '-', '*', '/', '=']),

@@ -158,7 +158,7 @@ export const StageEntitySchema = z.object({
   type: StageEntityTypeSchema.default('button'),
   name: z.string().default(UNNAMED_STICKER),
   anchorMode: StageAnchorModeSchema.default('reference'),
-  /** Width divided by height of the device box in which older works placed their buttons. */
+  /** Width divided by height of the background on which older works placed their buttons. */
   referenceRatio,
   anchorCanvasId: z.string().optional(),
   canvasConfig: StageCanvasConfigSchema.optional(),
@@ -175,14 +175,14 @@ export const StageEntitySchema = z.object({
   freeAnchor: z
     .object({ anchorMode: StageAnchorModeSchema, anchorCanvasId: z.string().optional(), referenceRatio })
     .optional(),
-  /** Entities with the same track share a row of the editor's timeline. */
+  /** Id of the entity whose row of the editor's timeline this one shares. */
   timelineTrackId: z.string().nullable().optional(),
   /** If true, clicks and touches go to the entities below, as for decoration. */
   ignoreEvents: z.boolean().default(false),
   defaultVisibility: z.enum(['visible', 'hidden', 'variable_match']).default('visible'),
   visibilityCondition: StageVariableConditionSchema.optional(),
   transform: StageTransformSchema.prefault({}),
-  /** When the entity is shown, in seconds of stage time. -1 in `to` means no end. */
+  /** When the entity is shown, in seconds. -1 in `to` means no end. */
   timeWindow: z.object({ from: clampedNumber(0).default(0), to: clampedNumber(-1).default(-1) }).optional(),
   visual: StageVisualConfigSchema.prefault({}),
   progress: StageProgressConfigSchema.optional(),

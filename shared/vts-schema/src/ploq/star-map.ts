@@ -85,7 +85,7 @@ const RawPloqButtonConfigSchema = z.object({
   nodeShadowOffsetY: z.number().default(4),
   nodeShadowColor: z.string().default('rgba(0,0,0,0.4)'),
   nodeActiveShadowColor: z.string().default('rgba(225, 29, 72, 0.4)'),
-  /** Marks the player's current scene or interaction dot. */
+  /** Marks the viewer's current scene or interaction dot. */
   progressColor: z.string().default('#3b82f6'),
 
   nodeShowLabel: z.boolean().default(true),
@@ -139,11 +139,11 @@ const RawPloqButtonConfigSchema = z.object({
   chapterBtnWidth: clampedNumber(10, 500).default(30),
   chapterBtnHeight: clampedNumber(10, 500).default(30),
   chapterBtnIconAssetId: z.string().default(''),
-  /** Class name of a glyph of the icon font; empty shows none. */
+  /** Name of a built-in glyph; empty shows none. */
   chapterBtnIconName: z.string().default('mulu'),
   chapterBtnMode: ButtonModeSchema.default('icon'),
 
-  /** Shows a rewinding layer when a jump back leads to a scene that is not loaded yet. */
+  /** Shows a rewinding layer while a jump back loads its scene. */
   seekLoadingEnabled: z.boolean().default(false),
   presentation: StarChartPresentationSchema.prefault({}),
 });

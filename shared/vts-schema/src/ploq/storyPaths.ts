@@ -1,6 +1,6 @@
 import { PLOQ_OFFICIAL_EXTENSIONS_PATH, PLOQ_RUNTIME_EXTENSIONS_PATH } from './bundle-entries.ts';
 
-/** The story files at the root of a work's folder. All else there is media, build output or the system folder. */
+/** The story files at the root of a work's folder. */
 export const PLOQ_LIVE_ROOT_FILES: readonly string[] = [
   'main.json',
   'variables.json',
@@ -23,7 +23,7 @@ export function normalizePloqRelPath(path: string): string {
   return parts.join('/');
 }
 
-/** The key by which Windows and macOS compare file names. On Linux files may share one, so try the exact name first. */
+/** A key without letter case, as Windows and macOS compare names. On Linux files may share one: try the name first. */
 export const nameKey = (path: string): string => path.replaceAll('\\', '/').normalize('NFC').toLowerCase();
 
 /** Makes a function that looks up a name in a list: the exact name, else the only one with the same key. */

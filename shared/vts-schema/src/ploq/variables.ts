@@ -50,7 +50,7 @@ function typedValue(text: string, type: unknown): string | number | boolean {
   return text;
 }
 
-/** A prop or clue that the player can hold. */
+/** A prop or clue that the viewer can hold. */
 export const PloqPropSchema = z.object({
   /** The key in conditions, effects and the story state. */
   id: z.string(),
@@ -58,9 +58,9 @@ export const PloqPropSchema = z.object({
   description: z.string().default(''),
   defaultValue: VariableValueSchema,
   iconAssetId: z.string().default(''),
-  /** If true, the player keeps a found prop when the story goes back to an earlier moment. */
+  /** If true, the viewer keeps a found prop when the story goes back to an earlier moment. */
   isPersistent: z.boolean().default(true),
-  /** Shown when the player looks at the prop closely. */
+  /** Shown when the viewer looks at the prop closely. */
   detailAssetId: z.string().default(''),
   category: z.enum(['item', 'physical', 'testimony', 'timeline']).default('item'),
   relatedCharacters: z.array(z.string()).default([]),

@@ -4,7 +4,7 @@ import { readJsonRecord, writeJson } from '../../project/projectFs.ts';
 import { findReleaseNotes, type ReleaseSource } from './releases.ts';
 import { compareVersions } from './versions.ts';
 
-/** Whether this is the first start of a newer version, and what is new in it. True once for each version. */
+/** Whether this is the first start of a newer version, and what is new in it. */
 export async function checkUpdateNotice(userDataFolder: string, source: ReleaseSource): Promise<UpdateNotice> {
   const { version } = source;
   const lastSeen = await readLastSeenVersion(userDataFolder);

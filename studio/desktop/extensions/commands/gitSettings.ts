@@ -1,5 +1,5 @@
 // Checks a folder's git settings before git runs there. A work from a stranger may have settings that start programs or
-// contact servers, and even "git status" obeys some of them. The author has agreed to git alone.
+// contact servers, and even "git status" obeys some of them.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { gitOptions, SandboxCommandError } from '../../bridge/commandRules.ts';

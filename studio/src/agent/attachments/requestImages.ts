@@ -25,7 +25,7 @@ const ENCODE_CACHE_MAX = 16;
 /** The least room that a large image must find in a request: shrunk further, it would show the model little. */
 const READABLE_BYTES = 256 * 1024;
 const HISTORY_IMAGE_OMITTED_NOTE = '[历史截图超出单请求 8 张上限，此图已省略；如仍需查看请重新截图。]';
-/** The headings under which the studio adds context to a prompt. Images named below aren't the author's choice. */
+/** The headings under which the studio adds context to a prompt. Images named under them aren't the author's choice. */
 const ADDED_CONTEXT = new RegExp(`${WORKSPACE_HEADING}|【用户通过 @ 显式引入的资产上下文】`);
 
 type Bytes = Uint8Array<ArrayBuffer>;

@@ -1,4 +1,4 @@
-/** Estimates how full the model's context is before a message is sent, in the same way as the loop does. */
+/** Estimates how full the model's context is before a message is sent. */
 import { ESTIMATED_IMAGE_TOKENS, isVisionImagePath } from '#studio/core-api/imageCodec.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { parseAttachRefs } from '../attachments/mentions.ts';

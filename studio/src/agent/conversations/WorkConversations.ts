@@ -123,7 +123,7 @@ export class WorkConversations {
     return this.#activeView;
   }
 
-  /** Gives the messages that are in memory. If there are none, gives an empty list and starts to read them. */
+  /** Gives a conversation's messages. If they aren't in memory, gives an empty list and starts to read them. */
   getSessionMessages(sessionId: string): AgentUiMessage[] {
     if (this.#next) return this.#next.getSessionMessages(sessionId);
     const messages = getLruEntry(this.#contents, sessionId);
@@ -192,7 +192,7 @@ export class WorkConversations {
     this.#changeRecord(sessionId, (record) => recomputeMeta(record, messages));
   }
 
-  /** Adds a report to its conversation. The running task reads it at once, or else the next one does. */
+  /** Adds a report to its conversation. The running task reads it, or else the next one does. */
   async leaveReport({ text, sender, sessionId: asked }: AgentReport): Promise<void> {
     await this.#indexRead;
     const sessionId = this.listedOrActive(asked);

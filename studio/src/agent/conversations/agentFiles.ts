@@ -10,11 +10,11 @@ const turns = createQueues();
 interface UnwrittenText {
   text: string;
   workKey: string;
-  /** The file's content when the write failed. If it differs later, another window has written newer text. */
+  /** The file's content when the write failed. If it differs later, somebody else has written newer text. */
   held?: string | null;
 }
 
-/** Texts by path, being written or refused by a full disk. After a work closes, they wait until it is open again. */
+/** Texts by path, being written or refused by the disk. After a work closes, they wait until it is open again. */
 const unwritten = new Map<string, UnwrittenText>();
 onSaved(() => writeRefused());
 
@@ -97,7 +97,7 @@ export function agentFile(projectRoot: string | null, name: string): AgentFile |
   };
 }
 
-/** Lists the files in one of the agent's folders, with those that a full disk has refused. */
+/** Lists the files in one of the agent's folders, with those that the disk has refused. */
 export async function listAgentFiles(projectRoot: string, folder: string): Promise<string[]> {
   const path = `${agentFile(projectRoot, folder)!.path}/`;
   const tree = await getProjectBridge().readDirTreeIfExists(path.slice(0, -1));

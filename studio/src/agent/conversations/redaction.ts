@@ -1,4 +1,4 @@
-/** Removes image data from all that is stored, shown or reported. */
+/** Removes image data from messages and results. */
 import type { AgentChatMessage } from '../loop/messages.ts';
 
 const INLINE_IMAGE = /data:image\/[^\s"'<>\\)]+/gi;

@@ -19,7 +19,7 @@ export interface AgentRunState {
   pending: PendingConfirmation[];
   error: string | null;
   stallWarning: string | null;
-  /** The task ended while another conversation was shown. */
+  /** A task ended or a report came while another conversation was shown. */
   needsReview: boolean;
   /** The latest task, also after it has ended. */
   taskId: string | null;
@@ -57,7 +57,7 @@ export const agentSessionRuntime = {
 
 /** How the panel and the store reach a running task. */
 export interface SessionTaskHandlers {
-  /** With `forget`, the task leaves no transcript or checkpoint behind: its conversation is being emptied. */
+  /** With `forget`, the task leaves no transcript or checkpoint behind: its conversation is emptied or deleted. */
   stop: (options?: { forget?: boolean }) => void;
   /** The id of the queued text; null when it was refused. */
   enqueueSteering: (text: string) => string | null;

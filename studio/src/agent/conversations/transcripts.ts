@@ -1,4 +1,4 @@
-/** The model's history of a conversation. The file has a line for each compaction, then the history, then a seal. */
+/** The model's history of a conversation. The file has marks of compactions, then the history, then a seal. */
 import { isPlainObject } from '#schema';
 import { setLruEntry } from '#studio/platform/lru.ts';
 import { parseJson } from '#studio/platform/parseJson.ts';

@@ -26,6 +26,6 @@ export type AgentLoopEvent =
 
 export interface AgentEventSink {
   write: (event: AgentLoopEvent) => void;
-  /** Fires when the author stops the task. */
+  /** Fires when the task is stopped. */
   signal: AbortSignal;
 }

@@ -64,7 +64,7 @@ async function executeTool(
   }
 }
 
-/** Runs a tool, and retries after a temporary failure. The last failure gets a hint, so that the model can go on. */
+/** Runs a tool, and retries after a temporary failure. A lasting failure gets a hint for the model. */
 export async function runTool(
   tool: AgentTool,
   args: Record<string, unknown>,

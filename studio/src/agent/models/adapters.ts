@@ -8,7 +8,7 @@ import type { LlmOptions } from './request.ts';
 /** Gives the models of the chosen source. A local endpoint has one model, which also writes its summaries. */
 export function chooseAdapters(options: LlmOptions): { llm: LlmAdapter; light?: LlmAdapter } {
   if (isLocalLlmSource()) return { llm: createLocalLlmAdapter(options) };
-  // If the author has left the local model during a task, the task still has its key, which the backend doesn't know.
+  // A task that began with the local model still has that model's key, which the backend doesn't know.
   const mainKey = options.modelKey === LOCAL_MODEL_KEY ? undefined : options.modelKey;
   const llm = createServerLlmAdapter({ ...options, modelKey: mainKey });
   const modelKey = getCachedLightModelKey();

@@ -1,4 +1,4 @@
-/** The key of the backend's small model, which writes summaries. It is set whenever the model list is fetched. */
+/** The key of the backend's small model, which writes summaries. The model list names it. */
 import { isPlainObject } from '#schema';
 
 let cachedLightModelKey: string | null = null;

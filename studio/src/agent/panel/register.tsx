@@ -27,6 +27,6 @@ export function registerBuiltinAgentPanel(registry: PanelRegistry): void {
   );
   // Outside clients read and write conversations also while the panel is closed.
   void import('../conversations/store.ts');
-  // Loads the panel's code when the page is idle: it is needed in most works, but must not delay their first drawing.
+  // Loads the panel's code when the page is idle, so that it doesn't delay the first drawing.
   requestIdleCallback(() => void loadPanel());
 }

@@ -31,7 +31,7 @@ interface AskedQuestion extends Question {
   revert: () => unknown;
 }
 
-/** Gives the revert buttons' handlers and their dialog. It is drawn in the panel, which may have its own window. */
+/** Gives the revert buttons' handlers and a dialog to draw in the panel, which may have its own window. */
 export function useRevertQuestions({ activeSessionId, revertModification, revertStep }: AgentSessionControls) {
   const [asked, setAsked] = useState<AskedQuestion | null>(null);
   // An outside client can switch conversations while the dialog is open, so the dialog closes.

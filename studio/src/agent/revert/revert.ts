@@ -1,4 +1,4 @@
-/** Takes back a task or a step through the ordinary edit path, so that the revert itself can be undone. */
+/** Takes back a task or a step. The story goes back by an ordinary edit, which can be undone. */
 import type { PloqSnapshot } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';

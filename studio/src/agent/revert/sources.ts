@@ -7,7 +7,7 @@ import { createStudioExecutionContext } from '#studio/state/operations/workConte
 import type { SourceRestore } from './marks.ts';
 
 /**
- * Restores extension sources. Gives a function that removes the extensions whose folders are gone now from the work:
+ * Restores extension sources. Gives a function that removes from the work the extensions whose folders are gone now:
  * else they would keep playing, and bring their sources back at the next opening.
  */
 export async function restoreSources(work: OpenWork, restores: readonly SourceRestore[]): Promise<() => void> {

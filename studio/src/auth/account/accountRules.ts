@@ -17,7 +17,7 @@ const DOMAIN_LABEL = '[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?';
 const EMAIL_RE = new RegExp(`^[a-z0-9.!#$%&'*+/=?^_\`{|}~-]+@${DOMAIN_LABEL}(?:\\.${DOMAIN_LABEL})+$`);
 const USERNAME_RE = /^(?![\d-]+$)[\u4e00-\u9fffA-Za-z0-9][\u4e00-\u9fffA-Za-z0-9_-]{1,63}$/;
 
-/** Mobile numbers of mainland China begin with these: the first and last three digits of each range. */
+/** Ranges of the first three digits of mobile numbers in mainland China. */
 const PHONE_RANGES = [
   [130, 139],
   [145, 153],

@@ -15,7 +15,7 @@ export interface AuthUser {
 
 export interface AuthState {
   user: AuthUser | null;
-  /** True until the page first knows whether somebody is signed in. */
+  /** True until the first session check has ended. */
   loading: boolean;
   /** True while the backend is told of the sign-out, which can take a while. */
   signingOut: boolean;

@@ -160,7 +160,7 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
                 zoomOnScroll={!isEmpty}
                 zoomOnPinch={!isEmpty}
                 zoomOnDoubleClick={false}
-                // The library's own keys are off, since the studio's shortcuts already do the same.
+                // Turns off most of the library's keys, since the studio has its own shortcuts.
                 disableKeyboardA11y
                 nodesFocusable={false}
                 edgesFocusable={false}
@@ -209,7 +209,7 @@ function ChapterCanvas(props: CanvasProps & { snapshot: PloqSnapshot }) {
   );
 }
 
-/** Clears the text selection, as the browser would: the next copy is meant for the nodes, not for that text. */
+/** Clears the text selection, so that the next copy takes the nodes and not that text. */
 function letGoOfSelectedText({ target }: PointerEvent): void {
   if ((target as Element).closest('.react-flow')) getSelection()?.removeAllRanges();
 }

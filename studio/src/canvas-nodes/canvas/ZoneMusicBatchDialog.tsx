@@ -18,7 +18,7 @@ interface ZoneMusicBatchDialogProps {
   onCancel: () => void;
 }
 
-/** Sets the zone music of several nodes. It plays on without a break between nodes that have the same music. */
+/** Sets the zone music of one or more nodes. It plays on without a break between nodes that have the same music. */
 export function ZoneMusicBatchDialog({
   targetCount,
   alreadyConfiguredCount,

@@ -18,7 +18,7 @@ const STALE_CHECK_MS = 150;
 const isAssetDrag = ({ dataTransfer }: Pick<globalThis.DragEvent, 'dataTransfer'>): boolean =>
   ASSET_DRAG_TYPES.some((type) => dataTransfer?.types.includes(type));
 
-/** Makes scenes of media that are dropped on the canvas itself, not on a card. */
+/** Makes scenes of media that are dropped on the canvas. */
 export function useCanvasAssetDrop(canvas: LiveCanvas) {
   const [zones] = useState(() => createZoneTracking());
   const dragZone = useSignalStore(zones.zone);
@@ -53,7 +53,7 @@ function createZoneTracking() {
   const follow = (event: globalThis.DragEvent) => {
     if (!isAssetDrag(event)) return;
     lastActivity = performance.now();
-    // A card takes only a single file, so several always go to the canvas.
+    // A card takes only one of the work's files, so several always go to the canvas.
     const isForCard = !event.dataTransfer?.types.includes(SEVERAL_MIME);
     zone.set(isForCard && (event.target as Element).closest('[data-asset-drop-node]') ? 'node' : 'canvas');
   };

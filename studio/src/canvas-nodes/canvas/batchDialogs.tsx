@@ -4,7 +4,7 @@ import type { CanvasProps } from './props.ts';
 import { GroupNameBatchDialog } from './GroupNameBatchDialog.tsx';
 import { ZoneMusicBatchDialog } from './ZoneMusicBatchDialog.tsx';
 
-/** The dialogs that set the zone music or the group of several nodes. Setting a dialog's targets opens it. */
+/** The dialogs that set the zone music or the group of nodes. Setting a dialog's targets opens it. */
 export function useCanvasBatchDialogs({ snapshot, editor }: Pick<CanvasProps, 'snapshot' | 'editor'>) {
   const [zoneMusicTargets, setZoneMusicTargets] = useState<readonly string[] | null>(null);
   const [groupNameTargets, setGroupNameTargets] = useState<readonly string[] | null>(null);

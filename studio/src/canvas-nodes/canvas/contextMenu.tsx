@@ -35,7 +35,7 @@ function isMenuKey({ key, shiftKey, target }: KeyboardEvent): boolean {
 function findSelectedCard(): Pick<PointerPlace, 'clientX' | 'clientY'> | undefined {
   const [id] = getView().selectedNodeIds;
   if (id === undefined) return undefined;
-  // A card far from the view has no element, so the menu then opens in the middle of the canvas.
+  // A card far from the view may have no element. The menu then opens in the middle of the canvas.
   const box = (findNodeElement(id) ?? document.querySelector('.react-flow'))?.getBoundingClientRect();
   return box && { clientX: box.x + box.width / 2, clientY: box.y + box.height / 2 };
 }

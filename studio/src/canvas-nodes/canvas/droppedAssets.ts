@@ -161,7 +161,7 @@ function tellOfLeftOut(paths: readonly string[], description = ''): void {
 
 let drops = 0;
 
-/** Makes a row of scenes in the shown chapter, one for each file. Returns how many of the files are readable. */
+/** Makes a row of scenes in the shown chapter, one for each file. Returns how many have readable media. */
 async function makeScenes(
   canvas: LiveCanvas,
   shown: CanvasProps,

@@ -9,7 +9,7 @@ import type { CanvasProps } from './props.ts';
 export type FlowInstance = ReactFlowInstance<StoryCanvasNode, StoryCanvasEdge>;
 
 export interface CanvasMenu {
-  /** Where the pointer was in the window. */
+  /** Where in the window the menu opens. */
   x: number;
   y: number;
   targetNodeId?: string | null;

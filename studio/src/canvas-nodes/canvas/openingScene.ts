@@ -4,7 +4,7 @@ import { readExits } from '#studio/state/edits/connections.ts';
 
 /**
  * Finds the scene that the canvas shows first: the leftmost of the connected ones, or the upper one if several are
- * equally far left. If nodes have no stored place, the chapter is laid out to find one.
+ * equally far left.
  */
 export function findOpeningScene(chapter: PloqChapter | null): string | undefined {
   if (!chapter) return undefined;

@@ -4,7 +4,7 @@ import type { ChapterEditor } from '#studio/state/edits/chapterEditor.ts';
 export interface CanvasProps {
   /** A work that holds the shown chapter alone. */
   snapshot: PloqSnapshot | null;
-  /** The whole work, because whether a player can reach a connection depends on earlier chapters too. */
+  /** The whole work, because whether a viewer can reach a connection depends on earlier chapters too. */
   connectivitySnapshot: PloqSnapshot | null;
   /** The index of the shown chapter in the work. */
   chapterIndex: number;

@@ -5,7 +5,7 @@ import { useInPieces } from '#studio/platform/inPieces.ts';
 import { type Colors, createColorMemo, knownColors } from '#studio/connectivity/colorMemo.ts';
 
 export interface CanvasConnectivity {
-  /** The work that the canvas draws, which may lag behind the latest one. */
+  /** The work that is analysed, which may lag behind the latest one. */
   connectivitySource: PloqSnapshot | null;
   /** The colours of the connections; undefined until the work has been analysed. */
   connectivityColors: Colors | undefined;

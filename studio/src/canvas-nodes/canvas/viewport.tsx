@@ -60,7 +60,7 @@ export function CanvasViewport({
     const moved = isAsked ? moveTo(focusNodeId, FOCUS_ZOOM) : moveTo(findFirstScene(), 1);
     isPlaced.current = true;
     if (isAsked) servedSeq.current = focusNodeSeq;
-    // Only the first move can fail: later ones may be interrupted by the author.
+    // Only the first move counts as failed, since the author may interrupt later ones.
     const isMoved = (await moved) || !isFirst;
     // The canvas is shown even if the move failed, since it would stay invisible otherwise.
     onReady();

@@ -23,7 +23,7 @@ interface NodeFlexLayerProps {
   children: ReactNode;
 }
 
-/** Mounts costly content of a card only while the card is near the view. A placeholder keeps its place. */
+/** Mounts costly content of a card only while the card is near the view or in use. A placeholder keeps its place. */
 export function NodeFlexLayer({
   nodeId,
   keepMounted = false,

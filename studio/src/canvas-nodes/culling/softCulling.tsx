@@ -16,7 +16,7 @@ type OnVisibility = (isVisible: boolean) => void;
 interface Observers {
   enter: IntersectionObserver;
   exit: IntersectionObserver;
-  /** How many cards are observed. The last one disconnects the observers, which would keep the canvas in memory. */
+  /** How many cards are observed. At 0 the observers are disconnected, since they would keep the canvas in memory. */
   cards: number;
 }
 
@@ -114,7 +114,7 @@ function attachSoftCulling(nodeId: string, onVisibility: OnVisibility): () => vo
   };
 }
 
-/** Makes the observers report every card again, after the whole view has moved. */
+/** Makes the observers report every card again. While culling is off, only stops them. */
 export function refreshCulling(): void {
   for (const element of registrations.keys()) {
     const observers = getSharedObservers(rootOf(element));
@@ -146,7 +146,7 @@ export function setMountingAhead(isOn: boolean): void {
 
 export const useStartsCulled = (): boolean => useInCanvasScope() && !isMountingAhead;
 
-/** Whether the node is too far from the view to be drawn in full. On the canvas it is, until it is reported near. */
+/** Whether the node is too far from the view to be drawn in full. */
 export function useSoftCulling(nodeId: string): boolean {
   const isCullable = useInCanvasScope() && typeof IntersectionObserver !== 'undefined';
   const [isCulled, setIsCulled] = useState(useStartsCulled());

@@ -74,7 +74,7 @@ export function getVisibleCanvasChapter(snapshot: PloqSnapshot | null | undefine
   return snapshot?.chapters[0] ?? null;
 }
 
-/** Lists the connections to draw. Those that leave the chapter or start at a deleted exit are stored, but not drawn. */
+/** Lists the connections to draw, without those that leave the chapter or an interaction's deleted exit. */
 function buildEdges(snapshot: PloqSnapshot, chapterIndex: number): DerivedCanvasEdge[] {
   const nodes = new Map<string, StoryNode>();
   for (const { scenes, interactions } of snapshot.chapters) {
@@ -92,7 +92,7 @@ function buildEdges(snapshot: PloqSnapshot, chapterIndex: number): DerivedCanvas
   });
 }
 
-/** Edges have no text, since the exits' names are on the cards. `isOption` marks edges from an interaction's exits. */
+/** Edges have no text, since the exits' names are on the cards. `isOption` marks edges from an interaction. */
 function deriveEdgeLabel(sourceHandle: string): { label: string; isOption: boolean } {
   return { label: '', isOption: sourceHandle.startsWith('option-') || sourceHandle === TIMEOUT_HANDLE_ID };
 }

@@ -1,6 +1,6 @@
 /**
- * Decides whether a card would look the same with new data, and so need not be drawn again. Every node is checked each
- * time the graph is built, so each test stops at the first difference. The canvas itself draws selection and position.
+ * Decides whether a card would look the same with new data, and so need not be drawn again. The canvas itself draws
+ * selection and position.
  */
 import type { PloqCondition, PloqVariableEffect, PloqZoneMusic, UniversalStageData } from '#schema';
 import type { CommercialSummaries } from '#studio/state/commercial/summaries.ts';

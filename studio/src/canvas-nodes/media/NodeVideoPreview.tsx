@@ -21,7 +21,7 @@ interface NodeVideoPreviewProps {
   videoSrc: string;
   previewAssetId?: string | undefined;
   posterUrl?: string | undefined;
-  /** Shown in place of a video that is missing or can't be played. */
+  /** Shown in place of a video that is missing or can't be loaded. */
   fallback?: ReactNode;
   cornerBadges?: ReactNode;
 }

@@ -7,7 +7,7 @@ import type { CloudDownloadItem } from '#studio/state/downloads/store.ts';
 import { classifyCloudMedia, type MediaKind } from './mediaKinds.ts';
 import { bindNodeDownload, unbindNodeDownload } from './nodeDownloads.ts';
 
-/** Reads a dragged cloud asset. Any page can start a drag, so the data are checked and the open project is set here. */
+/** Reads a dragged cloud asset. Other programs can start such drags too, so the data are checked. */
 export function readCloudAsset(text: string, projectRoot: string): CloudDownloadItem | null {
   const data = parseJson(text);
   if (!isPlainObject(data)) return null;

@@ -29,7 +29,7 @@ interface ExitRow extends Pick<UnifiedLogicalExit, 'id' | 'name' | 'handleId'> {
   effects: readonly string[];
 }
 
-/** The card of an interaction, where the player chooses. Each choice is an exit, with its conditions and effects. */
+/** The card of an interaction, where the viewer chooses. Each choice is an exit, with its conditions and effects. */
 function InteractionNode({ id, data }: InteractionNodeProps) {
   const rows = useExitRows(data);
   const layoutKey = JSON.stringify([
@@ -249,7 +249,7 @@ function Pills({ kind, texts }: { kind: 'condition' | 'effect'; texts: readonly 
   ));
 }
 
-/** The handle of the connection that the story takes when the player doesn't choose in time. */
+/** The handle of the connection that the story takes when the viewer doesn't choose in time. */
 function TimeoutHandle({ isShown = false }: { isShown?: boolean }) {
   const { t } = useLanguage();
   return (

@@ -11,7 +11,7 @@ interface StoryCardProps {
   id: string;
   data: StoryCanvasNode['data'];
   className?: string | undefined;
-  /** On which sides the card has handles. */
+  /** The sides on which invisible strips lead to the handles. */
   handleSides?: ComponentProps<typeof HandleHoverCorridor>['sides'];
   children: ReactNode;
 }

@@ -4,7 +4,7 @@ import type { PloqZoneMusic } from '#schema';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { fileNameOf } from '#studio/state/files/assetKinds.ts';
 
-/** Names the node's group under the card's left corner. The path overview folds each group into one node. */
+/** Names the node's group under the card's left corner. The star chart folds each group into one node. */
 export function GroupNameTag({ name }: { name: string }) {
   const { t } = useLanguage();
   if (!name) return null;

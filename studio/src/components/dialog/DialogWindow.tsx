@@ -155,7 +155,7 @@ export function DialogWindow({
   );
 }
 
-/** The focused element and its ancestors. Empty if nothing had the focus, or nothing had it when the menu opened. */
+/** The focused element and its ancestors. Empty if nothing has the focus, or had it before the opener's menu. */
 function pathToOpener(focused: Element | null): HTMLElement[] {
   return focused?.closest('[data-gives-focus-back="false"]') ? [] : withAncestors(focused);
 }

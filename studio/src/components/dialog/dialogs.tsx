@@ -8,7 +8,7 @@ export type DialogComponent = ComponentType<never>;
 export type DialogProps = Readonly<Record<string, unknown>>;
 
 export interface DialogOptions {
-  /** Names the dialog. If one of this name is open, no second one opens, and its window comes to the front. */
+  /** Identifies the dialog. If one with this id is open, no second one opens, and its window comes to the front. */
   id?: string;
   zIndex?: number;
   /** Aborting it closes the dialog without an answer. */
@@ -75,7 +75,7 @@ export function DialogProvider({ children }: { children: ReactNode }) {
   return <DialogContext value={stack}>{children}</DialogContext>;
 }
 
-/** Draws every open dialog, the newest on top. */
+/** Draws every open dialog. */
 export function DialogHost() {
   const { dialogs } = useDialog();
   return dialogs.map((instance) => <DialogLayer key={instance.id} instance={instance} />);

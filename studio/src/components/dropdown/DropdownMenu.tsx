@@ -17,7 +17,7 @@ export interface DropdownMenuProps {
   onPick?: (id: string) => void;
   /** Further content after the items. */
   children?: (close: () => void) => ReactNode;
-  /** For context menus, in place of a trigger: where the pointer was. */
+  /** For context menus, in place of a trigger: where the menu opens. */
   anchorPoint?: { x: number; y: number };
   align?: 'start' | 'center' | 'end';
   side?: 'top' | 'bottom' | 'left' | 'right';

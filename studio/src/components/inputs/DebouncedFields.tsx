@@ -175,8 +175,8 @@ export function DebouncedNumberField({
 }
 
 /**
- * Filters what is typed into a number field. Without this, a typed letter would delete the selected number, and wide
- * digits and points, as in "3。5", would be lost.
+ * Filters what is typed into a number field. Without this, a typed letter would delete the selected number, and a wide
+ * point, as in "3。5", would be lost.
  */
 function typeNumber(event: InputEvent<HTMLInputElement>): void {
   const text = toHalfWidth(event.data);

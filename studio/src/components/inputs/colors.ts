@@ -14,7 +14,7 @@ const COLOR_CACHE_LIMIT = 500;
 
 const clampAlpha = (alpha: number): number => Math.min(1, Math.max(0, alpha));
 
-/** Reads any CSS colour. A text that is no colour counts as black. */
+/** Reads a CSS colour. A text that is no colour counts as black. */
 export function parseToRgba(text: string | null | undefined): RgbaColor {
   if (!text || text === 'transparent' || text === 'none') return NO_COLOR;
   const known = COLOR_CACHE.get(text);
@@ -51,7 +51,7 @@ function parseFunction(text: string): RgbaColor | undefined {
   return { r: Math.round(r), g: Math.round(g), b: Math.round(b), a: clampAlpha(a) };
 }
 
-/** Has the browser convert any CSS colour to "#rrggbb" or "rgba(...)", the two notations that are read here. */
+/** Has the browser convert a colour like "red" to "#rrggbb" or "rgba(...)", the two notations that are read here. */
 function normalise(text: string): string {
   const context = document.createElement('canvas').getContext('2d');
   if (!context) return '';

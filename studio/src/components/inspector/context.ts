@@ -13,7 +13,7 @@ export interface InspectorContextInput extends Omit<
   recentWrites?: RecentWrites;
 }
 
-/** Pairs of fields that always have the same value: a scene's length is stored under two names. */
+/** Pairs of fields that always have the same value: a scene's length has two names. */
 const MIRRORS: Readonly<Record<string, string>> = { totalDuration: 'duration', duration: 'totalDuration' };
 const mirrorOf = (path: string) => (Object.hasOwn(MIRRORS, path) ? MIRRORS[path] : undefined);
 

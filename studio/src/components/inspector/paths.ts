@@ -10,9 +10,7 @@ export function getValueByPath(record: unknown, path: string): unknown {
   return path.split('.').reduce((value, segment) => (isObject(value) ? value[segment] : undefined), record);
 }
 
-/**
- * Copies the record with the value at a dotted path changed. Missing objects on the way are added; lists stay whole.
- */
+/** Copies the record with the value at a dotted path changed. A value on the way that is no object becomes one. */
 export function setValueByPath(record: InspectorRecord | undefined, path: string, value: unknown): InspectorRecord {
   if (!path) return record ?? {};
   const [segment = '', ...rest] = path.split('.');

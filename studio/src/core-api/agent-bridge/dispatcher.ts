@@ -32,7 +32,7 @@ export interface AgentBridgeHost {
 export interface AgentReport {
   text: string;
   sender: AgentSender;
-  /** The conversation that asked for the job. An outside client has none. */
+  /** The conversation that asked for the job, or the id of an outside client. */
   sessionId?: string;
 }
 

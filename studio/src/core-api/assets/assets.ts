@@ -41,7 +41,7 @@ const tidy = (path: string) => logicalAssetPath(path.trim()).replaceAll('\\', '/
 const keyOf = (path: string) => nameKey(tidy(path));
 const locatorOf = ({ ossKey, url, name, id }: PloqAssetEntry) => tidy(ossKey || url || name || id);
 
-/** Lists the project's media files, then those that only its resource pool names. */
+/** Lists the media files below a folder, then the others that the work's resource pool names. */
 export async function listMediaAssets(
   wanted: MediaKind | 'all',
   subDir: string,

@@ -122,7 +122,7 @@ async function askBackend(body: FormData, signal: AbortSignal | undefined) {
   throw new StudioApiError(answer.code, answer.message || `视频理解接口返回 ${response.status}`, raw);
 }
 
-/** Stops waiting for a call when the signal fires, since calls through the main process ignore the signal. */
+/** Stops waiting for a call when the signal fires, since the main process doesn't stop such a call. */
 function untilAborted<Result>(call: Promise<Result>, signal: AbortSignal | undefined): Promise<Result> {
   return new Promise((resolve, reject) => {
     const abort = () => reject(signal?.reason);

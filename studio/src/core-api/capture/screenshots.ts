@@ -9,7 +9,7 @@ import { findCaptureOverlays, findSurfaces } from './surfaces.ts';
 
 const CAPTURE_DIR = 'agent-uploads/captures';
 
-/** Gives a function that asks the main process for a screenshot. Its error messages still begin with their code. */
+/** Gives a function that asks the main process for a screenshot. */
 export function requireCamera(code: string, subject: string) {
   const desktop = globalThis.vantoroDesktop;
   if (!desktop) throw new StudioApiError(`${code}_DESKTOP_ONLY`, `${subject}仅支持桌面端`);
@@ -27,7 +27,7 @@ export function twoFrames(timeoutMs: number): Promise<boolean> {
 
 const REST_TIMEOUT_MS = 5000;
 
-/** Waits until a surface stops moving: after it was opened or fitted, it is animated into its place. */
+/** Waits up to 5 s for a surface to stop moving: after it was opened or fitted, it is animated into its place. */
 export async function waitUntilAtRest(name: CaptureSurface): Promise<void> {
   const placeOf = () => JSON.stringify(findSurfaces(name)[0]?.getBoundingClientRect());
   const isGliding = () =>
@@ -71,7 +71,7 @@ export function imageResult({ dataUrl, ...metadata }: Capture, savedPath?: strin
   return { kind: 'image-result', data: { ...metadata, ...(savedPath && { savedPath }) }, images: [{ url: dataUrl }] };
 }
 
-/** Saves a screenshot in the project, so that it outlasts the conversation. Gives its path; none when that fails. */
+/** Saves a screenshot in the project, so that it outlasts the conversation. Gives its path, or undefined on failure. */
 export async function saveCapture(
   { dataUrl }: Capture,
   name: string,

@@ -62,7 +62,7 @@ export async function restoreCodeCheckpoint(
   return answer?.ok === true;
 }
 
-/** Tools write sources only through this or `runBesideSources`, so changed code runs only after the author agrees. */
+/** Runs a write into the sources. What a tool has changed runs only after the author agrees. */
 export const changeSources = <Result>(
   { projectRoot, caller }: StudioExecutionContext,
   change: () => Promise<Result>,

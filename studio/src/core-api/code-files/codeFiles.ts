@@ -1,4 +1,4 @@
-/** The project's source and text files. All can be read; only extensions under development can be written. */
+/** Reads the project's source and text files, and writes those of extensions under development. */
 import { PLOQ_RUNTIME_EXTENSIONS_PATH } from '#schema';
 import type { TreeNode } from '#studio/platform/desktopBridge.ts';
 import { suffixOf } from '#studio/state/files/assetFiles.ts';

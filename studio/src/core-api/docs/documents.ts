@@ -1,4 +1,4 @@
-/** Lists, reads, searches and writes the author's scripts and plans, in pieces that fit a model's context. */
+/** Lists, reads, searches and writes the author's scripts and plans. Long texts are read in pieces. */
 import { setLruEntry } from '#studio/platform/lru.ts';
 import { versionOf } from '#studio/state/files/changeText.ts';
 import { keepOriginal } from '#studio/state/files/originals.ts';
@@ -39,7 +39,7 @@ async function findDocuments({ fs }: StudioExecutionContext): Promise<ProjectFil
 const readIfPossible = async (path: string, { fs }: StudioExecutionContext) =>
   isPdfPath(path) ? null : readAsText(path, fs).catch(() => null);
 
-/** Cached text lengths by file version, since every keystroke after an "@" lists the documents. */
+/** Cached text lengths by file version, since typing after an "@" lists the documents. */
 const knownLengths = new Map<string, number>();
 const MAX_KNOWN_LENGTHS = 5000;
 

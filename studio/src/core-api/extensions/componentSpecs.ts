@@ -1,4 +1,4 @@
-/** The rules for each kind of view that a model can write. */
+/** The rules for each part of an extension that a model can write. */
 import { INTERACTION_SELECTION_MODEL } from '#schema';
 
 const CONTRACTS = [

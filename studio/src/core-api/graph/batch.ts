@@ -91,7 +91,7 @@ function resolveMount(found: FoundChapter, request: BranchRequest): Mount | unde
 const resolveExistingNodeId = ({ scenes, interactions }: PloqChapter, key: string): string | undefined =>
   [...scenes, ...interactions].find(({ id, label, number }) => [id, label, number].includes(key.trim()))?.id;
 
-/** Finds the new scene to which an option leads. If its scene name matches none, the option stays unconnected. */
+/** Finds the new scene to which an option leads. If no scene has the wanted name, the option stays unconnected. */
 function resolveOptionTargetIndex(option: OptionItem, scenes: readonly SceneItem[]): number | undefined {
   const { label, targetIndex } = option;
   if (targetIndex !== undefined) {
@@ -169,7 +169,7 @@ function buildBranch(draft: ChapterDraft, request: BranchRequest, mount: Mount |
   };
 }
 
-/** Adds connections between nodes. A name refers to a new scene first, then to a node that the chapter already had. */
+/** Adds connections between nodes. A name refers to a new scene first, then to any other node of the chapter. */
 function applyMergeConnections(
   draft: ChapterDraft,
   created: readonly PloqScene[],

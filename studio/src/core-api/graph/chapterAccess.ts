@@ -5,7 +5,7 @@ import type { StudioExecutionContext } from '#studio/state/operations/executionC
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 
 export interface InChapter {
-  /** Counted from 0. When absent, the chapter on screen is meant. */
+  /** Counted from 0. When absent, the context's active chapter is meant. */
   chapterIndex?: number;
 }
 

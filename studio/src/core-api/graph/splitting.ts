@@ -28,7 +28,7 @@ export async function splitScene(params: SplitRequest, context: StudioExecutionC
     part1VideoAssetId: part1 || video,
     part2VideoAssetId: part2 || video,
   };
-  // Tries the split on the graph first: cutting the video takes minutes, and a refused split would leave clips behind.
+  // Tries the split on the graph first: cutting the video is slow, and a refused split would leave clips behind.
   const trial = splitSceneGraph(chapter, uncut).scene1;
   const needsCut = video && !part1 && !part2 && globalThis.vantoroDesktop;
   const clips = needsCut ? await cutVideo(video, trial.totalDuration, context) : {};

@@ -53,7 +53,7 @@ export function summarizeChapterTopology(chapter: PloqChapter, outgoing: Outgoin
   };
 }
 
-/** Follows the story from its entry to the first open end. Null if it forks, loops or ends in a victory before that. */
+/** Follows the story from its entry to where it can go on. Null if it forks, loops or ends in a victory before that. */
 function findSuggestedMount({ scenes }: PloqChapter, outgoing: OutgoingBySource, openEnds: OpenEnd[]): OpenEnd | null {
   const entry = scenes.find(({ isEntry }) => isEntry);
   if (!entry) {
@@ -73,7 +73,7 @@ function findSuggestedMount({ scenes }: PloqChapter, outgoing: OutgoingBySource,
   return null;
 }
 
-/** The node and the exit that a new node is connected to. Without a handle the node has no free exit. */
+/** The node and the exit that a new node is connected to. */
 export interface Mount {
   nodeId: string;
   handleId?: string;

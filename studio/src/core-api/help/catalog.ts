@@ -20,7 +20,7 @@ const words = (list: string) => list.split(', ');
 
 export const GUIDE_NOTE = `设计指南（用 help_readOfficialDoc 读取）：${DESIGN_GUIDE.address}`;
 
-/** Results keep this order, so the guides for authors stand first. */
+/** Lists keep this order, so the guides for authors stand first. */
 export const OFFICIAL_DOCS_CATALOG: readonly OfficialDoc[] = [
   {
     docId: 'studio-product-map',

@@ -29,7 +29,7 @@ export async function searchOfficialDocs(keyword: string): Promise<DocHit[]> {
   const texts = await loadTexts();
   const inText = OFFICIAL_DOCS_CATALOG.filter((doc) => !listed.includes(doc)).flatMap((doc) => {
     const text = texts.get(doc.repoPath) ?? '';
-    // Only texts with a match are split into lines, since a search runs at every keystroke of a mention.
+    // Only texts with a match are split into lines, since typing a mention runs many searches.
     const line = hasNeedle(text) && linesOf(text).find(hasNeedle);
     return line ? [{ ...briefOf(doc), snippet: line.trim() }] : [];
   });

@@ -60,7 +60,7 @@ function resolvePreset(filter = ''): FilterKey {
   return preset.key;
 }
 
-/** Percentages such as thirds add up to slightly more than 100. */
+/** Percentages such as thirds can add up to slightly more than 100. */
 const WHOLE = 100 + 1e-6;
 
 function cropWithin(picture: Picture, { xPct, yPct, widthPct, heightPct }: Region): HTMLCanvasElement {

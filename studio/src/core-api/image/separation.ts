@@ -93,7 +93,7 @@ async function materializeResult(taskId: string, result: AiLayerResult, source: 
     localizeFailed,
     layers: layers.map(({ isBase, xPct, yPct, widthPct }, i) => ({
       name: nameOf(i),
-      // Find it by address: files are numbered differently, so a layer's name may be another layer's file name.
+      // Finds the file by address: files are numbered differently, so a layer's name may be another layer's file name.
       path: fileOf(urls[i]!),
       isBase,
       xPct,

@@ -1,4 +1,4 @@
-/** Mentions of the stickers on all stages of a work. */
+/** Mentions of the stickers on a work's stages. */
 import {
   EndingTypeSchema,
   type PloqSnapshot,
@@ -36,7 +36,7 @@ const withKeys = (locations: readonly StickerLocation[]) =>
     })),
   );
 
-/** Gives the mention of a sticker on the edited stage; none on a preset, which isn't part of the work. */
+/** Gives the mention of a sticker on the edited stage; undefined on a preset, which isn't part of the work. */
 export function stickerMention(
   snapshot: PloqSnapshot,
   { targetType, targetId, endingVariant = 'failure' }: StageAddress,

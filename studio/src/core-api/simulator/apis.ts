@@ -18,7 +18,7 @@ import type { StoryBridgeDriver } from '../simulatorProtocol.ts';
 import { ensureSimulatorReady } from './readiness.ts';
 
 const NONE = z.object({});
-/** Playing changes nothing that is stored, so the author isn't asked. */
+/** Playing doesn't change the work, so by default the author isn't asked. */
 const CONTROL = {
   category: 'simulator',
   access: 'mutation',
@@ -31,7 +31,7 @@ const stateOf = async (player: StoryBridgeDriver) => (await player.getRuntimeSta
 
 const RUNNING = ['loading', 'playing', 'waiting_interaction', 'pending_transition'];
 
-/** Defines an operation that sends a command to the player. Most get no answer, so the result only repeats the call. */
+/** Defines an operation that sends a command to the player. */
 function command<Parameters extends z.ZodObject>(
   id: `simulator.${string}`,
   about: { title: string; description: string; parameters: Parameters },

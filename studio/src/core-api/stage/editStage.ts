@@ -78,7 +78,7 @@ export function replaceEntity(stage: UniversalStageData, old: StageEntity, entit
   stage.entities = stage.entities.with(stage.entities.indexOf(old), entity);
 }
 
-/** Finds the interaction that has the stage; none for the loading screen and the endings of scenes. */
+/** Finds the interaction that has the stage; undefined for the loading screen and the endings of scenes. */
 export function interactionOf(work: PloqSnapshot, target: Target): PloqInteraction | undefined {
   if (target.targetType === 'loading') return undefined;
   return work.chapters[target.chapterIndex ?? 0]?.interactions.find(({ id }) => id === target.nodeId);

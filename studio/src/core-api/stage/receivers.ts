@@ -72,7 +72,7 @@ export const stageReceiverInputSchema = patchOf(StageSignalReceiverSchema).exten
     .optional(),
 });
 
-/** Completes and checks a receiver. Each correction is added to `notes`. */
+/** Completes and checks a receiver. Warnings are added to `notes`. */
 export function normalizeStageReceiver(
   input: z.output<typeof stageReceiverInputSchema>,
   work: PloqSnapshot,

@@ -22,7 +22,7 @@ export function validateTypedVariableValue(
   context.addIssue({ code: 'custom', path: ['defaultValue'], message: 'defaultValue 必须与变量 type 一致' });
 }
 
-/** Finds the variables that a sticker shows, compares or changes, as they are written there. */
+/** Finds the variables that a sticker shows, compares or changes. */
 export function* variablesNamedIn(part: unknown): Generator<string> {
   if (Array.isArray(part)) for (const item of part) yield* variablesNamedIn(item);
   if (!isPlainObject(part)) return;

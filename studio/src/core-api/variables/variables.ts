@@ -236,7 +236,7 @@ function countCleaned(before: PloqSnapshot, after: PloqSnapshot) {
   };
 }
 
-/** A use on an exit or a sticker. For a sticker of an ending, the "interaction" is a scene. */
+/** A use on an exit or a sticker. On an ending's stage, the "interaction" is a scene. */
 interface VariableUse {
   chapterIndex: number;
   chapterUnitId: string;

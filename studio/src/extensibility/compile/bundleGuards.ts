@@ -1,6 +1,6 @@
-// Checks compiled extensions. They share the player's copy of Vue: one of their own would not see the player's state.
+// Checks compiled extensions. The player hands them Vue, so they must not contain a copy of it.
 
-/** Texts that appear in a bundle only when it contains a copy of Vue. */
+/** Texts that are taken for signs of a copy of Vue in a bundle. */
 const PLAYER_FRAMEWORK_BUNDLE_MARKERS = [
   '__v_isVNode',
   'createRenderer(',

@@ -31,10 +31,10 @@ function ensureExtensionCompilerInitialized(): Promise<void> {
   return startUp;
 }
 
-/** Marks errors thrown by `load`, whose messages already name the file and line. */
+/** Marks errors thrown by `load`, whose messages are shown as they are. */
 const IS_LOCATED = 'located';
 
-/** Joins an entry and all that it imports into one text. `inputs` are the paths of the modules that went in. */
+/** Joins an entry and its modules into one text. `inputs` are the paths of the modules. */
 export async function bundle(
   entry: string,
   { name, namespace, resolve, load }: ModuleSource,

@@ -34,7 +34,7 @@ export async function compileUnlessKept<Result>(
   return result;
 }
 
-/** Gives the cached entry unless an input has changed. Throws on a damaged one, which the compile replaces. */
+/** Gives the cached entry unless an input has changed. Throws on a damaged entry, which the compile replaces. */
 async function findKept<Result>(store: Cache, address: string, read: SourceReader): Promise<Kept<Result> | undefined> {
   const kept = (await (await store.match(address))?.json()) as Kept<Result> | undefined;
   const isSame = async ([path, digest]: Kept<Result>['inputs'][number]) =>

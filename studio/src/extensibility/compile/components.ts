@@ -1,4 +1,4 @@
-/** Compiles a single-file component into a module, and into styles that apply to its own elements only. */
+/** Compiles a single-file component into a module and scoped styles. */
 import {
   compileScript,
   compileStyle,
@@ -64,7 +64,7 @@ function findRefusal({ customBlocks, script, scriptSetup, template, styles }: SF
   return undefined;
 }
 
-/** A cache, since every save compiles all components twice. The parser gives the same descriptor for the same text. */
+/** A cache, since a save compiles unchanged components again. The parser gives their earlier descriptors back. */
 const compiledCode = new WeakMap<SFCDescriptor, { id: string; code: string }>();
 
 function compileCode(descriptor: SFCDescriptor, id: string): string {
@@ -134,12 +134,12 @@ function compileRender(descriptor: SFCDescriptor, id: string, script: ReturnType
 
 type NodeTransform = NonNullable<NonNullable<SFCTemplateCompileOptions['compilerOptions']>['nodeTransforms']>[number];
 
-/** A function of the module, since the compiler keeps its last options, with all that a closure in them refers to. */
+/** Not a closure: the compiler keeps its last options in memory, with all that they refer to. */
 const transformFileNames: NodeTransform = (node, { root }) => {
   if (node === root) makeFileNamesRelative(root.children);
 };
 
-/** Puts "./" before plain file names: the compiler imports only names with a dot, but authors write "a.png" too. */
+/** Puts "./" before plain file names such as "a.png", which the compiler wouldn't import. */
 function makeFileNamesRelative(nodes: NonNullable<SFCTemplateBlock['ast']>['children']): void {
   const relative = (url: string) => url.replace(/^(?![.~@#]|\/\/|[a-z][\w+.-]*:|$)/i, './');
   for (const node of nodes) {

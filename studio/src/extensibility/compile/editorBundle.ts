@@ -43,7 +43,7 @@ function virtualExtensionFsPlugin(read: SourceReader): ModuleSource {
   };
 }
 
-/** Bundles the entry and its imports. JSX becomes calls of `h` and `Fragment`, which its file has to define. */
+/** Bundles the entry and its imports. JSX uses `h` and `Fragment`, which its file has to define. */
 export async function bundleExtensionEntry(entryFileName: string, read: SourceReader): Promise<string> {
   const modules = virtualExtensionFsPlugin(readingOnce(read));
   const { text } = await bundle(entryFileName, modules, { format: 'esm', jsxFactory: 'h', jsxFragment: 'Fragment' });

@@ -6,7 +6,7 @@ import { packageNameOf, SUFFIXES } from './modulePaths.ts';
 
 const PACKAGE_ROOTS = ['node_modules', 'vendor'];
 
-/** Matches imports that can't be packages: addresses, absolute paths and names like "node:fs". */
+/** Matches imports that can't be packages, such as addresses, absolute paths and "node:fs". */
 const NO_PACKAGE_RE = /^\/|[\\:?#]/;
 
 export function resolveRuntimeDependencies({

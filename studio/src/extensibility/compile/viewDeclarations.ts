@@ -1,4 +1,4 @@
-/** The views that a runtime extension's entry declares, read from its source. Only literals count. */
+/** The views that a runtime extension's entry declares, read from its source. They have to be literals. */
 import type { PloqExtensionView } from '#schema';
 import { type Expression, parseEntry, type Statement } from './entrySyntax.ts';
 
@@ -12,7 +12,7 @@ type Node =
 /** Reads one field. `label` names it in error messages. */
 type FieldReader = (node: Node, label: string) => unknown;
 
-/** Reads the views that the entry declares. The schema of the work's record checks the rest. */
+/** Reads the views that the entry declares. The schema of the work's record checks them further. */
 export function readRuntimeArtifactViews(source: string, extensionId: string): PloqExtensionView[] {
   const exported = findDefaultExport(parseEntry(source).program.body);
   if (!exported) throw new Error('运行入口缺少 default-export RuntimeVueExtension 声明');

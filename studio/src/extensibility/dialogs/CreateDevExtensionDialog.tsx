@@ -23,7 +23,7 @@ export interface CreateDevExtensionDialogProps {
   onCancel: () => void;
 }
 
-/** Asks for a new extension's name, folder and starter; its opener creates it. */
+/** Asks for a new extension's name, folder and starter. `onConfirm` creates it. */
 export const CreateDevExtensionDialog = (props: CreateDevExtensionDialogProps) => props.open && <Form {...props} />;
 
 function Form({ takenIds, onConfirm, onCancel }: CreateDevExtensionDialogProps) {

@@ -1,4 +1,4 @@
-/** Dialogs that show an extension and its README, whether it is installed, offered or under development. */
+/** Dialogs that show an extension and its README. */
 import { FolderOpen, Package, RefreshCw } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';

@@ -1,4 +1,4 @@
-/** Runs editor extensions. Activations of one extension run in turn, and only the latest takes effect. */
+/** Runs editor extensions. Of several activations of one extension, only the latest takes effect. */
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { createQueues } from '#studio/platform/queue.ts';
@@ -11,7 +11,7 @@ const PATIENCE_SECONDS = 5;
 
 const inExtensionOrder = createQueues();
 const activationGenerationByExtension = new Map<string, number>();
-/** The host object of each extension's latest activation. Those of earlier ones can't register anything. */
+/** The host object of each running extension. Its earlier host objects can't register anything. */
 const runningHostByExtension = new Map<string, object>();
 
 /** Gives a test that is true until the extension is activated or deactivated again. */
@@ -33,7 +33,7 @@ async function loadExtensionModule(sourceText: string): Promise<{ activate?: unk
   }
 }
 
-/** Activates an extension. It never rejects: a failure goes to the extension's status and to the log. */
+/** Activates an extension. Never rejects: a failure goes to the extension's status and to the log. */
 export function activateExtension(id: string, sourceText: string): Promise<void> {
   nextGeneration(id);
   const isCurrent = whileUntouched(id);

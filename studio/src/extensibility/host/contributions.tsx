@@ -1,6 +1,6 @@
 /**
- * Wraps the labels, icons and views that an extension registers. The workbench draws them in its own frame, so an error
- * in one would otherwise crash the whole workbench, at every start.
+ * Wraps the labels, icons and views that an extension registers. An error in one of them would otherwise crash the
+ * whole workbench, at every start.
  */
 import { type ComponentType, isValidElement, type ReactNode } from 'react';
 import { isPlainObject } from '#schema';

@@ -1,7 +1,7 @@
 /**
  * Keeps extensions off that have frozen the studio. An endless loop in an editor extension stops the whole page, so a
- * note is in the browser's storage while an extension starts. A note that an earlier page has left there means that the
- * extension hung, and it stays off until the author reloads it.
+ * note is in the browser's storage while an extension starts. If an earlier page has left a note there, the extension
+ * stays off until the author reloads it.
  */
 import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 

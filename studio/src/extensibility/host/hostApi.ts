@@ -23,7 +23,7 @@ export interface UpperParts {
 
 let loadUpperParts = async (): Promise<UpperParts> => ({});
 
-/** Sets the function that loads the upper parts. It is called when an extension runs, since most authors have none. */
+/** Sets the function that loads the upper parts. It is called only when an extension runs. */
 export function provideUpperParts(load: () => Promise<UpperParts>): void {
   loadUpperParts = load;
 }

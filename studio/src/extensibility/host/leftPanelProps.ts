@@ -1,4 +1,4 @@
-/** The props of an extension's panel in the left sidebar. They let it do the same as the studio's own panels there. */
+/** The props of an extension's panel in the left sidebar. */
 import { useMemo } from 'react';
 import type { PloqMain, PloqMeta, PloqResources, PloqVariablesFile, VtsPackage } from '#schema';
 import { withMeta, withResources } from '#studio/state/document/metaEdits.ts';

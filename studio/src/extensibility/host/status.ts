@@ -17,7 +17,7 @@ export const extensionDisplayName = (id: string): string => names.get(id) ?? id;
 
 const errors = createSignalStore<Readonly<Record<string, string>>>({});
 
-/** The errors of failed activations, by extension id. An extension that runs or is off has none. */
+/** By extension id, why its last activation failed or was held back. */
 export const useExtensionActivationErrors = () => useSignalStore(errors);
 
 export const getExtensionActivationError = (id: string): string | undefined =>

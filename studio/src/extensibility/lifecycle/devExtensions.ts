@@ -11,7 +11,7 @@ import { hasDevExtensionConsent } from '../workspace/consent.ts';
 import { extensionsDevRoot, readDevExtensionsState } from '../workspace/devState.ts';
 import { getRuntimeExtensionWorkspaceContext } from '../workspace/registry.ts';
 
-/** A manifest as its author wrote it. Only the id is certain; the other named texts may be missing. */
+/** A manifest as its author wrote it, in which only the id is certain. */
 export type DevExtensionManifest = Pick<ExtensionManifest, 'id'> & Partial<ExtensionManifest>;
 
 export interface DevExtension {
@@ -20,7 +20,7 @@ export interface DevExtension {
 }
 
 export interface DevExtensionItem extends DevExtension {
-  /** Whether the editor extension runs, or whether the open work plays the runtime extension. */
+  /** Whether the editor extension is on, or whether the open work plays the runtime extension. */
   enabled: boolean;
   /** Whether it is loaded with the project, and again after each change of its files. */
   isFollowed: boolean;
@@ -52,7 +52,7 @@ function parseDevManifest(text: string | null): DevExtensionManifest | null {
 
 /**
  * The state of a runtime extension. The work's record decides it, since that is saved, undone and passed on with the
- * work. `flag`, which this machine keeps, counts only until there is a record.
+ * work. `flag`, from the project's local state, counts only until there is a record.
  */
 async function stateInWork(
   projectRoot: string,
@@ -75,7 +75,7 @@ const isReceivedCopy = async (projectRoot: string, folderPath: string, record: P
 /** Whether the folder still has the sources from which the work's record was compiled. */
 export async function hasSourcesOf(projectRoot: string, folderPath: string, { source }: PloqRuntimeExtension) {
   for (const [path, { encoding, content }] of Object.entries(source.files)) {
-    // Nobody edits packages, and there may be thousands of files.
+    // Packages are left out, since they may have thousands of files.
     if (encoding !== 'utf8' || isRuntimeDependencyDir(path)) continue;
     const text = await getProjectBridge().readTextFileIfExists(`${folderPath}/${path}`, projectRoot);
     if (text !== content) return false;
@@ -83,7 +83,7 @@ export async function hasSourcesOf(projectRoot: string, folderPath: string, { so
   return true;
 }
 
-/** Lists the project's extensions. A folder with an invalid manifest is left out, and `onUnreadable` gets its path. */
+/** Lists the project's extensions. A folder with an invalid manifest is left out, and `onUnreadable` is told. */
 export async function listDevExtensions(
   projectRoot: string,
   onUnreadable?: (manifestPath: string) => void,
@@ -115,7 +115,7 @@ export async function listDevExtensions(
   return items.toSorted((a, b) => a.order - b.order);
 }
 
-/** Creates an extension from a template. Refuses an id that is taken, since neither folder could be compiled. */
+/** Creates an extension from a template. Refuses an id that is taken. */
 export async function createDevExtension(
   projectRoot: string,
   folderSlug: string,

@@ -74,7 +74,7 @@ function runInstalledEditorExtension(id: string, main: string, run: Run): Promis
   );
 }
 
-/** Activates all installed extensions that are on, or those of them whose ids `only` lists. */
+/** Activates the installed editor extensions that are on, or those of them whose ids `only` lists. */
 export async function activateInstalledExtensions(only?: readonly string[]): Promise<void> {
   if (only?.length === 0) return;
   for (const { manifest, enabled } of await listInstalledExtensions()) {
@@ -102,8 +102,8 @@ export async function followInstalledExtensions(): Promise<void> {
 }
 
 /**
- * Compiles extensions again that the open work plays in an outdated version: a newer package is installed, or the
- * folder's sources have changed while it was off. After a failure an extension waits for its next change.
+ * Compiles extensions again whose installed package or folder differs from what the open work plays. Leaves out those
+ * whose last compile failed.
  */
 export async function followPlayedVersions(): Promise<void> {
   const context = getRuntimeExtensionWorkspaceContext();
@@ -148,7 +148,7 @@ export const reloadInstalledExtension = (id: string): Promise<void> =>
     const manifest = (await listInstalledExtensions()).find((item) => item.manifest.id === id)?.manifest;
     rememberExtensionName(id, manifest?.name);
     if (manifest && hasRuntimeManifest(manifest)) {
-      // Waits for a compile of its folder that has begun, so that the version asked for last stays in the work.
+      // Waits for the project's compiles, so that the version asked for last stays in the work.
       const projectRoot = getRuntimeExtensionWorkspaceContext()?.projectRoot ?? '';
       await inCompileOrder(projectRoot, () => loadRuntimeInstalled(manifest));
     } else await runInstalledEditorExtension(id, manifest?.main ?? 'index.js', reloadExtension);
@@ -156,10 +156,7 @@ export const reloadInstalledExtension = (id: string): Promise<void> =>
 
 // Extensions under development
 
-/**
- * Remembers an extension that the project has started, so that it is deactivated with the project even if no listing
- * has found it.
- */
+/** Remembers an extension that the project has started, so that it is deactivated with the project. */
 export function trackDevExtension(projectRoot: string, { id, name }: DevExtension['manifest']): void {
   rememberExtensionName(id, name);
   knownDevExtensionIdsByProject.set(projectRoot, new Set(knownDevExtensionIdsByProject.get(projectRoot)).add(id));

@@ -40,8 +40,8 @@ export function unregisterAllFor(extensionId: string): void {
 }
 
 /**
- * Wraps a registry for one extension. Registering an id again replaces the extension's own entry, but never another's.
- * Once the extension was switched off or reloaded, calls from its old timers and promises are ignored.
+ * Wraps a registry for one extension. Registering an id again replaces the extension's own entry. Once the extension
+ * was switched off or reloaded, its old timers and promises can't register anything.
  */
 export function wrapRegistryForExtension<Kind extends WorkbenchRegistry>(
   registry: Kind,

@@ -1,6 +1,6 @@
 import { currentLang } from '#studio/i18n/language.tsx';
 
-/** English for the Chinese texts in a new extension's files. Straight quotation marks would break their code. */
+/** English for the Chinese texts in a new extension's files. Straight quotation marks may break their code. */
 const ENGLISH: Readonly<Record<string, string>> = {
   // README
   '这是一个运行扩展模板示例。': 'A sample of an extension that runs in the player.',
@@ -219,7 +219,7 @@ const ENGLISH: Readonly<Record<string, string>> = {
 /** Longer texts come first, since they may contain shorter ones. */
 const TEXTS = Object.keys(ENGLISH).toSorted((a, b) => b.length - a.length);
 
-/** Translates a file of a new extension. Call it first, or the names that the author has chosen are translated too. */
+/** Translates a file of a new extension. Call it before the author's names are put in, or they are translated too. */
 export const inAuthorsLanguage = (source: string): string => (currentLang() === 'en' ? toEnglish(source) : source);
 
 export const toEnglish = (source: string): string =>

@@ -67,9 +67,9 @@ export const withdrawDevExtensionConsent = (folderPath: string, id: string): Pro
 const MAX_VERSIONS = 200;
 
 interface SourceTrust {
-  /** Versions of sources that may run, the newest first. A revert may bring back any of them. */
+  /** Versions of sources that may run. A revert may bring back any of them. */
   agreed: string[];
-  /** Versions written by tools that wait for a yes, by folder name. */
+  /** By folder name, the version that a tool has written and that waits for a yes. */
   waiting: Record<string, string>;
   /** Set while a tool writes. If it is set when a compile begins, the studio ended in the middle of such a write. */
   isChanging?: boolean;
@@ -120,7 +120,7 @@ const waitingVersions = (agreements: Agreements): string[] =>
     key.startsWith(TRUST_PREFIX) ? Object.values((JSON.parse(text) as SourceTrust).waiting) : [],
   );
 
-/** Whether any version waits. Most authors let no tool write extensions, so their sources needn't be read. */
+/** Whether a tool is writing or any version waits. If not, the sources needn't be read. */
 const isAnythingHeld = (agreements: Agreements, projectRoot: string) =>
   trustIn(agreements, projectRoot).isChanging || waitingVersions(agreements).length > 0;
 
@@ -177,7 +177,7 @@ followHandWrites((projectRoot, path, write) => {
     await write();
     const { [name]: after = '' } = await readVersions(projectRoot);
     const { agreed, ...trust } = await readTrust(projectRoot);
-    // What the author types while a tool's command runs needs no yes.
+    // What the author makes of an allowed version needs no yes.
     if (agreed.includes(before)) await keepTrust(projectRoot, { ...trust, agreed: [after, ...agreed] });
   });
 });

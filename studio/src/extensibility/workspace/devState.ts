@@ -1,4 +1,4 @@
-/** What this machine keeps about the extensions that are written inside a project. None of it is part of the work. */
+/** The project's local state of the extensions that are written inside it. None of it is part of the work. */
 import { isPlainObject } from '#schema';
 import { createQueues } from '#studio/platform/queue.ts';
 
@@ -6,7 +6,7 @@ export const EXTENSIONS_DEV_DIR = 'extensions-dev';
 
 export const extensionsDevRoot = (projectRoot: string): string => `${projectRoot}/${EXTENSIONS_DEV_DIR}`;
 
-/** The id of an extension that the author creates in this folder. */
+/** The id of a new extension, which is also its folder's name. */
 export const devExtensionId = (folderSlug: string): string => `ext.dev.${folderSlug}`;
 
 export interface DevExtensionsState {

@@ -21,7 +21,7 @@ export class ImageEditor {
   readonly #life = new AbortController();
   readonly #objectUrls = new Set<string>();
 
-  /** Aborted when the editor closes, so that running work drops its result. */
+  /** Aborted when the editor closes, so that running tasks drop their results. */
   readonly signal = this.#life.signal;
   readonly fetchImageAsBlob = createImageBlobCache(this.signal);
   readonly subscribe: SignalStore<EditorState>['subscribe'];
@@ -44,7 +44,7 @@ export class ImageEditor {
     if (!this.signal.aborted) this.#store.set((state) => merged(state, change));
   }
 
-  /** Changes the edit as one undo step. `along` is other state that changes at the same time. */
+  /** Changes the edit, which undo can take back. `along` is other state that changes at the same time. */
   change(change: Change<EditorHistorySnapshot>, along: Partial<EditorState> = {}): void {
     const before = this.state.edit;
     const next = merged(before, change);

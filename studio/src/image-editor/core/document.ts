@@ -1,4 +1,4 @@
-/** The layer document, which keeps a picture's image layers between openings. Only a save keeps all other changes. */
+/** The layer document keeps a picture's image layers between openings, and whether the background is hidden. */
 import { z } from 'zod';
 import { clamp } from '#core';
 import type { Layers } from '../layers/flatten.ts';
@@ -14,7 +14,7 @@ export interface DocumentContent {
 }
 
 export interface ImageEditorDocument extends DocumentContent {
-  /** Rises by one with each write. */
+  /** Rises with each change. */
   revision: number;
   changeId: string;
   updatedAt: number;

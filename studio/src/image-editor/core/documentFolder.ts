@@ -16,10 +16,10 @@ import type { ImageFile } from './ImageEditor.ts';
 import { editorText } from './texts.ts';
 
 const EDIT_ROOT = '.HV/edits';
-/** The only files that a manifest may name, since it may come from somebody else. */
+/** The only relative paths that a manifest may name, since it may come from somebody else. */
 const LAYER_FILE = /^layers\/[\w-]+\.png$/;
 
-/** Runs reads and writes in order, so a reopened editor loads what the last one wrote. The key is the folder's name. */
+/** Runs reads and writes in order, so a reopened editor loads what the last one wrote. */
 export const inDocumentOrder = createQueues();
 
 const editIdOf = (relativePath: string): string => relativePath.replace(/[^\w-]/g, '_').slice(0, 64) || 'edit';

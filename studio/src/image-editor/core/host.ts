@@ -1,4 +1,4 @@
-/** Opens and closes the only image editor. Behind another tab, it stays open only for unsaved or running work. */
+/** Opens and closes the only image editor. Behind another tab, it stays open for unsaved changes and AI tasks. */
 import { notify } from '#studio/components/notice.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
@@ -86,7 +86,7 @@ async function askBeforeLeaving(request?: LeavingRequest): Promise<boolean> {
   return safeClose(session, request);
 }
 
-/** Writes the layer document before the window closes. Throws for unsaved work, so the author is warned first. */
+/** Writes the layer document before the window closes. Throws for unsaved changes, so the author is warned first. */
 async function writeBeforeClosing(): Promise<void> {
   const session = hostedSession.get();
   await session?.layerDocument.settle();

@@ -70,7 +70,7 @@ async function addPicture(editor: ImageEditor, blob: Blob, url?: string): Promis
   appendStickerLayers(editor, [isLasting ? { ...layer, source: 'upload' } : layer]);
 }
 
-/** Adds an asset of the work. `asset` is a path in the project, or an asset id if it was dragged onto the picker. */
+/** Adds an asset of the work. `asset` is its path in the project. */
 export async function handleAssetPicked(editor: ImageEditor, asset: string): Promise<void> {
   if (!asset) return;
   const resolved = mediaUrl(openDocument.current?.resources, 'images', logicalAssetPath(asset));

@@ -21,7 +21,7 @@ export async function renderEdit(editor: ImageEditor): Promise<Blob> {
   const isCropPending = hasPendingCrop(state);
   const frame = frameOf(state);
   const edit = isCropPending ? reframed(state.edit, frame, { ...frame, part: croppedPart(state) }) : state.edit;
-  // Drawings are stored in screen pixels, so they need the picture's size on the screen.
+  // Drawings store sizes in screen pixels, so they need the picture's size on the screen.
   return bakeEffects(isCropPending ? cropPicture(image, state.cropRect) : image, edit, {
     type: original.type,
     lengthUnit: lengthUnitOf(state.opened),
@@ -55,6 +55,6 @@ export async function resolveAiSourceImage(editor: ImageEditor): Promise<{ url: 
 
 const isVectorFile = ({ relativePath }: ImageFile) => /\.svg$/i.test(relativePath);
 
-/** Whether a save may replace the file. An SVG can't hold pixels; a cloud file would be replaced by its download. */
+/** Whether a save may replace the file. An SVG can't hold pixels; a later download would replace a cloud file. */
 export const canOverwrite = ({ file, state }: ImageEditor): boolean =>
   !isVectorFile(file) && !isWebUrl(state.opened.url);

@@ -84,7 +84,7 @@ export function endSession({ editor, layerDocument }: EditorSession): Promise<vo
   return layerDocument.close();
 }
 
-/** Closes the editor, after a question if there is unsaved work. Returns false if the editor stays open. */
+/** Closes the editor, after a question if there are unsaved changes. Returns false if the editor stays open. */
 export async function safeClose({ editor, onClose }: EditorSession, request?: LeavingRequest): Promise<boolean> {
   if (editor.state.isBaking) return false;
   const question = '有未保存的修改，确定要关闭吗？';
@@ -104,7 +104,7 @@ export const overwriteImage = (session: EditorSession): Promise<void> =>
     const opened = await session.openedDigest;
     // The path is read only now, since the picture may have been renamed during the rendering.
     const { projectRoot, relativePath } = editor.file;
-    // This doesn't use the file tools, whose path rules refuse a name such as "wait...png".
+    // The path is joined here, since `joinProjectRelativePath` refuses a name such as "wait...png".
     await layerDocument.mergeInto(digest, () =>
       getProjectBridge().writeBinaryFile(`${projectRoot}/${relativePath}`, content, projectRoot, opened),
     );

@@ -20,7 +20,7 @@ export interface StickerLayer extends PlacedLayer {
   name?: string;
   detectedText?: string;
   widthPct: number;
-  /** The picture's width by its height. */
+  /** The picture's width divided by its height. */
   aspect: number;
   /** Whether the picture is flipped horizontally, before it is rotated. */
   mirrored?: boolean;

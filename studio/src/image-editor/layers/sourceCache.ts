@@ -8,7 +8,7 @@ const MAX_IMAGE_BLOB_CACHE_ENTRIES = 5;
 const FETCH_MAX_ATTEMPTS = 3;
 const FETCH_RETRY_BASE_DELAY_MS = 400;
 
-/** Caches pictures as blobs until the editor closes, which aborts `signal`. */
+/** Caches pictures as blobs. Once the editor closes, which aborts `signal`, nothing more is requested. */
 export function createImageBlobCache(signal: AbortSignal): (url: string) => Promise<Blob> {
   const downloads = new Map<string, Promise<Blob>>();
   return function fetchImageAsBlob(url) {

@@ -23,7 +23,7 @@ const HELP = `MCP 密钥等同于该账号在 MCP 中的访问权限。
 
 export function McpKeyRow() {
   const { user } = useAuth();
-  // The new `key` resets the row for another account, so that this one never sees the keys of the last.
+  // A new `key` resets the row when the account changes, so that nobody sees another account's keys.
   return <KeysOfAccount key={user?.userId} />;
 }
 

@@ -25,7 +25,7 @@ export interface IntentTestBenchProps {
   chapterTitle?: string;
 }
 
-/** Tries out which branch a typed or spoken answer takes. It changes nothing in the work. */
+/** Tries out which branch a typed or spoken answer takes. */
 export function IntentTestBench(props: IntentTestBenchProps) {
   const { options, hints, leadMargin, fallbackOptionId, prompt } = props;
   const { t } = useLanguage();

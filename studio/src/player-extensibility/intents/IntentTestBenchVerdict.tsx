@@ -22,7 +22,7 @@ interface IntentTestBenchVerdictProps {
   remote: RemoteIntentResult | null;
 }
 
-/** Shows which branch an answer takes, and the scores of all branches. */
+/** Shows which branch an answer takes, and why. */
 export function IntentTestBenchVerdict({ verdict, local, remote }: IntentTestBenchVerdictProps) {
   const { t } = useLanguage();
   const { kind, title, optionText, reason, percent } = verdict;

@@ -7,7 +7,7 @@ interface RemoteMatchInput extends IntentSituation {
 }
 
 export interface RemoteIntentResult {
-  /** The id of the chosen candidate; null when none fits. */
+  /** The chosen candidate's id; null when there is none. */
   optionId: string | null;
   confidence: number;
   failure?: IntentFailure;

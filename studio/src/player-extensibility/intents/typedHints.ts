@@ -1,4 +1,4 @@
-/** Splits what an author types into entries: by commas of every kind and by lines. */
+/** Splits what an author types into entries, at Western and Chinese commas and at line breaks. */
 export const parseList = (text: string): string[] =>
   text
     .split(/[,，、\r\n]+/)

@@ -24,7 +24,7 @@ export interface IntentVerdict {
   kind: VerdictKind;
   title: string;
   reason: string;
-  /** The matcher that produced the verdict. */
+  /** What the verdict is based on. */
   via: string;
   /** Certainty in whole percent. */
   percent: number;
@@ -50,7 +50,7 @@ export interface VerdictInput {
   isRemoteRunning: boolean;
 }
 
-/** Combines the results of the local rules and of the model into one verdict. Null before the first trial. */
+/** Combines the results of the local rules and of the model into one verdict. Null without results. */
 export function resolveVerdict(input: VerdictInput): IntentVerdict | null {
   const { mode, options, leadMargin, local, remote, isRemoteRunning } = input;
   if (!local && !remote && !isRemoteRunning) return null;
@@ -170,7 +170,7 @@ function judgeRemote(remote: RemoteIntentResult, threshold: number, model: strin
   };
 }
 
-/** What happens to a typed answer in works without a model, which use the local rules alone. Null if it's the same. */
+/** What happens to a typed answer in works that use the local rules alone. Null if it's the same or not known yet. */
 export function outcomeWithoutModel(
   { kind }: IntentVerdict,
   options: readonly IntentCandidate[],

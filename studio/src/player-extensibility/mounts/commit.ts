@@ -37,7 +37,7 @@ export function mountingMeta(extensionId: string): CommitMeta {
 /** The work has the change; whether a running player has it too isn't known. */
 export const COMMITTED = { success: true, persistence: 'snapshot-commit', runtimeState: 'unknown' } as const;
 
-/** Replaces all bindings of an extension. Throws when the new ones cause an error that wasn't there before. */
+/** Replaces all bindings of an extension, and checks the new ones. */
 export function commit(
   context: EditContext,
   extensionId: string,

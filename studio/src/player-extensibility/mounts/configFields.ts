@@ -1,6 +1,6 @@
 /**
- * Reads the settings that a view declares, for the forms that show them. The manifest may be unchecked, so unusable
- * parts are left out and the rest is kept.
+ * Reads the settings that a view declares. The manifest may be unchecked, so unusable parts are left out and the rest
+ * is kept.
  */
 import { z } from 'zod';
 import { CONFIG_TABLE_COLUMN_TYPES, type ConfigField } from '#schema';
@@ -72,7 +72,7 @@ function normalizeField(key: string, raw: unknown): ExtensionConfigField | undef
   return { label: key, ...Object.fromEntries(members), key } as ExtensionConfigField;
 }
 
-/** Takes a map from key to declaration, or a list of declarations with keys of their own. */
+/** Takes a map from key to declaration, or a list of declarations. */
 export function normalizeConfigFields(raw: unknown): ExtensionConfigField[] {
   const declarations: [string, unknown][] = Array.isArray(raw)
     ? raw.map((entry: unknown, index) => [

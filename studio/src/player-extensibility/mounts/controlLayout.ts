@@ -19,7 +19,7 @@ function changeLayout(
 
 /**
  * Moves a button to the place of `besideId`, or to the end when the row doesn't contain that one. An index would be
- * wrong, since the row also contains buttons that no list shows.
+ * wrong, since the row may contain buttons that the author doesn't see.
  */
 export function moveControlItem(id: string, besideId: string, context: EditContext, t: TranslateFn): void {
   const description = t('inspector.extView.hud_order_commit', '调整控制器按钮顺序');

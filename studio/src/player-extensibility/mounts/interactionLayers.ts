@@ -1,4 +1,4 @@
-/** Lists the game layers of an interaction: extension views that cover its picture and replace its choices. */
+/** Lists the game layers of an interaction: the extension views that are mounted on it. */
 import { getOfficialExtension } from '#core';
 import { type ConfigSchema, type PloqExtensionBinding, type PloqSnapshot, runtimeExtensionDisplayName } from '#schema';
 import { resolveBindingView } from './nodeMounts.ts';

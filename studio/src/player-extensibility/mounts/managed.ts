@@ -111,8 +111,8 @@ export function inspectManaged(snapshot: PloqSnapshot, changed?: string): Extens
 }
 
 /**
- * Throws when a change of an extension's mounts causes new errors. Older ones must not block it: for example, a node
- * may have been deleted while a view was mounted on it.
+ * Refuses a change of an extension's mounts only for new errors. Older ones must not block it: for example, a node may
+ * have been deleted while a view was mounted on it.
  */
 export function validateChange(
   snapshot: PloqSnapshot,
@@ -154,7 +154,7 @@ export function assertBindingTarget(
 /** Settings of a button that the studio itself edits, so extensions don't declare them. */
 const RESERVED_HUD_KEYS: readonly string[] = ['style'];
 
-/** Removes settings that the view doesn't declare, and throws on new values that don't fit their declaration. */
+/** Removes settings that the view's own schema lacks, and throws on new values that don't fit their declaration. */
 export function sanitizeBindingConfig(
   snapshot: PloqSnapshot,
   managed: ManagedExtension,

@@ -57,7 +57,7 @@ export function listSlotMounts(snapshot: Work, slot: PloqExtensionSlot): Extensi
     .map((mount) => ({ ...mount, scope: mount.binding.nodeId ? 'node' : 'global' }));
 }
 
-/** Counts the mounts of enabled extensions on each story node, including mounts that are switched off. */
+/** Counts the mounts of enabled ordinary extensions on each node, including mounts that are switched off. */
 export function buildNodeExtensionMountCounts(snapshot: Work): Map<string, number> {
   const counts = new Map<string, number>();
   for (const { enabled, bindings } of snapshot?.runtimeExtensions ?? []) {
@@ -67,7 +67,7 @@ export function buildNodeExtensionMountCounts(snapshot: Work): Map<string, numbe
   return counts;
 }
 
-/** Whether a game or another way to answer is mounted on the node, beside its buttons. */
+/** Whether a game or another way to answer is mounted on the node. */
 export function hasInteractionLayer(
   snapshot: Pick<PloqSnapshot, 'runtimeExtensions' | 'officialExtensions'> | null | undefined,
   nodeId: string,

@@ -13,7 +13,7 @@ export interface MountTarget {
   nodeId: string;
   /** The new settings. When absent, a reused binding keeps its own. */
   config?: Record<string, unknown>;
-  /** The binding to reuse. */
+  /** The id of the binding to reuse or create. */
   bindingId?: string;
 }
 

@@ -117,7 +117,7 @@ export function setViewConfig(extensionId: string, viewId: string, change: Confi
   return { success, extensionId, viewId, persistence, warnings: [] };
 }
 
-/** Stores a view's settings. Mounts take them over, except those on interactions, which keep their own. */
+/** Stores a view's settings. Enabled mounts take them over, except those on interactions, which keep their own. */
 function storeViewConfig(
   extension: PloqRuntimeExtension,
   view: PloqExtensionView,
@@ -182,7 +182,7 @@ export function setOfficialViewEnabled(extensionId: string, viewId: string, enab
       }
       if (enabled) managed.extension.enabled = true;
       if (enabled && slot === 'hudItem') {
-        // The player shows only the buttons that the row names.
+        // Gives the button a place in the row.
         const { controlLayout } = healControlLayout(main, runtimeExtensions);
         const hudItems = [...new Set([...controlLayout.hudItems, extControlItemId(extensionId, viewId)])];
         main.controlLayout = { ...controlLayout, hudItems };

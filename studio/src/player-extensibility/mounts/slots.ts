@@ -34,7 +34,7 @@ export function viewsForSlot<T extends View>(views: readonly T[], slot: string):
   return views.filter((view) => view.slot === slot);
 }
 
-/** Whether a new mount takes the place of the old one; buttons and overlays stand side by side. */
+/** False for buttons and overlays, which stand side by side. */
 export function isReplaceableSlot(slot: string): boolean {
   return slot !== 'hudItem' && slot !== 'overlay';
 }

@@ -1,4 +1,4 @@
-/** Keeps an extension's mounts and settings when its id changes, as after publishing it under another name. */
+/** Keeps an extension's mounts and settings when the id in its manifest changes. */
 import type { PloqRuntimeExtension, PloqSnapshot } from '#schema';
 import { mapMembers } from '#studio/state/export/assetReferences.ts';
 import { listDirectoriesOf, settingsFolderOf } from '#studio/state/files/extensionSources.ts';

@@ -6,7 +6,7 @@ import { jsonDigest } from '#studio/state/files/assetFiles.ts';
 import { type SourceArchive, sourceText } from '#studio/state/files/extensionSources.ts';
 import { readRuntimeManifest, type RuntimeManifest } from '#studio/state/files/runtimeManifest.ts';
 
-/** Reads the manifest from the collected sources. Throws when it has changed since the compile. */
+/** Reads the manifest from the collected sources. Throws if its id, entry or capabilities aren't those compiled. */
 export function readArchivedManifest({ files }: SourceArchive, request: RuntimeArtifactRequest): RuntimeManifest {
   const text = sourceText(files, 'manifest.json');
   if (text === null) throw new Error('运行扩展完整源码缺少 manifest.json');
@@ -37,7 +37,7 @@ export async function buildRecord(
     code,
     css,
     digest: await jsonDigest({ code, css }),
-    // The entry's own declarations are newer than a copy of them in the manifest.
+    // The entry's own declarations take precedence over those in the manifest.
     configSchema: Object.keys(artifact.configSchema).length > 0 ? artifact.configSchema : runtime.configSchema,
     viewConfigSchemas: artifact.viewConfigSchemas ?? runtime.viewConfigSchemas,
     viewResultVariables: artifact.viewResultVariables ?? runtime.viewResultVariables,

@@ -113,7 +113,7 @@ function commitRecord(compiled: PloqRuntimeExtension, context: StudioExecutionCo
   const work = context.getSnapshot();
   const earlier = findRecord(work, id);
   const carried = carryOver(compiled, earlier, work);
-  // Every opening of the work compiles again, and an equal result must not change the work.
+  // Opening the work saves its extensions again, and an equal result must not change the work.
   if (shareUnchanged(earlier, carried.record) === earlier) return carried;
 
   const media = findMedia(compiled, work);
@@ -131,7 +131,7 @@ function commitRecord(compiled: PloqRuntimeExtension, context: StudioExecutionCo
   return carried;
 }
 
-/** Finds the extension's media in the pool. Call it before `follow`, which would keep the old work in memory. */
+/** Finds the extension's media in the pool. Call it outside `follow`, or that would keep the old work in memory. */
 const findMedia = ({ assets }: PloqRuntimeExtension, { resources }: PloqSnapshot) =>
   Object.values(assets).flatMap((assetId) => findAssetInAnyTree(resources, assetId) ?? []);
 

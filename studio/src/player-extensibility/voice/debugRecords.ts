@@ -1,4 +1,4 @@
-// Stores each spoken answer that a model has judged in the project, with the model's request and answer.
+// Stores spoken answers in the project's folder, with the request to the model and its answer.
 import type { IntentCandidate, OptionIntentHints } from '#core';
 import type { PloqSnapshot } from '#schema';
 import { blobToBase64 } from '#studio/platform/base64.ts';
@@ -199,7 +199,7 @@ export async function readVoiceAnalysis(
 
 const parse = (text: string | null) => (parseJson(text) ?? null) as VoiceAnalysisRecord | null;
 
-/** Replaces the ids of variables and props in a player's record by the names that the author knows. */
+/** Replaces the keys of variables and props by the names that the author knows. */
 export function resolveHumanReadableVariables(
   variables: Readonly<Record<string, unknown>> | null | undefined,
   snapshot: PloqSnapshot | null | undefined,

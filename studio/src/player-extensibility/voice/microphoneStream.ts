@@ -20,7 +20,7 @@ export const isStreamLive = (stream: MediaStream | null | undefined): stream is 
 
 const stop = (stream: MediaStream) => stream.getTracks().forEach((track) => track.stop());
 
-/** Ids that mean whichever device the system has chosen, so they can't be required exactly. */
+/** Ids that stand for whichever device the system has chosen. */
 const SYSTEM_CHOICES = ['default', 'communications'];
 
 function capture(deviceId: DeviceId, isRequired: boolean): Promise<MediaStream> {
@@ -60,7 +60,7 @@ export async function prewarmMicrophone(preferredDeviceId?: string): Promise<Med
   request.stream = request.stream.then((stream) => {
     opening = null;
     if (!stream) return null;
-    // The microphone was released while the system was still asking for permission.
+    // The microphone was released while it was still being opened.
     if (!request.isWanted) {
       stop(stream);
       return null;

@@ -11,7 +11,7 @@ export function setStoredMicrophoneId(deviceId: string | null | undefined): void
     if (deviceId) localStorage.setItem(PREFERRED_MIC_KEY, deviceId);
     else localStorage.removeItem(PREFERRED_MIC_KEY);
   } catch {
-    // Blocked or full storage: the choice still holds for this page.
+    // Blocked or full storage: the choice isn't remembered.
   }
 }
 

@@ -1,4 +1,4 @@
-// An extension's private values for one project. They stay on the author's machine, outside bundles and builds.
+// An extension's private values for one project. They lie in the project's `.HV` folder, outside bundles and builds.
 
 type ExtensionState = Record<string, unknown>;
 

@@ -39,7 +39,7 @@ const ON_OTHER_CARD = '.react-flow__node:not(.selected) *';
 export const findAnchor = (name: string): Element | undefined =>
   [...document.querySelectorAll(`[data-hint-anchor="${CSS.escape(name)}"]:not(${ON_OTHER_CARD})`)].find(isOnScreen);
 
-/** Whether an element can be seen: not hidden, scrolled away or under a dialog. The hint bubble covers nothing. */
+/** Whether an element can be seen: not hidden, scrolled away or under a dialog. The hint bubble is ignored. */
 function isOnScreen(element: Element): boolean {
   if (!element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) return false;
   const { left, top, width, height } = visibleBox(element);

@@ -5,7 +5,7 @@ import { readStoredText } from '#studio/platform/storedText.ts';
 
 const STUDIO_APP_VERSION = '1.1.128';
 const ONBOARDING_STORAGE_KEY = 'vts-onboarding-state-v1';
-/** Where older studios noted that the canvas's checklist was dismissed. */
+/** The key under which older studios note that the canvas's checklist was dismissed. */
 export const LEGACY_CANVAS_DISMISSED_KEY = 'vts-creator-canvas-onboarding-dismissed';
 export const CANVAS_CHECKLIST_HINT_ID = 'canvas.first-flow-checklist';
 
@@ -16,7 +16,7 @@ const FIRST_VERSION = '1.0.0';
 
 export interface HintRecord {
   status: 'pending' | 'seen' | 'done' | 'dismissed';
-  /** How often the hint was closed. */
+  /** How often the hint was closed by its cross. */
   seenCount: number;
   /** Milliseconds since 1970. */
   lastSeenAt?: number;
@@ -74,7 +74,7 @@ function parseState(text: string | null): OnboardingState | null {
   };
 }
 
-/** Reads a stored text. If the browser blocks the storage, there is none, and all hints come again at each start. */
+/** Reads a stored text. If the browser blocks the storage, there is none, and hints come again at each start. */
 const read = (userId: string | undefined, key: string) => readStoredText(scopedKeyFor(userId, key));
 
 function write(userId: string | undefined, key: string, text: string | null): boolean {

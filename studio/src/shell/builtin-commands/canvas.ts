@@ -13,7 +13,7 @@ import { openDocument } from '#studio/state/document/openWork.ts';
 
 /** Where the canvas menu was opened. */
 interface CanvasMenuContext {
-  /** The node under the pointer; absent on the empty canvas. */
+  /** The node that the menu is about, if there is one. */
   targetNodeId?: string;
   /** All selected nodes, if the node under the pointer is one of several. */
   selectedNodeIds?: string[];

@@ -8,7 +8,7 @@ export const notifyPloqLoadWarning = (warning: PloqLoadWarning): void =>
 
 const MAX_NAMED = 5;
 
-/** Names the bundle's files that could not be imported, so that the author can replace them. */
+/** Warns of the bundle's files that could not be imported, and names the first few. */
 export function notifyLostFiles(paths: readonly string[]): void {
   const names = [...paths.slice(0, MAX_NAMED), ...(paths.length > MAX_NAMED ? ['…'] : [])].join('\n');
   const text = translate(

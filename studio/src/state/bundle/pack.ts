@@ -1,4 +1,4 @@
-/** Turns the open work into the texts of its story files. */
+/** Turns a work into the texts of its story files. */
 import {
   createEmptyPloqResources,
   detectPloqPermissions,

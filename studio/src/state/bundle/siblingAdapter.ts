@@ -21,7 +21,7 @@ export function adaptKestrinPloqEntries(texts: ReadonlyMap<string, string>): Map
   adaptMain(main, adapted);
   adapted.set(MAIN, toJson(main));
 
-  // Only the studio's manifests name runtime extensions. In these works a scene without exits is meant to have none.
+  // Only the studio's manifests name runtime extensions. In its works a scene without exits is meant to have none.
   const isStudioWork = isPlainObject(main.runtimeExtensions);
   for (const { path } of recordsOf(main.chapters)) {
     const text = isText(path) ? adapted.get(path) : undefined;
@@ -45,7 +45,7 @@ function adaptMain(main: RawRecord, texts: Map<string, string>): void {
   for (const connection of recordsOf(main.globalConnections)) giveHandleText(connection);
 }
 
-/** Adapts a chapter in place. Returns false when there was nothing to adapt. */
+/** Adapts a chapter in place. Returns false only if nothing has changed. */
 function adaptChapter(chapter: RawRecord, keepsEmptyHandles: boolean): boolean {
   const scenes = recordsOf(chapter.scenes);
   const interactions = recordsOf(chapter.interactions);
@@ -79,10 +79,7 @@ function giveHandleText(connection: RawRecord): void {
   if (!isText(connection.sourceHandle)) connection.sourceHandle = '';
 }
 
-/**
- * Gives the connection's exit, or the scene's earliest exit if the connection names a missing one. Opening a project
- * folder repairs such connections in the same way.
- */
+/** Gives the connection's exit, or the scene's earliest exit if the connection names a missing one. */
 function sceneHandle(scene: RawRecord, handle: string): unknown {
   const handles = recordsOf(scene.handles);
   if (handles.length === 0 || handles.some(({ id }) => id === handle)) return handle;

@@ -1,4 +1,4 @@
-/** How to recognise bundles of the sibling canvas product, and how their values map to the studio's. */
+/** The `kind` of the sibling canvas product's bundles, and how their values map to the studio's. */
 import { parseJson } from '#studio/platform/parseJson.ts';
 
 export const KESTRIN_KIND = 'kestrin-interactive-play-snapshot';

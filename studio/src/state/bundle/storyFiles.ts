@@ -1,4 +1,4 @@
-/** The names of a work's story files, and their texts as last written. */
+/** The paths of a work's chapter files, and caches of its story texts. */
 import type { PloqChapter } from '#schema';
 
 export interface ExportEntry {
@@ -8,7 +8,7 @@ export interface ExportEntry {
 
 /**
  * Caches of serialized texts, by the part of the snapshot that they came from. An edit replaces only the parts that it
- * changes, so a save serializes and hashes only these.
+ * changes, so a save reuses the texts of the others.
  */
 export const jsonExportCache = new WeakMap<object, ExportEntry>();
 export const chapterExportCache = new WeakMap<PloqChapter, ExportEntry & { path: string }>();

@@ -18,13 +18,13 @@ import { listZipEntries } from './zipEntries.ts';
 export interface UnpackedBundle {
   /** The story files. */
   texts: Map<string, string>;
-  /** Everything else: the media that the bundle carries. */
+  /** The other files, such as media. */
   binaries: Map<string, Uint8Array>;
 }
 
 const LARGE = 1 << 20;
 
-/** Unpacks a bundle. Damaged entries and entries with unsafe paths are left out, and a notice names them. */
+/** Unpacks a bundle. Damaged entries and entries with unsafe paths are left out, with a notice. */
 export async function unzipPloqZip(archive: Uint8Array): Promise<UnpackedBundle> {
   const bundle: UnpackedBundle = { texts: new Map(), binaries: new Map() };
   const lost: string[] = [];

@@ -28,8 +28,8 @@ export function isAdvancedCommercialPoint(snapshot: PloqSnapshot, point: PloqCom
 }
 
 /**
- * Drops the points of deleted chapters and exits. If the work has defaults, every chapter gets an entry point. Runs on
- * every edit, so a snapshot that needs no change is returned as the same object.
+ * Drops the points of deleted chapters and exits. If the work has defaults, every chapter gets a point for its entry.
+ * Runs on every edit, so a snapshot that needs no change is returned as the same object.
  */
 export function reconcileCommercialSnapshot(snapshot: PloqSnapshot): PloqSnapshot {
   const { commercial } = snapshot.main;

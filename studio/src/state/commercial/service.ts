@@ -17,7 +17,7 @@ import { isAdvancedCommercialPoint, newCommercialPoint, reconcileCommercialDraft
 
 export type CommercialDefaults = NonNullable<PloqCommercial['defaults']>;
 
-/** Names an exit if both ids are given, else the entry of a chapter. Without an index, the active chapter is meant. */
+/** Names an exit by both ids, or a chapter's entry without them. Without an index, the active chapter is meant. */
 export interface CommercialTargetParams {
   chapterIndex?: number | undefined;
   interactionId?: string | undefined;
@@ -77,7 +77,7 @@ export const CommercialService = {
   },
 
   /**
-   * Sets the rule of a chapter's entry or an exit. An existing point keeps its ids, since players may have paid for it.
+   * Sets the rule of a chapter's entry or an exit. An existing point keeps its ids, since viewers may have paid for it.
    */
   setTargetRule(params: CommercialRuleParams, context: Context): { point: PloqCommercialPoint } {
     const { target, label } = resolveTarget(params, context);

@@ -20,7 +20,7 @@ const RENDER_COALESCE_MS = 100;
 export const AGENT_STAGE_COALESCE_MS = 400;
 const COMPILE_DEBOUNCE_MS = 300;
 
-/** What the views show. It is updated once per time window at most, so it may be older than the document. */
+/** What the views show. It may be older than the document, since frequent edits are shown together. */
 export interface DocumentView {
   work: OpenWork;
   snapshot: PloqSnapshot | null;
@@ -41,13 +41,13 @@ export interface DocumentRef {
 export type WorkChange = (latest: PloqSnapshot) => PloqSnapshot | null;
 
 /**
- * One work, from its opening until it is closed or replaced. After that `current` is null and edits do nothing, so a task that
- * ends late never writes into the next work.
+ * One work, from its opening until it is closed or replaced. After that `current` is null and edits do nothing, so a
+ * task that ends late never writes into the next work.
  */
 export interface OpenWork extends DocumentRef {
   /** Null on the start page and in a plain browser. */
   readonly projectRoot: string | null;
-  /** The one way to change the work. False when it stayed as it was. */
+  /** Changes the work. False when it stayed as it was. */
   edit: (change: WorkChange, meta?: DocumentEditMeta) => boolean;
   /** Applies to an earlier state the lasting changes made since, such as new file names. */
   upToDate: (state: PloqSnapshot) => PloqSnapshot;
@@ -96,7 +96,7 @@ export class OpenDocument implements DocumentRef {
     return () => void this.#listeners.delete(listener);
   };
 
-  /** Calls the follower at once with every state. Listeners of `subscribe` may miss some, as they follow the views. */
+  /** Adds a follower. Listeners of `subscribe` may miss states, as they follow the views. */
   follow(follower: DocumentFollower): void {
     this.#followers.push(follower);
   }
@@ -129,13 +129,13 @@ export class OpenDocument implements DocumentRef {
     this.#show({ vtsResult: null, transpileError: '' });
   }
 
-  /** Updates the views less often during an agent task, since each result of its tools is an edit. */
+  /** Updates the views less often during an agent task, since its tools make many edits. */
   setAgentActive(isActive: boolean): void {
     if (!isActive) this.#renders.flush();
     this.#renders.setWindow(isActive ? AGENT_STAGE_COALESCE_MS : RENDER_COALESCE_MS);
   }
 
-  /** Shows the latest state at once, for a form whose next edit starts from what it shows. */
+  /** Shows the latest state at once, for example after an edit in a form. */
   showLatest(): void {
     this.#renders.flush();
   }
@@ -201,7 +201,7 @@ function compile(snapshot: PloqSnapshot): Pick<DocumentView, 'vtsResult' | 'tran
 
 const NO_GAME_ASSETS = { gameCoverAssetId: '', gameVideoAssetId: '' };
 
-/** Adds fields that older works in the page's storage may lack. */
+/** Adds fields that older works may lack. */
 function normalizeSnapshot(snapshot: PloqSnapshot | null): PloqSnapshot | null {
   if (!snapshot) return null;
   const { main, resources, ...rest } = normalizePloqSnapshot(snapshot);

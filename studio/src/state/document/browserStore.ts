@@ -135,7 +135,7 @@ function memoryOf(userId: string): Map<string, BrowserWork> {
   return (getBucket(userId).memory ??= new Map());
 }
 
-/** Waits until the transaction is complete, since the storage may run full at its very end. */
+/** Waits until the transaction is complete, since it may still fail at its end if the storage is full. */
 async function finish(
   transaction: IDBPTransaction<WorksSchema, [typeof STORE_NAME], 'readwrite'>,
   requests: Promise<unknown>[],

@@ -32,7 +32,7 @@ export interface BrowserWorksPage {
 interface StoredWork {
   /** The record as this tab knows it; null before the first store. */
   known: browserStore.BrowserWork | null;
-  /** The snapshot that was stored last. */
+  /** The snapshot that counts as stored. */
   saved: PloqSnapshot | null;
 }
 
@@ -57,7 +57,7 @@ export class BrowserWorks {
     this.#page = page;
   }
 
-  /** Opens the user's latest work, and stores every edit from then on. Returns a function that stops this. */
+  /** Opens the user's latest work, and stores edits from then on. Returns a function that stops this. */
   signIn(userId: string): () => void {
     this.#userId = userId;
     this.#work = { known: null, saved: this.#document.current };
@@ -175,7 +175,7 @@ export class BrowserWorks {
     await this.refreshRecent();
   }
 
-  /** Opens another work once the last edits are stored, unless another user has signed in meanwhile. */
+  /** Opens a work once the last edits are stored, unless the user has signed out meanwhile. */
   async #open(userId: string, work: browserStore.BrowserWork, beforeShow?: () => void): Promise<void> {
     const replacesOpenWork = work.bundleId === this.#work.known?.bundleId;
     if (!replacesOpenWork) await this.flush();

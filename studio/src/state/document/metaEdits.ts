@@ -4,7 +4,7 @@ import { mapChanged } from '../edits/records.ts';
 
 export type VariablesUpdate = (latest: PloqVariablesFile) => PloqVariablesFile;
 
-/** Changes the work's `meta`. When its orientation changes, the loading screen turns too, with texts of equal size. */
+/** Changes the work's `meta`. When its orientation changes, the loading screen turns too. */
 export function withMeta(snapshot: PloqSnapshot, meta: PloqMeta): PloqSnapshot {
   const { main } = snapshot;
   const isTurned = meta.screenOrientation !== main.meta.screenOrientation;
@@ -25,7 +25,7 @@ function syncLoadingScreenOrientation(
   return { ...loadingScreen, stage: { ...loadingScreen.stage, ...frame, orientation } };
 }
 
-/** Replaces the asset pool, and clears references to removed assets. Other references name project files and stay. */
+/** Replaces the asset pool. Cover, game video and scenes lose their references to removed assets. */
 export function withResources(snapshot: PloqSnapshot, resources: PloqResources): PloqSnapshot {
   const { main, chapters, resources: old } = snapshot;
   const images = removedAssets(old?.images, resources.images);

@@ -19,7 +19,7 @@ export function useWork<Part>(select: (snapshot: PloqSnapshot) => Part): Part | 
   return useDocumentView(({ snapshot }) => (snapshot ? select(snapshot) : undefined));
 }
 
-/** Returns the whole work, for drawing only. Renders again on every edit, so prefer `useWork`. */
+/** Returns the whole work, for drawing only. Renders again after any edit, so prefer `useWork`. */
 export const useShownWork = (): PloqSnapshot | null => useDocumentView(({ snapshot }) => snapshot);
 
 /** Returns the object through which the work is edited. It stays the same while the work is open. */

@@ -101,8 +101,8 @@ function createPathTrace(maxSteps = MAX_PATH_STEPS): PathTrace {
 }
 
 /**
- * The longest path from a position. It never enters a position twice: where it would have, it was cut. Such a result
- * holds only while that earlier visit lasts. `cutAt` is the latest of these visits, 0 for none.
+ * The longest path from a position. A path ends where it would enter a position again, and its length then holds only
+ * during the earlier visit. `cutAt` is the latest such visit, 0 for none.
  */
 interface Measure extends Way {
   cutAt: number;
@@ -200,7 +200,7 @@ function* walkInteraction(story: Story, interaction: PloqInteraction, resumption
   return leave(trace, key, best);
 }
 
-/** Returns a position's cached result. If there is none, the position counts as visited until `leave`. */
+/** Returns a position's result if it is known. Else the position counts as visited until `leave`. */
 function enter({ stack, openVisits, memo, budget, maxSteps }: PathTrace, key: string): Measure | undefined {
   const isAllowed = consumeBudget(budget, maxSteps);
   const visit = stack.get(key);
@@ -217,7 +217,7 @@ function leave({ stack, openVisits, memo }: PathTrace, key: string, measured: Me
   const visit = stack.get(key)!;
   stack.delete(key);
   openVisits.delete(visit);
-  // The result was cut by a loop through this position. A path that enters the loop elsewhere may differ in length.
+  // If a loop through this position cut the result, a path that enters the loop elsewhere may differ in length.
   const result = measured.cutAt >= visit ? { ...measured, cutAt: NEVER_AGAIN } : measured;
   if (result.cutAt !== NEVER_AGAIN) memo.set(key, result);
   return result;

@@ -223,7 +223,7 @@ export function cancelAllDownloads(projectRoot?: string | null): void {
   emitNow();
 }
 
-/** Whether "clear" removes the task. Failed tasks stay, since they can be retried. */
+/** Whether "clear" removes the task. Failed tasks stay. */
 export const isClearable = (task: CloudDownloadTask): boolean => !isUnfinished(task) && task.phase !== 'error';
 
 export function clearFinishedDownloads(projectRoot?: string | null): void {

@@ -28,7 +28,7 @@ const inOrder = createQueues();
 let lastWriteAt = 0;
 let persistTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** Restores a project's download list. Finished tasks are kept as history; unfinished transfers start again. */
+/** Restores a project's download list. Finished tasks are kept as history; unfinished cloud downloads start again. */
 export async function restoreDownloads(projectRoot: string): Promise<void> {
   leaveFormerWork(projectRoot);
   const stored = await inOrder(projectRoot, () => readStoredTasks(projectRoot));
@@ -121,7 +121,7 @@ function schedulePersist(): void {
   }, PERSIST_DELAY_MS);
 }
 
-/** Whether a task's stored entry is still right. Progress isn't stored, since restored transfers start again. */
+/** Whether a task's stored entry is still right. Progress doesn't count, since restored transfers start again. */
 const isSameEntry = (task: CloudDownloadTask, written?: CloudDownloadTask): boolean =>
   task === written || (task.requestId === written?.requestId && isUnfinished(task) && isUnfinished(written));
 

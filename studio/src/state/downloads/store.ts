@@ -1,4 +1,4 @@
-/** The list of transfers that bring media into projects. */
+/** The list of downloads that the author sees. */
 import { useSyncExternalStore } from 'react';
 
 /** A file of the author's cloud library that is to be downloaded into a project. */
@@ -46,7 +46,7 @@ interface DownloadCenterState {
   tasks: readonly CloudDownloadTask[];
 }
 
-/** Progress arrives with every chunk, but listeners are notified at most once in this time. */
+/** Progress arrives with every chunk, so listeners are notified of it only after this time. */
 const EMIT_THROTTLE_MS = 120;
 /**
  * Drawing thousands of rows is slow, so the time between notifications grows by one millisecond for this many tasks.

@@ -79,7 +79,7 @@ export function changeBranch(
 
 export type MoveDirection = 'up' | 'down';
 
-/** Moves a branch by one place. Order counts: of branches whose conditions hold, the first is taken automatically. */
+/** Moves a branch by one place. Earlier branches are preferred when the viewer doesn't choose. */
 export function moveBranch(
   stage: UniversalStageData,
   outputId: string,

@@ -112,7 +112,7 @@ export class ChapterEditor {
     if (seconds === null || scene?.videoAssetId !== videoAssetId) return;
     const duration = roundVideoDurationSeconds(seconds);
     const handles = scene.handles.length > 0 ? buildDurationSyncHandlesPatch(scene.handles, duration) : {};
-    // Undo takes back the video and this new length in one step, however long the measuring took.
+    // Lets this change join the undo step of the video, however long the measuring took.
     const meta = { coalesceWindowMs: Infinity };
     this.updateNodeData(sceneId, { duration, totalDuration: duration, ...handles }, meta);
     const losses = describeLostTimes(before, findScene(this.#work!, sceneId)?.handles);
@@ -320,7 +320,7 @@ export class ChapterEditor {
     return this.#input.selectedChapterIndex;
   }
 
-  /** Returns false when there was nothing to change. */
+  /** Returns false if the operation wasn't possible. */
   #edit(operation: (work: PloqSnapshot) => PloqSnapshot | null, meta: DocumentEditMeta): boolean {
     const next = this.#work && operation(this.#work);
     if (next) this.#write(next, meta);

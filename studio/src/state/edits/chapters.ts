@@ -56,7 +56,7 @@ export function withoutChapter(snapshot: PloqSnapshot, chapterIndex: number): Pl
   const close = <T>(list: readonly T[]) => list.toSpliced(chapterIndex, 1);
   const closed = withChapters(snapshot, close(snapshot.chapters), close(snapshot.main.chapters));
   const rest = withoutLooseEnds(numberChapters(closed));
-  // Stickers that led to the removed chapter now lead to the one in its place.
+  // Stickers that led to the removed chapter now lead to the next one, or else to the last.
   const last = snapshot.chapters.length - 1;
   return followChapters(rest, (place) => (place > chapterIndex || place === last ? place - 1 : place));
 }

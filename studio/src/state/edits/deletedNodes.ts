@@ -24,7 +24,7 @@ export interface DeletedNodesRecord {
   /** The chapter's connections from or to a deleted node. */
   connections: PloqConnection[];
   globalConnections: PloqConnection[];
-  /** The unlock rules of the deleted exits; absent when the work had none at all. */
+  /** The unlock rules of the deleted exits; absent when the work had no `commercial` record. */
   commercialPoints?: PloqCommercialPoint[];
   /** Absent in older records. */
   layers?: NodeLayer[];
@@ -138,7 +138,7 @@ function isExitFree(chapter: PloqChapter, { source, sourceHandle }: PloqConnecti
   return exit !== undefined && !isTaken;
 }
 
-/** Restores unlock rules with their old identities, so that what players have unlocked stays unlocked. */
+/** Restores unlock rules with their old identities, so that what viewers have unlocked stays unlocked. */
 function restoreDeletedCommercialPoints(
   commercial: PloqCommercial | undefined,
   points: readonly PloqCommercialPoint[] = [],

@@ -16,7 +16,7 @@ export function tellOfLeftOutLayers(work: PloqSnapshot, { layers }: NodeClipboar
   notify('warning', text);
 }
 
-/** Warns of variables and props that the pasted exits use and this work lacks: their values would stay 0. */
+/** Warns of variables and props that the pasted exits use and this work lacks. */
 export function tellOfMissingVariables({ variables }: PloqSnapshot, { interactions }: NodeClipboardPayload): void {
   const keys = [...variables.importantInfo.map(({ name }) => name), ...variables.props.map(({ id }) => id)];
   const missing = interactions.flatMap(({ stage }) => {

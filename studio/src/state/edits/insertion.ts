@@ -115,7 +115,7 @@ function findPushDistance(slot: NodeRect, pushed: readonly NodeRect[], staying: 
   return null;
 }
 
-/** The given nodes and all nodes that the story reaches from them, without the fixed ones. */
+/** The given nodes and those that follow them in the story, up to any fixed node. */
 function downstreamNodeIds(chapter: PloqChapter, rootIds: readonly string[], fixedIds: readonly string[] = []) {
   const leaving = groupBy(chapter.connections, ({ source }) => source);
   const reached = new Set(rootIds.filter((id) => !fixedIds.includes(id)));

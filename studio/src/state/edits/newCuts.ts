@@ -17,15 +17,15 @@ export const newLengthText = (scenes: readonly PloqScene[], n: number): string =
   });
 
 /**
- * The last known length of each replaced video. While a video is being rendered, some kinds can't be read yet, and others
- * are measured too short, so scenes follow until it is whole.
+ * The last known length of each replaced video. While a video is being rendered, some kinds can't be read yet, and
+ * others are measured too short, so scenes are adapted again until the video is whole.
  */
 const formerLengths = new Map<string, number>();
 /** One measurement of a video at a time, so that the latest counts. */
 const inOrder = createQueues();
 
 /**
- * Gives a replaced video's new length to scenes that were as long as the old one. The author is asked about the others:
+ * Gives a replaced video's new length to scenes that were as long as the old one. The author is asked about others:
  * a scene may be shorter on purpose, and where exits or loops would be cut, the video may be only half rendered.
  */
 export const followNewCut = (work: OpenWork, video: string, knownLength = 0): Promise<void> =>
@@ -52,7 +52,7 @@ async function measureAndFollow(work: OpenWork, video: string, knownLength: numb
   const align = (isMeant: (scene: PloqScene) => boolean) => (state: PloqSnapshot) =>
     updateNodes(state, (node) => (isOfVideo(node) && isMeant(node) ? { ...node, ...changesOf(node) } : node));
   work.edit(align(follows), { undo: 'lasting', save: 'yields' });
-  // In templates, scenes and their videos differ by less than half a second: that is no reason to ask.
+  // In templates, scenes and their videos may differ by half a second, which is no reason to ask.
   const others = scenes().filter((scene) => Math.abs(scene.totalDuration - totalDuration) > 0.5);
   if (others.length === 0) return dismissNotice(id);
   const label = translate('inspector.scene.duration_align_video', '对齐视频 {n}s', { n: totalDuration });

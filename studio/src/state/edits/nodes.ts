@@ -1,4 +1,4 @@
-/** Edits of the story graph. Each returns a new snapshot that shares unchanged records, or null for no change. */
+/** Edits of the story graph. New snapshots share the unchanged records. */
 import {
   type BackgroundMusic,
   DEFAULT_ZONE_MUSIC,
@@ -20,7 +20,7 @@ export * from './deletedNodes.ts';
 export * from './newNodes.ts';
 export * from './sceneRoles.ts';
 
-/** The fields that an inspector changes in a node. Music may be given in part. */
+/** Fields to change in a node. Music may be given in part. */
 export type NodeFields = Partial<Omit<PloqScene, 'fx' | 'zoneMusic'>> &
   Partial<Omit<PloqInteraction, 'fx' | 'bgm' | 'zoneMusic'>> & {
     /** The same as `totalDuration`. */

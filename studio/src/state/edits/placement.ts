@@ -1,4 +1,4 @@
-/** Where a new node goes on the canvas: beside the exit that it continues, near the wanted point, and over no other node. */
+/** Finds a free place for a new node: near the wanted point, or beside the exit that it continues. */
 import { normalizeInteractionExits, type PloqCanvasPosition, type PloqChapter, type PloqInteraction } from '#schema';
 import {
   CANVAS_NODE_SIZE,
@@ -17,7 +17,7 @@ import { findStoryNode, isScene, readExits, resolveExitHandle, type StoryNode } 
 export const NODE_GAP_X = 360;
 /** The distance that two nodes keep, on one axis at least. */
 export const PLACEMENT_MARGIN = 40;
-/** A new node this near to the row of the node that it continues (its mount) snaps to the row. */
+/** A new node this near to the row of its exit on the mount (the node that it continues) snaps to the row. */
 const MAGNET_RADIUS_Y = 120;
 const FALLBACK_ORIGIN: PloqCanvasPosition = { x: 200, y: 220 };
 const SEARCH_COLS = 10;

@@ -26,7 +26,7 @@ export function withoutField<T extends object>(record: T, name: keyof T): T {
 
 const isContainer = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
 
-/** Copies plain records, four times as fast as `structuredClone`, which matters in large works. */
+/** Copies plain records faster than `structuredClone`, which matters in large works. */
 export function copyRecord<T>(record: T): T {
   if (Array.isArray(record)) return record.map(copyRecord) as T;
   if (!isContainer(record)) return record;
@@ -38,7 +38,7 @@ export function copyRecord<T>(record: T): T {
   return copy as T;
 }
 
-/** Lets `update` change a copy of the work in place. Only the chapters that it reads are copied. */
+/** Lets `update` change a copy of the work in place. Only the parts that it reads are copied. */
 export function withPatch(work: PloqSnapshot, update: (draft: PloqSnapshot) => void): PloqSnapshot {
   const ends: (() => void)[] = [];
   const copyPart = (part: unknown) =>

@@ -1,8 +1,8 @@
-/** The roles of scenes: each chapter's entry, and the scenes that end the story. */
+/** The roles of scenes: each chapter's entry, and its victories. */
 import type { PloqConnection, PloqScene } from '#schema';
 import { mapChanged, withFields } from './records.ts';
 
-/** Makes the scene the chapter's only entry. */
+/** Removes the entry role from all other scenes. */
 export function enforceSingleEntry(scenes: PloqScene[], sceneId: string): PloqScene[] {
   return mapChanged(scenes, (scene) => (scene.id === sceneId ? scene : withFields(scene, { isEntry: false })));
 }

@@ -78,7 +78,7 @@ function excludedExtensions({ runtimeExtensions = [] }: PloqSnapshot): ExcludedE
     });
 }
 
-/** Replaces the project's files with the exported ones, and removes what only the editor reads. */
+/** Points references to the exported files, and removes what only the editor reads. */
 export function toBuildPayload(snapshot: PloqSnapshot, assets: readonly BuildAsset[]): PloqSnapshot {
   const resourceIds = new Map(assets.map(({ relativePath, resourceId }) => [relativePath, resourceId]));
   const urls = new Map(assets.map(({ relativePath, fileName }) => [relativePath, `assets/${fileName}`]));
@@ -115,7 +115,7 @@ export function bootSplashRecord({ mode, durationSeconds }: BootSplash, customIm
   };
 }
 
-/** Hides the splash in the player's page. The page is the same for every work, so it always contains the splash. */
+/** Hides the splash in the player's page, which always contains it. */
 export function hideBootSplash(html: string): string {
   return html.replace(/<div\b[^>]*\sid=(["'])vantoro-boot-splash\1[^>]*>/i, (tag) =>
     tag.replace(/\sstyle=(["']).*?\1/i, '').replace(/^<div/i, '$& style="display:none"'),

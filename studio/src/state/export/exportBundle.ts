@@ -7,7 +7,7 @@ import { bundleFileName } from '../document/publishing.ts';
 import { normalizeNativePath } from '../files/projectPaths.ts';
 import { percentWithin, type ReportProgress } from './exportProgress.ts';
 
-/** Writes the whole work as a bundle into the project's build folder, and returns the file's path. */
+/** Writes the work's story files as a bundle into the project's build folder, and returns the file's path. */
 export async function exportPloqToBuildFolder(
   projectRoot: string,
   snapshot: PloqSnapshot,

@@ -1,4 +1,4 @@
-/** Previews the loading screen in every state of the boot, and checks that players can get past it. */
+/** Previews the loading screen in every state of the boot, and checks that viewers can get past it. */
 import { judgeNamedConditions, resolveStageEntityMedia, StageRuntimeEngine } from '#core';
 import {
   BOOT_ACTIONS,
@@ -232,7 +232,7 @@ function clickActions(entity: StageEntity, entities: readonly StageEntity[], eva
   return isCircular ? [] : reached;
 }
 
-/** Lists the reasons why players may be unable to click an entity at some moment. */
+/** Lists the reasons why viewers may be unable to click an entity at some moment. */
 function unusableReasons({ ignoreEvents, defaultVisibility, transform, visual, timeWindow }: StageEntity): string[] {
   const isTemporary = timeWindow !== undefined && (timeWindow.from > 0 || timeWindow.to !== -1);
   const reasons: [boolean, string][] = [
@@ -253,7 +253,7 @@ export function validateLoadingScreenHealth(snapshot: Pick<PloqSnapshot, 'main'>
   return [...checkControls(snapshot, entities), ...checkProgressBars(snapshot, entities)];
 }
 
-/** Checks that each required state has a control that leads on. Without one, players are stuck. */
+/** Checks that each required state has a control that leads on. Without one, viewers are stuck. */
 function checkControls(snapshot: Pick<PloqSnapshot, 'main'>, entities: readonly StageEntity[]): LoadingScreenIssue[] {
   const issues: LoadingScreenIssue[] = [];
   const warned = new Set<string>();

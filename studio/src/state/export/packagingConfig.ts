@@ -161,7 +161,7 @@ export async function loadPackagingConfig(projectRoot: string, title?: string, b
 
 export type PackagingEdit = (config: PackagingConfig) => Partial<PackagingConfig>;
 
-/** Applies an edit to the latest settings in the file. Everything that the edit doesn't change is kept. */
+/** Applies an edit to the latest settings in the file. */
 export async function changePackagingConfig(
   projectRoot: string,
   edit: PackagingEdit,

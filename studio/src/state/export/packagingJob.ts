@@ -53,7 +53,7 @@ export async function withPackagingJob<T>(
   }
 }
 
-/** Lets the packager check its inputs before media are converted. Its reports name later stages, so only texts show. */
+/** Lets the packager check its inputs before the conversion. Its reports name later stages, so only texts are shown. */
 export async function prepareUnderJob(
   { report, signal }: { report: ReportPackaging; signal: AbortSignal | undefined },
   subscribe: (listener: ReportPackaging) => () => void,

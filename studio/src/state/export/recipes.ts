@@ -1,4 +1,4 @@
-/** The author's choice of how videos are compressed, with which web exports and batch conversions begin. */
+/** The author's choice of how videos are compressed. Web exports and batch conversions offer the last one again. */
 import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { openSettings } from '../files/settingsFile.ts';

@@ -25,7 +25,7 @@ export const isProjectAssetFile = (path: string): boolean => poolKindOf(path) !=
 
 export const classifyProjectAssetKind = (fileName: string): PoolKind => poolKindOf(fileName) ?? 'effects';
 
-/** The part of an asset's name that people recognise. */
+/** Returns a short ASCII form of a file's name, without its suffix. */
 export function stemOf(fileName: string): string {
   const name = fileName.slice(fileName.lastIndexOf('/') + 1);
   const stem = name.lastIndexOf('.') > 0 ? name.slice(0, name.lastIndexOf('.')) : name;

@@ -19,7 +19,7 @@ const STRUCTURE_ENTRIES: ReadonlySet<string> = new Set([
   CLOUD_DRAFT_MARKER,
 ]);
 
-/** Whether a path in the project belongs to the studio's own data, which are never media. */
+/** Whether a path in the project is one of the studio's own entries, which are never media. */
 export const isStructure = (relativePath: string): boolean => STRUCTURE_ENTRIES.has(relativePath);
 
 /** Returns the last part of a Windows or POSIX path. */

@@ -1,6 +1,6 @@
 import { translate } from '#studio/i18n/language.tsx';
 
-/** Viewers hold whole files in memory, so files above these sizes aren't opened. */
+/** File viewers hold whole files in memory, so files above these sizes aren't opened. */
 
 export const TEXT_LIMIT_MB = 20;
 const FILE_LIMIT_MB = 100;

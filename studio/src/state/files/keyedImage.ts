@@ -1,6 +1,6 @@
 /**
- * Turns an image on a plain black or white background into a transparent one: sparks and flares, ink and seals. The same
- * content with the same settings always gives the same file, which is made once.
+ * Makes the plain black or white background of an image transparent, as around sparks or an ink seal. The same content
+ * with the same settings always gives the same file, which is made once.
  */
 import { digestHex, suffixOf } from './assetFiles.ts';
 import { StudioApiError } from '../operations/studioApi.ts';
@@ -22,7 +22,7 @@ export interface KeyOptions {
   cacheScope?: string;
 }
 
-/** The background of a JPEG is never quite plain. */
+/** The background of a JPEG is seldom quite plain. */
 const JPEG_NOISE = 8;
 const KEYABLE_IMAGE_EXTENSIONS = ['png', 'jpg', 'jpeg', 'webp', 'bmp'];
 /** Goes into the hash that names each output. Change it with the algorithm, so that new files are made. */

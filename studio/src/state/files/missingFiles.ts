@@ -20,7 +20,7 @@ export async function findMissingFiles(projectRoot: string, paths: readonly stri
   return paths.filter((_, index) => !found[index]);
 }
 
-/** Counts references to project files that don't exist. Web addresses are ignored. */
+/** Counts the referenced project files that don't exist. Web addresses are ignored. */
 export async function countMissingFiles(projectRoot: string, references: Iterable<string>): Promise<number> {
   const files = new Set([...references].map(logicalAssetPath).filter((path) => !isFullAddress(path)));
   return (await findMissingFiles(projectRoot, [...files])).length;

@@ -5,7 +5,7 @@ import { getProjectBridge, type KeptFile } from '#studio/platform/desktopBridge.
 import { openDocument } from '../document/openWork.ts';
 import { fileNameOf } from './assetKinds.ts';
 
-/** Long enough for the author to look up the files that the notice names. */
+/** Long enough to read a notice about kept or restored files. */
 export const ORIGINALS_NOTICE_MS = 30_000;
 
 const ORIGINALS = '.HV/originals';
@@ -24,7 +24,7 @@ export async function keepOriginal(projectRoot: string, path: string, text: stri
   return files && kept;
 }
 
-/** Moves a file or folder to the originals instead of deleting it. Returns the new path, if there was one. */
+/** Moves a file or folder to the originals instead of deleting it. Returns its new path; undefined if missing. */
 export async function moveToOriginals(projectRoot: string, path: string): Promise<string | undefined> {
   const source = `${projectRoot}/${path}`;
   if (!(await globalThis.vantoroDesktop?.project.pathExists(source))) return undefined;

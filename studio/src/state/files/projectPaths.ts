@@ -1,7 +1,4 @@
-/**
- * Checks paths inside the open project. Some come from the AI agent, from outside clients or from extensions, so every
- * file access by such a path begins here.
- */
+/** Checks paths inside the open project, which may come from the AI agent, outside clients or extensions. */
 import { logicalAssetPath } from '#schema';
 import { StudioApiError } from '../operations/studioApi.ts';
 
@@ -9,7 +6,7 @@ import { StudioApiError } from '../operations/studioApi.ts';
 const AGENT_WRITABLE_ROOTS: readonly string[] = ['extensions-dev'];
 /** Top-level folders that no tool may read or write. */
 const PROTECTED_PATH_PREFIXES: readonly string[] = ['.hv', '.git', 'node_modules'];
-/** Folders that no written path may pass through. */
+/** Folders at any depth that the agent's code tools may not write into. */
 const WRITABLE_NESTED_BANS: readonly string[] = ['node_modules', 'dist', 'build', 'out'];
 /** The studio's temporary files. The author isn't asked about changes to them, so tools may not use such names. */
 const UNFINISHED_WRITE_NAME = /\.tmp-\d/;
@@ -64,7 +61,7 @@ export function assertReadableProjectPath(raw: unknown): string {
   return path;
 }
 
-/** Checks a media reference. Every build includes the file, so protected files are refused. */
+/** Checks a media reference. Builds include the file, so protected files are refused. */
 export function assertMediaReference(raw: string): string {
   const reference = raw.trim();
   const path = assertReadableProjectPath(logicalAssetPath(reference));

@@ -13,7 +13,7 @@ import { mapChanged, withFields } from '../edits/records.ts';
 import { remapAssetReferences } from '../export/assetReferences.ts';
 import { isFullAddress } from '../export/mediaBindings.ts';
 
-/** A rename or move inside the project. In one list, no change continues another. */
+/** A rename or move inside the project. In one list, no file is moved twice. */
 export interface PathChange {
   oldRelPath: string;
   newRelPath: string;

@@ -1,4 +1,4 @@
-/** Asks the author about web hosts from which the open work wants to load. The main process holds the requests back meanwhile. */
+/** Asks the author about web hosts from which the open work wants to load. The requests wait for the answer. */
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import type { WantedHost } from '#studio/platform/desktopBridge.ts';

@@ -118,7 +118,7 @@ export class EditHistoryManager {
     return wasLast;
   }
 
-  /** Whether the author has made an edit since a time. Edits by others don't count. */
+  /** Whether the undo stack has an edit by the author since a time. */
   hasOwnStepSince(time: number): boolean {
     return this.#undoStack.some(({ command, lastTs }) => !command.isOthers && lastTs >= time);
   }

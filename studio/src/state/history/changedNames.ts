@@ -35,7 +35,7 @@ function partsOf({ main, chapters, variables, ...others }: PloqSnapshot, compare
   ];
 }
 
-/** Names the parts that differ. If parts were added or removed, names only these: the rest follows from them. */
+/** Names the parts that differ. If parts were added or removed, names only these. */
 export function changedNames(before: PloqSnapshot, after: PloqSnapshot): string[] {
   const byId = (parts: Part[]) => new Map(parts.map((part) => [part[2] ?? part[1], part]));
   const [old, now] = [byId(partsOf(before, after)), byId(partsOf(after, before))];

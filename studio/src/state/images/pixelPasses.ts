@@ -91,7 +91,7 @@ function shiftHsl(r: number, g: number, b: number, bands: Float64Array, out: Flo
   const lightBefore = (max + min) / 2;
   const saturationBefore = spread / (lightBefore > 0.5 ? 2 - max - min : max + min);
   const saturation = within(saturationBefore * (1 + moreSaturation / 100), 1);
-  // Pixels with little colour keep their lightness, since their hue is only noise.
+  // Pixels with little colour hardly change in lightness, since their hue is only noise.
   const light = within(lightBefore + (moreLight / 200) * within(4 * spread, 1) ** 2, 1);
   hue += moreHue / 360 + 1;
   hue -= Math.floor(hue);
@@ -110,7 +110,7 @@ function channelAt(hue: number, low: number, high: number): number {
   return t < 2 / 3 ? low + (high - low) * (2 / 3 - t) * 6 : low;
 }
 
-/** Adds film grain. The longer side always has 2000 grains, so the preview shows the same grains as the file. */
+/** Adds film grain. A grain is 1/2000 of the longer side, so the preview shows the same grains as the file. */
 export function applyGrain({ data, width, height }: ImageData, grain: number, lengthUnit: number): void {
   const amplitude = (grain / 100) * 40;
   const hashesAlong = (length: number, factor: number) =>

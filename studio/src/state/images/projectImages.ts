@@ -17,7 +17,7 @@ export interface PersistedImageAsset {
   displayUrl: string;
 }
 
-/** Stores a picture under a name that is made from its content, so that the same picture always gets the same file. */
+/** Stores a picture under a name that is made from its content, so that the same picture gets the same file. */
 export async function persistImageBlob(
   blob: Blob,
   { projectRoot, namePrefix = '' }: { projectRoot: string; namePrefix?: string | undefined },

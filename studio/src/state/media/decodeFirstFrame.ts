@@ -19,7 +19,7 @@ const THUMBNAIL = { type: 'image/jpeg', quality: 0.7, timeoutMs: 2500 };
 const FIRST_FRAME_AT = 0.001;
 const SEEK_TOLERANCE = 0.01;
 
-/** The page can't play the video at all: it is missing, broken or of an unknown format. */
+/** The page can't load the video: it may be missing, broken or of an unknown format. */
 export class UnplayableVideoError extends Error {}
 
 export const abortError = (): DOMException => new DOMException('Thumbnail task cancelled', 'AbortError');

@@ -18,7 +18,7 @@ export interface StudioFsBridge {
   deletePath: (path: string) => Promise<void>;
   /** Empty for a missing folder. */
   listDirectory: (path: string) => Promise<{ name: string; isDirectory: boolean }[]>;
-  /** Reads all that lies below a path at once, for searches. */
+  /** Lists all that lies below a path at once, for searches. */
   readTree: (path: string) => Promise<TreeNode | null>;
 }
 

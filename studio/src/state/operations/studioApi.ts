@@ -1,4 +1,4 @@
-/** How the studio's abilities are declared for the AI agent, outside clients and extensions, and when a person is asked. */
+/** How operations are declared for the AI agent, outside clients and extensions, and when the author is asked. */
 import type { z } from 'zod';
 import type { StudioExecutionContext } from './executionContext.ts';
 
@@ -36,7 +36,7 @@ export interface StudioApiDefinition<Parameters extends z.ZodType = z.ZodType, R
   retrySafe?: boolean;
   requiresConfirmation?: boolean;
   title: string;
-  /** Written for the model: what it does, returns and may fail with. */
+  /** Tells the model what the operation does, returns and may fail with. */
   description: string;
   /** An object schema, which may have a preprocessing step before it. */
   parameters: Parameters;

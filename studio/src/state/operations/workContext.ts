@@ -1,4 +1,4 @@
-/** Binds an execution context to one open work, for the agent, outside clients, extensions and the studio's own screens. */
+/** Binds an execution context to one open work, for the agent, outside clients, extensions and the studio. */
 import { useMemo } from 'react';
 import type { PloqSnapshot } from '#schema';
 import { type OpenWork, useOpenWork, useWork } from '../document/openWork.ts';
@@ -21,7 +21,7 @@ export interface ExecutionContextOptions
   onLog?: StudioExecutionContext['log'];
 }
 
-/** Binds the context to a work. Once the work is closed, its calls throw, so none writes into the next work. */
+/** Binds the context to a work. Once the work is closed, reading or editing it throws. */
 export function createStudioExecutionContext(work: OpenWork, options: ExecutionContextOptions): StudioExecutionContext {
   const { onLog, ...given } = options;
   const projectRoot = work.projectRoot ?? '';

@@ -55,7 +55,7 @@ export function probeBrowserGpu(): BrowserGpu {
 
 const browserCores = (): number => globalThis.navigator?.hardwareConcurrency || 4;
 
-/** Browsers report at most 8 GB, and some report nothing. */
+/** Some browsers don't report the memory. */
 function browserRamGb(): number {
   const { deviceMemory = 0 } = (globalThis.navigator ?? {}) as { deviceMemory?: number };
   return deviceMemory > 0 ? deviceMemory : 8;

@@ -104,7 +104,7 @@ function sanitizeKnobs(knobs: PerfKnobs): PerfKnobs {
   return sane;
 }
 
-/** The values that the author has set by hand. They are kept while a preset is active. */
+/** The values that the author has set by hand. They stay in memory while a preset is active. */
 let customKnobs: Partial<PerfKnobs> | null = null;
 
 function resolveKnobs(mode: PerfMode, dims: HardwareClasses | null): PerfKnobs {

@@ -11,7 +11,7 @@ import { lastWrites } from './lastWrites.ts';
 const inOrder = createQueues();
 lastWrites.add(() => inOrder.idle());
 
-/** Keeps a copy of each deleted chapter's file: undo drops old steps, and a chapter may hold months of work. */
+/** Keeps copies of deleted chapters: undo drops old steps, and a chapter may hold months of work. */
 export const keepDeletedChapters: DocumentFollower = ({ projectRoot, current }, { chapters }) => {
   if (!projectRoot || !current || current.chapters === chapters) return;
   const staying = new Set(chapters.map(({ unitId }) => unitId));

@@ -1,6 +1,6 @@
 /**
  * Remembers the story files of each project as last read or written, so that a save sends only changed ones. All saves
- * pass through here one after another, so the files on the disk always fit together.
+ * pass through here one after another, so the files on the disk fit together.
  */
 import { PLOQ_OFFICIAL_EXTENSIONS_PATH, PLOQ_RUNTIME_EXTENSIONS_PATH } from '#schema';
 import { normalizeRootKey } from '../files/assetResolvers.ts';

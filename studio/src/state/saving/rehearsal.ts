@@ -3,7 +3,7 @@ import { buildNewInteractionNode } from '../edits/newNodes.ts';
 import { packPloqEntries } from '../bundle/pack.ts';
 import { ingestStory } from './readProject.ts';
 
-/** Reads a sample work, so that all schema checks are compiled before the author opens the first work. */
+/** Reads a sample work, so that the schema checks are compiled before the author opens the first work. */
 export async function rehearseReading(): Promise<void> {
   const work = createNewWork();
   const chapter = work.chapters[0]!;

@@ -1,6 +1,6 @@
 /**
  * Saves the open work a few seconds after the last edit, or at once on `flush`. For each project only the newest
- * snapshot waits, and it is kept until it is on the disk.
+ * snapshot waits, and a failed save keeps it.
  */
 import type { PloqSnapshot } from '#schema';
 import { createQueues } from '#studio/platform/queue.ts';
@@ -13,7 +13,7 @@ import { registerSaveRetryHandler, setSaveStatus } from './saveStatus.ts';
 const DEFAULT_SAVE_DELAY = 3000;
 const SAVE_DELAY_MIN = 2000;
 const SAVE_DELAY_MAX = 30_000;
-/** Edits are written after this time even if the author never pauses, so a crash can't cost more. */
+/** Edits are written after this time even if the author never pauses. */
 const LONGEST_WAIT_MS = 60_000;
 /** The pauses before automatic retries. After the last one only a new edit, the author or a flush tries again. */
 const AUTO_RETRY_BACKOFF_MS = [3000, 10_000, 30_000];

@@ -56,7 +56,7 @@ const ShortcutContext = createContext(DEFAULT_SHORTCUT_VALUE);
 
 export const useShortcutContext = (): ShortcutContextValue => useContext(ShortcutContext);
 
-/** Runs the page's keyboard actions with the signed-in user's bindings. */
+/** Runs the page's keyboard actions with the user's bindings. */
 export function ShortcutProvider({ children }: { children: ReactNode }) {
   const { user } = useAuth();
   const userId = user?.userId ?? null;

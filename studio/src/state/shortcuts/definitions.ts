@@ -125,7 +125,7 @@ export const SHORTCUT_DEFINITIONS: readonly ShortcutDefinition[] = [
   ]),
 ];
 
-/** Whether an action works on the nodes of the canvas. The other canvas actions only move the view. */
+/** Whether an action works on the nodes of the canvas, and not on its view. */
 export const actsOnNodes = ({ groupKey }: ShortcutDefinition): boolean => groupKey === 'shortcuts.group.canvas_edit';
 
 export const DEFINITION_BY_ID: ReadonlyMap<string, ShortcutDefinition> = new Map(

@@ -48,7 +48,7 @@ const isKeyOfOverlay = (event: KeyboardEvent): boolean =>
 const stoppableIn = new Set<Window>();
 
 /**
- * Reserves Escape in a window for the caller: all views there ignore the key, wherever the focus is. Returns the
+ * Reserves Escape in a window for the caller: views that check `isKeyOfOthers` ignore the key there. Returns the
  * function that releases it.
  */
 export function reserveEscape(view: Window): () => void {
@@ -58,7 +58,7 @@ export function reserveEscape(view: Window): () => void {
 
 /**
  * Whether a key isn't meant for views: it belongs to a dialog, a menu or the input method, or stops a running task.
- * Every view that listens to the whole window checks this first.
+ * Views that listen to the whole window should check this first.
  */
 export const isKeyOfOthers = (event: KeyboardEvent): boolean =>
   isKeyOfOverlay(event) || (event.key === 'Escape' && stoppableIn.has(event.view ?? window));

@@ -121,7 +121,7 @@ export class ShortcutLayers {
     const { overrides } = this.state.get();
     if (userId) writeUnsent(userId, true);
     this.#report('user', async () => {
-      // Another user has signed in since. The changes are sent when their owner signs in again.
+      // The user has signed out since. The changes are sent when their owner signs in again.
       if (this.#userId !== userId) return;
       await saveOverrides(overrides);
       if (userId && overrides === this.state.get().overrides) writeUnsent(userId, false);

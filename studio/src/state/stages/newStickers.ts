@@ -73,7 +73,7 @@ export const squareOutline = (): StagePolygonPoint[] =>
 
 const canvasesOf = (stickers: Stickers) => stickers.filter(({ type }) => type === 'canvas');
 
-/** Canvases lie in the layers 1 to 9, below all other stickers. */
+/** New canvases get the layers 1 to 9, below other new stickers. */
 function nextLayer(type: StageEntityType, stickers: Stickers): number {
   if (type !== 'canvas') return nextStageEntityZIndex(stickers);
   return Math.min(9, Math.max(0, ...canvasesOf(stickers).map(({ zIndex }) => zIndex)) + 1);

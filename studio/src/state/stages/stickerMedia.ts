@@ -1,4 +1,4 @@
-/** The media that a sticker uses, which each kind of sticker keeps in fields of its own. */
+/** Lists the media that a sticker uses, by the kind of sticker. */
 import type { StageActionType, StageEntity, StageEntityType, StageSignalReceiver } from '#schema';
 
 const AUDIO_ACTIONS = new Set<StageActionType>(['play_audio', 'stream_audio_pulse', 'stream_audio_varispeed']);

@@ -52,10 +52,10 @@ export function updateStageEntity(
   return withFields(stage, { entities });
 }
 
-/** Smaller changes of scale aren't visible in a button's text. */
+/** Smaller changes of scale are hardly visible in a button's text. */
 const UNSEEN_SCALE = 0.1;
 
-/** Keeps the text size of a button that leaves the theme's layout: a fixed size, if the frame would scale it. */
+/** Keeps the text size of a button that leaves the theme's layout, by a fixed size if the frame would scale it. */
 function keepingTextSize(button: StageEntity, stage: UniversalStageData, boxes: StageAnchorBoxes): StageEntity {
   if (!stage.baseWidth || !stage.baseHeight) return button;
   const baseBoxes = resolveStageBaseBoxes(stage, boxes.contentBox.width / boxes.contentBox.height);

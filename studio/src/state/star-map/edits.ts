@@ -1,6 +1,4 @@
-/**
- * Edits of the star map's look and hand-made layout. Each returns the work's variables, unchanged if nothing is edited.
- */
+/** Edits of the star map's look and hand-made layout. They return the work's changed variables. */
 import { createStarChartOrientationTransform, type StarChartPosition, type StarChartRect } from '#core';
 import type {
   PloqButtonConfig,

@@ -1,4 +1,4 @@
-/** Edits of the interaction theme, which every node without a layout of its own follows. */
+/** Edits of the interaction theme, which interactions without a layout of their own follow. */
 import {
   createDefaultThemes,
   type InteractionLayout,

@@ -140,7 +140,7 @@ const LOCATION_DEFS: Readonly<Record<string, PlaceDef>> = {
     label: '节点属性',
     hint: '先在画布点中场景或交互节点，再看左侧「节点属性」',
     leftPanelId: 'builtin.panel.inspector',
-    // The panel shows story nodes only while the blueprint is open.
+    // In other tabs the panel may show something else.
     viewportTab: 'blueprint',
     requiresSelectedNode: true,
     aliases: [
@@ -258,7 +258,7 @@ export const syncStudioRevealContext = (context: StudioRevealContext): void => v
 export interface StudioRevealOutcome {
   opened: boolean;
   label: string;
-  /** Tells the author the way to the place. */
+  /** The way to the place, or why it can't be shown. */
   hint: string;
 }
 

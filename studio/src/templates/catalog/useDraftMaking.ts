@@ -31,8 +31,8 @@ interface DraftRequest {
 }
 
 /**
- * The state of the one draft that a window can make at a time. It is kept outside the list, so that the work continues
- * and stays visible while the author searches, pages or leaves the list.
+ * The state of the one draft that a window can make at a time. It is kept outside the list, so that its progress
+ * isn't lost when the author searches, pages or leaves the list.
  */
 const making = createSignalStore<DraftState>({});
 
@@ -62,7 +62,7 @@ export function useDraftMaking(isCurrent: IsCurrent, onReady: (project: OpenedPr
     const busy = { busyId: item.id };
     show(busy);
 
-    // A fast connection reports progress thousands of times a second, so it is drawn once per frame.
+    // A fast connection reports progress very often, so it is drawn once per frame.
     let frame: number | undefined;
     const unsubscribe = globalThis.vantoroDesktop?.templates.onDownloadProgress((event) => {
       if (event.requestId !== requestId) return;

@@ -19,8 +19,8 @@ interface ListOptions {
 }
 
 /**
- * Whether the list is still the same: not searched, paged, refreshed, closed or shown to another user since. Requests
- * to the backend can't be cancelled, so check this before their answer is used.
+ * Whether the list is still the same: not searched, paged, refreshed, closed or shown to another user since. Check
+ * this before a backend's answer is used, since the answer may come late.
  */
 export type IsCurrent = () => boolean;
 

@@ -31,7 +31,7 @@ const openSettings = () =>
   void dialogRegistry.open('builtin.dialog.settings', { onCancel: nothing }, { id: 'builtin.dialog.settings' });
 
 export interface WelcomeScreenProps {
-  /** Called with every work that was created, opened or imported here. */
+  /** Called with a work that was created, opened or imported here. */
   onReady: (project: OpenedProject) => void;
 }
 

@@ -109,7 +109,7 @@ export class TemplateSubmissionTask {
     this.options.onProgress(this.progress);
   }
 
-  /** Has the main process make a fixed copy of the work, from which everything is uploaded. */
+  /** Has the main process make a fixed copy of the work, from which the media are uploaded. */
   private async prepare() {
     const { snapshot, projectRoot, bridge, transcode } = this.options;
     await projectSaveController.flush(projectRoot);

@@ -6,7 +6,7 @@ import { missingFileText, previewFile } from '#studio/state/view/preview.ts';
 import type { ProjectFileProps } from '../viewerParts.tsx';
 import { linkedFile } from './linkedFile.ts';
 
-/** The text is drawn after this pause in typing. A long one takes up to a second, during which no key is handled. */
+/** The text is drawn after this pause in typing. A long text can take a second, during which no key is handled. */
 const PAUSE_MS = 300;
 
 /** Shows a Markdown file as its readers see it. Links and pictures are resolved from the file's own folder. */

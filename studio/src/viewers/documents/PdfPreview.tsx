@@ -13,7 +13,7 @@ export function PdfPreview({ projectRoot, relativePath }: ProjectFileProps) {
         <RefreshButton onClick={() => setRefreshes(refreshes + 1)} />
         <LocateButton {...{ projectRoot, relativePath }} />
       </ViewerBar>
-      {/* `navpanes=0` hides the PDF display's own list of pages, which would take half of the tab. */}
+      {/* `navpanes=0` hides the PDF display's own list of pages, which would take much room. */}
       {/* oxlint-disable-next-line react/iframe-missing-sandbox -- a sandbox switches the web view's PDF display off */}
       <iframe
         key={`${url}:${refreshes}`}

@@ -1,4 +1,4 @@
-/** Fits the buttons that the theme arranges on the screen, as one block. */
+/** Fits the theme's block of buttons to the screen. */
 import { DEFAULT_INTERACTION_LAYOUT, type InteractionLayout, type StageEntity } from '#schema';
 import { computeStageEntityGeometry, type StageBox } from '../geometry.ts';
 import { presentStageEntities } from '../layoutMode.ts';

@@ -24,7 +24,7 @@ const GAP = 8;
 
 const NOT_BY_HAND: readonly StageEmitterEvent[] = ['anim_start', 'anim_complete', 'entity_enter', 'entity_exit'];
 
-/** Whether a press on the entity does anything. */
+/** Whether a viewer can trigger anything with the entity. */
 export const isStageButton = ({ ignoreEvents, emitters, triggerBinding }: StageEntity): boolean =>
   !ignoreEvents && (triggerBinding.mode !== 'none' || emitters.some(({ event }) => !NOT_BY_HAND.includes(event)));
 

@@ -22,7 +22,7 @@ interface Offer {
 
 interface Search {
   control: AbortController;
-  /** Set when Enter or Tab is pressed during the search. The first result is then inserted; without one, this runs. */
+  /** Set when Enter or Tab is pressed during the search: its first result is then inserted, or else this runs. */
   otherwise?: () => void;
 }
 
