@@ -28,7 +28,7 @@ function knownVariables(variables: StoryVariables, stage: StageView | null): Sto
   if (!stage) return variables;
   const locals = [...stage.locals()];
   const bare = locals.map(([name, value]) => [name.replace(/^local:/, ''), value] as const);
-  return new Map([...bare, ...variables, ...locals]);
+  return new Map([...variables, ...bare, ...locals]);
 }
 
 function seenOptions({ interaction }: InteractionNode, stage: StageView | null) {

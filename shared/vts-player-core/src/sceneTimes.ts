@@ -29,7 +29,7 @@ export interface TimedHandle {
 }
 
 /** Recognises the handle at a scene's end by its id. */
-const isEndHandle = ({ handle }: TimedHandle): boolean => /^h-(?:default|end)-/.test(handle.id);
+const isEndHandle = ({ handle }: TimedHandle): boolean => /^(?:h-default-|h-end-|handle-entry-end$)/.test(handle.id);
 
 /** Lists the handles that a scene reaches, by time. At equal times the end comes last, or it would skip a decision. */
 export function listTimedHandles(scene: Scene & Pick<PloqScene, 'handles'>, length: number): TimedHandle[] {

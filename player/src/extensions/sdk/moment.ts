@@ -39,7 +39,7 @@ export function describeInteraction(
 ): NonNullable<Moment['currentInteraction']> {
   const { label, timeoutSeconds, transitionTiming } = node.interaction;
   const scoped = Object.entries(locals).map(([name, value]) => [`local:${name}`, value] as const);
-  const known = new Map([...Object.entries(locals), ...variables, ...scoped]);
+  const known = new Map([...variables, ...Object.entries(locals), ...scoped]);
   const timeout = graph.connectionsFrom(node.id).find(({ sourceHandle }) => sourceHandle === TIMEOUT_HANDLE_ID);
   const copy = (rules: readonly { variableName: string; operator: string; value: VariableValue }[]) =>
     rules.map(({ variableName, operator, value }) => ({ variableName, operator, value }));
