@@ -87,6 +87,7 @@ export async function exportBuildDistToFolder(
   assertGoingOn(signal);
   assertRuntimeExtensionExportRisk(snapshot, target, runtimeExtensionRiskAcknowledgement);
   assertLoadingScreenExportable(snapshot);
+  assertAssetsDownloaded(projectRoot);
   const { title } = snapshot.main.meta;
   const bridge = getProjectBridge();
   const build = new BuildFolder(projectRoot, bridge, report, signal);
@@ -159,7 +160,6 @@ class BuildFolder {
 
   async exportAssets(work: PloqSnapshot, options: Record<string, unknown>): Promise<BuildAssetsResult> {
     const paths = collectLocalAssetReferences(work);
-    assertAssetsDownloaded(this.projectRoot);
     this.report({
       stage: 'scanning_assets',
       percent: 10,
