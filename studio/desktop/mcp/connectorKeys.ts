@@ -19,7 +19,7 @@ interface Identity {
 }
 
 export interface ConnectorKeyState {
-  /** Whether a key has been checked in this run. */
+  /** False until a key has been checked. */
   present: boolean;
   valid: boolean;
   code: 'E_CONNECTOR_KEY_INVALID' | 'E_CONNECTOR_KEY_UNVERIFIED' | null;

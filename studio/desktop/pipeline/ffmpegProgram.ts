@@ -94,7 +94,7 @@ const findListed = (name: string, listing = LISTING) =>
 export const findLibwebpSupport = findListed('libwebp');
 export const findToneMapping = findListed('zscale', { ...LISTING, args: ['-filters'] });
 
-/** The first that works is used. `hwaccel` decodes the source, also in the test. */
+/** In order of preference. `hwaccel` is the decoder that goes with the encoder. */
 const HARDWARE_ENCODERS: { encoder: string; hwaccel?: string; gpuDescription: string }[] = [
   { encoder: 'h264_nvenc', hwaccel: 'cuda', gpuDescription: 'NVIDIA NVENC (CUDA 硬件加速)' },
   { encoder: 'h264_nvenc', hwaccel: 'd3d11va', gpuDescription: 'NVIDIA NVENC (DirectX 11 硬件加速)' },

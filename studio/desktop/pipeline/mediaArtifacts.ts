@@ -172,7 +172,7 @@ async function publish(
 ): Promise<boolean> {
   const state = await stat(source);
   if (!state.isFile() || state.size === 0) throw new Error(`媒体发布源为空: ${source}`);
-  // `lstat`, so that a link to a missing drive counts as a file too.
+  // `lstat`, since a link to a missing drive occupies the name too.
   const present = await lstat(target).catch(nullWhenMissing);
   if (present?.isFile() && present.size === state.size) {
     const [wanted, found] = await Promise.all([computeFileSha256(source), computeFileSha256(target)]);

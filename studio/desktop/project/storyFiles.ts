@@ -14,7 +14,7 @@ export class SnapshotJournalError extends Error {
 
 export const isChapter = (path: string): boolean => path.startsWith('chapters/');
 
-/** Lists a folder's story files, with the manifest's spelling where the disk takes it for the same name. */
+/** Lists a folder's story files, spelled as in the manifest if the disk treats both names as one. */
 export async function listStoryFiles(folder: string, manifest: string[] = []): Promise<string[]> {
   const [root, chapters] = await Promise.all([entriesIn(folder), entriesIn(join(folder, 'chapters'))]);
   root?.filter(({ name }) => name === 'chapters').forEach(refuseLink);

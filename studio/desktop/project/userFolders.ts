@@ -9,7 +9,7 @@ import { readSettings, writeSettings } from '../userSettings.ts';
 
 const APP_SETTINGS_FILE = 'app-settings.json';
 
-/** The folders that the user chose: for drafts, for exports, and in the dialogs of the project channels. */
+/** Lets the user choose folders and files, and keeps the chosen folders for drafts and exports. */
 export class UserFolders {
   /** Where exports may be written in this run of the application. */
   readonly userChosenExportDirs = new Set<string>();

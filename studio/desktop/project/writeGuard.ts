@@ -30,7 +30,7 @@ export class WriteGuard {
     return path;
   }
 
-  /** The same for a project that is about to be opened, so another work than before may lie there. */
+  /** Checks the path of a project to be opened. Another work than before may lie there. */
   assertProjectPath(candidate: unknown, label: string): Promise<string> {
     return this.check(candidate, label, async (path) => resolveLinks(await refuseOwnLinks(path)));
   }

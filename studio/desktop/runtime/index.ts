@@ -189,7 +189,7 @@ export interface Schemes {
   handle(scheme: string, handler: SchemeHandler): void;
   /** Requests of studio pages for addresses with this prefix go to the target instead. The pages don't see that. */
   lead(prefix: string, target: string): void;
-  /** Asked before a studio page, or a frame in it, loads anything from the web. */
+  /** Asks `mayLoad` before a studio page or a frame in it loads from the web. */
   guard(mayLoad: WebGuard): void;
 }
 

@@ -10,7 +10,7 @@ import { StartError } from './startError.ts';
 /** Marks the end of a launch's message. Closing the connection can't: Windows' pipes close both ways at once. */
 const END = '\n';
 
-/** Longer than a busy instance takes to answer, or an ending one to go. */
+/** Longer than an instance takes to answer when busy, or to exit. */
 const LONGEST_SILENCE_MS = 10_000;
 
 /** A launch that holds the guard file longer than this has died. */

@@ -77,7 +77,7 @@ export function usePanZoom(
     move({ x: centre.x - (x + width / 2) * scale, y: centre.y - (y + height / 2) * scale, scale }, glides);
   }
 
-  /** Brings a point into the middle, as far as the sheet then still fills the frame. */
+  /** Scrolls a point to the centre, but never beyond the sheet's edges. */
   function show(point: StarChartPoint, scale: number, sheet: StarChartRect): void {
     const { width, height } = size();
     const place = (at: number, from: number, length: number, room: number) =>

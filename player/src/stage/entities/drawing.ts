@@ -14,7 +14,7 @@ function toElement(drawing: Drawing, ...more: VNode[]): VNode {
   return h(tag, { class: className, ...attrs, style }, [...content, ...more]);
 }
 
-/** Turns a drawing into elements. The slot's content comes last inside the outer one. */
+/** Turns a drawing into elements. The slot's content goes last in the root element. */
 export function Drawn(
   { drawing }: { drawing: Drawing | undefined },
   { slots }: { slots: { default?: () => VNode[] } },

@@ -10,7 +10,7 @@ import {
 } from '#schema';
 import type { LegacyReplacementSlot, OfficialExtensionView } from './catalog.ts';
 
-/** The official slot whose views each legacy slot replaces. The next table names the surface that it takes over. */
+/** The slot of the official view that each legacy slot replaces. The next table has the view's surface. */
 export const LEGACY_REPLACEMENT_SLOTS = {
   'module:starchart': 'modal',
   'module:chapterList': 'modal',

@@ -42,7 +42,7 @@ export class RoomForHandwork {
       const end = card[this.#axis] + card[this.#length] / 2;
       const by = Math.ceil((end - from) / SPACE + 1) * SPACE;
       const movesUnder = (box: StarChartRect) => this.#start(box) >= from && !taken.isFree(this.#move(box, by));
-      // The covered boxes mostly decide this, so they are checked before the thousands of others of a long story.
+      // Covered boxes are the likeliest to land under a card, so they are checked before thousands of others.
       if (covered.some(movesUnder) || boxes.some(movesUnder)) continue;
       this.#gaps.push({ from, by });
       boxes = boxes.map((box) => (this.#start(box) >= from ? this.#move(box, by) : box));

@@ -163,7 +163,7 @@ function chooseTree(
   return { heightOf, parentOf, childrenOf, mergeChildrenByParent };
 }
 
-/** Picks each node's deepest feeder; of equally deep ones, that with the longest line below it, or the first. */
+/** Picks each node's deepest predecessor as its parent; at equal depth, the one with the longest chain below. */
 function pickParents(
   nodes: readonly string[],
   feedersOf: ReadonlyMap<string, readonly string[]>,

@@ -24,7 +24,7 @@ export const PloqHandleSchema = z.object({
 });
 export type PloqHandle = z.infer<typeof PloqHandleSchema>;
 
-/** The ending screen of a scene that leads nowhere: "victory" completes the story, "failure" is a bad ending. */
+/** The ending screen of a scene that leads nowhere: "victory" wins the chapter, "failure" is a bad ending. */
 export const EndingTypeSchema = z.enum(['victory', 'failure']);
 export type EndingType = z.infer<typeof EndingTypeSchema>;
 

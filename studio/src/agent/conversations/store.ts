@@ -62,7 +62,7 @@ globalThis.document?.addEventListener('visibilitychange', () => void (document.h
 export const agentSessionStore = {
   /** Listeners hear of changes, also of what the tasks are doing, at most once in 50 ms. */
   subscribe: notifications.subscribe,
-  /** The conversations of the project that is open now, for code that goes on after an `await`. */
+  /** The open project's conversations. Take them before an `await`: the project may change. */
   ofOpenWork: (): WorkConversations => current,
   getSessions: () => current.getSessions(),
   getActiveSessionId: () => current.getActiveSessionId(),

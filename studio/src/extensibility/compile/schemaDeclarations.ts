@@ -53,7 +53,7 @@ function asResultVariables<Value>(read: () => Value): Value {
   }
 }
 
-/** Gives the position of the value in `export const name = …`. Refuses an entry that has the name only elsewhere. */
+/** Gives the position of the value in `export const name = …`. Throws if the name occurs only in another form. */
 function findInitializer({ program, tokens }: ParsedEntry, name: Name): number | undefined {
   const declarator = program.body
     .flatMap((statement) => (statement.type === 'ExportNamedDeclaration' && statement.declaration) || [])

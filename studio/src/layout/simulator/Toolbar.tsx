@@ -112,9 +112,7 @@ interface SizeFieldProps {
   onCommit: (value: number) => void;
 }
 
-/**
- * A field for one side of the screen. Its text is taken over when the field is left, which then shows the side in use.
- */
+/** A field for the screen's width or height. Leaving the field applies its text, and shows the resulting size. */
 function SizeField({ title, value, fallback, onCommit }: SizeFieldProps) {
   const [draft, setDraft] = useState<string | null>(null);
   const [shown, setShown] = useState(value);

@@ -49,7 +49,7 @@ export function StageViewEditor() {
     [story, locals, hostVariables],
   );
 
-  // The loading screen plays only on trial, so playing starts once the trial has taken over the transport.
+  // The loading screen plays only in trial mode, so `play` waits until that mode controls the transport.
   const startsOnTrial = useRef(false);
   useEffect(() => {
     if (startsOnTrial.current && mode === 'trial') void transport.play();

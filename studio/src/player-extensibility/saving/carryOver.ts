@@ -36,7 +36,7 @@ export function carryOver(
 ): CarriedOver {
   const { bindings, viewConfigs, diagnostics } = reconcileBindings(earlier, compiled, snapshot);
   const renames = detectAssetRenames(earlier?.assets ?? {}, compiled.assets);
-  // After the agent's save the folder's watcher compiles the same sources again. They remain the agent's.
+  // The folder's watcher recompiles sources that the agent has saved. They keep the agent's channel.
   const isEcho =
     compiled.source.channel === 'dev' &&
     earlier?.source.channel === 'agent' &&

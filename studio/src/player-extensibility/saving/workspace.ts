@@ -12,7 +12,7 @@ import { registerExtensionRelease } from '#studio/state/export/extensionRelease.
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
 
-/** Starts this access once for all works that are opened in the window. Answers a function that ends it. */
+/** Registers the compilers' access to works that this window opens. Returns a function that ends it. */
 export function startRuntimeArtifactWorkspace(): () => void {
   let isActive = true;
   const getContext: WorkspaceProvider = () => {

@@ -26,8 +26,8 @@ export interface DocumentEditMeta {
    */
   undo?: 'others' | 'lasting' | undefined;
   /**
-   * How the save treats the edit. By default the work is saved, and replaces versions from outside.
-   * `yields`: the edit only follows files, so its save replaces no version from outside.
+   * How the save treats the edit. By default a save replaces story files that others have changed.
+   * `yields`: replaces none of these, as the edit only adapts the work to changed files.
    * `waits`: saved only with the next other edit. Each opening makes the edit again, so an unedited work isn't written.
    */
   save?: 'yields' | 'waits' | undefined;

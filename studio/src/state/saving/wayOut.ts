@@ -3,7 +3,7 @@ import { translate } from '#studio/i18n/language.tsx';
 import { ask } from '#studio/registries/ask.ts';
 
 const PATIENCE_MS = 5000;
-/** The time until the question is asked again. */
+/** The time until the author is asked again. */
 const LONGER_PATIENCE_MS = 30_000;
 
 const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));

@@ -59,7 +59,7 @@ export interface MenuRowProps {
   onClick: () => void;
 }
 
-/** An entry of the add menu, which its arrow keys reach. */
+/** A row of the add menu. Arrow keys skip disabled rows. */
 export function MenuRow({
   icon: Icon,
   label,

@@ -45,7 +45,7 @@ function restoreStageToolbarLayout(
   return { ...stage, entities };
 }
 
-/** Offers the actions that the stage allows. The caller is keyed by the stage, so a question closes with it. */
+/** Clears or restores the layout. The caller's `key` is the stage, so another stage closes the dialog. */
 export function useStageViewEditorLayoutActions(target: StageTarget) {
   const { t } = useLanguage();
   const { snapshot, entities, presetEditReady, updateCurrentStage, setSelectedEntityId } = useStageSession();

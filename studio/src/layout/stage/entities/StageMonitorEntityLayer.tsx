@@ -33,7 +33,7 @@ export interface StickerHandlers {
   onContextMenuEntity: (event: MouseEvent, entity: StageEntity) => void;
 }
 
-/** The object that only the edit monitor passes. A new one would draw every sticker again. */
+/** Makes the layer editable. A new object redraws every sticker, so callers memoize it. */
 export interface LayerEditor extends StickerEditor, StickerHandlers {
   /** The sticker that is being dragged, as it looks now. Only its own box is drawn again when it moves. */
   dragged: SignalStore<StageEntity | null>;

@@ -68,7 +68,7 @@ export function withRatio(stage: UniversalStageData, bgNaturalRatio: number, dev
   });
 }
 
-/** Gives a stage the device's frame along with the first sticker that needs one, so font size 14 means 14 pixels. */
+/** Stores the device's size as the stage's frame with the first sticker that needs it, so font size 14 is 14 px. */
 export function withFirstFrame(
   before: UniversalStageData,
   after: UniversalStageData,

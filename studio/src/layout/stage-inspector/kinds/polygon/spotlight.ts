@@ -3,7 +3,7 @@ import { type RefObject, useEffect, useEffectEvent, useState, useSyncExternalSto
 
 const PREVIEW_SPOTLIGHT_MS = 3000;
 
-/** The index of the next visible card, starting again after the last; -1 if none is visible. */
+/** The index of the first visible card from `start` on, wrapping round; -1 if there is none. */
 export function nextVisibleIndex(order: readonly string[], visible: ReadonlySet<string>, start: number): number {
   const count = order.length;
   for (let step = 0; step < count; step += 1) {
