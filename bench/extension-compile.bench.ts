@@ -66,7 +66,7 @@ function bareBundlerTime(): Promise<number> {
 
 /** Up to the story files' texts, without the disk's own time. Every save has a change to write. */
 async function saveTime(): Promise<number> {
-  Object.assign(globalThis, { vantoroDesktop: { project: { commitSnapshot: async () => {} } } });
+  Object.assign(globalThis, { vantoroDesktop: { project: { commitSnapshot: async () => ({}) } } });
   openDocument.open(createMinimalPloqSnapshot(), '/work');
   const endWorkspace = startRuntimeArtifactWorkspace();
   const folder = Object.fromEntries(Object.entries(FILES).map(([path, text]) => [`extensions-dev/game/${path}`, text]));

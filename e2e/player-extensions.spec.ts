@@ -289,6 +289,16 @@ test('a view hears the time of its own scene’s film and draws the studio’s i
   await expect.poll(() => timeOf('won')).toBeLessThan(0.9);
 });
 
+test('a website that frames an export gets none of the pages that run sent code', async ({ page }) => {
+  work = makeWork([]);
+  const address = await work.serve();
+  const website = 'http://game.example/';
+  await page.route(`${website}**`, (route) => route.continue({ url: route.request().url().replace(website, address) }));
+  await page.goto(`${website}studio.html#/pages/preview/index`);
+  await expect(page.frameLocator('iframe').getByText('开始', { exact: true })).toBeVisible();
+  expect(await heard(page, 'PREVIEW_READY')).toEqual([]);
+});
+
 test('the module host and the debug bench show every view without a binding', async ({ page }) => {
   work = makeWork([]);
   const runtimeExtensions = Object.values(compiled).map((record) => ({ ...record, bindings: [] }));

@@ -12,8 +12,10 @@ const PAGES: Record<string, Page> = {
 };
 
 export function findPage({ hash, hostname, search }: Location): Page {
+  // The studio's pages run code that the surrounding window sends. So websites must not get them from an export.
+  const isLocal = /^127\.0\.0\.1$|(?:^|\.)localhost$/.test(hostname);
   const path = hash.split('?')[0]!;
-  // The debug server's address has a token and names no page. On other hosts, a token has nothing to do with the player.
-  const isBench = path.length < 2 && hostname === '127.0.0.1' && new URLSearchParams(search).has('token');
-  return PAGES[isBench ? '#/pages/debug/index' : path] ?? (() => import('./pages/PlayPage.vue'));
+  // The debug server's address has a token and names no page.
+  const isBench = path.length < 2 && new URLSearchParams(search).has('token');
+  return (isLocal && PAGES[isBench ? '#/pages/debug/index' : path]) || (() => import('./pages/PlayPage.vue'));
 }
