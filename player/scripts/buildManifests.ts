@@ -21,7 +21,7 @@ export function buildManifests(): Plugin {
     generateBundle(_options, bundle) {
       const chunks = Object.values(bundle).filter((file) => file.type === 'chunk');
       const official = chunks.filter(({ facadeModuleId }) => officialFolderOf(facadeModuleId));
-      // An export leaves out the extensions that its work doesn't use, so no other file may import them.
+      // An export leaves out the extensions that its work doesn't use, so no other file may import them statically.
       for (const { fileName, imports } of chunks) {
         const needed = official.find((chunk) => imports.includes(chunk.fileName));
         if (needed) this.error(`${fileName} must not import the official extension chunk ${needed.fileName}`);

@@ -1,5 +1,5 @@
-// Computes the hash of the files that the player page is built from. It is plain JavaScript, since the packaging of
-// works loads it without a build.
+// Computes the hash of the files that the player page is built from. This file is plain JavaScript, since the packaging
+// of works loads it without a build.
 import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
@@ -22,7 +22,7 @@ const SOURCES = [
 export function computePlayerSourceHash(checkoutRoot) {
   const hash = createHash('sha256');
   for (const name of SOURCES.flatMap((source) => listFiles(checkoutRoot, source))) {
-    // Line ends depend on the machine that checked the sources out.
+    // Checkouts on Windows may have other line endings, which don't count.
     const content = readFileSync(join(checkoutRoot, name), 'latin1').replaceAll('\r\n', '\n');
     hash.update(`${name}\0${content.length}\0`).update(content, 'latin1');
   }

@@ -2,7 +2,7 @@ import type { Component } from 'vue';
 
 type Page = () => Promise<{ default: Component }>;
 
-/** The studio opens the page it needs by its hash; exports play. */
+/** The pages that the studio opens, by their hash. Exports open the play page. */
 const PAGES: Record<string, Page> = {
   '#/pages/simulator/index': () => import('./pages/SimulatorPage.vue'),
   '#/pages/stage-preview/index': () => import('./pages/StagePreviewPage.vue'),

@@ -3,12 +3,12 @@ import type { ApiRequestPayload } from './bridge/records.ts';
 type Asked = Pick<ApiRequestPayload, 'url' | 'body' | 'bodyFormData'>;
 
 const MAX_GIVEN = 20_000;
-/** What pages add to an address to get a small picture. */
+/** The query that pages add to an address to get a thumbnail. */
 const SCALED = /[?&]x-oss-process=image\/resize,w_\d+,limit_0\/format,webp\/quality,q_\d+$/;
 
 /**
- * Addresses in answers of the backend and the asset service in this run, such as covers. Pages load them without asking
- * the author. So only whole addresses count, and none that a page has sent before: a model may have written it.
+ * Addresses from the backend, the asset service and cloud drafts, such as covers. Pages load them without asking the
+ * author. Addresses that a page has sent to the backend before are left out, since a model may have written them.
  */
 export class AnsweredAddresses {
   readonly #given = new Set<string>();

@@ -11,7 +11,7 @@ const TICK_MS = 1000;
 /** Writes that the main process has already begun may take this much longer before it ends. */
 const LAST_WRITES_TIMEOUT_MS = 5000;
 
-/** "given-up": no answer in time, or a second close after a failed save. "stays": the user would rather go on. */
+/** "given-up": no answer in time, or a second close after a failed save. "stays": the user cancelled the close. */
 type FlushOutcome = 'saved' | 'failed' | 'stays' | 'given-up';
 type OpenWindows = () => Iterable<DesktopWindow>;
 

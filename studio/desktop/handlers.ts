@@ -1,9 +1,9 @@
-// Registers the channels that answer pages, in a fixed order.
+// Registers the channels that answer pages.
 //
 // A new module with channels exports `register…Handlers(runtime: DesktopRuntime, …)`. It calls
 // `runtime.channels.handle('area:verb-noun', (from, …) => …)` for each channel, whose types come from the table in
-// bridge/channels.ts, and is called below at its place. `from` is the window that asks: answer its page alone with
-// `from.send(event, payload)`, and end its tasks on `from.on('closed', …)`. A handler that throws rejects the call.
+// bridge/channels.ts, and is called below. `from` is the window that asks: answer its page alone with
+// `from.send(event, payload)`, and end its tasks on `from.on('page-left', …)`. A handler that throws rejects the call.
 import { registerAssetServiceHandlers } from './asset-service/index.ts';
 import { handleApiRequest, isSignOut, resolveApiAddress } from './backend/apiProxy.ts';
 import { getLaunchInfo } from './backend/launchArgs.ts';

@@ -13,7 +13,7 @@ const ENGLISH = {
   最小化: 'Minimize',
   关闭: 'Close',
 
-  // The menu bar of macOS
+  // The menu for macOS
   新建窗口: 'New Window',
   文件: 'File',
   编辑: 'Edit',
@@ -62,7 +62,7 @@ export function recallLanguage(userDataFolder: string): void {
   try {
     isEnglish = readFileSync(file, 'utf8') === 'en';
   } catch {
-    // On the first start there is no file yet.
+    // There is no file until the author first chooses English.
   }
 }
 

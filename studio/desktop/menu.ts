@@ -35,7 +35,7 @@ export function buildMacAppMenuTemplate({ appName, isPackaged }: MenuInput): Men
   return menus;
 }
 
-/** Installs the menu on macOS. Other systems have only the pages' own top bar. */
+/** Passes the menu to the runtime on macOS. Other systems have only the pages' own top bar. */
 export function installMacApplicationMenu(app: Application, input: MenuInput & { onNewWindow: () => void }): void {
   if (process.platform !== 'darwin') return app.setMenu(null);
   const withActions = (items: MenuItem[]): MenuItem[] =>

@@ -73,7 +73,7 @@ const FROZEN_COCOS_PAGE = `<!doctype html><html lang="zh-CN"><meta charset="utf-
 /**
  * The page's content security policy. Scripts come from the application itself, and extensions are compiled in the
  * page. `connect-src` is for the bridge's socket and the http form of our addresses, besides web addresses that the
- * page shows. The origin is named, since for the browser "self" is the address from which the runtime fetches the page.
+ * page fetches. The origin is named: for the browser, "self" is the address from which the runtime fetches the page.
  */
 const pagePolicy = (pageOrigin: string, pageHtml: string) =>
   [

@@ -126,7 +126,7 @@ export function createStudio(runtime: DesktopRuntime, icon: string | undefined) 
       : fileURLToPath(new URL('../../studio/docs/extension-sdk', import.meta.url)),
     splash: null as SplashController | null,
 
-    /** Looks up the state of the graphics for later crash reports, which can't wait for it. */
+    /** Looks up the state of the graphics, and keeps it for crash reports, which can't wait for it. */
     refreshGpuFeatures: async () => {
       gpuFeatures = await app.gpuFeatures();
       return gpuFeatures;

@@ -44,7 +44,7 @@ export function registerSurfaceCaptureHandlers({ channels, schemes }: DesktopRun
   }
 }
 
-/** Reads a request's options. Null if there is more than `{ window }`: a page never chooses what is captured. */
+/** Reads a request's options. Null if there are others than `window`: a page never chooses the captured area. */
 function parseRequestOptions(args: unknown[]): { mayWake: boolean } | null {
   const [options = {}] = args;
   if (args.length > 1 || !isRecord(options)) return null;
@@ -87,7 +87,7 @@ async function captureSurface(
   };
 }
 
-/** Returns the whole pixels inside the surface. */
+/** Returns the surface's rectangle, cut to whole pixels. */
 function validateSurfaceCaptureRect(
   { bounds, pixelRatio }: SurfaceInspection,
   page: { width: number; height: number },

@@ -34,7 +34,7 @@ export async function keepDamaged(path: string): Promise<void> {
   damaged.push(kept);
 }
 
-/** The copies of damaged files that were made since somebody last asked. */
+/** The copies of damaged files that were made since the last call. */
 export function takeDamagedSettings(): string[] {
   const taken = damaged;
   damaged = [];

@@ -7,7 +7,7 @@ import type { ServedFiles } from './servedFiles.ts';
 import type { SplashController } from './splash.ts';
 
 const TITLE = 'Vantoro.AI Studio';
-/** The pages' own background, so that nothing light shows before they paint. */
+/** A dark background, so that nothing light shows before the pages paint. */
 const BACKGROUND = '#121214';
 const AFTER_LOAD_MS = 50;
 const SHOW_ANYWAY_MS = 2500;
@@ -27,7 +27,7 @@ export interface StudioWindowsSettings {
 
 interface MainWindowOptions {
   splashController?: SplashController | null;
-  /** One more window: it doesn't open the last project by itself. */
+  /** Marks an additional window, whose address ends in "?newWindow=1". */
   skipAutoRecent?: boolean;
 }
 
@@ -151,7 +151,7 @@ export class StudioWindows {
     const { gpu_compositing: status = 'unknown' } = await runtime.app.gpuFeatures();
     const state = isGpuDisabled ? '无显卡 debug 已生效' : '硬件加速仍开启';
     const line = `[main] ${state}：gpu_compositing=${status}`;
-    // The page may be gone again.
+    // The page may have closed meanwhile.
     await window.run(`console.info(${JSON.stringify(line)})`).catch(() => {});
     if (!runtime.app.isPackaged) window.openDeveloperTools();
   }
@@ -167,7 +167,7 @@ function warnNotOpened(error: unknown): void {
   console.warn('[main] 打开系统浏览器失败:', error);
 }
 
-/** Shows the window when it has painted or loaded, or after a while in any case. A splash chooses its own moment. */
+/** Shows the window when it has painted or loaded, or after a while in any case. A splash may delay this. */
 function showWhenReady(window: DesktopWindow, splash?: SplashController | null): void {
   let hasShown = false;
   const show = () => {
@@ -189,7 +189,7 @@ const DEFAULT_HEIGHT = 760;
 
 type PopOutPlace = Pick<Rectangle, 'width' | 'height'> & Partial<Rectangle>;
 
-/** Parses a text as pages write it: "width=420,height=760,left=-1200,top=40". */
+/** Parses the features of `window.open`: "width=420,height=760,left=-1200,top=40". */
 export function parseFeatures(features: string): PopOutPlace {
   const numbers = new Map<string, number>();
   for (const piece of features.split(',')) {

@@ -38,7 +38,7 @@ function Workbench(props: ComponentProps<WorkbenchView>) {
 /** After this time extensions load even if the page is busy, as when the window opens a work at once. */
 const EXTENSIONS_DUE_MS = 300;
 
-/** Prepares the opening of a work while the start page is shown. Skipped if the window was started with a work. */
+/** Prepares the opening of a work while the start page is shown. Skipped if a work is open already. */
 function prepareOpening(): void {
   if (openDocument.work.projectRoot || !isDesktopRuntime()) return;
   requestIdleCallback(

@@ -2,8 +2,8 @@ import { PLAYER_CHORD_SOURCE, type PlayerChordMessage } from '#core';
 import type { StudioLink } from './studioLink.ts';
 
 /**
- * Sends the studio key presses on this page that may be one of its shortcuts, such as Ctrl+S or Escape. In a stage
- * trial any key may be one, since the timeline's shortcuts need no Ctrl.
+ * Sends key presses on this page to the studio if they may be its shortcuts, such as Ctrl+S or Escape. In a stage trial
+ * any key is sent, since the timeline's shortcuts need no Ctrl.
  */
 export function relayChords(studio: StudioLink, page: Window): void {
   page.addEventListener('keydown', (event) => {

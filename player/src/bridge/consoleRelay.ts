@@ -4,7 +4,7 @@ import type { StudioLink } from './studioLink.ts';
 const LEVELS = ['log', 'info', 'warn', 'error', 'debug'] as const;
 const MAX_TEXT = 20_000;
 
-/** Sends this page's console output and uncaught errors to the studio, which shows them to the author. */
+/** Sends this page's console output and uncaught errors to the studio. */
 export function relayConsole(studio: Pick<StudioLink, 'post'>, page: Window & { console: Console }): void {
   const send = (level: PlayerConsoleMessage['level'], args: unknown[]) =>
     studio.post({ source: PLAYER_CONSOLE_SOURCE, level, args: args.map((value) => describe(value)) });

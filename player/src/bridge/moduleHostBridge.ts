@@ -15,9 +15,9 @@ import type { StudioLink } from './studioLink.ts';
 
 export interface ModulePageHost {
   onStory(snapshot: PloqSnapshot): void;
-  /** Shows the module at the address; without an address, nothing. */
+  /** Shows the module at the address. Undefined: shows no module. */
   onMount(address: ModuleAddress | undefined): void;
-  /** Lays `patch` over the settings of the view at the address. */
+  /** Merges `patch` into the settings of the view at the address. */
   onPatch(address: ModuleAddress, patch: Record<string, unknown>): void;
   onEscape(): void;
   /** Describes the shown module once it is drawn, or after 2 s. */
@@ -31,7 +31,7 @@ export class ModuleHostBridge {
   readonly #studio: StudioLink;
   readonly #host: ModulePageHost;
   readonly #work = new WorkReceiver();
-  /** The studio drops events without a session id, so this one serves until the studio has sent its own. */
+  /** The studio drops events without a session id, so this id serves until the studio has sent its own. */
   #sessionId = 'preview-host';
 
   constructor(studio: StudioLink, host: ModulePageHost) {

@@ -93,7 +93,7 @@ export class SimulatorBridge {
         return session?.seek(message.seconds);
       case 'JUMP_TO_SCENE':
         if (session && !session.moves.jump(message.sceneId)) console.warn(`找不到节点：${message.sceneId}`);
-        // The command comes from the author, so no lock may stop it.
+        // The command comes from the studio, so it passes a lock.
         return session?.passLock();
       case 'SELECT_OPTION':
         if (session?.runner.view?.kind === 'interaction') session.takeExit(message.optionId, 'option');
@@ -125,7 +125,7 @@ export class SimulatorBridge {
       warnAboutExtensions(work);
       if (goesOn && before.work.scope === work.scope) {
         before.edit(work);
-        // A session that is still loading reports its place itself once it is ready.
+        // A session that isn't playing yet reports itself once it is ready.
         if (before.scenery.phase === 'playing') this.#tellPlace(before);
         return;
       }

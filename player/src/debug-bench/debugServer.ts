@@ -1,4 +1,4 @@
-/** The studio's debug server, which serves this page with the open work, its changes and a log. */
+/** This page's connection to the studio's debug server, which sends the open work and a log. */
 import type { PloqSnapshot } from '#schema';
 
 export interface LogEntry {

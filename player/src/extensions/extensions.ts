@@ -9,7 +9,7 @@ import type { MountedView, ViewSituation } from './viewProps.ts';
 export class Extensions {
   readonly #connect: () => Promise<Player>;
   readonly #onFailure: () => void;
-  /** The editions that could not be loaded. */
+  /** The editions that failed to load or activate. */
   readonly #failed = new Set<string>();
   #running: Promise<RunningExtensions> | undefined;
   #isDisposed = false;
@@ -23,7 +23,7 @@ export class Extensions {
     this.#running ??= Promise.all([insist(() => import('./running.ts')), this.#connect()])
       .then(([{ RunningExtensions }, player]) => new RunningExtensions(player, (...failure) => this.#fail(...failure)))
       .catch((error: unknown) => {
-        // The next view that needs an extension tries the fetch again.
+        // The next call fetches the code again.
         this.#running = undefined;
         throw error;
       });

@@ -28,7 +28,7 @@ export interface HudButton {
   opens: string;
 }
 
-/** The buttons over the picture, in their author's order. A button whose surface cannot be opened is left out. */
+/** The buttons over the picture, in the author's order. A button whose surface cannot be opened is left out. */
 export function listHudButtons(work: Work): HudButton[] {
   const { snapshot, plan } = work;
   const buttons = new Map<string, HudButton>();

@@ -107,7 +107,7 @@ const isSwitchedOff = ({ extension, config }: PlacedView) => Boolean(extension.f
 export const findInteractionView = (plan: ExtensionPlan, nodeId: string): PlacedView | undefined =>
   listViews(plan).find((one) => one.view.slot === 'interaction' && one.nodeId === nodeId && !isSwitchedOff(one));
 
-/** The overlays from the bottom to the top, in their author's order; those that the author has not placed go last. */
+/** The overlays from the bottom to the top, in the author's order; those that the author has not placed go last. */
 export function listOverlays({ snapshot, plan }: Work, layer: 'hud' | 'fullscreen'): PlacedView[] {
   const order = snapshot.main.controlLayout?.overlays ?? [];
   const rankOf = (one: PlacedView) =>

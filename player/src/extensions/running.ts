@@ -15,7 +15,7 @@ const ACTIVATE_WAIT_MS = 3000;
 type OnFailure = (edition: string, error: unknown) => void;
 
 /**
- * Loads what ordinary extensions run on, with a complete Vue runtime. The page's own holds only what the page uses.
+ * Loads what ordinary extensions run on, with a complete Vue runtime. The page's own Vue holds only what the page uses.
  */
 const loadGround = () =>
   insist(() =>
@@ -29,7 +29,7 @@ const loadGround = () =>
 /** One edition of an extension, from the loading of its code to its release. */
 class Instance {
   readonly activation: Activation;
-  /** Fulfilled once its views may be mounted. */
+  /** Fulfilled once the extension's views may be mounted. */
   readonly ready: Promise<void>;
   #views: Record<string, Component> = {};
   #framework: Framework | undefined;

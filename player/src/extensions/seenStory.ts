@@ -7,8 +7,9 @@ import { findInteractionView } from './placing.ts';
 const seen = new WeakMap<ExtensionPlan, StoryTopology>();
 
 /**
- * Describes the story without spoilers. Where an extension's view covers a choice, viewers read that view's question.
- * The author's names for the choice and its exits may give away the solution, so they are left out where possible.
+ * Describes the story as viewers may read it. Where an extension's view covers a choice, viewers read that view's
+ * question. The author's names for the choice and its exits may give away the solution, so they are left out where
+ * possible.
  */
 export function describeSeenStory(work: Work, graph: StoryGraph): StoryTopology {
   const { snapshot, plan } = work;

@@ -15,12 +15,12 @@ export interface SurfaceViewProps {
 }
 
 interface StoryMoves {
-  /** Goes back to a node, with the variables with which it was entered. */
+  /** Goes back to a visited node. */
   rewind(nodeId: string): void;
   restartChapter(chapterIndex: number): void;
 }
 
-/** What the views of extensions run in: a playing work, or the studio's preview of one view. */
+/** What the views of extensions run in: a playing work, or the preview of one module. */
 export interface SurfaceHost {
   readonly work: Work;
   readonly extensions: {
@@ -28,7 +28,7 @@ export interface SurfaceHost {
     mount(placed: () => PlacedView, situation: ViewSituation): Promise<MountedView>;
     dispose(): void;
   };
-  /** The last is on top. */
+  /** The last surface is on top. */
   readonly surfaces: readonly Surface[];
   openSurface(surfaceId: string, askedBy?: string): void;
   /** Closes the surface on top when no id is given. */
@@ -54,7 +54,7 @@ export interface OfficialExtension {
   views: Record<string, Component>;
 }
 
-/** What a frame tells about the view in it. */
+/** What `ViewFrame` tells about its view. */
 export interface ViewSituation {
   isVisible: () => boolean;
   /** Draws a "hudItem" view's button, not its popup. */

@@ -4,8 +4,8 @@ import type { LocalPathResolver } from '#schema';
 const isAddress = (text: string) => text.startsWith('//') || /^[a-z][a-z\d+.-]+:/i.test(text);
 
 /**
- * Resolves paths to files of the project, which the studio serves to its pages. Without a project folder there are
- * none.
+ * Resolves paths to files of the project, which the studio serves to its pages. Without a project folder, files have no
+ * address.
  */
 export function projectFiles(root: string | undefined): LocalPathResolver {
   return (path) => {

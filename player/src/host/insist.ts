@@ -2,7 +2,7 @@ import { say } from '../shell/texts.ts';
 
 const RETRY_DELAYS_MS = [300, 1500];
 const OUTAGE_CHECK_MS = 2000;
-/** An attempt fails after this long without a single byte. */
+/** An attempt to load a file fails after this long without a single byte. */
 const SILENCE_MS = 8000;
 /** The server counts as out of reach after this long without an answer. */
 const ANSWER_MS = 5000;

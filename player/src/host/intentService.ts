@@ -2,7 +2,7 @@
 import { describeSituation, type IntentSituation, readChoice, recordingFormatOf } from '#core';
 import type { Recording } from '../media/recorder.ts';
 
-/** The settings in the "app-config.json" of a packaged work. */
+/** What the player reads from the "app-config.json" of a packaged work. */
 export interface IntentService {
   apiBase: string;
   projectKey: string;

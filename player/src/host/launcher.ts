@@ -1,8 +1,8 @@
 import { type Ref, shallowRef, watch } from 'vue';
 
 /**
- * Tells whether the launcher that serves an export on the viewer's own computer has ended. Then the event
- * stream breaks that the launcher has put into the page.
+ * Tells whether the launcher that serves an export on the viewer's own computer has ended. Its event stream in the page
+ * breaks then.
  */
 export function useLauncherLoss(onChange: (isLost: boolean) => void): Ref<boolean> {
   const isLost = shallowRef(false);

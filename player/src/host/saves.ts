@@ -17,7 +17,7 @@ export interface SaveSummary extends Pick<Save, 'id' | 'label' | 'savedAt' | 'sc
 export interface SavedGame {
   version: 1;
   progress: Progress;
-  /** Where the viewer left off; null when the next start begins at the beginning, as after the last ending. */
+  /** Where the viewer left off; null when the next start begins at the beginning, as once the last chapter is won. */
   auto: Save | null;
   slots: Save[];
 }
@@ -48,7 +48,6 @@ export class Saves {
   readonly scope: string;
   /** Whether the next start will find what was written last. */
   isKept = true;
-  /** The work's chapters, in their present order. */
   readonly #chapters: () => readonly PloqChapter[];
   readonly #storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
   readonly #events: SavesEvents;

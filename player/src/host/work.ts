@@ -5,11 +5,11 @@ import { normalizeOwnPloqSnapshot, type PloqRuntimeExtension, type PloqSnapshot 
 export interface Work {
   snapshot: PloqSnapshot;
   plan: ExtensionPlan;
-  /** Identifies the work's saves. */
+  /** Identifies the work in the browser's storage and to the studio. */
   scope: string;
 }
 
-/** Prepares a work that this page has just loaded for playing. An older format is converted in place. */
+/** Prepares a work that was just loaded. An older format is converted in place. */
 export const prepareWork = (stored: PloqSnapshot, target: HostTarget): Work =>
   describeWork(normalizeOwnPloqSnapshot(stored), target);
 

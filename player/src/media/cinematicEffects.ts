@@ -10,7 +10,7 @@ const GRAIN = `url("data:image/svg+xml,${encodeURIComponent(
   '<svg xmlns="http://www.w3.org/2000/svg" width="160" height="160"><filter id="n"><feTurbulence baseFrequency=".9" numOctaves="2"/><feColorMatrix values="0 0 0 0 .5 0 0 0 0 .5 0 0 0 0 .5 0 0 0 1.4 0"/></filter><rect width="160" height="160" filter="url(#n)"/></svg>',
 )}")`;
 
-/** The layer over the picture, for the effects that cover it. */
+/** The CSS background of each effect that covers the picture. */
 const COVERS: Partial<Record<Preset, string>> = {
   fade: '#000',
   dipBlack: '#000',

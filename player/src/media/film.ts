@@ -108,7 +108,7 @@ export class Film {
     this.#heldAt = at;
     const ready = this.#load(address, at);
     this.#ready = ready;
-    // If no picture has come, the next call loads the film again. The caller that shows the film handles the error.
+    // If no picture has come, the next call tries again. The caller that shows the film handles the error.
     const release = () => {
       if (this.#ready === ready && !this.hasPicture) this.#heldAt = undefined;
     };

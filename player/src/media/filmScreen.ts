@@ -45,7 +45,7 @@ export class FilmScreen implements Screen {
 
   #picture: Picture = { kind: 'none' };
   #film: Film | undefined;
-  /** The film that was asked for and is not on the screen yet. */
+  /** The film that was asked for last. */
   #coming: Film | undefined;
   #wanted: FilmPicture[] = [];
   #turn = 0;
@@ -86,7 +86,9 @@ export class FilmScreen implements Screen {
     return !hidden && naturalHeight ? naturalWidth / naturalHeight : undefined;
   }
 
-  /** Whether the film that was asked for last is on the screen. Until then, events of the last film don't count. */
+  /**
+   * Whether the film that was asked for last is on the screen. Until then, events of the film before it don't count.
+   */
   get #isSettled(): boolean {
     return this.#settledTurn === this.#turn;
   }
@@ -307,7 +309,7 @@ export class FilmScreen implements Screen {
     const ready = film.prepare(address, from);
     const rest = () => this.#spareFilms.includes(film) && film.rest();
     const isCrowded = new Set(this.#wanted.map((picture) => picture.address)).size > MAX_CONNECTED;
-    // The copy for a loop has to be ready for each round, so it keeps its connection.
+    // A loop plays two copies of its film in turn, so the second one stays connected.
     if (isCrowded && address !== this.#film?.address) ready.then(rest, () => undefined);
     return ready;
   }

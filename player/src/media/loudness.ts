@@ -28,7 +28,7 @@ function connect(element: HTMLMediaElement): GainNode {
 
 /**
  * Opens the audio context where `volume` is ignored. Call this within a tap, or the context stays silent. `sample` is
- * any media element.
+ * any unused media element.
  */
 export function openMixer(sample: HTMLMediaElement): void {
   sample.volume = 0.5;

@@ -160,7 +160,7 @@ export class Mixer implements SoundDesk {
   }
 
   /**
-   * A refused start needs no answer here: the music was paused at once, the film asks for the missing tap, or the
+   * A refused start needs no handling here: the music was paused at once, the film asks for the missing tap, or the
    * element reports an error.
    */
   #run(element: HTMLAudioElement, isOn: boolean): void {

@@ -12,7 +12,7 @@ const FORMATS = ['audio/webm;codecs=opus', 'audio/webm', 'audio/mp4'];
 
 /** Records the viewer's microphone, which is open only during a recording. */
 export class Recorder {
-  /** Empty: the system's default. */
+  /** Empty: the system's default microphone. */
   deviceId = '';
   readonly #onWarning: (message: string) => void;
   readonly #listeners = new Set<(levels: number[]) => void>();
@@ -33,7 +33,7 @@ export class Recorder {
     try {
       return (await navigator.permissions.query({ name: 'microphone' })).state;
     } catch {
-      // Some web views can't answer this before the microphone itself is asked for.
+      // Some web views can't query the microphone's permission.
       return 'prompt';
     }
   }

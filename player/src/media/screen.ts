@@ -2,7 +2,7 @@ import type { CinematicClip } from '#schema';
 import type { Picture } from './picture.ts';
 
 export interface ScreenEvents {
-  /** A film is over; one on repeat begins anew unless another picture has been shown by then. */
+  /** A film is over. A looping film then starts over, unless this call has shown another picture. */
   onFilmEnd(): void;
   /** The film cannot be played, also after further attempts. */
   onFailure(message: string): void;
@@ -21,21 +21,20 @@ export interface Screen {
   show(picture: Picture): Promise<boolean>;
   /** Loads the pictures that may follow. Fulfilled when the first film could be shown. */
   prepare(pictures: readonly Picture[]): Promise<void>;
-  /** Plays or stands still. */
   setRunning(isRunning: boolean): void;
   setVolume(volume: number): void;
   /** Sets the rate of every film from now on, and the fraction of its own volume that is heard. */
   adjust(playing: { rate: number; gain: number }): void;
   seek(seconds: number): void;
-  /** To be called with each frame of the page. */
+  /** Called with each frame while the story runs. */
   frame(): void;
-  /** Seconds into the film that was asked for last, also while the one before it still stands. */
+  /** Seconds into the film that was asked for last, also while the one before it is still shown. */
   readonly time: number;
   /** The length of the film on the screen, once it is known. */
   readonly length: number | undefined;
   /** Width by height. */
   readonly ratio: number | undefined;
-  /** A short effect plays once, a lasting one until its moment is over. */
+  /** Plays a short effect once, and a lasting one for a moment. */
   playEffect(clip: CinematicClip): void;
   holdEffect(clip: CinematicClip | undefined): void;
   clear(): void;

@@ -1,4 +1,4 @@
-/** Finds what a module's name stands for, and the progress with which the module is shown. */
+/** Finds the view or player part with a module's name, and fills in the viewer's progress. */
 import {
   getOfficialExtension,
   type ModuleAddress,

@@ -11,7 +11,7 @@ import { type DeclaredVariables, NONE_DECLARED, withDeclared } from '../story/va
 
 const SAMPLE_ID = '__bind_interaction__';
 
-/** The view to preview, and the moment of the story at which it is shown. */
+/** The story's state for a previewed view, and handlers for its commands. */
 export interface Preview {
   readonly phase: PlayerGamePhase;
   /** Whether the view belongs to an interaction. Without an interaction node it gets a sample. */

@@ -18,7 +18,7 @@ export function effectsOf(node: StoryNode, themes: Themes): CinematicFx {
   return resolveCinematicFx(resolveActiveTheme(themes)?.fx, fx, inheritThemeFx);
 }
 
-/** Scenes have no music of their own. */
+/** Scenes have no music but that of their zone. */
 export function musicOf(node: StoryNode, themes: Themes): BackgroundMusic | undefined {
   if (node.kind === 'scene') return undefined;
   const { bgm, inheritThemeBgm } = node.interaction;

@@ -92,14 +92,17 @@ export class Entrance {
     this.#onReady();
   }
 
-  /** Goes from the start page to the loading screen; without a request, back to the start page. */
+  /** Goes from the start page to the loading screen; without a request, back to the start page, if there is one. */
   decide(request: PlaybackRequest | undefined): void {
     this.#request = request;
     this.startNodeId = undefined;
     void this.#show();
   }
 
-  /** Begins the story; every way into it calls this, even during the loading. False: it has begun already. */
+  /**
+   * Marks the story as begun. Every way into the story calls this, even during the loading. False: it has begun
+   * already.
+   */
   pass(): boolean {
     const { scenery } = this.#session;
     if (scenery.phase === 'playing') return false;

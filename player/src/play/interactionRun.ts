@@ -9,9 +9,9 @@ const PROGRESS_PER_SECOND = 10;
 
 /** The times of an interaction that its stage follows. */
 export interface StageMoment {
-  /** Seconds since the interaction began. */
+  /** Seconds into the interaction. */
   elapsed: number;
-  /** Seconds into the film behind the stage. */
+  /** Seconds into the film behind the stage, or into its looping slice. */
   filmTime: number | undefined;
   /** Seconds left to decide. */
   countdown: number | undefined;
@@ -22,7 +22,7 @@ const contentOf = ({ stage, choicePrompt }: PloqInteraction) => ({
   question: choicePrompt,
 });
 
-/** One run of an interaction's stage: tells it times, countdown and variables for as long as it is on. */
+/** One run of an interaction's stage. The stage gets its times, countdown and variables from here. */
 export class InteractionRun {
   readonly key: string;
   readonly nodeId: string;
@@ -61,7 +61,7 @@ export class InteractionRun {
     return this.#mounted;
   }
 
-  /** Starts the stage. The layer calls this once, when the picture is on the screen already. */
+  /** Starts the stage. The layer calls this once, when it is mounted. */
   mount(stage: MountedStage): void {
     this.#mounted = stage;
     this.#onMount(stage);

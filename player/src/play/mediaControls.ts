@@ -8,7 +8,7 @@ export const PLAYBACK_RATES = [2, 1.5, 1.25, 1, 0.8, 0.5] as const;
 const [SLOWEST_RATE, FASTEST_RATE] = [0.25, 16];
 /** A scene's slice that loops behind a choice plays at this rate, for which its author has cut it. */
 const LOOP_PINNED_RATE = 1;
-/** The share of the film's and the music's volume that is left while the viewer speaks. */
+/** The share of the film's and the music's volume that is left in the listening mode "smart". */
 const LOWERED_GAIN = 0.2;
 
 interface Level {
@@ -105,7 +105,7 @@ export class MediaControls {
   }
 
   /**
-   * Sets the present rate and volumes. Also called after every change of node, since a choice ends the speeding and may
+   * Sets the present rate and volumes. Also called after every change of node, since a choice ends a speed-up and may
    * have a fixed rate.
    */
   apply(): void {

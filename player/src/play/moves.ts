@@ -17,11 +17,13 @@ interface Playing {
   reload(): void;
 }
 
-/** Moves in the story that viewer, author or extensions ask for: a restart, back, to a save, or to any node. */
+/**
+ * Moves in the story that viewer, author or extensions ask for: to restart, go back, load a save or jump to any node.
+ */
 export class Moves {
-  /** Set while the story goes back, so that no notices announce the restored variables. */
+  /** Set while the story restores variables, so that no notices announce them. */
   isRestoring = false;
-  /** The viewer has asked for a film again, and it is still not there. */
+  /** Whether the viewer has tried again since the last picture was shown. */
   hasRetried = false;
   readonly #session: Playing;
   readonly #entrance: Entrance;
@@ -104,8 +106,8 @@ export class Moves {
   }
 
   /**
-   * Tries again after a failure or an endless wait. After the wait, or if the first attempt didn't help, it reloads the
-   * page where it can: browsers remember that a script was lost, or wait for it on a dead connection.
+   * Tries again after a failure or an endless wait. A wait or a second failure reloads the page where possible, since
+   * browsers remember that a script was lost, or wait for it on a dead connection.
    */
   async tryAgain(): Promise<void> {
     const { scenery, saves, isTrial } = this.#session;
@@ -118,7 +120,7 @@ export class Moves {
     this.hasRetried = true;
   }
 
-  /** Tries once more at the place where the film failed. */
+  /** Enters the present place again, after a failure or an endless wait. */
   recover(): void {
     const { runner, scenery } = this.#session;
     const place = runner.journey.capture();

@@ -9,7 +9,7 @@ import {
 } from '../extensions/surfaces.ts';
 import type { Scenery } from './scenery.ts';
 
-/** The playback bar hides this long after the viewer's last movement. */
+/** The playback bar may hide once a scene has played this long without a movement of the viewer. */
 const BAR_REST_SEC = 3;
 
 interface PagesHost {
@@ -45,7 +45,7 @@ export class Pages {
   }
 
   #open(surface: Surface | undefined, surfaceId: string): void {
-    // The star chart shows all progress, so it replaces the notices about single changes.
+    // The studio tells authors that notices end when the star chart opens.
     if (surface?.id === OFFICIAL_SURFACE_STARMAP) this.#scenery.toasts = [];
     if (surface) this.#show(withSurface(this.#scenery.surfaces, surface));
     else this.#host.onWarning(`作品里没有可以打开的页面「${surfaceId}」`);

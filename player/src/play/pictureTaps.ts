@@ -8,7 +8,7 @@ export interface TapHost {
   onHold(isHeld: boolean): void;
 }
 
-/** Tells one tap on the picture from two, and both from a press that is held. */
+/** Tells a single tap on the picture from a double tap, and both from a held press. */
 export class PictureTaps {
   readonly #host: TapHost;
   #press: 'none' | 'first' | 'second' | 'held' = 'none';

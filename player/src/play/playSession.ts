@@ -41,7 +41,10 @@ const LONG_NOTICE_MS = 10_000;
 
 export type SessionEvent =
   | StoryEvent
-  /** The loading is over: the start page or the first picture can be shown, or the picture has failed. */
+  /**
+   * The loading is over: the start page or the first picture can be shown, the picture has failed, or the story has
+   * begun.
+   */
   | { type: 'ready' }
   | { type: 'saved'; text: string }
   /** The viewer leaves the work. */
@@ -83,7 +86,7 @@ export class PlaySession {
   readonly recorder: Recorder;
   readonly extensions: Extensions;
   readonly moves: Moves;
-  /** Passes the story's events on to the extensions; set once the first one is loaded. */
+  /** Passes the story's events on to the extensions; undefined until an extension is needed. */
   follower: ((event: SessionEvent) => void) | undefined;
   /** The stage that receives the studio's clicks: that of the interaction, the loading screen or the ending. */
   stageOnScreen: MountedStage | undefined;
@@ -211,7 +214,7 @@ export class PlaySession {
     });
   }
 
-  /** Carries out the decision of the start page. During play, "continue" leaves the running story alone. */
+  /** Carries out a request to play. During play, "continue" leaves the running story alone. */
   openPlayback(request: PlaybackRequest): void {
     this.pages.closeAll();
     if (this.scenery.phase !== 'playing') this.#entrance.decide(request);
@@ -251,7 +254,7 @@ export class PlaySession {
     if (!this.#entrance.holds(() => this.pause())) this.#setPaused(true);
   }
 
-  /** Pauses a scene or lets it go on. An interaction can't be paused, since that would stop its countdown. */
+  /** Pauses a scene or lets it go on. Never pauses an interaction, since that would stop its countdown. */
   togglePause(): void {
     if (this.scenery.isPaused || this.runner.playbackState === 'playing') this.#setPaused(!this.scenery.isPaused);
   }
@@ -328,7 +331,7 @@ export class PlaySession {
     return this.#host.intentService !== undefined;
   }
 
-  /** Whether spoken answers can be understood here. */
+  /** Whether spoken answers can be understood without the studio. */
   get canHear(): boolean {
     return this.hasIntentService && this.recorder.isSupported;
   }
@@ -372,7 +375,7 @@ export class PlaySession {
     this.#showLock();
   }
 
-  /** Shows the notice of a lock, in place of every open page. */
+  /** Shows a lock's notice in place of every open page, or removes it. */
   #showLock(): void {
     this.scenery.lock = this.runner.lock;
     if (this.scenery.lock) this.pages.closeAll();

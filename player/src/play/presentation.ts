@@ -159,7 +159,7 @@ export class Presentation {
   }
 
   /**
-   * Handles a film that can't be played. An interaction goes on over the scene before it; a scene stops with an error.
+   * Handles a film that can't be played. An interaction goes on without that film; a scene stops with an error.
    */
   async #loseFilm(message: string): Promise<void> {
     const { view } = this.#runner;
@@ -207,8 +207,8 @@ export class Presentation {
   #stageHost(background: InteractionView['background']['kind'], hasTimeout: boolean): StageHostOptions {
     const host = this.#host;
     const runner = this.#runner;
-    // Over a film that repeats until the time limit, stickers follow the time since the interaction began. The film's
-    // own time would start over with each round.
+    // Over the interaction's own film, if that repeats until the time limit, stickers follow the interaction's time.
+    // The film's time would start over with each round.
     const followsFilm = background === 'slice' || (background === 'video' && !hasTimeout);
     return {
       gameClock: { onTick: (listener) => this.#listenToClock(listener) },
@@ -272,7 +272,7 @@ export class Presentation {
     const { stage } = this.#scenery;
     this.screen.setRunning(isRunning);
     this.sounds.setRunning(isRunning);
-    // The sticker that is held to speak must still hear its release.
+    // The sticker that is held to speak must still react to its release.
     const isHeard = this.#listening === 'freeze' && this.#runner.isRunning;
     stage?.setRunning((isRunning || isHeard) && !stage.state.isFrozen);
     for (const tell of this.#clockListeners) tell({ active: isRunning });

@@ -31,7 +31,7 @@ export interface Scenery {
   asksToLeave: boolean;
   /** Whether buttons and progress bar are shown. If not, the next tap brings them back. */
   hasControls: boolean;
-  /** The playback bar is hidden until the viewer's next movement. */
+  /** The viewer hasn't moved for a while, so the playback bar may hide. */
   isBarResting: boolean;
   /** The rate that the viewer has chosen, and the one at which the film plays now. */
   userRate: number;

@@ -58,7 +58,7 @@ export class StageTrial {
   readonly #sounds: SoundDesk;
   readonly #host: StageTrialHost;
   #time = 0;
-  /** Seconds since the stage began, through all rounds of a loop. */
+  /** Seconds into the stage, through all rounds of a loop. */
   #elapsed = 0;
   #isPlaying = false;
   #revision = 0;
@@ -149,7 +149,7 @@ export class StageTrial {
     };
   }
 
-  /** Takes over an edit. The run keeps its variables and its time, unless `resetKey` has changed. */
+  /** Takes over an edit. The run keeps its own variables and its time, unless `resetKey` has changed. */
   update(payload: StagePreviewPayload): void {
     const before = this.#payload;
     this.scenery.payload = payload;
@@ -280,7 +280,7 @@ function changedValues(
   return Object.fromEntries(Object.entries(now).filter(([name, value]) => !Object.is(before[name], value)));
 }
 
-/** A film on repeat begins at `from` in each round. */
+/** A looping film begins at `from` in each round. */
 function pictureOf(
   { bgMediaType, bgMediaUrl: address = '', mode, timeRange }: StageMedia,
   from: number,

@@ -1,7 +1,9 @@
 import type { PloqMain } from '#schema';
 import { isInStudio } from './studioMode.ts';
 
-/** Whether the loading screen asks for the microphone. In the studio it doesn't: the studio itself records answers. */
+/**
+ * Whether the loading screen may ask for the microphone. In the studio it doesn't: the studio itself records answers.
+ */
 export function needsMicrophone({ permissions, meta }: PloqMain): boolean {
   return !isInStudio && [...permissions, ...meta.permissions].includes('record');
 }

@@ -1,7 +1,9 @@
 import { onScopeDispose, type Ref, shallowRef, watchEffect } from 'vue';
 import type { PloqScreenOrientation } from '#schema';
 
-/** Whether a touch screen is held upright for a wide work, or the other way round. The page is then turned by 90°. */
+/**
+ * Whether a touch screen is held upright for a landscape work, or the other way round. The page is then turned by 90°.
+ */
 export function useQuarterTurn(orientation: () => PloqScreenOrientation | undefined): Ref<boolean> {
   const isTurned = shallowRef(false);
   const touch = matchMedia('(pointer: coarse)');

@@ -82,8 +82,8 @@ function overlap(a: number, aSize: number, b: number, bSize: number): number {
 }
 
 /**
- * Limits a drag to the corridor to the target. Inside it the entity follows the pointer; beside it, it resists like a
- * rubber band.
+ * Limits a drag to the corridor to the target. Inside the corridor the entity follows the pointer; outside, it resists
+ * like a rubber band.
  */
 function corridorOf(
   { entity, box, width, height }: DragField,

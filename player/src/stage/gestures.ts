@@ -1,10 +1,10 @@
-/** Turns pointers on the stage into the gestures that its entities answer to. */
+/** Turns pointer events on the stage into the gestures that its entities react to. */
 import { rectContains } from '#core';
 import type { StageEmitterEvent, StageEntity } from '#schema';
 
 const HOLD_MS = 500;
 const DOUBLE_CLICK_MS = 280;
-/** How many pixels a finger may move during a tap. */
+/** How many pixels a press has to move before it counts as a drag. */
 const TAP_SLOP = 10;
 
 export interface EntityDrag {

@@ -22,7 +22,7 @@ type DrawingCallback =
 /** The corner that the player's own buttons take, once they have been drawn. */
 export const controlsKey: InjectionKey<Readonly<Ref<ControlsRoom | undefined>>> = Symbol('controls');
 
-/** What the layer reads once, when it is mounted: the first variables, the clocks and the host's answers. */
+/** What the layer reads once, when it is mounted: the first variables, the clocks and the host's callbacks. */
 export type StageHostOptions = Omit<StageRuntimeEngineOptions, 'stage' | DrawingCallback>;
 
 /** A layer plays one run of a stage. For another run, give it another `key`. */

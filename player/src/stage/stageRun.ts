@@ -133,7 +133,7 @@ export class StageRun implements MountedStage {
     return '';
   }
 
-  // What the layer tells
+  // Called by StageLayer
 
   get resources(): PictureInput['resources'] {
     return this.#options.input().resources;

@@ -7,7 +7,7 @@ export type InteractionBackground =
   /** A piece of the scene's video on repeat. */
   | { kind: 'slice'; scene: PloqScene; start: number; duration: number; volume: number }
   | { kind: 'still'; scene: PloqScene; time: number }
-  /** An earlier interaction's own film, standing at the moment when it was left. */
+  /** An earlier interaction's own film, as a still. */
   | { kind: 'held'; videoAssetId: string; time: number }
   | { kind: 'none' };
 

@@ -6,7 +6,7 @@ import type { InteractionNode } from './graph.ts';
 export interface StageView {
   /** The stage's own variables, each name with the prefix "local:". */
   locals(): Iterable<[string, VariableValue]>;
-  /** Whether the exit's buttons can be seen; undefined when the stage cannot tell. */
+  /** Whether the exit is enabled and one of its stickers visible; undefined when the stage cannot tell. */
   isExitOffered(exitId: string, entityIds: string[]): boolean | undefined;
   /** Whether the stage itself handles the end of the countdown, so that no exit is taken for the viewer. */
   hasCountdownEndReceiver(): boolean;

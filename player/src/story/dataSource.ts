@@ -162,7 +162,7 @@ export function wayOf({ snapshot, graph, view, origin, journey }: StoryRunner): 
     // The lists are copies: a view that sorts a list in place must not reorder the viewer's saved progress.
     visitedNodeIds: [...visitedNodeIds],
     exploredEdgeIds: exploredEdgeIds.map((id) => graph.edgeIdNow(id)),
-    // The first chapter is open to everybody.
+    // The first chapter needs no victory before it.
     unlockedChapters: [...snapshot.chapters.keys()].filter(
       (index) => index === 0 || openUnitIds.includes(graph.unitIdOf(index)),
     ),

@@ -16,7 +16,8 @@ function lockOf({ main }: PloqSnapshot, target: PloqCommercialTarget, label: str
   const { points = [], defaults } = main.commercial ?? {};
   const key = commercialTargetKey(target);
   const point = points.find((one) => commercialTargetKey(one.target) === key);
-  // The work's default policy applies to chapters without a policy of their own, but only to exits that ask for it.
+  // Chapters without a policy of their own get the work's default policy, unless they are free. Exits get it only if
+  // they ask for it.
   const own = point?.policy ?? { mode: target.kind === 'enterChapter' ? 'inherit' : 'free' };
   const policy = own.mode === 'inherit' && !isFreeByDefault ? defaults?.policy : own;
   if (policy?.mode !== 'restricted') return undefined;
@@ -42,7 +43,7 @@ export function exitLock(
 interface HeldMove {
   lock: Lock;
   goOn(): void;
-  /** The story came to the lock by itself and has nothing left to play, so turning back leads to an earlier node. */
+  /** The story came to a lock by itself, so turning back leads to an earlier node. */
   isDeadEnd: boolean;
 }
 

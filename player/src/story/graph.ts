@@ -42,7 +42,7 @@ interface StoryPart {
   connections: ReadonlyMap<string, readonly PloqConnection[]>;
 }
 
-/** Finds the work's nodes and connections by id. If two nodes have the same id, the first counts. */
+/** Finds the work's nodes by id, and the connections from them. If two nodes have the same id, the first counts. */
 export class StoryGraph {
   readonly #snapshot: PloqSnapshot;
   /** One part for each chapter, and a last one with the connections between chapters. */

@@ -20,7 +20,7 @@ import { type DeclaredVariables, withPersistentProps } from './variables.ts';
 export interface Entry extends Cue {
   origin?: Origin;
   edgeId?: string;
-  /** This entry is in the viewer's path already, and isn't added again. */
+  /** Whether the entry is left out of the viewer's path, as when it is there already. */
   isRemembered?: boolean;
   /** An interaction leads back into the scene that it interrupted, so no new scene is reported. */
   isReturn?: boolean;
@@ -93,10 +93,7 @@ export class Journey {
     this.#story.start();
   }
 
-  /**
-   * Goes back to a visited node, with the variables of its last entry on the present path, or else of its last entry
-   * ever.
-   */
+  /** Goes back to a visited node: to its last entry on the present path, or else to its last entry ever. */
   rewind(nodeId: string): boolean {
     const index = this.#way.findLastIndex((checkpoint) => checkpoint.nodeId === nodeId);
     const way = index < 0 ? lastWayTo(nodeId, this.progress.lastEntries) : this.#way.slice(0, index + 1);
@@ -181,7 +178,7 @@ export class Journey {
     return this.#story.view?.kind === 'ending' ? null : this.place;
   }
 
-  /** The viewer's place, at an ending too: resumed there, the scene ends again at once. */
+  /** The viewer's place, also at an ending: resuming there ends the scene again. */
   get place(): SavedPlace | null {
     const { view, graph, origin, time, course, variables } = this.#story;
     if (!view) return null;
@@ -248,7 +245,7 @@ export class Journey {
     return true;
   }
 
-  /** Resumes at the last step before a saved place whose node still exists, or else at the start of a chapter. */
+  /** Resumes at the last step of the saved path whose node still exists, or else at the start of a chapter. */
   resumeBefore({ unitId, history }: SavedPlace): boolean {
     const { graph, snapshot } = this.#story;
     const last = history.findLastIndex(({ nodeId }) => graph.find(nodeId));

@@ -2,7 +2,7 @@ import { connectivityEdgeSource, type StoryVariables } from '#core';
 import type { VariableValue } from '#schema';
 import type { Origin } from './graph.ts';
 
-/** One step of the viewer's path. Going back to it restores the variables with which the node was entered. */
+/** One step of the viewer's path, with the variables at that moment. */
 export interface Checkpoint {
   nodeId: string;
   /** Seconds into the scene. */
@@ -21,14 +21,14 @@ export interface SavedPlace {
   interactionId: string;
   origin?: Origin;
   time: number;
-  /** The last handle of the scene whose choice was made. The scene plays on after it, and doesn't ask again. */
+  /** The handle after which the scene plays on, since its choice was made. */
   behind?: string;
   variables: Record<string, VariableValue>;
   liveEdgeIds: string[];
   history: Checkpoint[];
 }
 
-/** What a viewer has ever seen of a work; nothing is removed from it. */
+/** What a viewer has ever seen of a work, on any path. */
 export interface Progress {
   visitedNodeIds: string[];
   exploredEdgeIds: string[];
@@ -87,7 +87,7 @@ export const withChapterWon = (
   chapterStarts: { ...progress.chapterStarts, [nextUnitId]: variables },
 });
 
-/** Joins what two pages have seen of a work. For a node or chapter that both have entered, the second holds. */
+/** Joins two records of progress. For a node or chapter in both, the second counts. */
 export function joinProgress(first: Progress, second: Progress): Progress {
   const both = <T>(pick: (progress: Progress) => T[]) => [...new Set([...pick(first), ...pick(second)])];
   return {

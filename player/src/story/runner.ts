@@ -45,13 +45,13 @@ export class StoryRunner {
   variables: StoryVariables;
   autoTour: boolean;
   isPaused = false;
-  /** Seconds in the scene's video, or since an interaction began. */
+  /** Seconds into the scene or interaction. */
   time = 0;
-  /** Seconds into the interaction's own film; undefined if none is playing. */
+  /** Seconds into the interaction's own film, if it has one. */
   filmTime: number | undefined;
   /** Seconds left to decide; undefined without a countdown. */
   countdown: number | undefined;
-  /** Stops the countdown while the viewer speaks or types an answer. */
+  /** The countdown stands still, since the viewer speaks or types an answer. */
   isCountdownHeld = false;
 
   #registered = NONE_DECLARED;
@@ -113,7 +113,10 @@ export class StoryRunner {
     this.#onEvent({ type: 'seek', seconds: this.time });
   }
 
-  /** Takes an exit of the interaction that is on. False: it is closed, locked, unknown, or the moment has passed. */
+  /**
+   * Takes an exit of the interaction that is on. False: it is closed, hidden, locked or unknown, or the moment has
+   * passed.
+   */
   takeExit(exitId: string, by: ExitAuthor): boolean {
     const { view } = this;
     if (view?.kind !== 'interaction' || this.#pendingExit !== undefined || this.lock) return false;
@@ -144,7 +147,7 @@ export class StoryRunner {
     this.#restoreVariables();
   }
 
-  /** Adds an extension's variables to the work's. Variables that have a value already keep it. */
+  /** Adds an extension's variables to the work's. Only new variables get their initial values. */
   declare(variables: DeclaredVariables): void {
     this.#registered = withDeclared(this.#registered, variables);
     this.declared = withDeclared(this.snapshot.variables, this.#registered);
@@ -158,7 +161,8 @@ export class StoryRunner {
   }
 
   /**
-   * Takes over the author's edit. The story goes on at the same place with its variables. False: that place is gone.
+   * Takes over the author's edit. The story goes on at the same place with its variables. False: that place is gone, or
+   * there was none.
    */
   update(snapshot: PloqSnapshot): boolean {
     this.snapshot = snapshot;
@@ -187,10 +191,7 @@ export class StoryRunner {
 
   // ---- What the host reports
 
-  /**
-   * Follows the time of the film on the screen: takes the handles that it has reached, and finishes the scene at its
-   * end.
-   */
+  /** Follows the scene's time: takes the handles that it has reached, and finishes the scene at its end. */
   mediaTime(seconds: number): void {
     const { view, course } = this;
     if (view?.kind !== 'scene' || !course) return;
@@ -279,7 +280,6 @@ export class StoryRunner {
     return this.#pendingExit;
   }
 
-  /** Where an interaction was entered from. */
   get origin(): Origin | undefined {
     return this.#entry.origin;
   }
@@ -406,7 +406,7 @@ export class StoryRunner {
     const allowed = by === 'option' || by === 'voice' ? choices.offered : choices.open;
     if (allowed.includes(exitId)) return exitId;
     const exit = node.exits.find(({ id }) => id === exitId);
-    // The tour is planned with the variables of the beginning, so its choice may be closed by now.
+    // The studio chooses with the initial variables, so its choice may be closed by now.
     if (this.autoTour && exit) return firstChoice(choices);
     this.#onEvent({ type: 'warning', message: `出口「${exit?.name ?? exitId}」现在不可用` });
     return undefined;
@@ -459,7 +459,7 @@ export class StoryRunner {
     if (changes.length > 0) this.#onEvent({ type: 'variables', changes });
   }
 
-  /** Stops the story until the viewer tries again, or the film is skipped. */
+  /** Stops the story until it enters a node again, or the film is skipped. */
   fail(message: string): void {
     this.#hasFailed = true;
     this.#onEvent({ type: 'error', message });

@@ -1,4 +1,4 @@
-/** How long a scene lasts and when its exits come, for the player and for the studio's cards. */
+/** How long a scene lasts and when its exits come, for the player and the studio. */
 import type { PloqHandle, PloqScene } from '#schema';
 
 type Scene = Pick<PloqScene, 'videoAssetId' | 'totalDuration'>;

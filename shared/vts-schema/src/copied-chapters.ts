@@ -5,7 +5,7 @@ import type { PloqSnapshot } from './ploq/main.ts';
 
 type Rename = (id: string) => string;
 
-/** Renews repeated ids in place, and copies the prices and bindings that use them. Returns the changed chapters. */
+/** Renews repeated ids in place, and gives copies their own prices and bindings. Returns the changed chapters. */
 export function renewCopiedChapters(work: PloqSnapshot): PloqChapter[] {
   const { main, chapters } = work;
   const ownUnitId = idsInTurn(chapters.map(({ unitId }) => unitId));
@@ -48,7 +48,7 @@ export function renewCopiedChapters(work: PloqSnapshot): PloqChapter[] {
 
 const nodeIdsOf = ({ scenes, interactions }: PloqChapter) => [...scenes, ...interactions].map(({ id }) => id);
 
-/** Makes a function that keeps an id's first use and numbers the others. Each opening must give the same numbers. */
+/** Makes a function that keeps an id's first use and numbers later ones. Each opening must give the same numbers. */
 function idsInTurn(ids: readonly string[]): Rename {
   const known = new Set(ids);
   const given = new Set<string>();

@@ -24,7 +24,7 @@ import { PloqVariablesFileSchema } from './ploq/variables.ts';
 
 export type PloqLoadPhase = 'main' | 'schema' | 'variables' | 'markdown' | 'chapter';
 
-/** A work that cannot be opened at all. */
+/** Thrown for a work that can't be opened. */
 export class PloqLoadError extends Error {
   override readonly name = 'PloqLoadError';
   readonly phase: PloqLoadPhase;
@@ -42,11 +42,11 @@ export class PloqLoadError extends Error {
   }
 }
 
-/** A part of the work that couldn't be read and was left out. */
+/** Parts of the work that couldn't be read and were left out. */
 export interface PloqLoadWarning {
   code: 'schema' | 'checksum';
   message: string;
-  /** Name of the entry. */
+  /** The bundle entry's path. */
   path: string;
 }
 
@@ -225,7 +225,7 @@ function isSameJson(a: unknown, b: unknown): boolean {
   );
 }
 
-/** Repairs connections whose source handle no longer exists. Returns the changed chapters. */
+/** Repairs connections with an unknown source handle. Returns the changed chapters. */
 function repairSourceHandles(main: PloqMain, chapters: PloqChapter[]): PloqChapter[] {
   const scenes = new Map(chapters.flatMap((chapter) => chapter.scenes).map((scene) => [scene.id, scene]));
   const interactions = new Map(chapters.flatMap((chapter) => chapter.interactions).map((node) => [node.id, node]));
@@ -241,7 +241,7 @@ function repairSourceHandles(main: PloqMain, chapters: PloqChapter[]): PloqChapt
   return chapters.filter(({ connections }) => connections.filter(repair).length > 0);
 }
 
-/** Removes the good ending that older tools gave to scenes with a following scene. Returns the changed chapters. */
+/** Removes the good ending from scenes that lead to another scene. Returns the changed chapters. */
 function takeBackVictories({ globalConnections }: PloqMain, chapters: PloqChapter[]): PloqChapter[] {
   const sceneIds = new Set(chapters.flatMap(({ scenes }) => scenes.map(({ id }) => id)));
   const connections = [...globalConnections, ...chapters.flatMap((chapter) => chapter.connections)];

@@ -18,9 +18,9 @@ import { BOOT_VARIABLES, getSystemVariable, isStageSystemMediaBindingAllowed } f
 export interface LoadingScreenBootstrap {
   loadingScreen: PloqLoadingScreen;
   themes: [];
-  /** Only the assets that the screen shows. */
+  /** Only the assets that the screen uses. */
   resources: PloqResources;
-  /** The boot variables that carry media. */
+  /** Variables that carry media. */
   globalVariables: Record<string, VariableValue>;
 }
 

@@ -22,9 +22,9 @@ export const VtsManifestSchema = z.object({
   estimatedMinutes: z.number(),
   ageRating: z.string(),
   contentMode: z.enum(['single_player', 'multi_player']),
-  /** A player that lacks any of these refuses the package. */
+  /** Features without which a player refuses the package. */
   requiredCapabilities: z.array(z.string()),
-  /** A player that lacks any of these plays the work without it. */
+  /** Features without which a player still plays the work. */
   optionalCapabilities: z.array(z.string()).default([]),
   /** System permissions, such as "record", that a player may ask for when it opens the work. */
   permissions: z.array(z.string()).default([]),
@@ -36,7 +36,7 @@ const VtsVariableSchema = z.object({
   defaultValue: VariableValueSchema,
   description: z.string().optional(),
   cloudSync: z.boolean(),
-  /** Bounds of a number variable, kept by the player after each change. */
+  /** For number variables only. */
   minValue: z.number().optional(),
   maxValue: z.number().optional(),
 });
@@ -156,7 +156,7 @@ const VtsHandleSchema = z.object({
   /** Seconds into the scene video. */
   timestamp: z.number(),
   label: z.string().optional(),
-  /** If above 0, this many seconds of video from `timestamp` on are repeated while the next interaction waits. */
+  /** If above 0, this many seconds of video from `timestamp` on repeat behind an interaction without its own video. */
   loopDuration: z.number().min(0).optional(),
   /** Percent of the scene's own volume. */
   loopVolume: percent.optional(),

@@ -72,7 +72,7 @@ export class CloudAssetDownloads {
       root,
       // Two services may give the same ids to their assets.
       indexKey: `v4:${service} ${asset}`,
-      // Older entries don't name the service, since there was only one.
+      // Older index entries don't name the service, since there was only one.
       formerKey: service === services[0]?.baseUrl ? `v3:${asset}` : undefined,
       folder: relPathUnder(root, destination),
       baseName,

@@ -16,7 +16,7 @@ const EXTENSION_OF_TYPE = new Map([
   ['audio/mp4', '.m4a'],
 ]);
 
-/** Removes dots at the start, since the asset tree hides such names, and double dots, which no story can link. */
+/** Removes dots at the start, since the asset tree hides such names, and double dots, which tools refuse. */
 export const sanitizeBaseName = (name: string): string =>
   sanitizeItemName(name)
     .replace(/\.{2,}/g, '.')

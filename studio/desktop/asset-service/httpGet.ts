@@ -32,7 +32,7 @@ export const redirectOf = ({ statusCode = 0, headers: { location } }: IncomingMe
 /** Reads a body, and throws if the connection breaks. A storage may send compressed files without being asked. */
 export async function* piecesOf(answer: IncomingMessage): AsyncGenerator<Buffer> {
   const isCompressed = /^(gzip|deflate)$/i.test(answer.headers['content-encoding'] ?? '');
-  // If one of the streams fails, `yield*` below throws.
+  // Errors are ignored here, since `yield*` below throws them.
   const body: Readable = isCompressed ? pipeline(answer, createUnzip(), () => {}) : answer;
   try {
     yield* body;

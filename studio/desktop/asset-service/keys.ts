@@ -14,7 +14,7 @@ const PREFIX_LENGTH = 16;
 
 interface StoredKey extends CanvasAssetKey {
   keyEnc?: string;
-  /** The secret in plain text, only if the system has no key service. Other users can't read the file. */
+  /** The secret in plain text, if the system had no key service at the last save. Other users can't read the file. */
   keyPlain?: string;
 }
 

@@ -33,7 +33,7 @@ export async function findEarlierDownload(wanted: Wanted): Promise<CloudDownload
   return (await staysInProject(root, file)) && (await holds(file, entry)) ? upgradeHitFileName(wanted, entry) : null;
 }
 
-/** Renames a file that has only the fallback name. Others may be the author's choice, and scenes link files by name. */
+/** Renames a file that has only the fallback name. Other names may be the author's choice. */
 function upgradeHitFileName({ root, indexKey, baseName, ext }: Wanted, entry: CloudDownload): CloudDownload {
   const { dir, base, ext: ownExt } = posix.parse(entry.relPath);
   if (!baseName.trim() || !hasFallbackName(base)) return entry;
@@ -60,7 +60,7 @@ export async function placeDownload(wanted: Wanted, finished: string, content: C
   throw new Error('文件名冲突过多，无法自动编号');
 }
 
-/** Whether this very download is there but not in the index, since the studio ended before it could save the index. */
+/** Whether the same content is there but not in the index, as when the studio ended before it saved the index. */
 const isUnrecordedCopy = async (root: string, relPath: string, content: Content): Promise<boolean> =>
   !Object.values(loadDownloadIndex(root)).some((entry) => entry.relPath === relPath) &&
   (await holds(join(root, relPath), content));

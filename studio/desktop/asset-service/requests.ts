@@ -3,7 +3,7 @@ import type { AssetServiceAnswer, AssetServiceRequest } from '../bridge/records.
 import { connectionFailed } from './httpGet.ts';
 import type { AssetServiceKeys } from './keys.ts';
 
-/** The time limit of a request, and of a silence in the middle of a download. */
+/** The time limit of a request, and of any silence during a download. */
 export const REQUEST_TIMEOUT_MS = 30_000;
 
 /** Whether a path can be appended to the service's address and stays below it. */
@@ -46,7 +46,7 @@ const explain = (error: unknown): unknown => (error instanceof TypeError ? conne
 
 let requestCount = 0;
 
-/** Makes a unique id. With the time alone, two requests in a millisecond would share one, and stop each other. */
+/** Makes a unique id. With the time alone, a request would stop another one of the same millisecond. */
 export const newRequestId = (kind: string): string => `${kind}-${Date.now().toString(36)}-${++requestCount}`;
 
 export async function requestWithCanvasAssetKey(

@@ -79,7 +79,7 @@ function timeoutFor(address: string): number {
   return isAgentApiUrl(address) ? AGENT_TIMEOUT_MS : TIMEOUT_MS;
 }
 
-/** Builds the first form of body that is present, and adds the content type that the body needs. */
+/** Builds the body from the first body field that is set. Texts and forms also get a content type in `headers`. */
 function buildRequestBody(
   payload: ApiRequestPayload,
   headers: Record<string, string>,

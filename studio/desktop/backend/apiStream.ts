@@ -116,7 +116,7 @@ function abort(call: RunningCall, reason: 'user' | 'timeout'): void {
 const abortedStart = (reason: 'user' | 'timeout') =>
   reason === 'timeout' ? gatewayTimeout('请求超时') : failure(499, 'Client Closed Request', '请求已取消');
 
-/** Sends the body to the page part by part. The call ends when the page is gone. */
+/** Sends the body to the page part by part. The call ends when the window is closed. */
 async function pumpSseBody(
   body: ReadableStream<Uint8Array>,
   page: StreamListener,

@@ -1,4 +1,4 @@
-/** Reads what a launch of the studio, often by the sibling canvas product, gives on the command line. */
+/** Reads the command line. Another product that starts the studio may pass on its signed-in user. */
 import type { LaunchInfo, ParentUser } from '../bridge/records.ts';
 
 export interface ArgvAuthCode {
@@ -29,7 +29,7 @@ export function parseArgvToken(argv = process.argv): ArgvToken | null {
   return Number.isNaN(expiresAt) ? null : { jwt, expiresAt };
 }
 
-/** Removes the sign-in code and token from the given list itself. */
+/** Removes the sign-in code and token from `argv`, in place. */
 export function dropSignInArgs(argv: string[]): void {
   const isKept = (argument: string) => !/^--(auth-code|code|auth-token)=/.test(argument);
   argv.splice(0, argv.length, ...argv.filter(isKept));

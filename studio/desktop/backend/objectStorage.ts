@@ -1,11 +1,11 @@
-// The object storage that signed addresses point to: templates and extension packages.
+// The object storage that signed addresses point to.
 import type { Application } from '../runtime/index.ts';
 import { VTS_API_BASE } from './reachability.ts';
 
 /** The storage vendor's public endpoint domain. */
 export const VTS_OSS_DOMAIN = process.env.VTS_OSS_DOMAIN ?? 'aliyuncs.com';
 
-/** Stands for the development backend's storage: an invented region of the only domain that address checks accept. */
+/** An invented address for the development backend's storage, in the only domain that address checks accept. */
 export const STAND_IN_STORAGE = `https://dev.oss-local.${VTS_OSS_DOMAIN}/`;
 
 export const standInStorageOf = (apiBase = VTS_API_BASE): string => `${apiBase.replace(/\/+$/, '')}/dev/storage/`;

@@ -7,7 +7,7 @@ import type { DesktopToken } from '../bridge/records.ts';
 import { VTS_API_BASE } from './reachability.ts';
 import { postCodeExchange, type SignInReply, tokenFromReply } from './token.ts';
 
-/** The deployment's identity provider, and the name by which it knows the studio. */
+/** The deployment's identity provider, and the studio's client id there. */
 const DEFAULT_SSO_ISSUER = process.env.VTS_SSO_ISSUER ?? 'https://account.corvellina.invalid';
 const DEFAULT_SSO_CLIENT_ID = process.env.VTS_SSO_CLIENT_ID ?? '';
 

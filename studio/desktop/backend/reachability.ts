@@ -43,7 +43,7 @@ export function describeNetworkFailure(error: unknown): string {
 export const MAX_TRACKED_OUTAGES = 500;
 const activeOutages = new Set<string>();
 
-/** A target that stays down is logged once, until `clearOutage` says that it answered. */
+/** Logs an outage only once, until `clearOutage` reports its end. */
 export function logOutageOnce(key: string, log: () => void): void {
   if (activeOutages.has(key)) return;
   if (activeOutages.size >= MAX_TRACKED_OUTAGES) activeOutages.clear();

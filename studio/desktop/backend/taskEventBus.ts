@@ -9,7 +9,7 @@ const BUS_OUTAGE_KEY = 'taskEventBus';
 
 type Tokens = Pick<DesktopTokens, 'ensureValidToken' | 'getCurrentToken'>;
 
-/** Holds one connection to the backend for events of long tasks and billing. Every event goes to every window. */
+/** Holds one connection to the backend for events of long tasks. Every event goes to every window. */
 export class TaskEventBus {
   readonly #base: string;
   readonly #tokens: Tokens;
@@ -21,7 +21,7 @@ export class TaskEventBus {
   #account = '';
   #attempts = 0;
   #isStarted = false;
-  /** Nobody is signed in, or the session is invalid: no connection is tried before the next sign-in. */
+  /** The user has signed out, or the session is invalid: no connection is tried before the next sign-in. */
   #isSuspended = false;
 
   constructor(apiBase: string, tokens: Tokens, broadcast: (event: unknown) => void) {

@@ -29,7 +29,7 @@ export interface UserSession {
   reason?: string;
 }
 
-/** A sign-on code that the backend exchanges for a token. */
+/** A sign-in code that the backend exchanges for a token. */
 export interface CodeExchange extends ArgvAuthCode {
   /** The address that received the code. A code from the command line has none. */
   redirectUri?: string;
@@ -67,7 +67,7 @@ export class DesktopTokens {
     this.#onExpired = onExpired;
   }
 
-  /** The held token, also when it has expired. */
+  /** The current token, even if it has expired. */
   getCurrentToken(): DesktopToken | null {
     return this.#current;
   }

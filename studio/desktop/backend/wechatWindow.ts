@@ -4,7 +4,7 @@ import type { DesktopWindow, Rectangle, Windows } from '../runtime/index.ts';
 export const SCAN_TIMEOUT_MS = 180_000;
 const SIZE = { width: 460, height: 560 };
 
-/** Shows the page on which the user scans a code with the WeChat app, and returns the sign-in code from it. */
+/** Shows the page on which the user scans a code with the WeChat app, and returns the resulting sign-in code. */
 export class WechatWindow {
   #activeWindow: Promise<DesktopWindow> | null = null;
 

@@ -33,7 +33,7 @@ const project = {
   patchLocalState: call('project:patch-local-state', type<(projectRoot: string, patch: R.LocalState) => void>),
 
   // Files. With a project folder as `within`, a call fails when its path leads out of that folder, even through a link.
-  // Pages get calls that always name the folder from `createStudioFsBridge`.
+  // `createStudioFsBridge` gives pages calls that always pass `within`.
   readDirTree: call('project:read-dir-tree', type<(rootPath: string, leftOut?: string[]) => R.TreeNode>),
   readDirTreeIfExists: call(
     'project:read-dir-tree-if-exists',
@@ -50,8 +50,8 @@ const project = {
   ),
   pathExists: call('project:path-exists', type<(absPath: string) => boolean>),
   /**
-   * `madeFrom` is the version from which the new content was made: the SHA-256 of the file, or null for no file.
-   * Without `madeFrom`, the place counts as free. An author's file with another version is copied before the write.
+   * `madeFrom` is the version from which the new content was made: the SHA-256 of the file, or null for no file. A file
+   * with another version is copied before the write. Without `madeFrom`, an author's file is copied if it differs.
    */
   writeTextFile: call(
     'project:write-text-file',
@@ -61,7 +61,7 @@ const project = {
     'project:write-binary-file',
     type<(absPath: string, base64Content: string, within?: string, madeFrom?: string | null) => void>,
   ),
-  /** For texts that the author hasn't typed. Writes nothing and answers false if the file differs from `madeFrom`. */
+  /** Writes a text, or returns false if the file differs from `madeFrom`. */
   writeTextIfUnchanged: call(
     'project:write-text-if-unchanged',
     type<(absPath: string, content: string, madeFrom: string | null, within?: string) => boolean>,
@@ -121,7 +121,7 @@ const project = {
   ),
   /** Returns a text that differs after each change that others make to the open story's files. Null for none. */
   markOutsideChanges: call('project:mark-outside-changes', type<(projectRoot: string) => string | null>),
-  /** Stores the open work's story files among the user's settings, for when its own folder can't be written. */
+  /** Stores the open work's texts among the user's settings, for when its own folder can't be written. */
   keepUnwritten: call(
     'project:keep-unwritten',
     type<(projectRoot: string, edits: Pick<R.UnwrittenStory, 'files' | 'others'>) => void>,
@@ -136,7 +136,7 @@ const project = {
 
   // Flush before close
   onFlushBeforeClose: event('project:flush-before-close', type<{ id: number; timeoutMs: number }>),
-  /** "saving", sent repeatedly, keeps the window open during a long save; "stays" keeps it open for good. */
+  /** "saving", sent repeatedly, keeps the window open during a long save; "stays" cancels the close. */
   ackFlushBeforeClose: post('project:flush-ack', type<(id: number, ok?: boolean | 'saving' | 'stays') => void>, [
     'id',
     'ok',
@@ -284,7 +284,7 @@ const project = {
   ),
   /** A digest of each extension's sources in the project's "extensions-dev", by folder name. */
   readSourceVersions: call('project:read-source-versions', type<(projectRoot: string) => Record<string, string>>),
-  /** Which of these sources the user allows to run. `keepAgreement` answers when the decision is safe on the disk. */
+  /** The user's decisions on which extension code may run. `keepAgreement` resolves once they are on the disk. */
   readAgreements: call('project:read-agreements', type<() => Record<string, string>>),
   keepAgreement: call('project:keep-agreement', type<(key: string, text: string) => void>),
   runSandboxCommand: call(

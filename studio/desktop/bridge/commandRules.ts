@@ -6,8 +6,8 @@ export const SANDBOX_ALLOWED_PROGRAMS = [
   'node', 'npm', 'npx', 'pnpm', 'yarn', 'bun', 'git', 'tsc', 'vitest', 'eslint', 'prettier', 'python', 'python3',
 ];
 /**
- * Git subcommands that only read, or add to the history. Many others can discard uncommitted work, and so can a user's
- * alias. "grep" is not allowed either, as it can open its results in any program.
+ * The git subcommands that agents may run. Many others can discard uncommitted work, and so can a user's alias. "grep"
+ * is not allowed either, as it can open its results in any program.
  */
 // prettier-ignore
 const ALLOWED_GIT_SUBCOMMANDS = new Set([

@@ -10,7 +10,7 @@ export interface ExtensionManifest {
   name: string;
   version: string;
   description: string;
-  /** The entry of an editor extension. */
+  /** The entry's path in the extension's folder. */
   main: string;
   engines: { studio: string };
   /** A manifest with this key, whatever its value, belongs to a runtime extension, which runs in the player. */

@@ -1,10 +1,10 @@
 // Names, texts and times that the parts of the bridge for outside AI clients share.
 
 export const MCP_SERVER_NAME = 'vantoro-studio';
-/** The entry of a client's configuration that holds the author's key. */
+/** The environment variable with the author's key, set in a client's configuration. */
 export const CONNECTOR_KEY_VARIABLE = 'VANTORO_CONNECTOR_KEY';
 
-/** An unanswered question counts as refused after this time. The bridge waits 60 s, so the client still learns it. */
+/** How long a client's call waits for the author's answer. The bridge waits 60 s, so the client still gets a reply. */
 export const AUTHOR_ANSWER_MS = 45_000;
 
 /** Tells a model which tool to call next, and which after that. */
@@ -14,7 +14,7 @@ export const twoSteps = (tool: string, then: string) => ({ tool, then });
 export const NO_PROJECT = 'E_NO_ACTIVE_PROJECT：请先在 Studio 中打开一部作品';
 export const OPEN_A_PROJECT = twoSteps('vantoro_projects_listRecent', 'vantoro_workspace_openProject');
 
-/** The answer to a request that needs a signed-in account. */
+/** The answer to a request that needs an account while nobody is signed in. */
 export const paidFeaturePayload = (
   feature: string,
   message = `功能 ${feature} 需要 Studio 账号登录；本地创作工具不受影响。`,

@@ -13,7 +13,7 @@ export interface PackagingProgressEvent {
   /** Replaces the detail of the event before; when absent, that one stays. */
   detail?: string | undefined;
   log?: PackagingLogLine | undefined;
-  /** The launcher that goes into the export may have to be compiled first, which makes a first export slow. */
+  /** Set while the export's launcher is made. A first export may have to compile it, which takes long. */
   buildsLauncher?: boolean | undefined;
   jobId?: string;
 }
@@ -100,7 +100,7 @@ export interface DesktopPackagingConfig {
   iconPngPath?: string | undefined;
   signing?: { pkcs12Path: string; password: string } | undefined;
   makeInstaller: boolean;
-  /** The work's media. The size of the application is estimated from them before they are converted. */
+  /** The work's media. Their total size tells early whether an installer may be too large. */
   mediaPaths?: string[];
 }
 

@@ -69,7 +69,7 @@ export interface RecentProject {
   path: string;
   title: string;
   lastOpenedAt: number;
-  /** A thumbnail as a data address, or the address of a cover that is still online. */
+  /** The cover as a data address, or its web address while it isn't downloaded. */
   coverUrl?: string;
   /** The folder can't be reached, for example because its network drive is offline. */
   isUnreachable?: boolean;
@@ -78,11 +78,11 @@ export interface RecentProject {
 export interface TrashedProject extends RecentProject {
   deletedAt: number;
   expireAt: number;
-  /** Absent in the entries of older studios. */
+  /** Absent if the work couldn't be read, or in older entries. */
   workId?: string;
 }
 
-/** Where an author's file was kept before it was overwritten, or when it was deleted on a system without a bin. */
+/** Where an author's file was kept before it was overwritten, or when the system's trash refused it. */
 export interface KeptFile {
   projectRoot: string;
   /** The kept copy's path in the project. */
@@ -125,29 +125,29 @@ export interface OpenedSnapshot extends SnapshotRecovery {
   checksums: Record<string, string>;
 }
 
-/** Edits that couldn't be written into the work's folder when the work was closed. */
+/** Edits that couldn't be written into the work's folder. */
 export interface UnwrittenStory {
   /** The story files' texts, by path. */
   files: Record<string, string>;
-  /** The same for edited text files and presets that aren't story files. */
+  /** Texts of other edited files, such as presets, by path. */
   others: Record<string, string>;
   keptAt: number;
   /** When the story in the work's folder was last written. */
   savedAt: number;
 }
 
-/** One change of a work's recycle bin: `added` is a deletion to keep there, `removedId` one to drop from it. */
+/** One change of a work's recycle bin: an entry to add, or the id of one to remove. */
 export interface RecycleBinChange {
   added?: { id: string; chapterUnitId: string };
   removedId?: string;
 }
 
-/** How long a page warns that its edits are unsaved. Closing the window again within this time closes it unsaved. */
+/** How long a page warns that edits may be lost. Within this time, a second close works even if its save fails too. */
 export const DISCARD_OFFER_MS = 30_000;
 
 // ---- Media and builds
 
-/** How an export converts its media. Absent settings follow the preset. */
+/** How an export converts its media. */
 export interface BuildMediaOptions {
   preset?: string;
   videoResolution?: string;

@@ -27,7 +27,7 @@ export interface TemplateDownloadProgress {
 
 export interface TemplateDraft {
   projectRoot: string;
-  /** The work as the draft's files hold it; only for a downloaded review. */
+  /** The draft's work; only if the template is under review and was downloaded. */
   snapshot?: unknown;
 }
 

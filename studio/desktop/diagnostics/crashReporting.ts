@@ -49,7 +49,7 @@ export interface CrashSurroundings {
   };
 }
 
-/** Writes each report to a folder and uploads it. If the upload fails, the report stays for the next start. */
+/** Writes each report to a folder, and uploads it at once or at a later start. */
 export class CrashReporting {
   readonly folder: string;
   readonly #around: CrashSurroundings;

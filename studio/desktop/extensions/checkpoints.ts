@@ -108,7 +108,7 @@ export async function restoreCodeCheckpoint(
   }
 }
 
-/** Copies files that are about to be replaced, since the author may have edited them by hand. */
+/** Copies files that are about to be replaced or deleted, since the author may have edited them by hand. */
 async function keepOriginals(projectRoot: string, paths: string[]): Promise<void> {
   const originals = join(projectRoot, newOriginalsFolder());
   for (const path of paths) await cp(join(projectRoot, path), join(originals, path), { verbatimSymlinks: true });

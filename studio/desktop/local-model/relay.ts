@@ -75,7 +75,7 @@ export async function chatWithLocalLlm(
   if (config.source !== 'local') throw new Error('当前未切换到本地模型');
   if (!config.modelId) throw new Error('请先填写本地模型 ID');
   if (!key) throw new Error('请先保存本地模型密钥');
-  // Error messages may quote the key. Short ones aren't hidden: authors type any letter if the endpoint needs no key.
+  // Error messages may quote the key. Short keys aren't hidden: authors type any letter if the endpoint needs no key.
   const withoutKey = (text: string) => (key.length < 6 ? text : text.replaceAll(key, '***'));
   const request = fetch(completionsUrl(config.baseUrl), {
     method: 'POST',

@@ -10,7 +10,7 @@ type Stored = Record<string, unknown>;
 
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 
-/** Adds a missing scheme: http for the author's own machine or network, https for services on the web. */
+/** Adds a missing scheme: http for IP addresses, names without a dot and `.local` names, https for all others. */
 function withScheme(address: string): string {
   if (!address || /^[a-z][a-z\d+.-]*:\/\//i.test(address)) return address;
   const isNearby = /^(?:[\d.]+|\[[^\]]*\]|[^.:/]+|[^:/]+\.local)(?=[:/]|$)/i.test(address);
@@ -25,7 +25,7 @@ const endpointOf = (record: Stored): Omit<LocalLlmPublicConfig, 'hasKey'> => ({
 });
 
 export class LocalModelSettings {
-  /** Where there is no key service, a new key lasts as long as this run. */
+  /** Where there is no key service, a new key lasts no longer than this run. */
   #temporaryKey = '';
   readonly #path: string;
   readonly #secrets: Secrets;
@@ -53,7 +53,7 @@ export class LocalModelSettings {
         modelId: input.modelId ?? stored.modelId,
       });
       const { isAvailable } = this.#secrets;
-      // A key that an older studio has stored in plain text is encrypted with the next save.
+      // With a key service, the next save encrypts a key that an older studio has stored in plain text.
       const key = trimmed(input.apiKey) || (isAvailable && !stored.apiKeyEnc ? trimmed(stored.apiKeyPlain) : '');
       if (!key) return this.#write({ ...endpoint, apiKeyEnc: stored.apiKeyEnc, apiKeyPlain: stored.apiKeyPlain });
       this.#temporaryKey = isAvailable ? '' : key;

@@ -66,7 +66,6 @@ export class ConnectorKeys {
     private readonly apiBase = VTS_API_BASE,
   ) {}
 
-  /** The result of the last check. */
   getConnectorKeyState(): ConnectorKeyState {
     return this.#state;
   }
@@ -74,13 +73,13 @@ export class ConnectorKeys {
   /** Never throws: a backend out of reach is a result too. */
   async verifyConnectorKey(key: string): Promise<ConnectorKeyState> {
     const verdict = await this.#verdictOfBackend(key);
-    // The comparison isn't cached, since the author may have signed in after the key was resolved.
+    // The accounts are compared each time, since the author may have signed in after the key was resolved.
     const signedIn = verdict.identity && (await this.#signedInAccount());
     this.#state = signedIn && signedIn.vtsUserId !== verdict.identity?.userId ? invalid(key) : verdict;
     return this.#state;
   }
 
-  /** Called when the author has revoked a key. Every key is resolved anew, and running checks aren't cached. */
+  /** Called when a page has asked to revoke a key. Every key is resolved anew, and running checks aren't cached. */
   forgetVerdicts(): void {
     this.#state = NO_KEY;
     this.#cached = undefined;

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { writePrivateFile } from '../project/strictWrite.ts';
 
 export const PROTOCOL_VERSION = 2;
-/** Tells the MCP server script where the file lies: clients pass on too little of the environment to guess it. */
+/** Tells the MCP server script where the file lies: clients may pass on too little of the environment to guess it. */
 export const RUNTIME_FILE_VARIABLE = 'VANTORO_BRIDGE_FILE';
 
 export interface RuntimeInfo {

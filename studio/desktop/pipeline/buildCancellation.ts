@@ -1,10 +1,10 @@
 /** The error of a media task that was cancelled. */
 export const TRANSCODE_CANCELLED = 'TRANSCODE_CANCELLED';
 
-/** Tells the parts of a build when to stop. */
+/** Tells media tasks when to stop. */
 export interface BuildCancelToken {
   readonly isCancelled: boolean;
-  /** Calls `callback` when the build is cancelled; at once if it already is. */
+  /** Calls `callback` when the task is cancelled; at once if it already is. */
   onCancel(callback: () => void): void;
 }
 
@@ -34,7 +34,6 @@ export class CancelSource implements BuildCancelToken {
   }
 }
 
-/** Makes a cancel token from an abort signal. */
 export function cancelledBy(signal: AbortSignal): BuildCancelToken {
   const source = new CancelSource();
   signal.addEventListener('abort', source.cancel, { once: true });

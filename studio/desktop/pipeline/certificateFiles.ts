@@ -1,4 +1,4 @@
-// The keys in ".HV/certs". None is ever overwritten: a published app can be updated only with the key that signed it.
+// The keys in ".HV/certs". None is ever overwritten: an Android app can be updated only with the key that signed it.
 import { mkdir, open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { ownFolder } from '../project/ownPlaces.ts';

@@ -1,5 +1,5 @@
 // Remembers which files in a work are the studio's own conversions. The next conversion of the same content may replace
-// such a file, as long as nobody has changed it. Others stay, since scenes may still show them when the source is gone.
+// such a file, as long as nobody has changed it. Other files stay, since scenes may still show them.
 import { relative, sep } from 'node:path';
 import { createQueues } from '../bridge/queue.ts';
 import { ownPlace } from '../project/ownPlaces.ts';

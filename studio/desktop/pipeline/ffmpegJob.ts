@@ -8,7 +8,7 @@ import { getNonEmptyMediaFileSize } from './mediaFiles.ts';
 import { withThreadLimit } from './mediaPerformance.ts';
 import { messageOf } from '../unknownValues.ts';
 
-/** The outcome of an ffmpeg job. Media artifacts keep it beside the file. */
+/** The outcome of a conversion. Media artifacts keep it beside the file. */
 export interface TranscodeResult {
   success: boolean;
   usedEncoder: string;
@@ -116,7 +116,7 @@ function letPagesGoFirst(pid: number): void {
 const LOG_LIMIT = 64 * 1024;
 const LOG_END = 16 * 1024;
 
-/** Keeps only the start of the log, where ffmpeg describes the source, and its end, where it says why it failed. */
+/** Keeps only the start of a long log, where ffmpeg describes the source, and its end, where it says why it failed. */
 const keepEnds = (log: string): string =>
   log.length <= LOG_LIMIT ? log : `${log.slice(0, LOG_END)}\n${log.slice(-LOG_END)}`;
 

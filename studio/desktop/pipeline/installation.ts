@@ -1,5 +1,5 @@
-// Finds what came with the studio and goes into exports. An installed studio has it among its resources; one that runs
-// from its sources builds it. The current folder is never searched: it may be a project from elsewhere.
+// Finds the hosts and tools that exports need. A studio that runs from its sources builds the hosts. The current folder
+// is never searched: it may be a project from elsewhere.
 import { execFile } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';

@@ -58,7 +58,7 @@ export async function getOrCreateMediaArtifact(
 export const cacheFolderOf = (projectRoot: string): Promise<string> =>
   ownPlace(resolve(projectRoot), '.HV/cache/media-artifacts');
 
-/** The SHA-256 of a project's file, which is read again only when it has changed. */
+/** The SHA-256 of a project's file, from the cache if possible. */
 export async function digestSource(projectRoot: string, path: string, cancelToken?: BuildCancelToken): Promise<string> {
   const folder = await cacheFolderOf(projectRoot);
   const opened = caches.get(folder) ?? openCache(resolve(projectRoot), folder);

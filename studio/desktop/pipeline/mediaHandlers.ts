@@ -33,14 +33,13 @@ export async function prepareMediaEngine(): Promise<void> {
   await findHardwareAccelerators();
 }
 
-/** Refuses files outside the project: a story from elsewhere can name any path, and exports would carry the file. */
+/** Refuses files outside the project, which a story from elsewhere could name. */
 async function ownMedium(projectRoot: string, path: string, label: string): Promise<string> {
   const source = resolve(projectRoot, path);
   if (!(await staysInProject(projectRoot, source))) throw new Error(`${label} 越出允许的作品目录`);
   return source;
 }
 
-/** Registers the channels that make pictures and clips of a project's media. */
 export function registerMediaHandlers(runtime: DesktopRuntime, { guard }: ProjectServices, jobs: PageJobs): void {
   const { channels } = runtime;
   setMediaResources(runtime.app.resourcesFolder);
@@ -90,7 +89,7 @@ export function registerMediaHandlers(runtime: DesktopRuntime, { guard }: Projec
   channels.handle('project:cancel-thumbnails', (_, projectRoot) =>
     projectRoot ? globalThumbnailQueue.cancelByProject(projectRoot) : globalThumbnailQueue.cancelAll(),
   );
-  /** Deletes the thumbnails of older versions, which had a folder of their own. */
+  /** Deletes the folder in which older versions kept thumbnails. */
   channels.handle('project:clear-thumbnail-cache', async (_, projectRoot) => {
     globalThumbnailQueue.cancelByProject(projectRoot);
     const root = await guard.assertWritableProjectPath(projectRoot, '清理缩略图缓存');

@@ -1,4 +1,4 @@
-// The ffmpeg jobs for pictures, sound, single frames and segments of films. Each writes one file.
+// The jobs for pictures, sound, single frames and segments of films. Each writes one file.
 import { open, readFile, stat, writeFile } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { sniffAnimatedRaster } from '#core/media/animatedRaster.ts';
@@ -79,10 +79,10 @@ const andLook = (scale: string): string =>
   `[0:v]${scale},split[picture][copy];[copy]scale=64:-2,format=yuv420p,signalstats,metadata=print:key=lavfi.signalstats.YMAX,nullsink`;
 const isBlack = (log: string): boolean => Number(/YMAX=(\d+)/.exec(log)?.[1] ?? 255) <= DARKEST_PICTURE;
 
-/** Matches the log of a JPEG that is cut off, whose rest ffmpeg paints grey. Some whole ones lack only the end mark. */
+/** Matches the log of a cut-off JPEG, whose rest ffmpeg paints grey. Some whole JPEGs lack only the end mark. */
 const CUT_PICTURE = /(?:overread \d|error y=)[^]*EOI missing/;
 
-/** Films often fade in from black. This takes the 25th frame that isn't black, from the first ten seconds. */
+/** An opaque film that begins black gives the 25th frame that isn't black, from its first ten seconds. */
 const OPENING = ['-t', '10'];
 const LATER = 'select=gte(n\\,24)';
 const AFTER_BLACK = `format=yuv420p,signalstats,metadata=select:key=lavfi.signalstats.YMAX:value=${DARKEST_PICTURE}:function=greater,${LATER}`;

@@ -19,7 +19,7 @@ export function withThreadLimit(args: string[]): string[] {
   return limit > 0 && args.length > 0 ? [...args.slice(0, -1), '-threads', String(limit), ...args.slice(-1)] : args;
 }
 
-/** Replaces all settings. A missing value becomes the default, not the last one. */
+/** Replaces all settings. A missing value becomes the default. */
 export function applyMediaPerformance(wanted: Partial<Record<keyof typeof DEFAULTS, unknown>>): typeof DEFAULTS {
   settings = {
     thumbnailConcurrency: clampInt(wanted.thumbnailConcurrency, 1, 4, DEFAULTS.thumbnailConcurrency),

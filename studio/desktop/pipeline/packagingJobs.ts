@@ -1,7 +1,7 @@
 // A window exports one thing at a time, under a job that its page names and can cancel.
 import type { PackagingLogLine, PackagingProgressEvent } from '../bridge/records.ts';
 
-/** The error of an export that was cancelled, whatever its target. */
+/** The error that `checkAbort` throws, whatever the export's target. */
 export const ANDROID_PACKAGE_CANCELLED = 'ANDROID_PACKAGE_CANCELLED';
 
 export function checkAbort(signal: AbortSignal | undefined): void {
@@ -32,7 +32,7 @@ export class PackagingJobs {
     return true;
   }
 
-  /** Each stage of a run holds the job while it works. */
+  /** Lets a stage of the export hold the job while it works. */
   acquire(windowId: number, jobId: string): PackagingJobLease {
     const job = this.#find(windowId, jobId);
     if (!job) throw new Error('Android packaging job not owned by sender');

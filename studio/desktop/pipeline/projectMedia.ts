@@ -83,7 +83,7 @@ async function publishAuthoredArtifact(projectRoot: string, path: string, folder
 const noThumbnail = (why: Partial<Thumbnail>): Thumbnail => ({ success: false, thumbnailRelativePath: '', ...why });
 const PROJECT_CLOSED = noThumbnail({ cancelled: true, error: 'PROJECT_CLOSED' });
 
-/** Reading a large source waits in the queue too, so that the first thumbnails never wait for all films to be read. */
+/** Makes a thumbnail. Sources are read within the queue too, so the first thumbnails don't wait for all films. */
 export async function getProjectThumbnail(
   projectRoot: string,
   assetPath: string,
@@ -133,7 +133,7 @@ export const isVisionFrameQuality = (value: unknown): value is VisionFrameQualit
   typeof value === 'string' && Object.hasOwn(VISION_FRAME_QUALITY_PRESETS, value);
 
 const MAX_FRAMES_PER_CALL = 12;
-/** Makes one frame at a time in the whole studio, so that pages stay fast. */
+/** Makes one frame for the assistant at a time, so that pages stay fast. */
 const withThrottle = createQueue();
 
 /** The first twelve different times in seconds, rounded to hundredths, the earliest first. */

@@ -1,4 +1,4 @@
-// Chooses the files of `build/dist` for an export, since earlier ones have left theirs too. Also copies and names them.
+// Chooses the files of `build/dist` for an export: earlier exports have left files too. Also copies and names them.
 import { constants } from 'node:fs';
 import { copyFile, mkdir, stat } from 'node:fs/promises';
 import { dirname, join, relative, sep } from 'node:path';
@@ -65,7 +65,7 @@ export const megabytes = (bytes: number, decimals = 1): string => (bytes / 1024 
 
 export const withSlashes = (path: string): string => path.replaceAll('\\', '/');
 
-/** Returns the first name from which a valid file name can be made. Names may come from somebody else's project. */
+/** Makes a valid file name from the first name that allows one. Names may come from somebody else's project. */
 export function safeFileName(...names: string[]): string {
   return names.map((name) => sanitizeItemName(name, '_')).find(Boolean) ?? '';
 }

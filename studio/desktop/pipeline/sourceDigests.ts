@@ -11,9 +11,7 @@ const WRITE_DELAY_MS = 1000;
 /** "size:time" of a file, and the digest that it had then. */
 type Known = [state: string, sha256: string];
 
-/**
- * Caches the digests of a project's media by path, size and time, so that films of many gigabytes are read only once.
- */
+/** Caches the digests of a project's media by path, size and time, so that large films aren't read each time. */
 export class SourceDigests {
   readonly #file: string;
   #known?: Promise<Record<string, Known>>;

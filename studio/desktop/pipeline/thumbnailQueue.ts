@@ -36,7 +36,7 @@ export class ThumbnailQueue<T> {
     this.#pump();
   }
 
-  /** Quick tasks go first. `cancelFallback` is the answer of a task that never begins, or hangs. */
+  /** Quick tasks go first. `cancelFallback` is returned for a task that never begins, or keeps hanging. */
   enqueue(key: string, task: Entry<T>['task'], projectRoot: string, cancelFallback: T, isQuick = false): Promise<T> {
     const known = this.#inFlight.get(key);
     if (known) return known;
@@ -117,7 +117,7 @@ export class ThumbnailQueue<T> {
     return this.#cancel(() => true);
   }
 
-  /** Forgets the keys at once, so that new requests start anew. A running task still answers its callers at its end. */
+  /** Cancels tasks, so that new requests start anew. A running task still answers its callers at its end. */
   #cancel(isMeant: (entry: Entry<T>) => boolean): number {
     const waiting = this.#waiting.filter(isMeant);
     const running = [...this.#running].filter((entry) => isMeant(entry) && !entry.cancellation.isCancelled);

@@ -3,7 +3,7 @@
 export interface VideoTranscodeOptions {
   preset: string;
   resolution: string;
-  /** If set, the encoder keeps to this bitrate, else to the quality `cq`. */
+  /** The target bitrate; unset for encoding by quality. */
   videoBitrate?: string;
   cq: number;
   gopSeconds: number;
@@ -21,7 +21,7 @@ export interface VideoTranscodeOptions {
 interface VideoPreset {
   resolution: string;
   cq: number;
-  /** kbit/s and kbit, for encoding by quality. */
+  /** Limits for encoding by quality, in kbit/s and kbit. */
   maxRate: number;
   bufferSize: number;
 }

@@ -6,11 +6,11 @@ import { stateOf } from './sourceDigests.ts';
 
 export interface VideoStream {
   fps?: number;
-  /** Pixels, as the film is shown. */
+  /** Pixels, once the film is turned as shown. */
   width?: number;
   height?: number;
   hasAlpha?: boolean;
-  /** Set for transparent films: ffmpeg's own decoders for VP8 and VP9 drop the transparency. */
+  /** Set for transparent films in VP8 or VP9, whose transparency ffmpeg's own decoders drop. */
   decoder?: string;
   soundTracks?: number;
   isMono?: boolean;
@@ -24,14 +24,14 @@ export interface VideoStream {
 interface Probe {
   state: string;
   stream: VideoStream;
-  /** Set if the file has no picture, as a sound. */
+  /** Set if ffmpeg finds no picture, as in a sound file. */
   problem?: string;
 }
 
 /** Caches probes by path. Otherwise the export of an unchanged work would mostly wait for ffmpeg. */
 const probed = new Map<string, Probe>();
 
-/** Reads what a film is like. Throws if the file has no picture. */
+/** Reads what a film is like. Throws if ffmpeg finds no picture. */
 export async function probeBuildVideo(inputPath: string, cancelToken?: BuildCancelToken): Promise<VideoStream> {
   const { stream, problem } = await probe(inputPath, cancelToken);
   if (problem) throw new Error(problem);
@@ -90,7 +90,7 @@ export function parseFpsFromFfmpegOutput(log: string): number | undefined {
   return fps > 0 && fps <= 1000 ? fps : undefined;
 }
 
-/** The size as shown: phones store an upright film lying on its side, with a note to turn it. */
+/** The size after turning: phones store an upright film lying on its side, with a note to turn it. */
 export function parseDimensionsFromFfmpegOutput(log: string): { width?: number; height?: number } {
   const [, width, height] = /\b(\d{2,5})x(\d{2,5})\b/.exec(videoLine(log))?.map(Number) ?? [];
   if (!width || !height) return {};

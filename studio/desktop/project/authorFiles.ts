@@ -1,4 +1,4 @@
-// Writes and deletes the author's files. Versions that the writer hasn't seen are copied first.
+// Writes and deletes the author's files. A write first copies a version that the writer hasn't seen.
 import { createHash } from 'node:crypto';
 import { copyFile, lstat, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
@@ -19,7 +19,7 @@ export type Version = string | null;
 
 export const versionOf = (content: string | Uint8Array): string => createHash('sha256').update(content).digest('hex');
 
-/** Deletes one of the studio's caches and returns its path. If a link lies there, only the link is deleted. */
+/** Deletes a cache or build, or a part of it, and returns the path. If a link lies there, only the link is deleted. */
 export async function dropOwn(projectRoot: string, place: string): Promise<string> {
   if (!/^(?:\.HV\/(?:build-)?cache|build\/dist)(?:\/|$)/.test(place)) throw new Error(`Not the studio's own: ${place}`);
   const path = join(await ownPlace(projectRoot, dirname(place)), basename(place));
@@ -36,8 +36,8 @@ export class AuthorFiles {
   ) {}
 
   /**
-   * Writes a file, after copying its present version unless the new one was made from it. Returns that copy's place.
-   * Without `madeFrom` any differing version is copied, but none in the studio's own folders.
+   * Writes a file, after copying its present version unless the new one was made from it or is the same. Returns that
+   * copy's place. Without `madeFrom` any differing version is copied, but none in the studio's own folders.
    */
   write(path: string, content: string | Uint8Array, madeFrom?: Version): Promise<KeptFile | null> {
     return this.#inFileOrder(path, async () => {
@@ -64,7 +64,7 @@ export class AuthorFiles {
     });
   }
 
-  /** Moves a file to the system's trash, else to the work's originals. In the hidden folder it is deleted for good. */
+  /** Moves a file to the system's trash, else to the work's originals. In `.HV` it is deleted for good. */
   delete(path: string): Promise<KeptFile | null> {
     return this.#inFileOrder(path, async () => {
       this.log({ level: 'warn', op: 'deletePath', targetPath: path });

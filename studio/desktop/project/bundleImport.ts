@@ -19,10 +19,10 @@ import { dropUnfinished } from './wholeFiles.ts';
 
 const STORED = 0;
 const PIECE_BYTES = 2 ** 20;
-/** Refuses archives that unpack to over 100 times their size (zip bombs). Films may be large, but hardly shrink. */
+/** Refuses archives that unpack to over 256 MB and over 100 times their size (zip bombs). Films hardly shrink. */
 const MAX_GROWTH = 100;
 const ALWAYS_ALLOWED_BYTES = 256 * 2 ** 20;
-/** Systems allow 255 bytes, and a file that is being written has a longer, temporary name. */
+/** Systems allow 255 bytes. The rest leaves room for a number or a temporary ending. */
 const MAX_NAME_BYTES = 200;
 const LONGEST_ENDING = 16;
 /** Disk errors of one file, such as a film too large for the file system. The import goes on without that file. */

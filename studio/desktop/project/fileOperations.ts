@@ -117,7 +117,7 @@ export class FileOperations {
     for (const source of sources) await copyInto(targetDir, source, copyNumber);
   }
 
-  /** Moves files and folders, and returns their new paths. A file whose name is taken gets another one. */
+  /** Moves files and folders, and returns their new paths. A file whose name is taken gets a new name. */
   async movePathsToFolder(sources: string[], targetDir: string): Promise<string[]> {
     await makeFolder(targetDir);
     const places: string[] = [];
@@ -192,9 +192,9 @@ async function isNameTaken(path: string, name: string): Promise<boolean> {
 /** Names that the studio itself uses at the root of a project. In other folders, any file may have them. */
 const STRUCTURE_ENTRIES = new Set([...PLOQ_LIVE_ROOT_FILES, 'chapters', 'build', CLOUD_DRAFT_MARKER]);
 
-/** Finds a free path for a file from elsewhere. In a project's root, no name may make the file part of the story. */
+/** Finds a free path for a copied or moved file. In a project's root, the studio's own names count as taken. */
 async function findPlace(folder: string, source: string, isFolder: boolean, numbered?: (n: number) => string) {
-  // Leading dots go: a film called "...and then.mp4" would be hidden.
+  // Leading dots go if the name has an extension: a film called "...and then.mp4" would be hidden.
   const name = sanitizeItemName(basename(source), '-').replace(/^\.+\s*(?=.+\.)/, '');
   const isRoot = await isStudioProject(folder);
   const isStructure = (path: string) => isRoot && STRUCTURE_ENTRIES.has(basename(path).toLowerCase());

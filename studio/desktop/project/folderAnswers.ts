@@ -15,7 +15,7 @@ const inOrder = createQueues();
 /** Calls without an answer yet, by `placeOf`. */
 const unanswered = new Map<string, Promise<unknown>>();
 
-/** Runs a file call. Undefined if the answer takes too long, or an earlier call there is still pending. */
+/** Runs a file call in a folder. Undefined if it takes too long, or an earlier one there is pending. */
 export async function askFolder<Answer>(
   folder: string,
   question: () => Promise<Answer>,
@@ -35,7 +35,10 @@ export async function askFolder<Answer>(
 export const folderExists = (folder: string): Promise<boolean | undefined> =>
   askFolder(folder, () => pathExists(folder));
 
-/** The path with links followed, so that all paths of one folder compare equal. Unchanged if there is no answer. */
+/**
+ * The path with links followed, so that all paths of one folder compare equal. Links stay if the folder is missing or
+ * doesn't answer.
+ */
 export const realFolder = async (folder: string): Promise<string> =>
   (await askFolder(folder, () => realPath(folder).catch(() => undefined))) ?? resolve(folder);
 
@@ -55,7 +58,7 @@ export async function untilFolderAnswers(folder: string): Promise<boolean> {
   }
 }
 
-/** The queue for a folder's calls: its drive, or on the user's own drive, where only links can hang, the folder. */
+/** The queue key for a folder's calls: on the user's own drive the folder itself, elsewhere its drive. */
 async function placeOf(folder: string): Promise<string> {
   const path = resolve(folder);
   const mounts = await mountPoints();

@@ -1,5 +1,5 @@
 // Replaces and deletes exports in folders that may hold people's files too, such as a readme or a repository. An
-// exported folder or archive bears a mark with its work's id, and a folder's mark lists its files. All others stay.
+// exported folder or archive bears a mark with its work's id, and a folder's mark lists its files. Other files stay.
 import { lstat, open, rm, rmdir } from 'node:fs/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { nameKey } from '#schema/ploq/storyPaths.ts';
@@ -190,7 +190,7 @@ export async function replaceMade(replacements: Replacement[], rename = renameWi
 const lastOf = (target: string): string => join(dirname(target), LAST + basename(target));
 const findCopyPath = (folder: string) => findFreePath(dirname(folder), basename(folder), true, copyNumber);
 
-/** Gives a last export a name that people see, since its files can't be moved, as when the web server owns them. */
+/** Gives a visible name to a last export that can't be cleared away, as when the web server owns its files. */
 async function showRemains(target: string): Promise<void> {
   const last = lastOf(target);
   if (!(await lookAt(last))?.isDirectory()) return;
@@ -227,7 +227,8 @@ async function clearLast(target: string, renamed: string[]): Promise<void> {
 
 /**
  * Moves people's files from the last export into the new one. An exported file that they have edited replaces the new
- * one while exports don't change it. Otherwise theirs gets a number, and the new name is added to `renamed`.
+ * one if both exports wrote the same. Otherwise theirs gets a number if its name is taken, and the new name is added to
+ * `renamed`.
  */
 async function bringAlong(from: string, to: string, listed: Listing, renamed: string[], folder = ''): Promise<void> {
   const failures: unknown[] = [];

@@ -40,7 +40,7 @@ interface Watcher {
   root: string;
   /** The events that are about to be sent to the page. */
   timers: Map<ChangeEvent, NodeJS.Timeout>;
-  /** Paths in the project of folders that were made since the subscription began. */
+  /** Folders made since the subscription began, as paths in the project. */
   newFolders: Set<string>;
   renewal?: NodeJS.Timeout;
   subscription?: AsyncSubscription;
@@ -73,7 +73,7 @@ export class OpenProjects {
     return [...this.#watchers.values()].map(({ root }) => root);
   }
 
-  /** The window that has or is opening the project. Two windows on one work would overwrite each other's edits. */
+  /** The window in which the project is open or opening. Two windows on one work would overwrite each other's edits. */
   async findWindow(projectRoot: string, except?: DesktopWindow): Promise<DesktopWindow | undefined> {
     return (await this.#findOpen(projectRoot, except))?.window;
   }
@@ -231,7 +231,7 @@ export class OpenProjects {
       if (this.isImporting(from)) return;
       tellLater(from, watcher, 'project:dir-changed');
     }
-    // The new folder itself counts too, since files that come into it at once may go unreported.
+    // A new `extensions-dev` itself counts too, since files that come into it at once may go unreported.
     if (`${path}/`.startsWith(EXTENSIONS_DEV_PREFIX)) {
       tellLater(from, watcher, 'extensions:dev-dir-changed');
     }

@@ -71,7 +71,7 @@ export function noteOwnText(projectRoot: string, path: string, text: string | Bu
   if (story) addText(story, path, text);
 }
 
-/** Forgets all but the last noted text of each file. Call when a save is complete. */
+/** Forgets all but the last noted text of each of these files. Call when a save is complete. */
 export function noteSaved(projectRoot: string, paths: Iterable<string>): void {
   const story = own.get(projectRoot);
   if (!story) return;

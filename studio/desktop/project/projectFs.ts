@@ -1,4 +1,4 @@
-// File functions of the project channels. Callers must check the paths that pages write to.
+// Functions for files, names and folder trees. Callers must check the paths that pages write to.
 import { realpath as followLinks, type Stats } from 'node:fs';
 import fs from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve, sep } from 'node:path';
@@ -10,11 +10,14 @@ import { errorCode, makeFolder, moveFileAtomicStrict, writeFileFlushed } from '.
 import { dropUnfinished, UNFINISHED_WRITE, unfinishedIn } from './wholeFiles.ts';
 import { isRecord } from '../unknownValues.ts';
 
-/** Replaces a file so that readers see the old or the new text whole. For settings: a power cut may lose the text. */
+/**
+ * Replaces a file so that readers see the old or the new text whole, if the system can replace files. For settings: a
+ * power cut may lose the text.
+ */
 export const writeFileAtomic = (targetPath: string, content: string): Promise<void> =>
   replaceContent(targetPath, content, fs.writeFile);
 
-/** Replaces an author's text or picture. The new content is flushed to the disk before the old one goes. */
+/** Replaces a file with the author's data. The new content is flushed to the disk before the old one goes. */
 export const writeTextFile = (targetPath: string, content: string | Uint8Array): Promise<void> =>
   replaceContent(targetPath, content, writeFileFlushed);
 

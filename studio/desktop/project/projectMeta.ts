@@ -30,7 +30,7 @@ export const newOriginalsFolder = (): string =>
 /** A folder name from a title, cut since systems allow 255 bytes. Half a character at the end is dropped. */
 const folderNameFor = (title: string): string => sanitizeFolderName(title.slice(0, 80).replace(/\p{Surrogate}$/u, ''));
 
-/** Reads and writes a project's description, and the state of its views on this machine. */
+/** Reads and writes a project's description, and its state on this machine. */
 export class ProjectMetaFiles {
   /** One change at a time for each project, since several features patch parts of one file. */
   readonly #inOrder = createQueues();
@@ -115,7 +115,7 @@ export class ProjectMetaFiles {
     return folder;
   }
 
-  /** Moves both files from the project's root, where older versions kept them. */
+  /** Moves the meta and state files from the project's root, where older versions kept them. */
   private async migrateLegacySystemFiles(projectRoot: string): Promise<void> {
     const moves = [
       [LEGACY_PROJECT_META_FILE, PROJECT_META_FILE],

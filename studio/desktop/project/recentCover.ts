@@ -38,9 +38,9 @@ interface Picture {
   bytes: Buffer;
 }
 
-/** The last picture and its thumbnail, by project: the start page shows the same covers again and again. */
+/** The last thumbnail and its source's state, by project: the start page shows the same covers again and again. */
 const thumbnails = new Map<string, { file: Stats; thumbnail: string }>();
-/** Reasons already logged, by project. */
+/** Reasons that needn't be logged again, by project. */
 const failures = new Map<string, Set<string>>();
 
 /** An address for the picture. Undefined if the cover can't be read, so that the list of projects never fails. */
@@ -56,7 +56,7 @@ export async function readRecentProjectCover(projectRoot: string): Promise<strin
   }
 }
 
-/** Makes the thumbnail after `askFolder` has returned, so that others can use the drive meanwhile. */
+/** Makes the thumbnail after `askFolder` has returned, so that other calls can use the drive meanwhile. */
 async function readCover(projectRoot: string): Promise<string | undefined> {
   const found = await askFolder(projectRoot, () => findCover(projectRoot), READING_MS);
   if (found === undefined || typeof found === 'string') return found;

@@ -28,7 +28,7 @@ interface Needs {
 
 /**
  * Keeps the list of recent projects and that of the studio's own trash, whose folders stay where they are until they
- * are deleted for good. Each list has a queue; a task that needs both enters the trash's first, against deadlocks. A
+ * expire or are deleted. Each list has a queue; a task that needs both enters the trash's first, against deadlocks. A
  * work enters its new list before it leaves the old one, so that a crash never leaves it in neither.
  */
 export class RecentProjects {

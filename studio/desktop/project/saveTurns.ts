@@ -9,20 +9,23 @@ import { SYSTEM_DIR } from './projectMeta.ts';
 import { readOwnFile } from './storyFiles.ts';
 import { errorCode } from './strictWrite.ts';
 
-/** Many syncs skip names that begin with "~$". A synced lock only delays saves on computers with their own copy. */
+/** Begins with "~$", since many sync programs skip such files: a copied lock would delay saves elsewhere. */
 const LOCK_FILE = '~$saving.lock';
 const LOOK_AGAIN_MS = 20;
 const SIGN_OF_LIFE_MS = 1000;
-/** A studio on another computer that gives no sign of life for this long counts as ended. */
+/** A studio that gives no sign of life for this long counts as ended. */
 const LONGEST_SILENCE_MS = 4000;
 /** Windows refuses the name of a file that is just being deleted. */
 const PASSING_REFUSALS = ['EPERM', 'EACCES', 'EBUSY'];
 const MOST_REFUSALS = 5;
 
-/** Left-over locks that can't be deleted, with their content. Later saves don't wait for them. */
+/** Left-over locks that can't be deleted, with their time and content. Later saves don't wait for them. */
 const immovable = new Map<string, string>();
 
-/** Runs a save while this studio holds the project's lock. Call it for one save at a time in each project. */
+/**
+ * Runs a save while this studio holds the project's lock, or without a lock if there can't be one. Call it for one save
+ * at a time in each project.
+ */
 export async function inTurn<Result>(
   projectRoot: string,
   work: () => Promise<Result>,
@@ -88,7 +91,7 @@ async function endTurn(lock: string, own: string): Promise<void> {
   if (holder === own || holder === '') await fs.rm(lock, { force: true });
 }
 
-/** Whether the lock's process has ended. This process saves once at a time, so its own lock is left over as well. */
+/** Whether the lock's process has ended. This process runs one save per project, so its own lock is left over too. */
 function isLeftover(holder: string): boolean {
   const [, pid, host] = /^(\d+) \d+ (.*)$/s.exec(holder) ?? [];
   return host === hostname() && (Number(pid) === process.pid || isOfEndedProcess({ pid: Number(pid) }));

@@ -175,7 +175,7 @@ async function commitSnapshotUnqueued(
 async function openSnapshot(projectRoot: string): Promise<OpenedSnapshot> {
   const recovery = await recoverSnapshotUnqueued(projectRoot);
   const main = await readMain(projectRoot);
-  // Only the named chapters are the studio's own. A sync may have added others, as when two computers edited one.
+  // Only the named chapters are the studio's own. A sync may have added conflict copies.
   await beginWatch(projectRoot, main ? [MAIN_FILE, ...namedFiles(main)] : []);
   return { ...recovery, checksums: ownChecksums(projectRoot) };
 }
@@ -238,7 +238,7 @@ async function findJournalFolders(projectRoot: string): Promise<Set<string>> {
 
 /**
  * Story files that are neither in this save nor on the disk any more, but still in a copy. Fails if no copy has them
- * either: the story would be reported as saved, but couldn't be opened again.
+ * either: the story would be reported as saved, but wouldn't be whole.
  */
 async function findLostFiles(
   projectRoot: string,
@@ -307,7 +307,7 @@ async function readIncomingManifest(projectRoot: string, staged: string[]): Prom
 }
 
 /**
- * Finishes an interrupted save: the files still in the staging folder are those that haven't been installed yet.
+ * Installs a staged save: the files still in the staging folder are those that haven't been installed yet.
  * Returns the folder with copies of files that somebody else had changed, or null.
  */
 async function installIncoming(projectRoot: string): Promise<string | null> {
@@ -464,7 +464,7 @@ async function settleLastGoodDirs(projectRoot: string): Promise<void> {
 
 // Mending a damaged story
 
-/** Restores missing files that `main.json` names from the last good copy, before that copy is replaced. */
+/** Restores missing files that `main.json` names from the last good copy. */
 async function bringBackMissingFiles(projectRoot: string): Promise<void> {
   const { lastGood } = journalPaths(projectRoot);
   const main = await readMain(projectRoot);
@@ -474,7 +474,7 @@ async function bringBackMissingFiles(projectRoot: string): Promise<void> {
   }
 }
 
-/** Mends a damaged story from the last good copy. Live files may be newer, so missing ones are restored first. */
+/** Mends a damaged story from the last good copy: at first only missing files, since live ones may be newer. */
 async function maybeRestoreLastGoodIfLiveBroken(projectRoot: string): Promise<SnapshotRecovery | null> {
   const { lastGood } = journalPaths(projectRoot);
   if (!(await needsLastGoodRestore(projectRoot, lastGood))) return null;
@@ -494,7 +494,7 @@ async function keepOutsideChanges(projectRoot: string, paths: string[]): Promise
   return foreign.size > 0 ? keepOriginals(projectRoot, [...foreign.keys()]) : null;
 }
 
-/** Copies live files that are about to be replaced, and returns the folder of the copies. */
+/** Copies live files that are about to be replaced or deleted, and returns the folder of the copies. */
 async function keepOriginals(projectRoot: string, paths: string[]): Promise<string> {
   const originals = newOriginalsFolder();
   await forAll(paths, async (path) => {
@@ -507,7 +507,7 @@ async function keepOriginals(projectRoot: string, paths: string[]): Promise<stri
   return originals;
 }
 
-/** Whether the live story cannot be opened, or has lost all its chapters while the copy has some. */
+/** Whether the live story is damaged or incomplete, or has lost all its chapters while the copy has some. */
 async function needsLastGoodRestore(projectRoot: string, lastGood: string): Promise<boolean> {
   if (!(await exists(join(projectRoot, MAIN_FILE)))) return true;
   const main = await readMain(projectRoot);

@@ -14,7 +14,7 @@ export class SnapshotJournalError extends Error {
 
 export const isChapter = (path: string): boolean => path.startsWith('chapters/');
 
-/** Lists a folder's story files, spelled as in the manifest if the disk treats both names as one. */
+/** Lists a folder's story files, spelled as in the manifest if the disk treats both spellings as one. */
 export async function listStoryFiles(folder: string, manifest: string[] = []): Promise<string[]> {
   const [root, chapters] = await Promise.all([entriesIn(folder), entriesIn(join(folder, 'chapters'))]);
   root?.filter(({ name }) => name === 'chapters').forEach(refuseLink);
@@ -80,7 +80,7 @@ const asRecord = (value: unknown): Record<string, unknown> | null => (isRecord(v
 export const chapterReferences = (main: Record<string, unknown>): unknown[] =>
   Array.isArray(main.chapters) ? main.chapters : [];
 
-/** The files that `main.json` names, without which a work can't be opened. Paths out of the folder are left out. */
+/** The files that `main.json` names. Paths out of the folder are left out. */
 export function namedFiles(main: Record<string, unknown>): string[] {
   const { variables, markdown, resources, runtimeExtensions, officialExtensions } = main;
   const references = [

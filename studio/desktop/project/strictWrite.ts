@@ -25,7 +25,7 @@ export async function makeFolder(path: string): Promise<void> {
   }
 }
 
-/** Writes so that the target holds either the old or the new content whole, also after a power cut. */
+/** Writes so that the target never holds only a part of the content, not even after a power cut. */
 export const writeFileAtomicStrict = (targetPath: string, content: string | Uint8Array): Promise<void> =>
   withRetries(() => writeFileAtomicStrictOnce(targetPath, content));
 
@@ -33,7 +33,7 @@ export const writeFileAtomicStrict = (targetPath: string, content: string | Uint
 export const writeFileFlushed = (path: string, content: string | Uint8Array): Promise<void> =>
   withRetries(() => writeFileFlushedOnce(path, content));
 
-/** Moves a file that was written and flushed before into the place of another. */
+/** Moves a finished file into place, also over an older one. */
 export const moveFileAtomicStrict = (from: string, targetPath: string): Promise<void> =>
   withRetries(() => replaceFile(from, targetPath));
 
@@ -129,7 +129,7 @@ export async function dropMarkedFolder(folder: string, marker: string): Promise<
   await fs.rm(folder, { recursive: true, force: true, maxRetries: 3 });
 }
 
-/** Works on several items at once, since overlapping flushes share one wait for the disk. A failure stops the rest. */
+/** Works on several items at once. A failure stops the rest. */
 export async function forAll<T>(
   items: Iterable<T>,
   work: (item: T) => Promise<unknown>,

@@ -74,7 +74,7 @@ export class UnwrittenStories {
       .toSorted((a, b) => b.keptAt - a.keptAt);
     const ofFolder = ofWork.find((story) => story.projectRoot === resolve(projectRoot));
     if (ofFolder) return ofFolder;
-    // The work was moved, or its drive has a new name. If the old folder still exists, this one is a copy.
+    // If the old folder is gone, the work was moved or its drive renamed. Otherwise this folder is a copy.
     for (const story of ofWork) if ((await folderExists(story.projectRoot)) === false) return story;
     return undefined;
   }

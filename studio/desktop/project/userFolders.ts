@@ -11,7 +11,7 @@ const APP_SETTINGS_FILE = 'app-settings.json';
 
 /** Lets the user choose folders and files, and keeps the chosen folders for drafts and exports. */
 export class UserFolders {
-  /** Where exports may be written in this run of the application. */
+  /** Pages may write to these folders until the application ends. */
   readonly userChosenExportDirs = new Set<string>();
   readonly #pickedDraftsDirs = new Set<string>();
   readonly #inOrder = createQueue();

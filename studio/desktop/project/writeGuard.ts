@@ -17,13 +17,13 @@ export interface WriteRoots {
   personal: () => Promise<string[]>;
 }
 
-/** Checks the paths that pages write to. Allowed are projects, drafts, chosen export folders and the user's own. */
+/** Checks the paths that pages write to. Allowed are projects, and the drafts, export and personal folders. */
 export class WriteGuard {
   readonly #seenProjects = new Set<string>();
 
   constructor(private readonly roots: WriteRoots) {}
 
-  /** Returns the absolute path, or fails if it may not be written. Errors begin with `label`, the action's name. */
+  /** Returns the absolute path, or fails if it may not be written. `label` names the action in error messages. */
   async assertWritableProjectPath(candidate: unknown, label: string): Promise<string> {
     const path = await this.assertProjectPath(candidate, label);
     await this.assertSameWorks(path);
@@ -81,7 +81,7 @@ export class WriteGuard {
     return paths;
   }
 
-  /** Checks a path that is to be deleted or moved. Refuses the drafts folder and the user's own folders. */
+  /** Checks a path that is to be deleted or moved. Refuses the drafts and personal folders. */
   async assertRemovablePath(candidate: unknown, label: string): Promise<string> {
     // Links above the path are followed, but not the path itself: deleting a link leaves its target alone.
     const path = await this.check(candidate, label, async (own) =>

@@ -10,7 +10,7 @@ export interface BrowserSettings {
   /** In the user-data folder; never the user's own browser profile. */
   profileFolder: string;
   disableGpu?: boolean;
-  /** Opens a port on which a second client, the test runner, may connect. */
+  /** Opens a port for a second client, the test runner, and gives pages a fake camera and microphone. */
   isTestRun?: boolean;
   hasScreen: boolean;
 }
@@ -37,7 +37,7 @@ export interface FirstWindow extends Rectangle {
   address: string;
 }
 
-/** What a window shows until it is given a page. */
+/** What a browser's first window shows until it is given a page. */
 export const EMPTY_PAGE = 'data:text/html,<title>Studio</title>';
 
 export function startBrowser(settings: BrowserSettings, first: FirstWindow): BrowserProcess {
@@ -59,7 +59,7 @@ export function startBrowser(settings: BrowserSettings, first: FirstWindow): Bro
     const timer = setTimeout(kill, ms);
     void exited.then(() => clearTimeout(timer));
   };
-  // The browser goes on running when its pipe breaks.
+  // A browser may run on after its pipe breaks.
   void client.closed.then(() => killAfter(2000));
   process.once('exit', kill);
   void exited.then(() => process.off('exit', kill));

@@ -21,7 +21,7 @@ export interface Reply {
 }
 
 const PING_TIMEOUT_MS = 5000;
-/** After so many unanswered pings a page counts as hung. Fewer may come from a task of some seconds. */
+/** A page counts as hung after this many unanswered pings. After fewer, it may just be busy. */
 const HUNG_PINGS = 4;
 const LEAVE_TIMEOUT_MS = 500;
 /** A busy machine takes seconds for one screenshot. */
@@ -38,11 +38,11 @@ export class BrowserWindow implements DesktopWindow {
   destination: string | undefined;
   /** Settles when the window that this one opens exists. If this one closed before, the new window would be lost. */
   opening: Promise<unknown> | undefined;
-  /** The page shows an alert or a confirm box. Until that is answered the page is silent, but doesn't hang. */
+  /** The page shows an alert or another dialog. Until that is answered the page is silent, but doesn't hang. */
   isAsking = false;
   /** The main process has agreed to a close, so a question that opens now comes from the page itself. */
   isLeaving = false;
-  /** Name and features with which the page last opened a pop-out. */
+  /** Name and features of the last window that the page wanted to open. */
   lastPopOut = { name: '', features: '' };
   private readonly events = new EventEmitter().setMaxListeners(0);
   private socket: WebSocket | undefined;

@@ -23,9 +23,9 @@ interface TargetInfo {
 type Receiver = (page: Attached) => void;
 
 const HEALTH_CHECK_MS = 5000;
-/** A browser that crashes again this soon after a restart isn't started again. */
+/** A browser or page that crashes again this soon isn't started again. */
 const RESTART_PAUSE_MS = 20_000;
-/** After so many crashes of its GPU process a browser ends itself. */
+/** After so many GPU crashes, a browser that crashes is restarted without the GPU. */
 const GPU_CRASHES = 3;
 
 /** Events: "started" (the browser's session), "child-gone" (GoneChild), "gpu-changed", "all-closed". */
@@ -179,7 +179,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
     return { targetId, session, browser: this.running.client.browser };
   }
 
-  /** Gives the window's page its bridge and lets it begin. */
+  /** Lets the window's page begin. A studio page gets its bridge before. */
   private async fill(window: BrowserWindow): Promise<void> {
     const { loopback } = this.pageSettings;
     const take = this.channels.take.bind(this.channels, window);
@@ -299,7 +299,10 @@ export class BrowserWindows extends EventEmitter implements Windows {
     });
   }
 
-  /** Loads a page anew after its process has died. One that dies again at once is left to the user. */
+  /**
+   * Loads a page anew after its process has died, or closes it if it is a pop-out. An outside page, or one that soon
+   * dies again, is left to the user.
+   */
   private async bringBack(window: BrowserWindow): Promise<void> {
     if (window.owner) return window.destroy();
     const isSecond = Date.now() - (this.lastCrashes.get(window) ?? -Infinity) < RESTART_PAUSE_MS;
@@ -307,7 +310,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
     if (!isSecond && window.options.kind !== 'outside') await window.load(window.address);
   }
 
-  /** Starts the browser anew after a crash, with the same windows on the same pages. */
+  /** Starts the browser anew after a crash, with the same windows except pop-outs and outside pages. */
   private async reopen(reason: string): Promise<void> {
     if (this.gpuCrashes >= GPU_CRASHES) this.browserSettings.disableGpu = true;
     const isOwn = (window: BrowserWindow) => window.options.kind !== 'outside' && !window.owner;

@@ -24,7 +24,7 @@ export class FakeWindow extends EventEmitter {
   hasPage = true;
   address: string;
   minimised = false;
-  /** What run() answers. */
+  /** What run() returns. */
   answer: unknown;
 
   constructor(readonly options: WindowOptions = { width: 1440, height: 900 }) {
@@ -33,7 +33,7 @@ export class FakeWindow extends EventEmitter {
     this.setMaxListeners(0);
   }
 
-  // The interface's on() answers a function that removes the listener.
+  // The interface's on() returns a function that removes the listener.
   // oxlint-disable-next-line typescript/no-explicit-any -- EventEmitter's own type asks for itself
   override on(event: string, listener: Listener): any {
     super.on(event, listener);
@@ -87,7 +87,7 @@ export class FakeWindow extends EventEmitter {
 }
 
 export interface FakeRuntime extends DesktopRuntime {
-  /** Plays an event of the application; answers whether a "quit-request" may go on. */
+  /** Plays an event of the application; returns whether a "quit-request" may go on. */
   emit(event: string, detail?: unknown): boolean;
   /** Calls a channel as the page of `from` does. */
   call(from: FakeWindow, channel: string, ...args: unknown[]): Promise<unknown>;

@@ -6,7 +6,7 @@ interface PausedPage {
   callFrames: { functionName: string; callFrameId: string }[];
 }
 
-/** Answers the bridge's pathsOf(), which waits at a "debugger" statement, so that it can return paths at once. */
+/** Answers the bridge's pathsOf(), which waits at a "debugger" statement, so that it can return paths synchronously. */
 export async function answerPaths(window: BrowserWindow, { callFrames: [frame] }: PausedPage): Promise<void> {
   if (frame?.functionName !== 'pathsOf') return;
   const { session } = window.page;

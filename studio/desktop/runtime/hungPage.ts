@@ -38,7 +38,7 @@ const programs = (text: string, wait: string, close: string): Programs => ({
 export const mayCloseHungPage = (): Promise<boolean> =>
   mayEnd(say('这个窗口没有响应。可以继续等待，也可以关闭它；还没有保存的修改会丢失。'), say('关闭窗口'));
 
-/** Asks whether to end a studio that hangs. A later launch asks this, and then takes the place of that studio. */
+/** Asks whether to end a studio that hangs. A later launch asks this, to take the place of that studio. */
 export const mayEndHungStudio = (): Promise<boolean> =>
   mayEnd(say('Studio 没有响应。可以继续等待，也可以结束并重新启动它；还没有保存的修改会丢失。'), say('重新启动'));
 

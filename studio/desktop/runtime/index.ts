@@ -101,7 +101,7 @@ export interface DesktopWindow {
   readonly isDestroyed: boolean;
   /** False while the process that drew the page is gone. */
   readonly hasPage: boolean;
-  /** Address of the page on show, or "". */
+  /** Address of the page that is shown or being loaded, or "". */
   readonly address: string;
   load(address: string): Promise<void>;
   show(): Promise<void>;
@@ -114,7 +114,7 @@ export interface DesktopWindow {
   send<Channel extends keyof Events>(channel: Channel, ...payload: EventArguments<Events[Channel]>): void;
   /** Runs a script in the page itself. */
   run<T>(script: string): Promise<T>;
-  /** Keeps the page of a minimised window painting until `work` has ended; the window stays where it is. */
+  /** Keeps the page of a minimised window painting until `work` has ended; the window stays minimised. */
   whilePainting<T>(work: () => Promise<T>): Promise<T>;
   /** PNG of the page, or of a part of it. */
   capture(part?: Rectangle): Promise<Uint8Array>;
@@ -126,11 +126,11 @@ export interface DesktopWindow {
   /** An address given to `load` failed to load. The reason is the engine's name for the error. */
   on(event: 'load-failed', listener: (reason: string) => void): Off;
   on(event: 'page-gone', listener: (how: { reason: string; exitCode?: number }) => void): Off;
-  /** A warning or an error that the page wrote into its console. */
+  /** A warning or an error in the page's console. */
   on(event: 'console', listener: (line: ConsoleLine) => void): Off;
   /** The page asked for a window that it doesn't get; web addresses belong in the system's browser. */
   on(event: 'open-refused', listener: (asked: { address: string; name: string }) => void): Off;
-  /** The page has asked for the paths of files that the user dropped or chose in it. */
+  /** The page gets the paths of files that the user dropped or chose in it. */
   on(event: 'files-given', listener: (paths: string[]) => void): Off;
   on(event: 'pop-out', listener: (child: DesktopWindow) => void): Off;
 }
@@ -198,7 +198,7 @@ export interface ChooserOptions {
   defaultPath?: string;
   /** File name endings without the dot. */
   extensions?: string[];
-  /** The chooser's name for these files. Without one it shows their endings. */
+  /** The chooser's name for files with these endings. */
   filterName?: string;
   multiple?: boolean;
   /** The window that asks. */
@@ -216,7 +216,7 @@ export interface SystemServices {
   writeClipboard(text: string): Promise<void>;
 }
 
-/** Encryption by the system's key service. Where there is none, `isAvailable` is false and the others throw. */
+/** Encryption by the system's key service. Where there is none, `isAvailable` is false and the methods throw. */
 export interface Secrets {
   readonly isAvailable: boolean;
   encrypt(text: string): Uint8Array;

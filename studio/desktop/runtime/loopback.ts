@@ -1,5 +1,5 @@
-// The pages' loopback server: it answers the custom addresses and carries the bridge, and serves nobody but this run's
-// own pages. Requests need a secret header that only the browser's interception adds, sockets the ticket of a window.
+// The pages' loopback server. It answers the custom addresses and carries the bridge, but only for this run's own
+// pages: requests need a secret header that the browser's interception adds, and sockets need a window's ticket.
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
@@ -18,7 +18,7 @@ const WEB = ['http://*', 'https://*'].map((urlPattern) => ({ urlPattern }));
 
 export interface InterceptedPage {
   windowId: number;
-  /** The page's main frame. All others show something inside the page. */
+  /** The page's main frame. */
   frameId: string;
   /** Asked for every document that the page or a frame in it is about to show. */
   mayShow(address: string, frameId: string): boolean;
@@ -176,8 +176,8 @@ export class Loopback {
       const answer = (await handler?.({ address, method: request.method ?? 'GET', headers, ...from })) ?? {
         status: 404,
       };
-      // Media must not fill the disk cache.
       const policy = scheme !== PAGE_SCHEME && { 'Content-Security-Policy': this.framePolicy };
+      // Media must not fill the disk cache.
       response.writeHead(answer.status, { 'Cache-Control': 'no-store', ...policy, ...answer.headers });
       const { body } = answer;
       if (typeof body === 'object' && 'pipe' in body) pipeline(body, response, ignoreLeftStream);

@@ -11,8 +11,8 @@ const AFTER_FAILURE_MS = 50;
 const ARRIVAL_MS = 1000;
 
 /**
- * Returns `nextPage`, or undefined if the opener closes first. While the opener changes its document, as the very first
- * window does, a request can fail or get lost without an error, so it is repeated.
+ * Returns `nextPage`, or undefined if the opener closes or crashes first. While the opener changes its document, as the
+ * very first window does, a request can fail or get lost without an error, so it is repeated.
  */
 export async function openFrom(
   opener: BrowserWindow,

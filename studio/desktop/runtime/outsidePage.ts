@@ -37,7 +37,7 @@ export async function openOutsidePage(
   return page;
 }
 
-/** Holds each navigation until it is allowed, so that a refused address is never requested. The rest passes. */
+/** Holds each navigation until it is allowed, so that a refused address is never requested. Other requests pass. */
 export async function guardOutsidePage(window: BrowserWindow, client: PipeClient, loopback: Loopback): Promise<void> {
   const { session: page, targetId } = window.page;
   const guard = async (session: Session): Promise<void> => {

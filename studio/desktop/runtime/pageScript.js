@@ -22,8 +22,8 @@
   Object.defineProperty(globalThis, 'vantoroDesktop', { value: BRIDGE(transport), enumerable: true });
 
   /**
-   * The engine loads "vantoro-local://…" by itself only for plain images, media, styles and classic scripts; fetch,
-   * frames and anything cross-origin need an http address. Page code keeps writing and reading the custom form.
+   * Lets page code use "vantoro-local://…" everywhere, by mapping it to an http address and back. The engine itself
+   * loads this form only for plain images, media, styles and classic scripts.
    */
   function mapAddresses(realm) {
     const schemes = config.schemes.join('|');
@@ -97,7 +97,7 @@
     }
   }
 
-  /** The socket to the main process. Messages are lists; a value that is undefined can't travel and is left out. */
+  /** The socket to the main process. A call lists its undefined arguments, which JSON can't hold. */
   function connect() {
     // Functions that the bridge needs, kept here because the page may replace them later.
     const { parse, stringify } = JSON;
@@ -241,8 +241,8 @@
   }
 
   /**
-   * Returns the paths of files at once, without a message: the page halts at `debugger`, and the main process finds
-   * this function on its stack, looks the paths up, sets `paths` and lets the page go on.
+   * Returns the paths of files synchronously: the page halts at `debugger`, and the main process finds this function on
+   * its stack, looks the paths up, sets `paths` and lets the page go on.
    */
   function pathsOf(files) {
     if (files.every((file) => droppedPaths.has(file))) return files.map((file) => droppedPaths.get(file));
@@ -303,7 +303,7 @@
     if (!navigator.windowControlsOverlay?.visible) delete Navigator.prototype.windowControlsOverlay;
   }
 
-  /** Refuses browser keys, dropped files and the browser's menu. Frames get no `post`, and so no application menu. */
+  /** Refuses browser keys, dropped files and the browser's menu. Frames get no `post`, and so no menu keys. */
   function refuseBrowserWays(realm, post) {
     refuseBrowserKeys(realm, post);
     refuseDroppedFiles(realm);

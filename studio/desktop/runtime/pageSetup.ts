@@ -8,7 +8,7 @@ import { type InterceptedPage, type Loopback, PAGE_ORIGIN } from './loopback.ts'
 import pageScript from './pageScript.js?raw';
 import type { PipeClient, Session } from './pipeClient.ts';
 
-/** The bridge of all studio pages, as it is given to `createRuntime`. */
+/** The bridge of all studio pages. */
 export interface BridgeSettings {
   /** Source of a function: (transport) => the page's global object. */
   source: string;
@@ -112,7 +112,7 @@ function answerDialogs(window: BrowserWindow, isPackaged: boolean): void {
   });
   session.on('Page.javascriptDialogOpening', ({ type }) => {
     window.isAsking = true;
-    // Only the user answers alert, confirm and prompt, and "beforeunload" once the window may close.
+    // Leaves alert, confirm and prompt to the user, and "beforeunload" during an agreed close.
     if (type !== 'beforeunload' || window.isLeaving) return;
     const isNavigation = Date.now() - navigating < ANNOUNCED_MS;
     // A "beforeunload" that follows belongs to a close.

@@ -19,7 +19,7 @@ const REGISTRY_NAMES = {
 };
 const XDG_NAMES = { desktop: 'DESKTOP', documents: 'DOCUMENTS', downloads: 'DOWNLOAD' };
 
-/** The system's settings for these folders, read once, since Windows has to start a program for that. */
+/** The system's list of the user's folders, read once, since on Windows that starts a program. */
 let settings: Promise<string> | undefined;
 
 export async function personalFolder(name: PersonalFolder): Promise<string> {
@@ -32,9 +32,7 @@ export async function personalFolder(name: PersonalFolder): Promise<string> {
   return folderOr(found, name);
 }
 
-/**
- * Returns the found folder, but not the home folder, which the system names for a missing one: pages may write there.
- */
+/** Returns the found or the usual folder. The home folder doesn't count: pages must not write to it. */
 export const folderOr = (found: string | undefined, name: PersonalFolder): string =>
   found && !isPathInsideRoot(found, homedir()) ? found : join(homedir(), name[0]!.toUpperCase() + name.slice(1));
 

@@ -22,7 +22,7 @@ interface Waiting {
   reject(error: Error): void;
 }
 
-/** The pipe closed before the answer came. */
+/** The browser is gone or going, so no answer comes. */
 export class BrowserGoneError extends Error {
   constructor(asked: string) {
     super(`${asked}: the browser is gone`);

@@ -13,7 +13,7 @@ const END = '\n';
 /** Longer than an instance takes to answer when busy, or to exit. */
 const LONGEST_SILENCE_MS = 10_000;
 
-/** A launch that holds the guard file longer than this has died. */
+/** A launch that holds the guard file longer than this counts as dead. */
 const GUARD_LIFE_MS = 5000;
 
 export interface InstanceLock {
@@ -63,7 +63,7 @@ async function lockFolder(
     if (lock) return lock;
     if (await handOver(address, launch, tellOfSilence)) return null;
 
-    // The first instance died. Only one successor may clear its socket away.
+    // The first instance has ended. Only one successor may clear its socket away.
     try {
       writeFileSync(guard, '', { flag: 'wx' });
     } catch (error) {

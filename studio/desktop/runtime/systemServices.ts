@@ -109,7 +109,7 @@ async function launch(opener: string, ...args: string[]): Promise<void> {
   throw new Error('系统没能打开它，请检查默认的浏览器和文件管理器');
 }
 
-/** Lets studio pages copy, paste and record without asking, as a desktop application does. */
+/** Lets studio pages copy, paste, record and notify without asking, as a desktop application does. */
 export async function grantPermissions(browser: Session): Promise<void> {
   for (const name of ['clipboard-read', 'clipboard-write', 'microphone', 'notifications']) {
     const permission = { name };

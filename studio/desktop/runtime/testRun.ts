@@ -9,7 +9,7 @@ export interface TestRun {
   folder: string;
   /** For benchmarks and for watching a test. */
   hasScreen: boolean;
-  /** Takes the next answer of "choices.json", a list; none is "cancelled". */
+  /** Takes the next answer from "choices.json". Empty means "cancelled". */
   nextChoice(): string[];
   /** Adds a line to "opened.txt". */
   note(line: string): void;

@@ -46,7 +46,7 @@ const nothing = () => {};
 const inProjectOrder = createQueues();
 
 export class TemplateDownloadManager {
-  /** Running downloads, by the id of the window that asked. */
+  /** Running tasks, by the id of the window that asked. */
   private readonly active = new Map<number, AbortController>();
   private readonly source: TemplateSource;
   private readonly isReview: boolean;

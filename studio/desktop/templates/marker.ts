@@ -1,4 +1,4 @@
-// The file that makes a project a cloud draft: where each of its media lies until it has been downloaded.
+// Reads and writes a cloud draft's marker file, which lists the download address of each media file.
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createQueue } from '../bridge/queue.ts';

@@ -1,4 +1,5 @@
-// Checks each part of a path inside a project, so that no link can lead a template's read or write out of it.
+// Checks the folders in a path inside a project, and a file that is read, so that no link can lead a template's read or
+// write out of it.
 import { lstat, mkdir, readFile } from 'node:fs/promises';
 import { isAbsolute, join, resolve } from 'node:path';
 import { isPathInsideRoot, realPath } from '../project/projectFs.ts';
@@ -9,7 +10,7 @@ import { isRecord } from '../unknownValues.ts';
 
 const MAX_META_BYTES = 65_536;
 
-/** Returns the path of a file to read. `root` must be a real path, here and below. */
+/** Returns the path of a file to read. `root` must be a real path, as for `resolveTemplateTarget`. */
 export async function resolveTemplateSource(root: string, path: string): Promise<string> {
   const names = path.split('/');
   let walked = root;

@@ -6,7 +6,7 @@ export function formatCreditsAmount(credits: number): string {
   return amount.toFixed(Math.abs(amount) < 0.01 ? 4 : 2);
 }
 
-/** Writes a balance, always with two decimals, for columns and bars. */
+/** Writes a balance, always with two decimals. */
 export const formatBalance = (credits: number): string => (Math.round(credits * 100) / 100).toFixed(2);
 
 export const formatYuan = (priceCents: number): string =>

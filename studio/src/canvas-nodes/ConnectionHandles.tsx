@@ -7,7 +7,7 @@ interface ConnectionHandleProps {
   className?: string;
 }
 
-/** The handle on a card at which connections to its node end. */
+/** The handle on a card at which incoming connections end. */
 export function TargetHandle({ id, className = '' }: ConnectionHandleProps) {
   return (
     <Handle
@@ -21,7 +21,7 @@ export function TargetHandle({ id, className = '' }: ConnectionHandleProps) {
   );
 }
 
-/** The handle on a card from which the connections of one exit start. */
+/** A handle on a card at which outgoing connections start. */
 export function SourceHandle({ id, className = '' }: ConnectionHandleProps) {
   return (
     <Handle

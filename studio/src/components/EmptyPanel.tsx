@@ -5,7 +5,7 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 interface EmptyPanelProps {
   icon: ReactNode;
   title: string;
-  /** Says what the panel will hold, or how to fill it. */
+  /** Explains the title, such as how to fill the panel, or what went wrong. */
   children?: ReactNode;
   actions?: ReactNode;
   footer?: ReactNode;

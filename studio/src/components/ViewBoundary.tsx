@@ -7,7 +7,7 @@ import { StudioButton } from './StudioButton.tsx';
 
 interface ViewBoundaryProps {
   children: ReactNode;
-  /** Called in place of showing an error message where the view would be. */
+  /** Called with the error. If absent, an error message replaces the view. */
   onFailure?: (error: Error) => void;
 }
 

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { useWindowDocument } from './windowDocument.ts';
 
-/** Ignores the second click of a double click. For buttons that bring another one under the pointer, as in a list. */
+/** Ignores the second click of a double click, since the first may bring another button under the pointer. */
 export const onFirstClick =
   (act: () => unknown) =>
   ({ detail }: { detail: number }): void => {
@@ -17,8 +17,8 @@ export function useOwnDoubleClicks(isOpen: boolean): void {
 }
 
 /**
- * Call this on the first click on `element`. It notices the double click even if the first click moves the element
- * away, as by opening a panel beside it.
+ * Detects a double click even if the first click moves the element away, as by opening a panel beside it. Call this on
+ * the first click.
  */
 export function awaitDoubleClick(element: Element, onDoubleClick: () => void): void {
   const view = element.ownerDocument.defaultView;
@@ -29,7 +29,7 @@ function swallowDoubleClick(view: Window, awaited?: { element: Element; onDouble
   const watching = new AbortController();
   let press: MouseEvent | undefined;
   const follow = (event: MouseEvent) => {
-    // `detail` counts the clicks at one place. A new first click is meant for what is there now, so the watch ends.
+    // A `detail` of 1 is a new click, not a second one. It is meant for what is there now, so the watch ends.
     if (event.type === 'mousedown' && event.detail <= 1) return watching.abort();
     if (event.detail <= 1) return;
     if (!awaited?.element.contains(event.target as Node)) {

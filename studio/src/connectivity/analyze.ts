@@ -1,6 +1,6 @@
 /**
- * Finds the connections that a viewer can take, by playing the work from its first scene with the story's variables.
- * The canvas marks all others: dead branches, conditions that never hold, and choices without a way on.
+ * Finds what a viewer can reach, by playing the work from its first scene with the story's variables. The canvas marks
+ * connections that no viewer can take, or that lead to a dead end.
  */
 import {
   pickEntryScene,
@@ -20,7 +20,7 @@ import { ChangingVariables, type VariableChanges } from './variableChanges.ts';
 const HANDLE_EDGE_COLOR = STUDIO_TOKEN.muted;
 const OPTION_EDGE_COLOR = STUDIO_TOKEN.accent;
 const TIMEOUT_EDGE_COLOR = STUDIO_TOKEN.warn;
-/** The colour of connections that no viewer can take. */
+/** The colour of connections that no viewer can take, or that lead to a dead end. */
 export const CONNECTIVITY_UNREACHABLE_COLOR = STUDIO_TOKEN.err;
 
 const DEFAULT_MAX_STATES = 10_000;
@@ -120,7 +120,7 @@ function playScene(search: Search, state: PlayState): void {
   search.reachedNodes.add(nodeKey);
 
   const connections = connectionsFrom(graph, sceneId);
-  // The length of the video may be unknown here. Then all its handles count as reached.
+  // The length of the video may be unknown here. Then all the scene's handles count as reached.
   const handles = listTimedHandles(scene, sceneLength(scene) ?? Number.MAX_VALUE);
   for (let index = nextHandleIndex; index < handles.length; index++) {
     const { id } = handles[index]!.handle;
@@ -241,7 +241,7 @@ interface ChapterKeys {
   edges: { id: string; color: string; connection: PloqConnection; targetKey: string }[];
 }
 
-/** A cache by chapter: building the ids takes longest in a long work, and an edit replaces only its own chapter. */
+/** A cache by chapter. An edit replaces the chapter that it changes, so the others keep their ids. */
 const chapterKeys = new WeakMap<PloqChapter, ChapterKeys>();
 
 function getChapterKeys(chapter: PloqChapter, chapterIndex: number): ChapterKeys {

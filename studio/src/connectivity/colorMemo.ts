@@ -12,7 +12,7 @@ export function knownColors(snapshot: PloqSnapshot | null, version: number): Col
   return known?.version === version ? known.colors : undefined;
 }
 
-/** Analyses a work after each edit. If no colour has changed, returns the same map, so the canvas isn't drawn again. */
+/** Computes the colours of a work. If no colour has changed, returns the same map, so the canvas isn't drawn again. */
 export function createColorMemo() {
   let last: Colors | undefined;
   return function* colorsOf(snapshot: PloqSnapshot | null, version: number): Steps<Colors | undefined> {

@@ -6,7 +6,7 @@ export interface PreviewHostBridge {
   /** Brings the page up to date with the work, and gives the work's revision. */
   patchStory: (snapshot: PloqSnapshot) => string;
   mountModule: (address: ModuleAddress) => void;
-  /** Describes what is drawn; null when the page does not answer in time. */
+  /** Describes what is drawn; null when nothing is mounted or the page does not answer in time. */
   capture: (timeoutMs?: number) => Promise<object | null>;
   /** The module that was asked for last, which may not be drawn yet. */
   getMountedAddress: () => ModuleAddress | null;

@@ -62,7 +62,7 @@ export class StudioApiRegistryImpl {
   }
 }
 
-/** Empty until `loadStudioApis` has answered. */
+/** Empty until `loadStudioApis` has resolved. */
 export const StudioApiRegistry = new StudioApiRegistryImpl();
 
 /** For an unknown key in a record, the error lists the allowed ones. */

@@ -18,7 +18,7 @@ function bare(schema: z.core.$ZodType): z.core.$ZodType {
   return isWrapped ? bare(schema.unwrap()) : schema;
 }
 
-/** Leaves out fields that have their default. Optional records stay whole, since somebody has made them. */
+/** Leaves out fields that have their default. Optional records stay whole. */
 export function withoutDefaults<Value>(schema: z.core.$ZodType, value: Value): Value {
   const inner = bare(schema);
   if (inner instanceof z.ZodArray && Array.isArray(value)) {

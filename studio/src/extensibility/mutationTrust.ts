@@ -1,6 +1,6 @@
 import { readStoredText, storeText } from '#studio/platform/storedText.ts';
 
-/** Whether the author is asked before an outside agent runs extension code or changes mounts. Same for all accounts. */
+/** Whether the author is asked before an outside agent runs extension code or changes mounts. */
 export type ExtensionMutationTrust = 'confirm' | 'trusted';
 
 const EXT_MUTATION_TRUST_STORAGE_KEY = 'halvenor:ext_mutation_trust';

@@ -1,7 +1,4 @@
-/**
- * Translates messages that are written only in Chinese: from the main process, the workers and the compilers, and from
- * the account, which is set up before the page knows its language.
- */
+/** Translates messages that are written only in Chinese, such as those of the main process and the compilers. */
 import { REPORTS } from './dictionaries.ts';
 import { currentLang, interpolate } from './language.tsx';
 

@@ -13,7 +13,7 @@ export function atOnce<T>(steps: Steps<T>): T {
   for (let step = steps.next(); ; step = steps.next()) if (step.done) return step.value;
 }
 
-/** Runs a calculation in pieces. Once `isWanted` answers false, it stops and gives undefined. */
+/** Runs a calculation in pieces. Stops with undefined once `isWanted` returns false. */
 export async function inPieces<T>(steps: Steps<T>, isWanted: () => boolean = () => true): Promise<T | undefined> {
   while (isWanted()) {
     const end = performance.now() + PIECE_MS;

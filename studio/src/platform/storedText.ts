@@ -1,4 +1,4 @@
-/** Small choices of the author in `localStorage`. If it is blocked or full, a choice lasts only as long as its view. */
+/** Reads and writes texts in `localStorage`. If the browser blocks the storage or it is full, a text isn't kept. */
 
 export function readStoredText(key: string): string | null {
   try {

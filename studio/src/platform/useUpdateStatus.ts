@@ -7,7 +7,7 @@ export function useUpdateStatus(): UpdateStatus | null {
   useEffect(() => {
     const desktop = globalThis.vantoroDesktop;
     const unsubscribe = desktop?.onUpdateStatus(setStatus);
-    // The result also arrives as a status, a failure too.
+    // Results and failures also arrive as a status.
     desktop?.checkForUpdate().catch(() => undefined);
     return unsubscribe;
   }, []);

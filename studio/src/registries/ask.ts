@@ -3,7 +3,7 @@ import { dialogRegistry } from './registries.ts';
 
 export type Question = Omit<ConfirmDialogProps, 'open' | 'onConfirm' | 'onCancel'>;
 
-/** Asks the author in a dialog, and answers whether they agreed. A question aborted by its signal counts as refused. */
+/** Asks the author in a dialog. Returns whether they agreed. A question aborted by its signal counts as refused. */
 export const ask = ({ onAlwaysAllow, ...question }: Question, signal?: AbortSignal): Promise<boolean> =>
   new Promise((answer) => {
     const refuse = () => answer(false);

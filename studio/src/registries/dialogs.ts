@@ -14,7 +14,7 @@ export function setDialogPush(push: DialogPush | null): void {
 }
 
 export class DialogRegistry extends Registry<DialogDescriptor> {
-  /** Opens the dialog on top of the others and gives its instance id. */
+  /** Opens the dialog on top of the others and returns its instance id. */
   open(id: string, props: DialogProps = {}, options?: DialogOptions): string {
     const dialog = this.get(id);
     if (!dialog) throw new Error(`弹窗未注册：${id}`);

@@ -1,4 +1,4 @@
-// The callbacks that built-in commands run. The view that owns a behaviour registers its callbacks here.
+// Callbacks for built-in commands and other views. The view that owns a behaviour registers its callbacks here.
 import type { TreeNode } from '#studio/platform/desktopBridge.ts';
 
 /** Holds the callbacks registered last. A command whose callback is missing does nothing. */
@@ -70,7 +70,7 @@ export interface TopBarCommandHandlers {
   resetOnboarding: Run;
 }
 
-/** The row of the asset tree under the pointer. `node` is null over the tree's empty space. */
+/** The row of the asset tree whose context menu is open. `node` is null for the tree's empty space. */
 export interface ResourcePoolCommandContext {
   node: TreeNode | null;
   depth: number;

@@ -13,7 +13,7 @@ import { switchToFolder } from './switchWork.ts';
 const NOTICE = 'changed-elsewhere';
 
 /**
- * Looks for changes by others when the window gets the focus, after a tool's command and when files change. While a
+ * Looks for changes by others when the window gets the focus, when a tool asks for it and when files change. While a
  * notice is shown, also after a save, which may have replaced these changes.
  */
 export function useChangesElsewhere(desktopMode: boolean, projectRoot: string | null): void {
@@ -45,7 +45,7 @@ export function useChangesElsewhere(desktopMode: boolean, projectRoot: string | 
   }, [desktopMode, projectRoot]);
 }
 
-/** Tells of files that were put aside, even by a closed work that is still writing. */
+/** Tells of replaced or deleted files that were kept, even by a closed work that is still writing. */
 export function useKeptFileNotices(desktopMode: boolean): void {
   useEffect(() => (desktopMode ? getProjectBridge().onFileKept(tellOfKeptFile) : undefined), [desktopMode]);
 }

@@ -35,7 +35,7 @@ export function useCloseHandshake(desktopMode: boolean): void {
         const writing = Promise.all([saveOpenWork(), finishLastWrites()]).then(() => projectSaveController.flush());
         const choice = await orWayOut(writing, (signal) => askToLeave(folderIsSilent(), signal));
         if (choice === 'stay') return bridge.ackFlushBeforeClose(id, 'stays');
-        // During an import the author may think that all files are copied, and delete the originals.
+        // Stay open during an import: the author may think that all files are copied, and delete the originals.
         if (isImporting) throw new Error(translate('save.still_importing', '素材还在导入'));
         bridge.ackFlushBeforeClose(id, true);
       } catch (error) {

@@ -1,4 +1,4 @@
-/** Asks whether a copied folder is a new work. Both have the same id, so their saves and packages would be mixed up. */
+/** Asks whether a copied folder is a new work. Copies share an id, so their saves and packages would be mixed up. */
 import { generateDraftBundleId } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
@@ -41,7 +41,7 @@ async function makeOwnWork(work: OpenWork, projectRoot: string): Promise<void> {
   const keys = `${projectRoot}/.HV/certs`;
   if (await bridge.pathExists(keys)) await bridge.renamePath(keys, `certs-${former.bundleId}`);
   const bundleId = generateDraftBundleId();
-  // Empty names are made from the new id.
+  // Empty names are derived from the new id.
   const withoutIdentity = ({ android, desktop }: PackagingConfig) => ({
     android: { ...android, packageName: '', signing: { mode: 'debug' } },
     desktop: { ...desktop, bundleId: '', signing: { certificatePath: '', password: '' } },

@@ -68,7 +68,7 @@ function enterProject(projectRoot: string): () => void {
     timer = setTimeout(reload, RELOAD_DELAY_MS);
   });
 
-  // Undo may enable an extension that was edited while it was off. Reverting a task may restore older code.
+  // After an undo or a reverted task, the work may play older code than its extensions have now.
   const listPlayed = () =>
     openDocument.current?.runtimeExtensions?.flatMap(({ id, enabled, source }) =>
       enabled ? `${id} ${source.digest}` : [],

@@ -2,7 +2,7 @@ import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 
-/** Says why everything has become slow: the graphics driver failed, and only a restart brings it back. */
+/** Says why everything has become slow: the graphics driver failed, and only a restart brings acceleration back. */
 export function installGpuDegradedNotice(): void {
   const bridge = globalThis.vantoroDesktop;
   bridge?.onGpuCompositingDegraded(() => {

@@ -39,7 +39,7 @@ export function useDiskSpelling(work: OpenWork): void {
   }, [work]);
 }
 
-/** Updates the work after moves during which the studio ended. */
+/** Updates the work after file moves during which the studio ended. */
 export function useInterruptedMoves(work: OpenWork): void {
   useEffect(() => {
     const { projectRoot } = work;

@@ -40,7 +40,7 @@ function newTitle(meta: PloqMeta, typed: string, untitled: string): string | nul
   return title === (meta.title.trim() || untitled) ? null : title;
 }
 
-/** Shows why a stored work didn't open. If no other work is open, the canvas shows that itself. */
+/** Shows why a work didn't open. If no other work is open, the canvas shows the reason itself. */
 async function tellLoadError(loading: Promise<void>): Promise<void> {
   await loading;
   const { loadError } = browserWorks.state.get();

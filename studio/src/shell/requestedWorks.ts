@@ -1,4 +1,4 @@
-/** Opens the work with which the studio was started, and opens or creates works for outside clients. */
+/** Opens a work at the start or after a crash, and opens or creates works for outside clients. */
 import { useEffect } from 'react';
 import { isUnderDialog } from '#studio/components/dialog/layers.ts';
 import { notify } from '#studio/components/notice.tsx';
@@ -32,7 +32,7 @@ export function useRequestedWorks(desktopMode: boolean): void {
       leaveField();
       return inOrder(work).finally(() => underWay--);
     };
-    // Refuses an outside client's request while another runs. A work to open at launch waits for its turn.
+    // Refuses an outside client's request while another runs. A work to open at the start waits for its turn.
     const serve = (callId: string, whenBusy: string, work: () => Promise<void>) =>
       replyTo(callId, () => (underWay > 0 ? Promise.reject(new Error(whenBusy)) : run(work).then(reportOpenWork)));
     const listening = [
@@ -73,7 +73,7 @@ const switchOnRequest: typeof switchTo = async (read) => {
   const reason = translate('save.client_leaves', '外部智能体请求打开另一部作品，当前作品会保存并关闭。');
   // The time limit for both questions together, since the client hangs up soon after.
   const request = { reason, signal: AbortSignal.timeout(AUTHOR_ANSWER_MS) };
-  // Switching closes an open dialog with what was typed, ends the agent's task and clears the undo history.
+  // Switching may close an open dialog with what was typed, ends the agent's task and clears the undo history.
   const hasTask = agentTaskActiveStore.get() > 0;
   const isAtWork = isUnderDialog(window) || hasTask || editHistory.hasOwnStepSince(Date.now() - AT_WORK_MS);
   if (isAtWork && !(await askAuthor({ message: reason, confirmLabel: translate('save.let_client', '切换作品') })))

@@ -126,7 +126,7 @@ export function useProjectFolderWatch(desktopMode: boolean, projectRoot: string 
   }, [desktopMode, projectRoot]);
 }
 
-/** Resumes downloads that were running when the work was last open. */
+/** Restores the work's download list. Unfinished cloud downloads start again. */
 export function useRestoredDownloads(desktopMode: boolean, projectRoot: string | null): void {
   useEffect(() => {
     if (!desktopMode || !projectRoot) return;
@@ -147,16 +147,14 @@ export function useProjectFolderTitle(desktopMode: boolean, projectRoot: string 
 
 let stored: { projectRoot: string; title: string; done: Promise<void> } | null = null;
 
-/**
- * Stores the work's title for the start page's list. Resolves when it is stored, even if an earlier call started that.
- */
+/** Stores the work's title for the start page's list, or waits for the earlier call that stores it. */
 function storeFolderTitle(projectRoot: string, workTitle: string): Promise<void> {
   const title = workTitle.trim() || translate('topbar.untitled_project', '未命名作品');
   if (stored?.projectRoot === projectRoot && stored.title === title) return stored.done;
   const done: Promise<void> = renameOpenedProject(projectRoot, title).then(
     () => undefined,
     () => {
-      // The story file has the title anyway, and closing the work tries again.
+      // Ignores the error: no title is lost, and closing the work tries again.
       if (stored?.done === done) stored = null;
     },
   );

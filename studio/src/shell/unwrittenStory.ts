@@ -20,7 +20,7 @@ import { askAboutCopy } from './copiedWork.ts';
 
 let stopFollowing = () => {};
 
-/** Keeps the unwritten edits. Returns false if some can't be kept, such as texts of an earlier work. */
+/** Keeps the open work's unwritten edits. Returns false if that fails or an earlier work has unwritten texts. */
 export async function keepUnwrittenStory(): Promise<boolean> {
   const { work } = openDocument;
   const { projectRoot, current } = work;
@@ -46,7 +46,7 @@ export async function keepUnwrittenStory(): Promise<boolean> {
   return isAll;
 }
 
-/** Moves unsaved edits to the originals before a newer version is loaded, since saving them would replace it. */
+/** Moves unsaved edits to `.HV/originals` before a newer version is loaded, since saving them would replace it. */
 export async function makeWayForNewerStory(): Promise<void> {
   const { projectRoot, current } = openDocument.work;
   if (!projectRoot || !current || ['idle', 'saved'].includes(getSaveStatus().status)) return;
@@ -57,7 +57,7 @@ export async function makeWayForNewerStory(): Promise<void> {
   tellOfKeptFiles(text, projectRoot, folder);
 }
 
-/** Copies a story to the originals, without files that are the same in `others`. Returns the new folder. */
+/** Copies a story to `.HV/originals`, without files that are the same in `others`. Returns the new folder. */
 async function keepStory(projectRoot: string, story: PloqSnapshot, others: UnwrittenStory['files'] = {}) {
   const folder = newOriginalsFolder();
   await prepareChapterTexts(story.chapters);

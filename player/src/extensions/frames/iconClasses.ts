@@ -2,10 +2,7 @@ import { glyphNamed, ICON_NAMES } from '#core';
 
 let areThere = false;
 
-/**
- * Adds a CSS class for each icon that authors can pick in an extension's settings: "icon-" and its name. An icon is as
- * large as the text.
- */
+/** Adds a CSS class for each icon that authors can pick: "icon-" and its name. An icon is as large as the text. */
 export function provideIconClasses(): void {
   if (areThere) return;
   areThere = true;

@@ -12,7 +12,7 @@ import { startClock } from './viewClock.ts';
 
 type Readers = { [Name in keyof RuntimeVueViewProps]-?: () => RuntimeVueViewProps[Name] };
 
-/** Makes the props of one view and keeps them up to date. Props that the view doesn't declare are never computed. */
+/** Gives one view the props that it declares, and keeps them up to date. */
 export async function mountView(
   activation: Activation,
   component: Component,

@@ -7,10 +7,7 @@ const SOFT_BUDGET_MB = 64;
 /** How many bytes all extensions together have loaded during the present node. */
 const accounts = new WeakMap<Player, { scope: string | null; bytes: number }>();
 
-/**
- * Loads a file. The load ends when the calling view is unmounted, as a game is after its interaction. Over the budget
- * it only warns.
- */
+/** Loads a file. The load ends when the calling view is unmounted. A load over the budget causes only a warning. */
 export async function loadAsset(caller: Caller, reference: string): Promise<ArrayBuffer> {
   const player = caller.reach();
   const address = caller.activation.addressOf(reference);

@@ -28,7 +28,7 @@ export function variableCommands(caller: Caller): Context['variables'] {
     },
     register(declarations) {
       const player = caller.reach();
-      // An extension that was compiled again during play is activated then, and may register its variables too.
+      // An extension that is compiled again during play may register its variables while it is activated.
       if (player.phase === 'playing' && !activation.isActivating) {
         throw new Refusal('NOT_READY', '变量只能在故事开始之前注册');
       }

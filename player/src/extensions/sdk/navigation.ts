@@ -4,7 +4,6 @@ import { findSurface, type Surface } from '../surfaces.ts';
 import type { Caller } from './caller.ts';
 import { Refusal } from './player.ts';
 
-/** The `navigation` of one view. */
 export function createNavigation(caller: Caller, { extension, view }: PlacedView): RuntimeVueViewProps['navigation'] {
   const isOwn = ({ placed }: Surface) => placed.extension.id === extension.id;
   const isThisView = (surface: Surface) => isOwn(surface) && surface.placed.view.id === view.id;

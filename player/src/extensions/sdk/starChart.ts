@@ -21,7 +21,7 @@ type EdgeSets = Pick<ChartChapter, 'walkedIds' | 'liveIds'>;
 type Route = Pick<ChartRoute, 'edgeIds'>;
 
 const models = new WeakMap<StoryDataSource, ChartModel>();
-/** The edges of all chapters together: a route may lead from one chapter into another. */
+/** The walked and live edges of all chapters together: a route may lead from one chapter into another. */
 const edgeSets = new WeakMap<ChartModel, EdgeSets>();
 /** Layouts by the list of nodes, which all data sources of one work share. Only the newest revision is kept. */
 const layouts = new WeakMap<object, { revision: string; byOptions: Map<string, StarChartLayout> }>();

@@ -68,7 +68,7 @@ export function usePanZoom(
   const size = () => ({ width: room.value.width, height: room.value.height - room.value.head });
   const middle = () => ({ x: size().width / 2, y: room.value.head + size().height / 2 });
 
-  /** Scales the whole sheet into the frame. */
+  /** Scales the whole sheet into the frame, unless it is too large. */
   function fit({ x, y, width, height }: StarChartRect, most = 1, glides = true): void {
     const inner = size();
     if (width <= 0 || inner.width <= 0) return;

@@ -6,9 +6,7 @@ const oneOf = <T extends string>(value: unknown, ...known: [T, ...T[]]): T =>
   known.find((one) => one === value) ?? known[0];
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
-/**
- * Reads the settings of a voice input. A binding stores only what its author has changed, so the rest gets defaults.
- */
+/** Reads the settings of a voice input. Those that its binding lacks get defaults. */
 export const readVoiceSettings = (config: Readonly<Record<string, unknown>>) => ({
   mode: oneOf(config.mode, 'both', 'voice', 'text'),
   align: oneOf(config.align, 'right', 'left', 'center'),

@@ -23,7 +23,7 @@ export function Drawn(
 }
 Drawn.props = ['drawing'];
 
-/** The colour that a running motion has set on the entity's box as a CSS variable, else the entity's own. */
+/** The colour that a motion has set on the entity's box as a CSS variable, else the entity's own. */
 const moving = (property: string, color: string) => color && `var(${property}, ${color})`;
 
 export function useLook(getView: () => EntityView): ComputedRef<StickerLook> {

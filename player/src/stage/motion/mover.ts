@@ -15,7 +15,7 @@ export interface Placement {
   /** The size of the box that the entity stands in. */
   room: { width: number; height: number };
   opacity: number;
-  /** The looks from which motions of colours and text sizes begin. */
+  /** The colours and text size from which motions begin. */
   backgroundColor: string;
   fontColor: string;
   borderColor: string;
@@ -55,7 +55,7 @@ export class Mover {
   readonly effects = new ChannelPlayer(this.#restingValue);
   readonly hand: HandOffset = { x: 0, y: 0, rotation: 0 };
   #handWay: { from: HandOffset; to: HandOffset; elapsedSec: number; durationSec: number } | undefined;
-  /** Values that a stream of signals sets at the moment. */
+  /** The last values that a stream of signals has set. */
   readonly stream: { opacity?: number; rotation?: number } = {};
   #isLeaving = false;
   #textScale = '';
@@ -109,7 +109,7 @@ export class Mover {
     this.hand.y *= now.height / before.height;
   }
 
-  /** Slides the entity to its place after the viewer has let go. */
+  /** Slides the entity to the given offset when a drag ends. */
   slideHand(to: HandOffset, durationSec: number): void {
     if (durationSec > 0) this.#handWay = { from: { ...this.hand }, to, elapsedSec: 0, durationSec };
     else this.moveHand(to);

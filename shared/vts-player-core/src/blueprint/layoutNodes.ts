@@ -15,7 +15,7 @@ export interface BranchEdge extends LayoutEdge {
   sourceHandle?: string | undefined;
   /** Whether the edge leaves an interaction by one of its exits or by its timeout. */
   isOption?: boolean | undefined;
-  /** Place of that exit among the interaction's exits. */
+  /** Position of the edge's exit among the interaction's exits. */
   branchOrder?: number | undefined;
 }
 

@@ -1,4 +1,4 @@
-/** Draws stages in a page, for the player and the studio's monitor. The rest of the core runs without a page. */
+/** Draws stages in a page, for the player and the studio. The rest of the core runs without a page. */
 import './fonts.css';
 import './stage.css';
 

@@ -3,7 +3,7 @@ import type { IAnimationPlayer } from '#core';
 
 export type AnimationKind = 'lottie' | 'pag';
 
-/** Any other value counts as "contain". */
+/** Unknown values count as "contain". */
 export type AnimationFit = 'contain' | 'cover' | 'fill' | (string & {});
 
 export interface FramePlayer extends IAnimationPlayer {

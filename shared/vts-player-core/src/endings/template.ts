@@ -116,7 +116,7 @@ const CONTROLS: Record<string, TemplateControl> = {
   'ending-starmap': { systemTextKey: 'ending.starmap', y: 0.38, w: 0.64, h: 0.14 },
 };
 
-/** Makes the star map's button lead to a chapter. Undefined if no button still has the template's text and action. */
+/** Makes the button to the star map lead to a chapter. Undefined if no button has the template's text and action. */
 export function leadToChapter(stage: UniversalStageData, targetChapterIndex: number): UniversalStageData | undefined {
   const lead = <Action extends Pick<StageReceiverActionItem, 'actionType' | 'targetChapterIndex'>>(action: Action) =>
     action.actionType === 'system_starmap'

@@ -49,8 +49,8 @@ export function findConnectionExit<T extends { id: string }>(
 }
 
 /**
- * Lists the options that an interaction offers: the exits that some entity triggers. A running stage may answer false
- * for exits whose entities are hidden; they are left out.
+ * Lists the options that an interaction offers: the exits that some entity triggers. Exits for which
+ * `isStageOutputAvailable` returns false are left out.
  */
 export function getUnifiedInteractionOptions(
   interaction: PloqInteraction | null | undefined,

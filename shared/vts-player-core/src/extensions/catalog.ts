@@ -27,7 +27,7 @@ export interface OfficialExtensionDefinition {
   origin?: OfficialExtensionOrigin;
   /** Credits the author of a "builtin" extension. */
   provenance?: { author: string };
-  /** Folder of the implementation in the player build. */
+  /** Folder of the implementation in the player. */
   sourceDir: string;
   name: string;
   description: string;

@@ -1,4 +1,4 @@
-/** Which extensions a host loads for a work, with which views and bindings. A refusal never stops the plan. */
+/** Which extensions a host loads for a work, with which views and bindings. A refused one doesn't stop the others. */
 import {
   extensionFingerprint,
   type PloqExtensionBinding,
@@ -58,7 +58,7 @@ export interface PlannedOfficialExtension {
 
 export interface PlannedOrdinaryExtension {
   artifact: PloqRuntimeExtension;
-  /** Changes with the artifact, so that the host notices. */
+  /** Changes with the artifact. */
   revision: string;
   previewOnly?: true;
 }

@@ -21,7 +21,7 @@ export type PreviewEvent = { sessionId: string } & (
   | { type: 'STORY_EVENT'; event: { type: string } }
 );
 
-/** Rebuilds an event from what its type allows; anything else in the message is left behind. */
+/** Rebuilds an event from the members that its type has, and drops any others. */
 export function parsePreviewEvent(value: unknown): PreviewEvent | undefined {
   if (!isObject(value) || !isText(value.type) || !isText(value.sessionId)) return undefined;
   const { type, sessionId, address } = value;

@@ -92,7 +92,7 @@ export interface PlayerRuntimeState {
   paused: boolean;
   ending: 'completion' | 'failure' | null;
   options: { id: string; text: string; enabled: boolean }[];
-  /** The visible buttons of the stage, disabled ones included; also those of the page between two chapters. */
+  /** The visible buttons of the stage on the screen, disabled ones included. */
   buttons: { id: string; text: string; enabled: boolean }[];
   /** Rises whenever the story enters a node, even the same one again. */
   entered: number;
@@ -108,7 +108,7 @@ export interface PlayerConsoleMessage {
   args: unknown[];
 }
 
-/** Keys that were pressed together while the player had the focus, with the fields of a keyboard event. */
+/** A key press while the player had the focus, with the fields of a keyboard event. */
 export interface PlayerChordMessage {
   source: typeof PLAYER_CHORD_SOURCE;
   chord: { key: string; code: string; ctrlKey: boolean; metaKey: boolean; shiftKey: boolean; altKey: boolean };

@@ -17,7 +17,7 @@ export type SentWork = { edition: number } & (
   | { snapshot?: undefined; changes: WorkChanges }
 );
 
-/** The studio's end. */
+/** Used by the studio. */
 export class WorkSender {
   #held: PloqSnapshot | undefined;
   #edition = 0;
@@ -35,7 +35,7 @@ export class WorkSender {
   }
 }
 
-/** The page's end. */
+/** Used by the page. */
 export class WorkReceiver {
   #held: PloqSnapshot | undefined;
   #edition = 0;

@@ -93,7 +93,7 @@ export class StageAnimationDriver {
     return this.isTakenOver;
   }
 
-  /** Goes to the start of the configured mode. A player that runs by itself starts by its own autoplay setting. */
+  /** Rewinds the animation. Doesn't start a player that runs by itself, since it has its own autoplay setting. */
   initMode(): void {
     this.rewind();
     if (this.options.externallyDriven || !this.isPlaying) this.player?.pause();

@@ -27,7 +27,7 @@ const lasting = (target: CinematicPresetSpec['target'], s: number, m: number, l:
   intensity: { s, m, l },
 });
 
-/** The camera-language effects that a node can play, in the order of the pickers. */
+/** The cinematic effects that a node can play, in the order of the pickers. */
 export const PRESET_SPECS: Readonly<Record<Preset, CinematicPresetSpec>> = {
   fade: once('surface', 260, 0.45, 0.7, 1),
   dipBlack: once('surface', 320, 0.7, 0.9, 1),

@@ -1,4 +1,4 @@
-/** Converts looks, which authors set in pixels of the design size, to numbers at the scale of a renderer. */
+/** Converts looks, as authors set them, to numbers at the scale of a renderer. */
 import { DEFAULT_INTERACTION_LAYOUT, type InteractionLayout, type StageVisualConfig } from '#schema';
 import { clamp } from './clamp.ts';
 
@@ -11,7 +11,6 @@ export interface StageColor {
   a: number;
 }
 
-/** The colour names that `parseCssColor` reads. */
 const NAMED_COLORS: Readonly<Record<string, string>> = {
   black: '#000000',
   white: '#ffffff',
@@ -41,7 +40,7 @@ function hexColor(text: string): StageColor | undefined {
 const COMPONENT = String.raw`\s*(-?(?:\d+\.?\d*|\.\d+)%?)\s*`;
 const RGB_FUNCTION = new RegExp(String.raw`^rgba?\(${COMPONENT},${COMPONENT},${COMPONENT}(?:,${COMPONENT})?\)$`);
 
-/** Reads hexadecimal, `rgb()` and named colours. Undefined for any other notation. */
+/** Reads hexadecimal, `rgb()` and some named colours. Undefined for any other notation or name. */
 export function parseCssColor(text: string | null | undefined): StageColor | undefined {
   const written = text?.trim().toLowerCase() ?? '';
   if (written === '' || written === 'transparent' || written === 'none') return { ...TRANSPARENT };

@@ -80,7 +80,7 @@ export function namesVariable(condition: StageVariableCondition | undefined): co
   return !!condition?.variableName?.trim();
 }
 
-/** Whether a receiver's guard lets it run; its single condition counts only while its group names no variable. */
+/** Whether a receiver's conditions let it run. The single one counts only if the group names no variable. */
 export function evaluateStageReceiverGuard(
   receiver: Partial<StageSignalReceiver>,
   evaluateCondition: ConditionJudge,

@@ -17,7 +17,7 @@ import {
 } from './conditions.ts';
 import { dispatchContinuousMotionStream, type TakeoverHandler } from './streams.ts';
 
-/** Receiver sources that answer exactly one signal of the host. Time and variable receivers answer no signal at all. */
+/** The built-in signal to which each of these receiver sources listens. Time and variable receivers listen to none. */
 const SIGNAL_OF_SOURCE: Partial<Record<StageListenSourceType, string>> = {
   countdown_start: STAGE_SYSTEM_SIGNALS.COUNTDOWN_START,
   countdown_tick: STAGE_SYSTEM_SIGNALS.COUNTDOWN_TICK,
@@ -138,7 +138,7 @@ export function dispatchStageMediaEvent({ event, onEmitSignal, onLog }: StageMed
   onEmitSignal(signal);
 }
 
-/** Whether the stage answers the end of the countdown itself, in place of the node's automatic jump. */
+/** Whether the stage handles the end of the countdown itself, in place of the node's automatic jump. */
 export function hasStageCountdownEndListener(stage: UniversalStageData | null | undefined): boolean {
   const listens = (receiver: StageSignalReceiver) =>
     receiver.listenSourceType === 'countdown_end' ||

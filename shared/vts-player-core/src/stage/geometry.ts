@@ -185,7 +185,7 @@ export interface StageEntityGeometry {
   pixelY: number;
   pixelW: number;
   pixelH: number;
-  /** The factor from pixels of the design size to pixels of the surface. */
+  /** The factor from the lengths of the entity's visual to pixels of the surface. */
   visualScale: number;
   scaledFontSize: number;
   scaledBorderRadius: number;

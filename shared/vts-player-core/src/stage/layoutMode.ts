@@ -19,7 +19,7 @@ export interface StageLayoutContext {
   isVisible?: ((entity: StageEntity) => boolean) | undefined;
 }
 
-/** The centre as an offset from the middle of the device box, as in a transform, and the size in pixels. */
+/** The centre, in fractions of the device box from its middle, and the size in pixels. */
 export interface StageLayoutPlacement {
   x: number;
   y: number;

@@ -72,13 +72,13 @@ export interface StageMedia {
   /** Seconds of the source media. */
   timeRange: { start: number; end: number; duration: number };
   startOffset: number;
-  /** Seconds that the background lasts; 0 for a still. */
+  /** Seconds; a guess for an interaction's own video, 0 for a still. */
   mediaDuration: number;
   /** The time at which the story left the previous scene. */
   handleTimestamp: number;
   /** The scene that leads into an interaction. */
   upstreamScene?: UpstreamScene | null;
-  /** Tells the author where the background comes from. */
+  /** Describes in words where the background comes from. */
   sourceDescription: string;
 }
 

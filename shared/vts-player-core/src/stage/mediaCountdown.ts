@@ -19,7 +19,7 @@ export abstract class StageRuntimeMediaCountdown {
     this.handleMedia('media_end');
   }
 
-  /** Whether the stage answers the countdown's end in place of the node's automatic jump. */
+  /** Whether the stage handles the countdown's end in place of the node's automatic jump. */
   hasCountdownEndReceiver(): boolean {
     return hasStageCountdownEndListener(this.stage);
   }

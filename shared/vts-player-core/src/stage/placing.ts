@@ -1,4 +1,4 @@
-/** Computes where a stored stage's entities lie on a surface, for the player and for the studio's monitor. */
+/** Computes where a stored stage's entities lie on a surface, for the player and the studio. */
 import type { InteractionLayout, StageEntity, UniversalStageData } from '#schema';
 import { roundTo } from './clamp.ts';
 import {

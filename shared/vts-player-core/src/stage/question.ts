@@ -1,4 +1,4 @@
-/** The question of an interaction: one look for the game and for the studio's monitor. */
+/** The question of an interaction: one look for the game and the studio. */
 import {
   computeAnchorStyle,
   DEFAULT_INTERACTION_LAYOUT,
@@ -9,8 +9,8 @@ import type { DrawingStyle } from './drawing.ts';
 import { resolveStageBaseDimensions } from './geometry.ts';
 
 /**
- * Converts a theme's lengths, which are pixels of the stage's design size, to CSS lengths. They are relative to the
- * nearest size container, which has to be as large as the device.
+ * Converts lengths in pixels of the stage's design size to CSS lengths. They are relative to the nearest size
+ * container, which has to be as large as the device.
  */
 export function themeLengths(stage: UniversalStageData) {
   const { baseW, baseH } = resolveStageBaseDimensions(stage);

@@ -110,7 +110,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     return this.lifecycle === 'running';
   }
 
-  /** Freezes time but not input, as when the player's transport stands still. */
+  /** Freezes time but not input, as when playback is paused. */
   setTransportPaused(paused: boolean): void {
     const hasChanged = paused !== this.transportPaused;
     this.transportPaused = paused;

@@ -67,7 +67,7 @@ export function getStageVariableSnapshot(
 }
 
 export interface StageVariableHandlers {
-  /** Called after a write. */
+  /** Called after a change. */
   onChanged: () => void;
   onLog?: LogHandler;
   /** A mutation wrote one of the story's variables. */

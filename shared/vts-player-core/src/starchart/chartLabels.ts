@@ -10,7 +10,7 @@ const LABEL_HEIGHT = 20;
 export const MAX_LABEL = 140;
 /** How far a label may move away from its line if there is no room on it. */
 const REACH = 2 * LABEL_HEIGHT;
-/** Where along its piece of the line a label may lie, as fractions, best first. */
+/** The places for a label, as fractions of a line segment's length, best first. */
 const PARTS = [0.5, 0.25, 0.75] as const;
 
 export function labelOf({ id, label }: ChartEdge, presentation: StarChartPresentation): string {

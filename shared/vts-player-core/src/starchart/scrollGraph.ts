@@ -10,7 +10,7 @@ export interface ScrollGraphInput {
   /** Where the story should start, if that node is shown. */
   rootId: string | undefined;
   inView: (id: string) => boolean;
-  /** The node that stands for this one; folded nodes are not part of the model. */
+  /** Returns the node that stands for a folded one. Folded nodes are not part of the model. */
   rep: (id: string) => string;
   /** The author's order, smaller first. */
   orderIndexOf: (id: string) => number;
@@ -35,7 +35,7 @@ export interface ScrollGraphModel {
   mergeChildrenByParent: Map<string, string[]>;
   feedersOf: Map<string, readonly string[]>;
   isMerge: (id: string) => boolean;
-  /** Targets over links that were not cut. */
+  /** Targets of the links that were not cut. */
   forwardOf: (id: string) => readonly string[];
 }
 

@@ -10,7 +10,7 @@ export interface BillingKeyNeed {
   reasons: BillingKeyReason[];
 }
 
-/** Whether a packaged work would recognise speech, which is billed against a key chosen when packaging. */
+/** Whether a packaged work would recognise typed or spoken answers, which is billed to a key chosen when packaging. */
 export function inspectBillingKeyNeed(
   snapshot?: Pick<PloqSnapshot, 'officialExtensions' | 'runtimeExtensions'>,
 ): BillingKeyNeed {
@@ -18,7 +18,7 @@ export function inspectBillingKeyNeed(
   const bindings = voice && voice.enabled !== false ? voice.bindings : [];
   const nodeIds = bindings.flatMap(({ enabled, nodeId }) => (enabled !== false && nodeId ? [nodeId] : []));
   const extensionIds = (snapshot?.runtimeExtensions ?? [])
-    // Works written elsewhere may name abilities that this version's records don't list.
+    // Works written elsewhere may name capabilities that this version doesn't list.
     .filter(({ enabled, capabilities }) => enabled !== false && (capabilities as string[]).includes('voice.transcribe'))
     .map(({ id }) => id);
 

@@ -1,4 +1,4 @@
-/** Repairs entities of the default loading screen of older versions. Conditions that the author has changed stay. */
+/** Repairs entities of the default loading screen. Conditions that the author has changed stay. */
 type RawRecord = Record<string, unknown>;
 
 /** Returns a repaired copy, or the same object if there is nothing to repair. */

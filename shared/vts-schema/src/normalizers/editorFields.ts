@@ -2,7 +2,7 @@
 const EDITOR_ONLY_KEYS: ReadonlySet<string> = new Set(['isLocked', 'editorHidden']);
 const BACKUP_KEYS: ReadonlySet<string> = new Set(['freeTransform', 'freeAnchor']);
 
-/** Makes a deep copy without these keys, at any depth. */
+/** Copies a value without the given keys, at any depth. */
 function stripWith<T>(value: T, keys: ReadonlySet<string>): T;
 function stripWith(value: unknown, keys: ReadonlySet<string>): unknown {
   if (Array.isArray(value)) return value.map((member) => stripWith(member, keys));

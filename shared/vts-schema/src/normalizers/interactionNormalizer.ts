@@ -1,4 +1,4 @@
-/** Converts a stored interaction node of any version. Legacy options become outputs and buttons on its stage. */
+/** Converts a stored interaction node of any version. Legacy options become outputs and stickers on its stage. */
 import type { StageEntity } from '../ploq/stage.ts';
 import {
   healConsequences,

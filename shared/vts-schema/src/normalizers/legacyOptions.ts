@@ -1,4 +1,4 @@
-/** Moves the options of older interaction nodes onto the node's stage, as outputs and the buttons that fire them. */
+/** Moves the options of older interaction nodes onto the node's stage, as outputs and the stickers that fire them. */
 import { type InteractionLayout, readInteractionLayout, resolveInteractionLayout } from '../ploq/interaction-layout.ts';
 import {
   type AdvancedBranchCanvas,
@@ -177,7 +177,7 @@ function freeId({ entityIds }: StageInWork, wanted: string): string {
   return id;
 }
 
-/** Finds the box of a canvas's pieces: the device if it had its own picture or no background, else the background. */
+/** Anchors a canvas's pieces to the device if the canvas had a picture or no background, else to the background. */
 function anchorOf(canvas: AdvancedBranchCanvas, nodeVideoAssetId: unknown): StageAnchorMode {
   if (canvas.bgType === 'image' && canvas.bgImageAssetId) return 'device';
   const hasReference =

@@ -22,7 +22,7 @@ export type SalvageResult<T> =
 /** Issues that a newer version's value causes. The whole list element around it is removed, not only the value. */
 const ENUM_FAMILY_CODES: ReadonlySet<string> = new Set(['invalid_enum', 'invalid_literal', 'invalid_variant']);
 
-/** Detailed messages with the allowed values, for extension developers and AI callers, who write data themselves. */
+/** Detailed messages with the allowed values, for people and AI callers who write data themselves. */
 export const inChinese = { error: z.locales.zhCN().localeError };
 
 const PLAIN_REASONS: Partial<Record<string, string>> = {

@@ -20,7 +20,7 @@ import {
 } from '../ploq/stage.ts';
 import { healBootEntity } from './bootEntities.ts';
 
-/** A stored object whose members aren't checked yet. */
+/** An object whose members aren't checked yet. */
 export type RawRecord = Record<string, unknown>;
 
 /** Whether a value is an object. Lists count too, with positions as keys. */

@@ -15,7 +15,7 @@ import type { PloqCondition, PloqVariableEffect } from '../ploq/stage-behaviour.
 import { type PloqTheme, resolveActiveTheme } from '../ploq/theme.ts';
 import { normalizeInteractionExits } from '../stage-branches.ts';
 
-/** Builds the package's node. Gives undefined for an interaction without exits, since viewers couldn't leave it. */
+/** Builds the package's node. Returns undefined for an interaction without exits: viewers couldn't leave it. */
 export function buildInteractionNode(
   interaction: PloqInteraction,
   connections: readonly PloqConnection[],
@@ -52,7 +52,7 @@ export function buildInteractionNode(
     }),
     inheritTheme,
     inheritThemeBgm,
-    // These are asset ids. The player looks up their addresses.
+    // Media are named by asset id. The player looks up their addresses.
     ...(videoAssetId && { video: { src: videoAssetId, loop: true }, videoVolume }),
     ...(music?.audioAssetId && {
       bgm: { audioId: music.audioAssetId, loop: music.loop ?? true, volume: music.volume ?? 100 },

@@ -89,7 +89,7 @@ type ConnectionsBySource = ReadonlyMap<string, readonly PloqConnection[]>;
 
 interface ChapterConnections {
   bySource: ConnectionsBySource;
-  /** False if a connection starts at a node of another chapter, as in some works edited by hand. */
+  /** False if a connection starts at a node of another chapter. */
   areOwn: boolean;
 }
 

@@ -43,7 +43,6 @@ export type CinematicFx = z.infer<typeof CinematicFxSchema>;
 
 export const SceneCinematicFxSchema = CinematicFxSchema.pick({ enter: true, exit: true });
 
-/** An object without effects, for nodes that have none. */
 export const EMPTY_CINEMATIC_FX: CinematicFx = Object.freeze({});
 
 export function isCinematicClipActive(clip?: CinematicClip | null): clip is CinematicClip {

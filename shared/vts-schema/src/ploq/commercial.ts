@@ -1,4 +1,4 @@
-/** What an author sells: chapters and exits. Unknown keys are errors here, since a price must not apply in part. */
+/** What an author sells: chapters and exits. */
 import { z } from 'zod';
 
 export const StableIdSchema = z
@@ -67,7 +67,7 @@ export const PloqCommercialPolicySchema = z.discriminatedUnion('mode', [
 export type PloqCommercialPolicy = z.infer<typeof PloqCommercialPolicySchema>;
 
 export const PloqCommercialDefaultsSchema = z.strictObject({
-  /** The number of free chapters, counted from the first. */
+  /** How many chapters are free by default, counted from the first. */
   freeChapterCount: z.int().min(0),
   policy: PloqCommercialPolicySchema.refine(({ mode }) => mode !== 'inherit', {
     error: 'Work defaults cannot inherit',
@@ -83,7 +83,7 @@ export const PloqCommercialPointSchema = z.strictObject({
   entitlementKey: StableIdSchema,
   scope: PloqEntitlementScopeSchema,
   policy: PloqCommercialPolicySchema,
-  /** No longer used, but still stored for older clients. */
+  /** Has no effect. Kept so that older works stay unchanged. */
   overridableFields: z.array(PloqCommercialOverrideFieldSchema).default([]),
 });
 export type PloqCommercialPoint = z.infer<typeof PloqCommercialPointSchema>;

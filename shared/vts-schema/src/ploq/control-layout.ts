@@ -129,7 +129,7 @@ function mountedViewIds(extension: Extension): Set<string> {
   return new Set(extension.bindings.flatMap(({ enabled, viewId }) => (enabled && viewId ? [viewId] : [])));
 }
 
-/** Lists the mounted HUD buttons, sorted by the `order` of their views. Buttons without one come last. */
+/** Lists the mounted HUD buttons, sorted by the `order` of their views. Buttons without an `order` come last. */
 function legacyHudEntries(extensions: readonly Extension[]): { id: string; rank: number }[] {
   const entries = extensions.flatMap((extension) => {
     const mounted = mountedViewIds(extension);

@@ -33,7 +33,7 @@ export function validateConfigSchema(value: unknown): ConfigSchema {
   });
 }
 
-/** Schemas by view id. If this exists, views without a schema have no configuration. */
+/** Schemas by view id. If an extension has this map, views missing from it have no configuration. */
 export type ViewConfigSchemas = Record<string, ConfigSchema>;
 
 export function validateViewConfigSchemas(value: unknown): ViewConfigSchemas {
@@ -181,7 +181,7 @@ function readOptionalFlag(value: unknown, path: string): boolean | undefined {
   return value;
 }
 
-/** Gives the schema as the work stores it, without fields that exist only in the inspector. */
+/** Returns the schema as the work stores it, without fields that exist only in the inspector. */
 export function persistedConfigSchema(schema: ConfigSchema): ConfigSchema {
   return Object.fromEntries(
     Object.entries(schema).filter(([, field]) => field.type !== 'host' || field.host.persist !== false),

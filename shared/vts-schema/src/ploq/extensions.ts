@@ -28,7 +28,7 @@ const OFFICIAL_EXTENSION_ID_RE = /^ext\.[a-z0-9][a-z0-9-]*\.[a-z0-9][a-z0-9-]*$/
 /** An extension built into the player. The work stores how it is used, but not its code. */
 export const PloqOfficialExtensionSchema = z.object({
   id: z.string().regex(OFFICIAL_EXTENSION_ID_RE, '官方扩展 id 必须形如 ext.<publisher>.<name>（小写 + 连字符）'),
-  /** The catalog version that the work was made with. */
+  /** The version of the extension that the work was made with. */
   version: requiredText,
   enabled: z.boolean().default(true),
   bindings: z.array(PloqExtensionBindingSchema).default([]),
@@ -94,7 +94,7 @@ const PloqExtensionViewSchema = z.object({
   interactionPresentation: z.enum(['fullscreen', 'inline']).optional(),
   /** "hud" overlays lie below the pop-ups, "fullscreen" ones above. */
   overlayLayer: z.enum(['hud', 'fullscreen']).optional(),
-  /** The interaction node that the view belongs to while no binding names one. */
+  /** The studio checks this node where the binding of an interaction view names none. Players ignore it. */
   interactionId: z.string().optional(),
   /** Sorts newly mounted HUD buttons, smaller numbers first. */
   order: z.number().optional(),
@@ -102,7 +102,7 @@ const PloqExtensionViewSchema = z.object({
 });
 export type PloqExtensionView = z.infer<typeof PloqExtensionViewSchema>;
 
-/** The extension's source files, stored so that the studio can restore a lost source folder. */
+/** The extension's source files, from which the studio can restore a lost source folder. */
 const PloqExtensionSourceSchema = z.object({
   kind: z.literal('ordinary').default('ordinary'),
   channel: z.enum(['agent', 'dev', 'installed']),
@@ -115,7 +115,7 @@ const PloqExtensionSourceSchema = z.object({
   digest: sha256Digest,
 });
 
-/** The fields that a runtime extension's record copies from its manifest. */
+/** Fields that a runtime extension's record and its manifest share. */
 const declarations = {
   /** For each media file of the extension, the asset in the work's pool that holds it. */
   assets: textMap.default({}),
@@ -136,7 +136,7 @@ const RuntimeExtensionMembersSchema = z.object({
   /** SHA-256 of the compact JSON text of {code, css}. */
   digest: sha256Digest,
   ...declarations,
-  /** Settings of views that are not mounted yet; mounting copies them into the binding. */
+  /** Settings by view id, with which new mounts start. */
   viewConfigs: freeMap(settings).default({}),
   trust: z.literal('unknown').default('unknown'),
   capabilities: z.array(PloqExtensionCapabilitySchema).default([]),

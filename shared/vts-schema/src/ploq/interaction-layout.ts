@@ -1,4 +1,4 @@
-/** Look and layout of an interaction node's classic overlay, with prompt, option buttons and countdown bar. */
+/** Look and layout of an interaction's prompt, option buttons and countdown bar. */
 import { z } from 'zod';
 import { isPlainObject, salvageParse } from '../normalizers/schemaSalvage.ts';
 import { clampedNumber } from './reading.ts';
@@ -41,7 +41,7 @@ const AT_TOP: InteractionAnchor = { originLine: 0, expandDirection: 'downward', 
 const AT_CENTER: InteractionAnchor = { originLine: 50, expandDirection: 'center-out', offset: 0, align: 'center' };
 const AT_BOTTOM: InteractionAnchor = { originLine: 100, expandDirection: 'upward', offset: 0, align: 'center' };
 
-/** Sizes are logical pixels of the stage's design size; an empty asset id means none. */
+/** Sizes are in pixels. Asset ids may be empty. */
 export const InteractionLayoutSchema = z.object({
   showTitle: z.boolean().default(true),
   /** Replaced by `titleAnchor`. */
@@ -53,11 +53,11 @@ export const InteractionLayoutSchema = z.object({
   /** Replaced by `optionsAnchor`. */
   optionsPosition: InteractionOptionsPositionSchema.optional(),
   optionsAnchor: InteractionAnchorSchema.default(AT_BOTTOM),
-  /** The most buttons in a row; 0 puts all of them in one. */
+  /** The most buttons in a row; 0 means no limit. */
   optionsPerRow: clampedNumber(0, 8, { int: true }).default(1),
-  /** "px": buttons take the theme's `optionWidth`. "percent": the buttons of a row share the width. */
+  /** "px": buttons are `optionWidth` wide, or wider for long texts. "percent": the buttons of a row share the width. */
   optionsSizing: InteractionOptionsSizingSchema.default('px'),
-  /** Caps the width of "percent" buttons; 0 is no cap. */
+  /** Caps the width that "percent" or a long text gives a button; 0 is no cap. */
   optionMaxWidth: clampedNumber(0, 2000).default(0),
   /** Kept for older works, but not used. */
   optionsJustify: InteractionOptionsJustifySchema.default('center'),
@@ -157,7 +157,7 @@ export interface OptionLayoutChoice {
   layoutOverride?: InteractionLayoutOverride | undefined;
 }
 
-/** Finds the layout in effect for one option of an interaction node. */
+/** Completes a layout with the defaults, and with an option's own fields unless it inherits. */
 export function resolveInteractionLayout(
   parent?: Partial<InteractionLayout> | null,
   option?: OptionLayoutChoice | null,
@@ -222,7 +222,7 @@ export function normalizeInteractionLayout(raw: unknown): Record<string, unknown
   return layout;
 }
 
-/** Parses a layout. Damaged fields get their defaults. Gives undefined if there is no layout at all. */
+/** Parses a layout. Damaged fields get their defaults. Returns undefined if there is no layout at all. */
 export function readInteractionLayout(raw: unknown): InteractionLayout | undefined {
   const reading = salvageParse(InteractionLayoutSchema, raw);
   return reading.success ? reading.data : undefined;

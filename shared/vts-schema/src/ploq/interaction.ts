@@ -39,7 +39,7 @@ export const PloqInteractionSchema = z.object({
   /** Used by older versions only. */
   layout: InteractionLayoutSchema.prefault({}),
   fx: CinematicFxSchema.optional(),
-  /** Data that extensions keep on this node, by extension id. */
+  /** Data of extensions, by extension id. */
   ext: freeMap(z.unknown()).default({}),
   stage: UniversalStageDataSchema.optional(),
   /** Stages that the author restyled for one plugin, by plugin id. */

@@ -45,7 +45,7 @@ const AdvancedBranchCanvasSchema = z.object({
   bgType: z.enum(['image', 'video']).default('image'),
   bgImageAssetId: z.string().default(''),
   bgVideoAssetId: z.string().default(''),
-  /** Width over height of the reference background; 0 for none. */
+  /** Width over height of the reference background; 0 if unknown. */
   bgNaturalRatio: z.number().default(0),
   /** What positions are relative to: the device box ("container") or the visible background ("image"). */
   coordinateMode: z.enum(['container', 'image']).default('container'),
@@ -65,7 +65,7 @@ export const StandardPloqOptionSchema = z.object({
   id: z.string(),
   text: z.string(),
   ...consequences,
-  /** If false, the fields of `layoutOverride` replace those of the node's layout. */
+  /** If false, the fields of `layoutOverride` replace those of the inherited layout. */
   inheritLayout: z.boolean().default(true),
   layoutOverride: InteractionLayoutOverrideSchema.default({}),
 });

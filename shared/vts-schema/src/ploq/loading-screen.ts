@@ -17,7 +17,7 @@ export const PloqLoadingScreenSchema = z.object({
       fit: z.enum(['cover', 'contain', 'fill']).default('cover'),
     })
     .optional(),
-  /** Written by older versions only; opening a work gives the screen the theme's look for good. */
+  /** Set by older versions only. Opening such a work copies the theme's look into the screen. */
   inheritTheme: z.boolean().optional(),
 });
 export type PloqLoadingScreen = z.infer<typeof PloqLoadingScreenSchema>;
@@ -37,7 +37,7 @@ export interface BootState {
   isPermissionRequesting?: boolean | undefined;
   isStartRequesting?: boolean | undefined;
   completed?: boolean | undefined;
-  /** Offers a retry without an error, for example when loading stalls. */
+  /** Offers a retry without an error. */
   canRetry?: boolean | undefined;
   loadingVideoUrl?: string | undefined;
   coverUrl?: string | undefined;

@@ -41,7 +41,7 @@ const PloqBibleEntrySchema = z.object({
 const PloqMetaSchema = z.object({
   schemaVersion: z.string(),
   kind: z.literal('kestrin-interactive-play-snapshot'),
-  /** Also the work's storage key on the server. */
+  /** Also the key of the viewers' saves. */
   bundleId: z.string().regex(/^[A-Za-z0-9_-]{1,128}$/, 'bundleId 只能包含字母、数字、下划线和连字符（1-128 位）'),
   createdAt: z.string(),
   generator: z.string().optional(),
@@ -54,7 +54,7 @@ const PloqMetaSchema = z.object({
   screenOrientation: PloqScreenOrientationSchema.default('portrait'),
   longPressSpeed: PloqLongPressSpeedSchema,
   permissions: z.array(z.string()).default([]),
-  /** No longer used: a scene gets a progress bar once seen to its end. Kept for older players. */
+  /** No longer used. Kept for compatibility. */
   showProgressBar: z.boolean().default(true),
   gameCoverAssetId: z.string().default(''),
   gameVideoAssetId: z.string().default(''),
@@ -71,7 +71,7 @@ export type PloqEntryRef = z.infer<typeof PloqEntryRef>;
 
 const PloqChapterRefSchema = z.object({
   index: z.number(),
-  /** The `unitId` of the chapter, which links the two even after chapters are reordered. */
+  /** The `unitId` of the chapter. */
   unitId: z.string(),
   label: z.string(),
   title: z.string(),
@@ -92,7 +92,7 @@ export const PloqMainSchema = z.object({
   resources: PloqEntryRef.optional(),
   runtimeExtensions: PloqEntryRef.extend({ path: z.literal(PLOQ_RUNTIME_EXTENSIONS_PATH) }).optional(),
   officialExtensions: PloqEntryRef.extend({ path: z.literal(PLOQ_OFFICIAL_EXTENSIONS_PATH) }).optional(),
-  /** The first theme of each node type is the base theme. */
+  /** Of each node type, the first theme applies while none is marked active. */
   themes: z.array(PloqThemeSchema).default(createDefaultThemes),
   /** System permissions that the work needs, such as "record" for the microphone. */
   permissions: z.array(z.string()).default([]),
@@ -116,6 +116,6 @@ export interface PloqSnapshot {
   resources?: PloqResources;
   runtimeExtensions?: PloqRuntimeExtension[];
   officialExtensions?: PloqOfficialExtension[];
-  /** The official extensions' result variables, by extension and view. Attached for the normalizer, never stored. */
+  /** The official extensions' result variables, by extension and view. Never stored. */
   officialViewResultVariables?: Record<string, ViewResultVariables>;
 }

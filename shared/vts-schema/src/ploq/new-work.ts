@@ -35,7 +35,7 @@ const OPENING = { chapter: '第一章 序章', scene: '开场', slugline: '故�
 interface NewWork {
   bundleId?: string | undefined;
   title?: string | undefined;
-  /** Names for the first chapter, its scene and the exit of that scene. */
+  /** Texts for the first chapter, its scene and the exit of that scene. */
   opening?: typeof OPENING;
 }
 

@@ -3,9 +3,9 @@
  *
  * - `.default(value)` and `.prefault({})` apply only if a key is absent. `.prefault` runs its value through the schema,
  *   so a sub-record gets all its own defaults.
- * - Null and other wrong values are issues. Loading removes such keys with a warning, and then the default applies. So
- *   don't hide a bad value behind `.catch()`.
- * - `clampedNumber` moves a number into its range; `z.number()` takes only what is valid as stored.
+ * - Null and values of a wrong type are issues. Loading removes such keys with a warning, and then the default applies.
+ *   So don't hide a bad value behind `.catch()`.
+ * - `clampedNumber` moves a number into its range; `z.number()` keeps it as stored.
  */
 import { z } from 'zod';
 

@@ -59,7 +59,7 @@ function emptyRoot(name: string): PloqAssetFolder {
 /** The prefix of references to files in the project folder. The file's path follows. */
 export const GAME_ASSET_PREFIX = 'game-asset://local/';
 
-/** Matches the names of the fields that hold an asset reference. */
+/** Matches names of fields that hold an asset reference. */
 export const ASSET_REFERENCE = /(?:assetid|optionbackgroundimage|optionborderimage|optionclicksound)$/i;
 
 /** Turns a project-relative path into an address that the page can load, or into an empty text if it can't. */
@@ -80,7 +80,7 @@ export function logicalAssetPath(reference: string): string {
   return reference.startsWith(GAME_ASSET_PREFIX) ? reference.slice(GAME_ASSET_PREFIX.length) : reference;
 }
 
-/** The address of an asset in the pool. Without a resolver, a project-local address is left to be resolved later. */
+/** The address of an asset in the pool. Without a resolver, project-local references are returned unchanged. */
 export function poolEntryUrl(url: string, ossKey: string): string {
   if (localPathResolver && url.startsWith(GAME_ASSET_PREFIX)) return resolveLocalPath(logicalAssetPath(url));
   return url || ossKey;

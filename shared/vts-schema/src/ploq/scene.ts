@@ -17,7 +17,7 @@ export const PloqHandleSchema = z.object({
   /** Seconds into the scene video. */
   timestamp: z.number(),
   label: z.string(),
-  /** If above 0, this many seconds of video from `timestamp` on are repeated while the next interaction waits. */
+  /** If above 0, this many seconds of video from `timestamp` on repeat behind an interaction without its own video. */
   loopDuration: clampedNumber(0).default(0),
   /** Percent of the scene's own volume; silent by default, which hides the click at the loop point. */
   loopVolume: clampedNumber(0, 100, { int: true }).default(0),
@@ -57,7 +57,7 @@ export const PloqSceneSchema = z.object({
   inheritEndingTheme: z.boolean().default(true),
   endingTheme: EndingThemeSchema.optional(),
   endingStage: ThemeEndingStagesSchema.optional(),
-  /** Data that extensions keep on this node, by extension id. */
+  /** Data of extensions, by extension id. */
   ext: freeMap(z.unknown()).optional(),
 });
 export type PloqScene = z.infer<typeof PloqSceneSchema>;

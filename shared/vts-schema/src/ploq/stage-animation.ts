@@ -114,7 +114,7 @@ export const DEFAULT_STAGE_POLYGON_POINTS: readonly Readonly<StagePolygonPoint>[
   { id: 'pt_4', name: '左下', x: 0, y: 1 },
 ];
 
-/** The polygon's shape at a moment of the stage's media. Between two keyframes the shape is interpolated linearly. */
+/** The polygon's shape at a time of the stage. Between two visible keyframes the shape is interpolated. */
 const PolygonKeyframeSchema = z.object({
   time: seconds().default(0),
   visible: z.boolean().default(true),

@@ -12,7 +12,7 @@ import {
 } from './stage-animation.ts';
 import { STAGE_ANIMATION_PRESETS, StageExitAnimationPresetSchema, stageAnimationParamFields } from './stage-motion.ts';
 
-/** The host's signals. COUNTDOWN_PROGRESS is a continuous stream from 1 to 0. */
+/** The built-in signals of stage, media and countdown. COUNTDOWN_PROGRESS is a continuous stream from 1 to 0. */
 export const STAGE_SYSTEM_SIGNALS = {
   COUNTDOWN_START: 'SYS:COUNTDOWN_START',
   COUNTDOWN_TICK: 'SYS:COUNTDOWN_TICK',

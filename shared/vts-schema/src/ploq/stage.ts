@@ -80,7 +80,7 @@ export type StageCanvasPresetRatio = z.infer<typeof StageCanvasPresetRatioSchema
 
 export const StageCanvasConfigSchema = z.object({
   aspectRatio: StageCanvasPresetRatioSchema.default('16:9'),
-  /** The canvas's rotation in degrees, which its transform has too. */
+  /** In degrees. The rotation of the canvas's transform takes precedence. */
   orientation: z.enum(['0', '90', '180', '270']).default('0'),
 });
 
@@ -175,9 +175,9 @@ export const StageEntitySchema = z.object({
   freeAnchor: z
     .object({ anchorMode: StageAnchorModeSchema, anchorCanvasId: z.string().optional(), referenceRatio })
     .optional(),
-  /** Id of the entity whose row of the editor's timeline this one shares. */
+  /** Id of the entity with which this entity shares a row of the editor's timeline. */
   timelineTrackId: z.string().nullable().optional(),
-  /** If true, clicks and touches go to the entities below, as for decoration. */
+  /** If true, clicks and touches go to the entities below. */
   ignoreEvents: z.boolean().default(false),
   defaultVisibility: z.enum(['visible', 'hidden', 'variable_match']).default('visible'),
   visibilityCondition: StageVariableConditionSchema.optional(),
@@ -212,7 +212,7 @@ export const UniversalStageDataSchema = z.object({
   orientation: z.enum(['landscape', 'portrait']).optional(),
   baseWidth: z.number().optional(),
   baseHeight: z.number().optional(),
-  /** Width divided by height of the background, stored so that it's known before the media loads. 0 means none. */
+  /** Width divided by height of the background, stored so that it's known before the media loads; 0 if unknown. */
   bgNaturalRatio: z.number().default(0),
 });
 export type UniversalStageData = z.infer<typeof UniversalStageDataSchema>;

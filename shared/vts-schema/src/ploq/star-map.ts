@@ -40,13 +40,13 @@ const StarChartLaneSchema = z.object({
   size: z.number(),
 });
 
-/** The author's free layout of the chart. */
+/** How the chart is laid out. */
 const StarChartPresentationSchema = z.object({
   customLayoutEnabled: z.boolean().default(false),
   showEdgeLabels: z.boolean().default(true),
   /** The distance between the centres of neighbouring interaction dots. */
   beadGap: z.number().min(12).max(160).default(40),
-  /** The distance between neighbours in one row. */
+  /** The distance between neighbours in one row, unless both are dots. */
   columnGap: z.number().min(0).max(200).default(24),
   rowGap: z.number().min(0).max(200).default(46),
   orientation: OrientationSchema.default('horizontal'),
@@ -104,7 +104,7 @@ const RawPloqButtonConfigSchema = z.object({
   lockedLabel: z.string().default(''),
   lockedOverlayColor: z.string().default('rgba(0,0,0,0.4)'),
   lockedFilterGrayscale: clampedNumber(0, 1).default(0),
-  /** If true, locked scenes and their lines are left out and the gaps closed. Else they show as veiled silhouettes. */
+  /** If true, locked nodes and unexplored lines are left out, and the gaps closed. */
   lockedHidden: z.boolean().default(true),
   lockedChapterHidden: z.boolean().default(true),
 
@@ -148,7 +148,7 @@ const RawPloqButtonConfigSchema = z.object({
   presentation: StarChartPresentationSchema.prefault({}),
 });
 
-/** The star map: its entry button and, in spite of the name, the look of the whole chart. Sizes are in pixels. */
+/** The star map: its button and, in spite of the name, the look of chart and chapter list. Sizes are in pixels. */
 export const PloqButtonConfigSchema = z.preprocess<unknown, typeof RawPloqButtonConfigSchema, StoredButtonConfig>(
   migrateDirection,
   RawPloqButtonConfigSchema,

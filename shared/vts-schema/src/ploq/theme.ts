@@ -100,7 +100,7 @@ export function buttonVisualFromOptionLayout(parent: Layout, option: OptionLayou
 
 export type ButtonSize = Pick<StageTransform, 'w' | 'h' | 'lockAspectRatio' | 'fixedSize'>;
 
-/** The short side of the design size. A button's width and height are both fractions of it. */
+/** A button's width and height are stored as fractions of this length. */
 const REFERENCE_PIXELS = 1080;
 
 export function buttonSizeFromLayout(layout?: Layout): ButtonSize {

@@ -3,7 +3,7 @@ import { compareReleaseVersions, isReleaseVersion } from './versions.ts';
 
 export type Platform = 'win' | 'mac';
 
-/** An installer on offer. */
+/** An available installer. */
 export interface Release {
   version: string;
   downloadUrl: string;
@@ -34,7 +34,7 @@ export interface ReleaseSource {
 const CHECK_TIMEOUT_MS = { manifest: 5000, backend: 8000 };
 const NOTES_TIMEOUT_MS = { manifest: 4000, backend: 6000 };
 
-/** Null if nothing is newer. Asks the backend, with the user's token, only if the storage has no list. */
+/** Null if nothing is newer. Asks the backend, with the user's token, only if the storage's list can't be read. */
 export async function findNewerRelease(source: ReleaseSource, token: () => Promise<string>): Promise<Release | null> {
   const items = await fetchOssManifest(source.ossBase, CHECK_TIMEOUT_MS.manifest);
   return items ? newestOf(items, source) : askBackend(source, await token());

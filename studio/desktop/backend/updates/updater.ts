@@ -19,7 +19,7 @@ export interface UpdaterSettings {
   downloadFolder?: string;
 }
 
-/** Finds newer installers, downloads them and has the system open them. Pages follow the one `status`. */
+/** Finds newer installers, downloads them and has the system open them. All pages show the same `status`. */
 export class Updater {
   #status: UpdateStatus = { phase: 'idle' };
   #latestUpdate: Release | null = null;
@@ -46,7 +46,7 @@ export class Updater {
     return { ossBase, apiBase, platform: process.platform === 'darwin' ? 'mac' : 'win', version: runtime.app.version };
   }
 
-  /** Looks for an update. Screens do this whenever they open, so a running or finished download is kept. */
+  /** Looks for an update. Pages often do this unasked, so a running or finished download is kept. */
   async checkLatestUpdate(): Promise<UpdateStatus> {
     if (this.#isDownloading) return this.#status;
     this.#setStatus({ phase: 'checking' });

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { gitOptions, SandboxCommandError } from '../../bridge/commandRules.ts';
 import { findOnSearchPath } from '../../pipeline/installation.ts';
 
-/** The allowed settings: those that git and common tools write themselves, and those for storing or displaying. */
+/** The settings that a folder may have when git runs there. */
 // prettier-ignore
 const MAY_STAY = new RegExp(`^(?:${[
   'core\\.(?:repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|worktree|autocrlf|eol|safecrlf|quotepath|longpaths|sparsecheckout|sparsecheckoutcone|untrackedcache|fsmonitor|hookspath|commitgraph|multipackindex|abbrev|whitespace)',

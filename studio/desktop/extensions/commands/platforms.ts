@@ -1,4 +1,4 @@
-// What a command needs on each system: its environment, the Windows interpreter's line, the macOS sandbox's profile.
+// What a command needs on each system: its environment, the Windows command line, the macOS sandbox's profile.
 import { SandboxCommandError } from '../../bridge/commandRules.ts';
 
 const POSIX_ENV_KEYS = ['PATH', 'HOME', 'USER', 'LANG', 'TMPDIR'];
@@ -28,7 +28,7 @@ export function buildSandboxEnv(platform: NodeJS.Platform, source: NodeJS.Proces
 /** Programs that are scripts on Windows, so only the command interpreter can start them. */
 export const WINDOWS_CMD_SHIM_PROGRAMS = new Set(['npm', 'npx', 'pnpm', 'yarn', 'tsc', 'vitest', 'eslint', 'prettier']);
 
-/** Builds the command interpreter's line. `script` is the path of the program, and replaces the first of `argv`. */
+/** Builds the command line for `cmd.exe`. `script` is the path of the program, and replaces the first of `argv`. */
 export function buildWindowsCmdLine(script: string, argv: readonly string[]): string {
   const words = argv.map((arg, index) => {
     if (!/^[\p{L}\p{N} _@:/\\.,=+#~[\]{}*?-]+$/u.test(arg)) {

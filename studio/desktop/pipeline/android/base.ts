@@ -50,7 +50,7 @@ export async function checkAndroidBaseTemplateStatus(
   return { available: false };
 }
 
-/** Answers the export dialog. A studio that runs from its sources builds missing or outdated bases first. */
+/** Tells the export dialog about the base. A studio run from its sources builds missing or outdated bases first. */
 export async function inspectAndroidBase(app: Installation, variant?: AndroidBaseVariant): Promise<AndroidBaseStatus> {
   await buildHostProgram(app, 'templates').catch((error: unknown) => console.warn('[androidBase]', messageOf(error)));
   return checkAndroidBaseTemplateStatus(app, variant);

@@ -1,4 +1,4 @@
-// Runs Android's own tools, if the machine has them, to align and check a package. Packages are complete without them.
+// Runs Android's own tools, if it finds them, to align and check a package. Packages are complete without them.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { findOnSearchPath, findResource, type Installation, runProgram } from '../installation.ts';

@@ -47,7 +47,7 @@ async function readHostManifest(folder: string): Promise<HostManifest | null> {
   return typeof version === 'string' ? { ...manifest, version } : null;
 }
 
-/** Answers the export dialog. A studio that runs from its sources builds a missing or outdated host first. */
+/** Tells the export dialog about the host. A studio run from its sources builds a missing or outdated host first. */
 export async function inspectPlayerHost(app: Installation, platform: DesktopPlatform): Promise<PlayerHostStatus> {
   const name = hostFolderName(platform);
   await buildHostProgram(app, name).catch((error: unknown) => console.warn('[playerHost]', messageOf(error)));

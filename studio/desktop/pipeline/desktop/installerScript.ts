@@ -21,12 +21,12 @@ const safeNsisName = (name: string): string => name.replace(/[\r\n"$]/g, '').tri
 const unexpanded = (text: string): string => text.replace(/[\r\n]/g, ' ').replace(/\$(?=[{%\\(])/g, '${U+24}');
 /** Quotes a path of this machine, which makensis reads. */
 const sourcePath = (path: string): string => `"${unexpanded(path).replaceAll('"', '$\\"')}"`;
-/** Escapes a text inside one that the installer evaluates when it runs. */
+/** Escapes a text for a string that the installer evaluates when it runs. */
 const literal = (text: string): string => unexpanded(text.replaceAll('$', '$$$$')).replaceAll('"', '$\\"');
 
 const UNINSTALL_KEYS = 'Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall';
 
-/** The host stores saves in a folder of the same name. */
+/** The host stores saves in a folder named by this id. */
 const gameId = (workId: string): string => createHash('sha256').update(workId).digest('hex').slice(0, 16);
 const ownKey = (workId: string): string => `"Software\\Vantoro Games\\${gameId(workId)}"`;
 
@@ -98,7 +98,7 @@ Function removeVersionIn ; the folder on the stack
 FunctionEnd
 
 Section "Install"
-  ; Install into an empty folder, or over an older version of this game. Else add a subfolder.
+  ; Install into an empty folder, or over this game. Else add a subfolder.
   \${Do}
     \${DirState} "$INSTDIR" $0
     \${If} $0 != 1
@@ -122,7 +122,7 @@ Section "Install"
   File /r ${sourcePath(join(facts.appDir, '*.*'))}
   WriteUninstaller "$INSTDIR\\${uninstaller}"
 
-  ; Choose a free name for the shortcuts: another game may have the same title. A game deleted by hand keeps its name.
+  ; Choose a free name for the shortcuts: another game may have the same title. A game deleted by hand keeps that name.
   ReadRegStr $1 HKCU ${key} "Shortcut"
   \${If} $1 == ""
     StrCpy $0 1
@@ -181,7 +181,7 @@ function foldersOf(files: string[]): string[] {
 /**
  * Finds and removes a version that an earlier studio has installed. Earlier studios named folder and keys after the
  * title, and their uninstaller deletes the whole folder. The game is recognised by the work's id in its data, and the
- * new version goes into the same folder.
+ * new version goes into the same folder. If another folder is chosen, the older version stays.
  */
 function olderVersion(workId: string): string {
   const field = '      "bundleId": ';

@@ -1,4 +1,4 @@
-// Makes a desktop application: a copy of the host with player and work inside, on Windows named after the work.
+// Makes a desktop application: a copy of the host with player and work inside.
 import { createHash } from 'node:crypto';
 import { cp, mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
@@ -327,7 +327,7 @@ class DesktopPackage {
     return { installerPath: withSlashes(outputPath) };
   }
 
-  /** Renames the last installer when no new one could be made; else it would pass for the new one. */
+  /** Renames the last installer of this name when no new one could be made; else it would pass for the new one. */
   async #setAside(installer: string): Promise<void> {
     if (!(await pathExists(installer))) return;
     const name = basename(installer).replace(/\.exe$/, '-old.exe');

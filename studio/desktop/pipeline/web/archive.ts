@@ -81,8 +81,7 @@ export async function packageProjectWebZip(
     const { workId } = await open();
     await validateWebExport(distDir);
     const files = await listShippedFiles(distDir, 'web');
-    // Archive and folder are written side by side. When one fails, the other is waited for, so that neither still
-    // writes.
+    // Archive and folder are written side by side. If one fails, the other is waited for before the clean-up.
     const writes = await Promise.allSettled([
       packFolder(distDir, stagedZip, signal, files, archiveMark(workId)),
       chosenFolder && copyFiles(distDir, files, staging, signal),

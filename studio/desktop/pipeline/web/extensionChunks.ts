@@ -1,4 +1,4 @@
-// The player is built with all official extensions; an export keeps those that its work uses, and loads them early.
+// The player is built with all official extensions; a website keeps those that its work uses, and loads them early.
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { WebShellOptions } from '../../bridge/records.ts';

@@ -1,4 +1,4 @@
-// Turns the work's data in `build/dist` into a website: the player, the launchers and the files for deploying it.
+// Turns the work's data in `build/dist` into a website by adding player, launchers and deployment files.
 import { chmod, copyFile, cp, mkdir, open, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { WebShellOptions, WebShellResult } from '../../bridge/records.ts';

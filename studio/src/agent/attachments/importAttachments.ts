@@ -1,4 +1,4 @@
-/** Copies the files that an author attaches into the project; the message then mentions the copies. */
+/** Copies attached files into the project; the message then mentions the copies. */
 import { translate } from '#studio/i18n/language.tsx';
 import { INNER_ENDING } from '#studio/core-api/mentions/scan.ts';
 import { blobToBase64 } from '#studio/platform/base64.ts';
@@ -38,7 +38,7 @@ function mentionTextForRelativePath(path: string): string {
   return `@${CODE_EXTS.includes(extension) ? 'code' : 'assets'}/${path}`;
 }
 
-/** Replaces what would end a mention early, such as "@" or an inner ".jpg", and dots that tools can't read in paths. */
+/** Replaces what would end a mention early, such as "@" or an inner ".jpg", and "..", which tools refuse in paths. */
 export const sanitizeAttachFileName = (name: string): string =>
   sanitizeItemName(
     name

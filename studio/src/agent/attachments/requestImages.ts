@@ -22,7 +22,7 @@ import type { LlmOptions } from '../models/request.ts';
 import { agentImageRefs } from './mentions.ts';
 
 const ENCODE_CACHE_MAX = 16;
-/** The least room that a large image must find in a request: shrunk further, it would show the model little. */
+/** The least room that a large image needs in a request: shrunk further, it would show the model little. */
 const READABLE_BYTES = 256 * 1024;
 const HISTORY_IMAGE_OMITTED_NOTE = '[历史截图超出单请求 8 张上限，此图已省略；如仍需查看请重新截图。]';
 /** The headings under which the studio adds context to a prompt. Images named under them aren't the author's choice. */
@@ -38,7 +38,7 @@ interface EncodedImage {
   bytes: number;
 }
 
-/** One image of one message on its way into the request. */
+/** An image of a message, while the request is prepared. */
 interface Slot {
   message: AgentChatMessage;
   url?: string;
@@ -59,7 +59,7 @@ const sha256Hex = async (bytes: Bytes) =>
 
 function slotsOf(message: AgentChatMessage): Slot[] {
   if (message.role !== 'user') return [];
-  // An image from a tool comes with a mention of its saved file. Only the image is sent, or it would be there twice.
+  // A tool's image may come with a mention of its saved file. The file is skipped, or the image would be sent twice.
   if (message.images?.length) return message.images.map(({ url }) => ({ message, url, isRequired: false }));
   const refs = agentImageRefs(message.content.split(ADDED_CONTEXT, 1)[0]!);
   return refs.map(({ relativePath: path }) => ({ message, path, isRequired: message.fromAuthor === true }));

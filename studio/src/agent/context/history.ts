@@ -31,9 +31,9 @@ const withinLimit = (message: AgentChatMessage): AgentChatMessage =>
 
 export class ContextManager {
   #messages: readonly AgentChatMessage[];
-  /** The tokens that the model counted in its last call; 0 when it did not say. */
+  /** The tokens that the model counted in its last call; 0 when it did not say, and after a compaction. */
   lastUsageTotal = 0;
-  /** The size of the tools' descriptions, which every request contains. */
+  /** The size of the tools' descriptions, which are sent with the history. */
   toolTokens = 0;
 
   constructor(messages: readonly AgentChatMessage[]) {

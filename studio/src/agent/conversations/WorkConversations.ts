@@ -156,7 +156,7 @@ export class WorkConversations {
     this.#changed();
   }
 
-  /** Deletes a conversation. The only one that is left is emptied instead. */
+  /** Deletes a conversation. The last conversation is emptied instead. */
   deleteSession(sessionId: string): void {
     if (!this.#find(sessionId)) return;
     if (this.#sessions.length === 1) return this.clearCurrentSession();
@@ -285,7 +285,7 @@ export class WorkConversations {
     return waiting;
   }
 
-  /** Reads the messages, and retries until it succeeds: another program may lock the file for a while. */
+  /** Reads the messages, and retries after a failure: another program may lock the file for a while. */
   async #readWhenFree(sessionId: string): Promise<AgentUiMessage[]> {
     for (let failures = 0; ; failures++) {
       try {

@@ -72,5 +72,5 @@ export const runningTasks = new Map<string, SessionTaskHandlers>();
 export const reverts = createQueue();
 export const revertsDone = (): Promise<void> => reverts(async () => {});
 
-/** True while a conversation is compacted by hand. No conversation in this window takes a message meanwhile. */
+/** True while a conversation is compacted by hand. No message can be sent in this window meanwhile. */
 export const agentCompactBusy = createSignalStore(false);

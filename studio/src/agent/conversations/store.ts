@@ -17,7 +17,7 @@ const notifications = createSignalStore(0);
 let isPausing = false;
 let isDue = false;
 
-/** Calls the listeners, then pauses by a timer: comparing times would draw every chunk whenever drawings are slow. */
+/** Calls the listeners, then pauses them for a moment, so that the panel isn't drawn at each streamed chunk. */
 function emitChange(): void {
   isDue = isPausing;
   if (isPausing) return;

@@ -132,7 +132,7 @@ export function historyForNewTask(messages: readonly AgentChatMessage[]): AgentC
   return history.at(-1)?.toolCalls?.length ? history.slice(0, -1) : history;
 }
 
-/** Builds a history from what the panel shows, for a conversation without a transcript: texts and names of steps. */
+/** Builds a history from what the panel shows, for a conversation without a transcript. */
 export const fallbackTranscriptFromUi = (messages: readonly AgentUiMessage[]): AgentChatMessage[] =>
   messages.flatMap((message) => {
     const { role, text, thinking } = message;

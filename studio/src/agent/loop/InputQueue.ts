@@ -5,7 +5,7 @@ export interface SteeringItem {
 
 let sequence = 0;
 
-/** Holds what the author types while a task runs. The loop adds it to the history before its next model call. */
+/** Holds messages that arrive while a task runs. The loop adds them to the history before a later model call. */
 export class InputQueue {
   readonly #items = new Map<string, SteeringItem>();
 

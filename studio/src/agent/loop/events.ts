@@ -6,7 +6,7 @@ export type BreakReason = 'timeout' | 'cost_cap' | 'cost_budget' | 'no_progress'
 export interface CompactionReport {
   tokensBefore: number;
   tokensAfter: number;
-  /** The main model wrote the summary. */
+  /** The main model was asked for the summary. */
   usedFallback: boolean;
   failed?: boolean;
   reason: 'auto' | 'manual';
@@ -26,6 +26,6 @@ export type AgentLoopEvent =
 
 export interface AgentEventSink {
   write: (event: AgentLoopEvent) => void;
-  /** Fires when the task is stopped. */
+  /** Fires when the task is stopped or ends. */
   signal: AbortSignal;
 }

@@ -19,7 +19,7 @@ export interface AgentChatMessage {
   images?: AgentImage[];
   toolCalls?: AgentToolCall[];
   toolCallId?: string;
-  /** The author's request or steering of the running task: only its images may fail a request. Never sent or stored. */
+  /** The request or a steering message of the running task: only their images may fail a call. Never sent or stored. */
   fromAuthor?: boolean;
 }
 

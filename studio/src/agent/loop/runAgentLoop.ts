@@ -56,7 +56,7 @@ export interface AgentLoopInput {
   limits: AgentLoopLimits;
   /** The history of the task, which the loop keeps up to date, so that it can be saved whenever the task is stopped. */
   history: ContextManager;
-  /** The author's question. Only an overlong history before it is summarised, so the model reads the question whole. */
+  /** The author's question. If the history before it is too long and gets summarised, the question stays whole. */
   prompt?: AgentChatMessage;
   compactFragments?: CompactFragments;
   inputQueue: InputQueue;
@@ -115,7 +115,7 @@ class Segment {
     return result;
   }
 
-  /** Runs a turn, and another one as long as the author has added messages meanwhile. */
+  /** Runs a turn, and another one as long as messages wait in the queue. */
   async #runTurns(): Promise<AgentLoopResult> {
     for (let turnIndex = 1; this.#iteration < this.#iterationCap; turnIndex++) {
       const before = this.#iteration;
@@ -279,7 +279,7 @@ class Segment {
 
   readonly #toolOf = (name: string) => this.#deps.tools.find((tool) => tool.name === name);
 
-  /** Runs calls in parallel, and gives those that need the author's approval first. */
+  /** Runs calls in parallel. Returns those that wait for the author's approval. */
   async #runGroup(calls: readonly AgentToolCall[], isApproved: boolean): Promise<AgentToolCall[]> {
     if (this.#sink.signal.aborted) return [];
     const results = await Promise.all(calls.map((call) => this.#runCall(call, isApproved)));

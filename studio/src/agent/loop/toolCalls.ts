@@ -64,7 +64,7 @@ async function executeTool(
   }
 }
 
-/** Runs a tool, and retries after a temporary failure. A lasting failure gets a hint for the model. */
+/** Runs a tool, and retries after a temporary failure. A failure gets a hint, unless the model can mend it. */
 export async function runTool(
   tool: AgentTool,
   args: Record<string, unknown>,

@@ -5,7 +5,7 @@ import { isLocalLlmSource, LOCAL_MODEL_KEY } from './localConfig.ts';
 import { createLocalLlmAdapter } from './localModel.ts';
 import type { LlmOptions } from './request.ts';
 
-/** Gives the models of the chosen source. A local endpoint has one model, which also writes its summaries. */
+/** Gives the models of the chosen source. A local endpoint has one model, which also writes the summaries. */
 export function chooseAdapters(options: LlmOptions): { llm: LlmAdapter; light?: LlmAdapter } {
   if (isLocalLlmSource()) return { llm: createLocalLlmAdapter(options) };
   // A task that began with the local model still has that model's key, which the backend doesn't know.

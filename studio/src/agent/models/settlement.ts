@@ -44,7 +44,7 @@ export interface Settlement {
   errorMessage?: string;
 }
 
-/** Reports a task's usage to the backend. Gives the charged credits, or undefined if the backend names none. */
+/** Reports a task's hosted calls, if any. Gives the charged credits, or undefined if the backend names none. */
 export async function settleAgentTask(settlement: Settlement): Promise<number | undefined> {
   const { taskId, sessionId, modelKey, durationMs, status, compactions, errorMessage } = settlement;
   const { usage } = settlement.ledger.total({ hostedOnly: true });

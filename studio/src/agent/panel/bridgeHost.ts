@@ -1,4 +1,4 @@
-/** Runs the requests of outside clients as ordinary turns, and answers with how their task ended. */
+/** Runs the requests of outside clients, and reports of long jobs, as ordinary tasks. */
 import { getCurrentAuthUser } from '#studio/auth/session/account.ts';
 import type { AgentBridgeHost, AgentTaskResult } from '#studio/core-api/agent-bridge/dispatcher.ts';
 import type { AgentTaskRequest } from '#studio/platform/desktopBridge.ts';

@@ -24,7 +24,7 @@ export class TaskTransaction {
     noteTaskStart(this.#sessionId, this.#undoStep.coalesceKey, this.#work.current);
   }
 
-  /** Applies a change within the task's undo step, but a lasting one outside it. False when it changed nothing. */
+  /** Applies a change within the task's undo step, unless `meta` makes it lasting. False when it changed nothing. */
   write(toolCallId: string, change: WorkChange, meta?: DocumentEditMeta): boolean {
     const before = this.#work.current;
     if (!before || !this.#work.edit(change, meta?.undo === 'lasting' ? meta : this.#undoStep)) return false;

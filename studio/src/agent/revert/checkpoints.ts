@@ -35,7 +35,7 @@ export async function persistStepCheckpoints(root: string | null, taskId: string
   }).catch(report);
 }
 
-/** Loads the work as it was before a step, or before the whole task if no step is given; null when no longer kept. */
+/** Loads the work as it was before a step, or before the whole task if no step is given; null if it can't be loaded. */
 export async function loadCheckpoint(
   root: string | null,
   taskId: string,

@@ -1,4 +1,4 @@
-/** Finds the tasks and steps that a revert takes back, with all that were built on them, and marks them. */
+/** Finds the tasks and steps that a revert takes back, with all later ones, and marks them. */
 import type { AgentUiMessage } from '../conversations/records.ts';
 
 /** What a revert takes back in one conversation. */
@@ -7,7 +7,7 @@ export interface TakenBack {
   tasks: AgentUiMessage[];
   /** Steps of a task that is otherwise kept. */
   steps?: { taskId: string | undefined; ids: string[] };
-  /** Tasks that lose only their changes to some extensions. In the extensions of `codeFolders` their changes stay. */
+  /** Tasks that lose only changes to extensions. Their changes to the extensions in `codeFolders` stay. */
   sources?: { task: AgentUiMessage; codeFolders: string[] }[];
 }
 
@@ -86,7 +86,7 @@ function withoutSteps(message: AgentUiMessage, ids: readonly string[]): AgentUiM
   return storyHolds(left) || codeHolds ? left : { ...left, isReverted: true };
 }
 
-/** Whether the task has changed the story, and at least one of these changes wasn't reverted. */
+/** Whether the task has changed the story, and at least one of these changes wasn't reverted. Ignores `isReverted`. */
 export function storyHolds(message: AgentUiMessage): boolean {
   const steps = message.toolCalls?.filter(({ hasCheckpoint }) => hasCheckpoint) ?? [];
   return changedWork(message) && (steps.length === 0 || steps.some(({ reverted }) => !reverted));
@@ -94,7 +94,7 @@ export function storyHolds(message: AgentUiMessage): boolean {
 
 export interface SourceRestore {
   checkpoint: string;
-  /** When the sources were in this state. */
+  /** When the checkpoint was made. */
   takenAt: number;
   /** The folders to restore; all when absent. */
   folders?: string[];

@@ -1,4 +1,4 @@
-/** A revert puts the whole work back, so what other conversations have written since then goes with it. */
+/** A revert puts the whole work back, so later changes by other conversations go with it. */
 import { translate } from '#studio/i18n/language.tsx';
 import type { AgentUiMessage } from '../conversations/records.ts';
 import { agentSessionRuntime } from '../conversations/runState.ts';
@@ -10,7 +10,7 @@ export interface OtherWork extends TakenBack {
   title: string;
 }
 
-/** Finds other conversations' changes since a restored state. Fails if a task that began or wrote since still runs. */
+/** Finds other conversations' changes that a revert would undo. Throws if a task that it affects still runs. */
 export async function findOtherWork(
   conversations: WorkConversations,
   asked: (TakenBack & { takenAt?: number | undefined }) | null,

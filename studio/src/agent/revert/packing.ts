@@ -2,8 +2,8 @@
 import type { PloqSnapshot } from '#schema';
 
 /**
- * A record with indexes instead of values: from 0 on, into `parts`. Negative ones refer to the record before the task:
- * -1 is its value of the same name, and in a list -1 is its first item, -2 the second.
+ * A record with indexes into `parts` instead of values. Negative indexes refer to the record before the task: -1 is
+ * its field of the same name. In a list, -1 is the old list's first item, -2 its second.
  */
 type PackedRecord = Record<string, number | number[]>;
 type Fields = Readonly<Record<string, unknown>>;

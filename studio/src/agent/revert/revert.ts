@@ -31,7 +31,7 @@ const REVERT_NOTE =
 
 export interface Revert extends TakenBack {
   description: string;
-  /** Absent when only code files were written. */
+  /** Absent when only code files go back. */
   load?: (root: string | null) => Promise<PloqSnapshot | null>;
   /** The time at which the loaded state was current. */
   takenAt?: number | undefined;

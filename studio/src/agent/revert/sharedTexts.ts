@@ -15,7 +15,7 @@ export interface NamedParts {
 /** Contains the stored parts, named by checksum, and for each task a list of the checksums that it refers to. */
 const FOLDER = 'agent-checkpoints/texts';
 const NAMES = 'named-by-';
-/** The first task in a large work has many files to write. More at a time would block the page. */
+/** The first task in a large work has many files to write, so only some are written at a time. */
 const WRITES_AT_ONCE = 6;
 
 const fileIn = (root: string, name: string): AgentFile => agentFile(root, `${FOLDER}/${name}.json`)!;
@@ -31,7 +31,7 @@ export async function keepTexts(root: string, taskId: string, work: PloqSnapshot
     if (json !== undefined) sections.push([name, { json, checksum: await checksumAside(json) }]);
   }
   const entries = [...chapters, ...sections.map(([, entry]) => entry)];
-  // The list is written first: a part that no list refers to could be deleted while the others are written.
+  // The list is written first: another studio that shares the folder deletes parts that no list refers to.
   await namesOf(root, taskId).write(JSON.stringify(entries.map(({ checksum }) => checksum)));
   const waiting = [...entries];
   const writeNext = async (): Promise<void> => {

@@ -5,7 +5,7 @@ import { clipOptional } from './trace.ts';
 import type { NameOf } from './workNames.ts';
 
 type Fields = Record<string, unknown>;
-/** Gives the values of a tool's text "found"; undefined or false when the result lacks them. */
+/** Picks the values for a tool's summary; undefined or false when the result lacks them. */
 type Facts = (fields: Fields, result: unknown) => TextValues | undefined | false;
 
 const HIDDEN_ARG_KEYS = ['content', 'text', 'source', 'code', 'body'];
@@ -106,7 +106,7 @@ const withOriginal =
   ({ previousVersion }: Fields, summary: string): string =>
     summary + when(previousVersion, textOf(tool, 'kept', { path: said(previousVersion) }));
 
-/** Tools whose summary is more than one text. */
+/** Tools whose summary needs more than the text "found" or "done". */
 const SUMMARIES: Partial<Record<string, (fields: Fields, summary: string) => string>> = {
   docs_readDocument: ({ path, isDocx, totalWordCount }, summary) =>
     summary +
@@ -166,7 +166,7 @@ const argText = (key: string, values?: TextValues) => textOf('args', key, values
 const summarizeWriteTarget = (target: string, content: unknown) =>
   typeof content === 'string' && content ? argText('lines', { target, count: content.split('\n').length }) : target;
 
-/** Summarises a call's arguments for the author who has to approve it, with names in place of ids. */
+/** Summarises a call's arguments, with the names that `nameOf` knows in place of ids. */
 export function summarizeConfirmArgs(name: string, args: Fields, nameOf: NameOf = () => undefined): string {
   const slug = said(args.folderSlug);
   const folder = when(slug, `extensions-dev/${slug}`);

@@ -76,7 +76,7 @@ function finishFallbackText(status: AgentTaskStatus, error: string, hasToolCalls
   return translate('agent.task.failed', '调用失败：{reason}', { reason });
 }
 
-/** One request of the author, from sending to settlement. It outlives the panel, and stays with its conversation. */
+/** One request, from sending to settlement. It outlives the panel, and stays with its conversation. */
 export class AgentTask implements SessionTaskHandlers {
   readonly #id = newAgentId('task');
   readonly #startedAt = Date.now();
@@ -181,7 +181,7 @@ export class AgentTask implements SessionTaskHandlers {
     return prompt.content;
   }
 
-  /** Creates the context for one call. Its writes fail once the call or the task has ended, as after a time-out. */
+  /** Creates the context for one call. Its writes fail once the call has timed out or the task has ended. */
   #contextFor(toolCallId: string, signal: AbortSignal): StudioExecutionContext {
     const work = this.#work;
     const inTransaction: typeof work = {
@@ -303,7 +303,7 @@ export class AgentTask implements SessionTaskHandlers {
     return this.#finish('error', finalText);
   }
 
-  /** Whether a step has failed and the model says nothing about it, as when its thoughts use up the output limit. */
+  /** Whether a step has failed and the model says nothing about it. */
   #endsInSilence({ terminationKind, finalText }: AgentLoopResult): boolean {
     const steps = this.#conversations.getSessionMessages(this.#sessionId).findLast(this.#isOwnMessage)?.toolCalls;
     const hasFailed = steps?.some(({ status }) => status === 'error') === true;

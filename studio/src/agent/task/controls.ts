@@ -22,7 +22,7 @@ export interface AgentSendOptions {
   sender?: AgentSender;
   /** The conversation to write to. Without one, or when it was deleted, the active conversation is used. */
   sessionId?: string;
-  /** The text was taken, by a new task or by the running one. */
+  /** Called when a new task or the running one has taken the text. */
   onAccepted?: (taskId: string) => void;
 }
 

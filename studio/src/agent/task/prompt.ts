@@ -1,4 +1,4 @@
-/** Adds to the author's message what the model needs to know: the current chapter, and the content of mentions. */
+/** Adds to the author's message the current chapter, the project's folder and the content of mentions. */
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { type CompactFragments, WORKSPACE_HEADING } from '../context/compaction.ts';
 

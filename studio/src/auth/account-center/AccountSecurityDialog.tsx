@@ -45,7 +45,7 @@ export function AccountSecurityDialog({
 
 function Section({ id }: { id: string }) {
   const isSignedIn = useAuth().user !== null;
-  // The packaging dialogs open the account centre even when nobody is signed in. This panel then offers the sign-in.
+  // The Android packaging dialog opens the account centre even when nobody is signed in. This panel offers the sign-in.
   if (id === 'plan' || !isSignedIn) return <AccountSettingsPanel />;
   return id === 'billing-keys' ? <BillingKeysSettingsPanel /> : <AccountSecurityPanel section={id} />;
 }

@@ -6,7 +6,7 @@ import { SignInMethods, UsernameGroup } from './profile.tsx';
 import { type SecurityForm, useAccountSecurity } from './useAccountSecurity.ts';
 import { WechatGroup } from './WechatGroup.tsx';
 
-/** The ways to sign in to the account. Its fields appear once the account's record is loaded. */
+/** Shows the ways to sign in to the account, once its record is loaded. */
 export function AccountSecurityPanel({ section }: { section: string }) {
   const { t } = useLanguage();
   const form = useAccountSecurity();

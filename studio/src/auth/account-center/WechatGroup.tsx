@@ -10,7 +10,7 @@ async function bind(): Promise<Outcome> {
   const { authUrl, redirectUri = '' } = data;
   if (!ok || !authUrl) return { error: data.message || translate('account.wechat_closed', '微信绑定暂未开放') };
   const scanned = await globalThis.vantoroDesktop?.wechatAuthorize({ authUrl, redirectUri });
-  // The user has closed WeChat's page.
+  // WeChat's page was closed or timed out, for example.
   if (!scanned) return {};
   const answer = await bindWechatAccount(scanned.code, scanned.state);
   return (

@@ -17,7 +17,7 @@ export const changed = (notice: string): Outcome => ({ notice, isChanged: true }
 export const refusalOf = ({ ok, data }: PostResult<{ success?: boolean; message?: string }>, fallback: string) =>
   ok && data.success ? null : { error: data.message || fallback };
 
-/** Loads the account's record and runs the forms' requests. Forms are disabled while `loading`, so only one runs. */
+/** Loads the account's record and runs the forms' requests. The forms are disabled while one runs. */
 export function useAccountSecurity() {
   const { refreshUser } = useAuth();
   const [security, setSecurity] = useState<AccountSecurity>();

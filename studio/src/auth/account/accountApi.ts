@@ -2,7 +2,7 @@ import { translate } from '#studio/i18n/language.tsx';
 import { API_BASE } from '../fetchProxy.ts';
 import type { AuthUser } from '../session/context.ts';
 
-/** A captcha: the backend's image of some digits, which the user must type before a code is sent. */
+/** A captcha: the backend's image of some digits, which the user must type before a sign-in code is sent. */
 export interface CaptchaChallenge {
   captchaId: string;
   svg: string;

@@ -8,7 +8,7 @@ export interface AccountIdentity {
   /** The text in the form that the backend expects. */
   normalized: string;
   valid: boolean;
-  /** The text is clearly of this kind, even if it isn't complete yet. */
+  /** Whether the kind is clear already, even if the text isn't complete yet. */
   confident: boolean;
 }
 

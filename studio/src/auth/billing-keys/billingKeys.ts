@@ -1,4 +1,4 @@
-/** Billing keys. Each has its own wallet, from which a packaged work pays for its viewers' spoken choices. */
+/** Billing keys. Each has its own wallet, from which a packaged work pays for recognising its viewers' answers. */
 import { translate } from '#studio/i18n/language.tsx';
 import { type BackendCall, readJson } from '../backendReply.ts';
 

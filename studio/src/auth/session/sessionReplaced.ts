@@ -1,4 +1,4 @@
-/** An account can be signed in on one device only. A sign-in elsewhere ends the session; the next answer says so. */
+/** An account can be signed in on one device only. A sign-in elsewhere ends the session; the next response says so. */
 export const SESSION_REPLACED_EVENT = 'vts:session-replaced';
 export const SESSION_REPLACED_REASON = '账号已在其他设备登录，当前设备已下线，请重新登录';
 

@@ -59,7 +59,7 @@ export function useLoginForm() {
     const answer = captchaText.trim();
     if (!valid) return setError(malformed);
     if (!captchaId) {
-      // The captcha couldn't be loaded, as its field already says. Try again.
+      // The captcha isn't loaded. If that failed, its field already says so. Try again.
       setError('');
       return setCaptchaRefresh((count) => count + 1);
     }
@@ -121,7 +121,7 @@ export function useLoginForm() {
     sending,
     loading,
     busy,
-    /** False while the user waits for a code, so that a stray click or Escape doesn't close the dialog. */
+    /** False during a request and once a code was sent, so that a stray click or Escape doesn't close the dialog. */
     dismissible: !otpSent && !busy,
     error,
     notice,

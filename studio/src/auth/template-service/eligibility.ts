@@ -14,7 +14,7 @@ interface Eligibility {
 const UNAVAILABLE: Eligibility = { status: 'unavailable', eligible: false, canNavigate: false };
 const AVAILABLE: Eligibility = { status: 'available', eligible: true, canNavigate: true };
 
-/** The signed-in user's id. Undefined while nobody is signed in, or that isn't known yet. */
+/** The signed-in user's id. Undefined while nobody is signed in, and during the first session check. */
 export function useSignedInUserId(): string | undefined {
   const { user, loading } = useAuth();
   return loading ? undefined : user?.userId;

@@ -48,7 +48,7 @@ export function PaymentQrPanel({ state: { phase, order, pollError }, onRestart, 
         {title}
         <b className="text-lg font-semibold tabular-nums">{amount}</b>
       </p>
-      {/* The background is white in every theme, since phones read QR codes only on a light one. */}
+      {/* The background is white in every theme, since some phones can't read QR codes on a dark one. */}
       <img
         src={qrDataUrl}
         alt={t('topUp.qr', '支付二维码')}

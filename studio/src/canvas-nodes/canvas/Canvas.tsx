@@ -224,7 +224,7 @@ function useBuiltGraph(
   handleDeleteEdge: Parameters<typeof buildGraph>[2],
 ) {
   const { connectivitySource, connectivityColors } = useCanvasConnectivity(connectivitySnapshot, assetResolverVersion);
-  // Without a chapter of this index, `snapshot` is the whole work. Then the copy that was analysed is drawn.
+  // If no chapter has this index, `snapshot` is the whole work. Draw the version that the colours are for.
   const shown = snapshot === connectivitySnapshot ? connectivitySource : snapshot;
   return useMemo(
     () => ({ ...buildGraph(shown, null, handleDeleteEdge, connectivityColors, chapterIndex), assetResolverVersion }),

@@ -45,7 +45,7 @@ export function useCanvasAssetDrop(canvas: LiveCanvas) {
   return { dragZone, dropZoneRef: zones.dropZoneRef, dragHandlers };
 }
 
-/** Tracks whether a dragged asset is over a card or the bare canvas. Cards stop these events, hence the capture. */
+/** Tracks whether a dragged asset is over a card or the bare canvas. Cards stop drag events, hence the capture. */
 function createZoneTracking() {
   const zone = createSignalStore<DragZone>('none');
   let lastActivity = 0;

@@ -11,7 +11,7 @@ import { getVisibleCanvasChapter, type StoryCanvasNode } from '../graph/model.ts
 import { findNodeElement } from './connections.ts';
 import type { CanvasMenu, LiveCanvas } from './liveCanvas.ts';
 
-/** Opens the canvas's one menu: about the empty canvas, a node or several. */
+/** Opens the canvas's menu for the empty canvas, a node or several nodes. */
 export function useCanvasContextMenu({ menu }: Pick<LiveCanvas, 'menu'>, isActive: boolean) {
   const [handlers] = useState(() => createMenuHandlers(menu));
   useEffect(() => {
@@ -26,7 +26,7 @@ export function useCanvasContextMenu({ menu }: Pick<LiveCanvas, 'menu'>, isActiv
   return handlers;
 }
 
-/** Whether a key press opens the canvas's menu. In fields and other panels the key opens theirs. */
+/** Whether a key press opens the canvas's menu. In fields and other panels the key opens their own menu. */
 function isMenuKey({ key, shiftKey, target }: KeyboardEvent): boolean {
   if (key !== 'ContextMenu' && !(key === 'F10' && shiftKey)) return false;
   return target === document.body || (target as Element).matches(':has(.react-flow), .react-flow *, .canvas-toolbar *');

@@ -17,7 +17,7 @@ import { showNewNodes } from './nodesInView.ts';
 import type { CanvasProps } from './props.ts';
 
 const isVideo = (path: string) => classifyCloudMedia(path) === 'video';
-/** Whether a scene can be made of the file: a video or a picture, but no SVG. */
+/** Whether the file is a video, or a picture that isn't an SVG. */
 const isSceneMedium = (path: string) =>
   isVideo(path) || (classifyCloudMedia(path) === 'image' && !path.toLowerCase().endsWith('.svg'));
 

@@ -1,7 +1,7 @@
 /** Mouse buttons that move the view: the middle and the right one. */
 export const PAN_ON_DRAG = [1, 2];
 
-/** Keys that, held during a click, add the node to the selection. */
+/** Keys that, held during a click, add the node to the selection or remove it. */
 export const MULTI_SELECTION_KEYS = ['Shift', 'Meta', 'Control'];
 
 export const PRO_OPTIONS = { hideAttribution: true };

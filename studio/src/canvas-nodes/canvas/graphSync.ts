@@ -45,7 +45,7 @@ export function useCanvasGraphSync(canvas: LiveCanvas, built: BuiltGraph) {
   return { handleFormatLayout };
 }
 
-/** The places at which nodes without a stored place are first shown, and where they shall stay. */
+/** The places to store for nodes that have none: those at which they are shown now. */
 function placesToStore(nodes: readonly StoryCanvasNode[]): NodePositionUpdate[] {
   return nodes.filter(({ data }) => !data.canvasPosition).map(({ id, position }) => ({ id, ...position }));
 }

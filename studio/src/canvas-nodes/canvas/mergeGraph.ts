@@ -1,4 +1,4 @@
-/** Merges the graph, which is rebuilt after every edit, into the drawn one. What looks unchanged keeps its object. */
+/** Merges the graph, which is rebuilt after every edit, into the drawn one. What hasn't changed keeps its object. */
 import type { XYPosition } from '@xyflow/react';
 import type { StoryCanvasEdge, StoryCanvasNode } from '../graph/model.ts';
 

@@ -45,7 +45,7 @@ export function showNewNodes(canvas: LiveCanvas, ids: readonly string[]): void {
   });
 }
 
-/** If an undo or new layout leaves no node in view, moves the view along with the node that was nearest its middle. */
+/** If an undo or new layout leaves no node in view, moves the view along with the node that was nearest its centre. */
 export function followMovedNodes(canvas: LiveCanvas, before: PositionsById): void {
   const nodes = canvas.nodes.get();
   const moved = nodes.filter(({ id, position }) => (before.get(id) ?? position) !== position);

@@ -3,8 +3,8 @@ import { type BranchEdge, findConnectionExit, layoutNodes, TIMEOUT_HANDLE_ID } f
 import { readExits } from '#studio/state/edits/connections.ts';
 
 /**
- * Finds the scene that the canvas shows first: the leftmost of the connected ones, or the upper one if several are
- * equally far left.
+ * Finds the scene that the canvas shows first: the leftmost of the connected ones, or of all if none is connected. If
+ * several are equally far left, the upper one is taken.
  */
 export function findOpeningScene(chapter: PloqChapter | null): string | undefined {
   if (!chapter) return undefined;

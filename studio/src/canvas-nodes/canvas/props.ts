@@ -2,7 +2,7 @@ import type { PloqSnapshot } from '#schema';
 import type { ChapterEditor } from '#studio/state/edits/chapterEditor.ts';
 
 export interface CanvasProps {
-  /** A work that holds the shown chapter alone. */
+  /** The work reduced to the shown chapter, or the whole work if there is no such chapter. */
   snapshot: PloqSnapshot | null;
   /** The whole work, because whether a viewer can reach a connection depends on earlier chapters too. */
   connectivitySnapshot: PloqSnapshot | null;

@@ -51,7 +51,7 @@ function createSelectionReport({ nodes }: Pick<LiveCanvas, 'nodes'>) {
     queueMicrotask(reportNow);
   }
 
-  /** Ends a marquee without reporting its selection, for a canvas that is removed. */
+  /** Ends a marquee without reporting its selection. */
   function dropMarquee(): void {
     marquee?.abort();
     marquee = undefined;

@@ -4,9 +4,9 @@ import { clamp } from '#core';
 
 const LAYOUT_VARS_SETTLE_MS = 120;
 
-/** Below this zoom the texts on the cards are set larger, and those that can't be read anyway are left out. */
+/** Below this zoom the cards have larger texts, and no badges or buttons beside their names. */
 const FAR_ZOOM = 0.7;
-/** Below this zoom the cards of a large chapter show only their pictures. */
+/** Below this zoom the cards of a large chapter show no texts. */
 const MAP_ZOOM = 0.3;
 
 /** Rounds to twelfths, so that a smooth zoom doesn't restyle the titles on every frame. */

@@ -11,7 +11,7 @@ interface KeepAlive {
   release: (token: string) => void;
 }
 
-/** Lets busy content keep its layer mounted, by holding a token. */
+/** Content that holds a token keeps its layer mounted. None does so yet. */
 const FlexKeepAliveContext = createContext<KeepAlive | null>(null);
 
 interface NodeFlexLayerProps {

@@ -65,8 +65,8 @@ function deliver(): void {
 }
 
 /**
- * The observers' root is the pane, not the canvas around it: while the pane is scrolled (slidingPan.ts), it
- * clips the margins of any element around it.
+ * The observers' root is the pane, not the canvas around it: a scrolled pane (slidingPan.ts) would clip the
+ * canvas's margins.
  */
 const rootOf = (element: Element) => element.closest('.react-flow__pane');
 

@@ -50,7 +50,7 @@ const CustomEdge = memo(function CustomEdge(edge: EdgeProps<StoryCanvasEdge>) {
   );
 });
 
-/** The length in pixels up to which a line is dashed from end to end. */
+/** In pixels. In a chapter with many lines, longer ones are dashed only at their ends. */
 const DASHED_LENGTH = 1600;
 const DASHES_AT_EACH_END = 80;
 

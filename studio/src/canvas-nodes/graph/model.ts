@@ -69,7 +69,7 @@ export type StoryCanvasEdge = Edge<StoryEdgeData, 'default'>;
 
 export type DeleteConnection = (source: string, target: string, sourceHandle: string) => void;
 
-/** The chapter to draw: the only one in the snapshot that the canvas is given. */
+/** The chapter to draw: the first one of the canvas's snapshot, which usually has no other. */
 export function getVisibleCanvasChapter(snapshot: PloqSnapshot | null | undefined): PloqChapter | null {
   return snapshot?.chapters[0] ?? null;
 }
@@ -92,7 +92,7 @@ function buildEdges(snapshot: PloqSnapshot, chapterIndex: number): DerivedCanvas
   });
 }
 
-/** Edges have no text, since the exits' names are on the cards. `isOption` marks edges from an interaction. */
+/** Edges have no text, since the exits' names are on the cards. */
 function deriveEdgeLabel(sourceHandle: string): { label: string; isOption: boolean } {
   return { label: '', isOption: sourceHandle.startsWith('option-') || sourceHandle === TIMEOUT_HANDLE_ID };
 }

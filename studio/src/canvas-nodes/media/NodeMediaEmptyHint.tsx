@@ -5,7 +5,7 @@ interface NodeMediaEmptyHintProps {
   hint?: string;
 }
 
-/** A placeholder for the video on a card that has none. */
+/** A placeholder for a card's missing video. */
 export function NodeMediaEmptyHint({ variant = 'block', title, hint }: NodeMediaEmptyHintProps) {
   return (
     <div className={`sn-media-empty is-${variant === 'band' ? 'band' : 'block'}`} title={title}>

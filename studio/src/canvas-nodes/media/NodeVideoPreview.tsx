@@ -26,7 +26,7 @@ interface NodeVideoPreviewProps {
   cornerBadges?: ReactNode;
 }
 
-/** The picture on a story card, which plays while the pointer rests on it. */
+/** The picture on a story card, or its video, which can play while the pointer rests on it. */
 export function NodeVideoPreview({ fallback, cornerBadges, ...video }: NodeVideoPreviewProps) {
   const { t } = useLanguage();
   const { videoSrc } = video;

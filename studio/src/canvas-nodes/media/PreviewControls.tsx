@@ -9,7 +9,7 @@ interface PreviewControlsProps {
   onEnlarge: () => void;
 }
 
-/** The player controls on a card. The browser's own would keep the card from being dragged by its video. */
+/** The playback controls on a card. The browser's own would keep the card from being dragged by its video. */
 export function PreviewControls({ playback, onEnlarge }: PreviewControlsProps) {
   const { t } = useLanguage();
   const { isPlaying, progress, play, pause } = playback;

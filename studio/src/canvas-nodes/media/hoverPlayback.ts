@@ -2,12 +2,12 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { isCanvasGestureMoving } from '../canvas/gestureFlag.ts';
 import { releaseVideo } from '#studio/state/media/decodeFirstFrame.ts';
 
-/** How long the pointer has to rest on a preview before its video is fetched. */
+/** How long the pointer has to stay on a preview before the video element is created. */
 const HOVER_ARM_DELAY_MS = 200;
 
 export type HoverPlayback = ReturnType<typeof useHoverPlayback>;
 
-/** Plays a preview while the pointer is on it. Nothing is fetched for a pointer or a canvas that only moves by. */
+/** Plays a preview while the pointer is on it, if `nodeHoverPlay` is set. */
 export function useHoverPlayback(videoSrc: string, nodeHoverPlay: boolean) {
   const video = useRef<HTMLVideoElement>(null);
   const armTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -71,7 +71,7 @@ export function useHoverPlayback(videoSrc: string, nodeHoverPlay: boolean) {
         setIsHovered(true);
         if (videoSrc && !isArmed) armAfterRest();
       },
-      /** Does nothing during a seek, which may leave the card. */
+      /** Does nothing during a seek, when the pointer may leave the card. */
       onPointerLeave: () => {
         if (isSeekingRef.current) return;
         setIsHovered(false);

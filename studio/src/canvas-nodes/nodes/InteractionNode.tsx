@@ -23,7 +23,7 @@ type InteractionNodeProps = StoryNodeProps<InteractionNodeData>;
 
 /** An exit with the texts of its row on the card. */
 interface ExitRow extends Pick<UnifiedLogicalExit, 'id' | 'name' | 'handleId'> {
-  /** The price of an exit that must be unlocked. */
+  /** The exit's unlock rule as text. Empty without one, or if the exit is set to free. */
   unlockText: string;
   conditions: readonly string[];
   effects: readonly string[];

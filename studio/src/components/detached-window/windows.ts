@@ -50,7 +50,7 @@ export function acquireDetachedWindow(
   }
   const win = window.open('', DETACHED_FRAME_PREFIX + windowId, featuresFor(readGeometry(windowId) ?? defaults));
   if (!win) return null;
-  // The user has closed the previous window, and its holders haven't released it yet.
+  // `open` is now a window that the user closed and whose holders haven't released it yet.
   open?.noticeClose();
   open?.cleanup();
   const entry = watch(windowId, win);

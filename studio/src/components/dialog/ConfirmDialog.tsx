@@ -11,9 +11,9 @@ export interface ConfirmDialogProps {
   confirmLabel?: string;
   cancelLabel?: string;
   alwaysAllowLabel?: string;
-  /** Set for actions that destroy something. The cancel button then gets the focus. */
+  /** Set for risky actions. The cancel button then gets the focus, unless `isUnasked` is set. */
   danger?: boolean;
-  /** Set when the question comes by itself. No button gets the focus then, so that no stray key press answers. */
+  /** Set if the dialog opens unprompted. No button gets the focus then, so that a stray key press can't confirm. */
   isUnasked?: boolean;
   note?: ReactNode;
   onConfirm: () => void;

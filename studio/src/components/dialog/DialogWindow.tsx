@@ -21,7 +21,7 @@ export interface DialogWindowProps {
   title: ReactNode;
   icon?: ReactNode;
   children: ReactNode;
-  /** A row of buttons under the body. */
+  /** A row under the body, mostly of buttons. */
   footer?: ReactNode;
   width?: number;
   height?: number | string;
@@ -78,7 +78,7 @@ export function DialogWindow({
 
   useCloseOnEscape(zIndex, onClose, escClosable);
 
-  // React also passes on presses in a dialog that this one has opened. These must not raise this one above it.
+  // React also reports presses in dialogs that were opened from here. They must not raise this dialog above those.
   const raiseWhenPressed = ({ currentTarget, target }: MouseEvent) => {
     if (currentTarget.contains(target as Node)) raise();
   };
@@ -155,7 +155,7 @@ export function DialogWindow({
   );
 }
 
-/** The focused element and its ancestors. Empty if nothing has the focus, or had it before the opener's menu. */
+/** The focused element and its ancestors. Empty without focus, or if nothing had it before the opener's menu. */
 function pathToOpener(focused: Element | null): HTMLElement[] {
   return focused?.closest('[data-gives-focus-back="false"]') ? [] : withAncestors(focused);
 }

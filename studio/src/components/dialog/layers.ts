@@ -46,7 +46,7 @@ const layersOver = (view: Window): DialogLayer[] =>
 /** Whether an open dialog takes the keys that are pressed in a window. */
 export const isUnderDialog = (view: Window | null): boolean => layersOver(view ?? window).length > 0;
 
-/** Whether a dialog is on top in its window. Only this one closes on Escape and keeps the focus. */
+/** Whether a dialog is on top in its window. Only the top dialog closes on Escape and keeps the focus. */
 export function isTopDialogLayer(level: number): boolean {
   const layer = openLayers.get().find((open) => open.level === level);
   return !layer || layersOver(layer.view).at(-1) === layer;
@@ -69,7 +69,7 @@ export function useDialogLayer(): { zIndex: number; raise: () => void } {
     return () => openLayers.set((layers) => layers.filter((open) => open !== layer));
   }, [zIndex, view]);
   const askedAgain = useContext(AskedAgain);
-  // A dialog that is asked for again must be hidden behind another window, so its own window is brought to the front.
+  // A dialog that is asked for again is probably behind another window, so its own window is brought to the front.
   useEffect(() => {
     if (askedAgain === 0) return;
     if (view === window) raiseOverDetachedWindows();

@@ -14,7 +14,7 @@ export interface DropdownMenuItem {
   title?: string;
   disabled?: boolean;
   danger?: boolean;
-  /** Whether the item is the current choice. Given only in menus that choose one of several values. */
+  /** Whether the item is the current choice or is switched on. Absent for plain actions. */
   checked?: boolean;
   separator?: boolean;
   /** A heading over the items that follow. */
@@ -101,7 +101,7 @@ function ItemContent({
   );
 }
 
-/** Long enough to move the pointer from the row into its panel. */
+/** Long enough to move the pointer from the row into its submenu. */
 const SUBMENU_CLOSE_DELAY_MS = 140;
 
 function DropdownSubmenu({ item, hasIcons, ...pick }: RowProps & PickProps) {

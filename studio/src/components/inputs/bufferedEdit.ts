@@ -35,7 +35,7 @@ export function useTrailingCommit(pauseMs: number) {
 
 interface BufferedEdit<Value, Draft> {
   value: Value;
-  /** Called once for each new value. A late commit calls the function from the time of typing, for the same record. */
+  /** Called once for each new value. Late commits call the function passed while typing, so they edit that record. */
   onCommit: (value: Value) => void;
   pauseMs: number;
   toDraft: (value: Value) => Draft;
@@ -98,14 +98,14 @@ export function useBufferedEdit<Value, Draft>({
 
   return {
     draft,
-    /** Takes typed text. While an input method is composing a word, a pause doesn't commit it. */
+    /** Takes a typed or dragged value. While an input method is composing a word, a pause doesn't commit it. */
     edit: (next: Draft, isComposing = false) => {
       editedAt.current = performance.now();
       isEditing.current = true;
       setDraft(next);
       trailing.schedule(() => commit(next), isComposing);
     },
-    /** Takes a value that was chosen and not typed, and commits it at once. */
+    /** Takes a finished value and commits it at once. */
     set: (next: Draft) => {
       trailing.clear();
       setDraft(next);

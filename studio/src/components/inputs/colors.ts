@@ -14,7 +14,7 @@ const COLOR_CACHE_LIMIT = 500;
 
 const clampAlpha = (alpha: number): number => Math.min(1, Math.max(0, alpha));
 
-/** Reads a CSS colour. A text that is no colour counts as black. */
+/** Reads a CSS colour. An empty text and "none" count as transparent. */
 export function parseToRgba(text: string | null | undefined): RgbaColor {
   if (!text || text === 'transparent' || text === 'none') return NO_COLOR;
   const known = COLOR_CACHE.get(text);

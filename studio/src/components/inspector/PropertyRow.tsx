@@ -5,7 +5,7 @@ export interface PropertyRowProps {
   /** The label's hover title. By default the label itself, which may be cut off. */
   tooltip?: string;
   help?: string;
-  /** Why the last value was refused. */
+  /** Why a value was refused or isn't valid. */
   error?: string;
   children?: ReactNode;
 }

@@ -16,7 +16,7 @@ export interface UnityComponentProps {
   onRemove?: () => void;
   removeTitle?: string;
   defaultCollapsed?: boolean;
-  /** Shows the chevron on an open card too. A folded card always has it. */
+  /** Shows the chevron on an open card too. A collapsed card always has it. */
   showChevron?: boolean;
   /** If given, the owner keeps the state, and `onToggleCollapsed` tells it of every toggle. */
   collapsed?: boolean;
@@ -90,7 +90,7 @@ export function UnityComponent({
   );
 }
 
-/** A heading between groups of cards. */
+/** A heading over a group of cards. */
 export function InspectorGroupHeader({
   title,
   help,

@@ -9,7 +9,7 @@ export interface InspectorContextInput extends Omit<
   nodeId?: string;
   /** Called with the whole record in which one value is changed, or with some of its fields. The owner merges them. */
   onUpdateNode: (fields: Record<string, unknown>) => void;
-  /** Writes that `data` doesn't show yet. Callers that create a context on each render pass an object that lasts. */
+  /** Writes that `data` doesn't show yet. Callers that make a context on each render always pass the same object. */
   recentWrites?: RecentWrites;
 }
 

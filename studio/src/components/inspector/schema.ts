@@ -76,7 +76,7 @@ export interface PropertyControlSchema {
   assetType?: 'video' | 'audio' | 'image';
   /** Text of an asset field without an asset. `placeholder` is the hint in its search box. */
   emptyLabel?: string;
-  /** Offers the files of one folder of the project, by their paths inside it. */
+  /** Offers the files below `dir`, or without one the project's files and those named by `knownRefs`. */
   assetScope?: { dir?: string | undefined; knownRefs?: readonly string[] } | undefined;
   variant?: InspectorActionSchema['variant'];
   buttons?: InspectorActionSchema[];
@@ -85,7 +85,7 @@ export interface PropertyControlSchema {
   disabled?: boolean | ((context: InspectorContext) => boolean);
   visibleIf?: (context: InspectorContext) => boolean;
   render?: ComponentType<CustomControlProps>;
-  /** Called after the value was written. */
+  /** Called after the value was written, or when a button is clicked. */
   onChange?: (value: unknown, context: InspectorContext) => void;
   host?: HostReference;
   /** Where onboarding hints find the row. */

@@ -9,7 +9,6 @@ export interface MarkdownViewerProps {
   /** Where a document's pictures and films are loaded from. */
   mediaUrl?: (address: string) => string;
   className?: string;
-  /** The container. */
   ref?: Ref<HTMLDivElement>;
 }
 

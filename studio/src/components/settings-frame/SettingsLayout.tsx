@@ -8,7 +8,7 @@ export interface SettingsSection {
   id: string;
   label: string;
   icon?: ComponentType<{ size?: number }>;
-  /** Neighbours of one group share its heading. */
+  /** Adjacent sections of one group share its heading. */
   group?: string;
   /** Further words by which the search finds the section. */
   keywords?: readonly string[];

@@ -18,7 +18,7 @@ export interface AgentChatResult {
   reply: string;
 }
 
-/** The mounted agent panel, which runs each request as an ordinary turn. */
+/** The mounted agent panel, which runs each request as an ordinary task. */
 export interface AgentBridgeHost {
   dispatchTask: (request: AgentTaskRequest) => Promise<AgentTaskResult>;
   chat: (request: AgentChatRequest) => Promise<AgentChatResult>;
@@ -114,7 +114,7 @@ export class AgentBridgeDispatcher {
     return (messages ?? []).map(({ role, text, sender }) => ({ role, text, sender }));
   }
 
-  /** Writes messages into the named or the active conversation, and gives its id; an empty one when there is none. */
+  /** Writes messages into the named or the active conversation. Returns its id; empty without conversations. */
   #record(named: string | undefined, messages: BridgeMessage[]): string {
     if (!this.#conversations) return '';
     const sessionId = named || this.#conversations.getActiveSessionId();

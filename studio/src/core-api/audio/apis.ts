@@ -1,4 +1,4 @@
-/** Background music: that of zones, which plays on across their nodes, and that of single interactions. */
+/** Background music of zones, which plays on across their nodes, and of single interactions. */
 import { z } from 'zod';
 import { DEFAULT_ZONE_MUSIC } from '#schema';
 import { batchUpdateZoneMusicInSnapshot } from '#studio/state/edits/nodes.ts';

@@ -99,7 +99,7 @@ const marked = (attribute: string) => [...document.querySelectorAll<HTMLElement>
 
 export const findSurfaces = (name: CaptureSurface): HTMLElement[] => marked(SURFACES[name].marker);
 
-/** Finds the elements that must not be in a screenshot: editing aids of the surface, notices and hints. */
+/** Finds the elements that must not be in a screenshot, such as editing aids, notices and hints. */
 export const findCaptureOverlays = (name: CaptureSurface): HTMLElement[] => [
   ...marked(`data-${name}-capture-helper`),
   ...marked('data-capture-helper'),

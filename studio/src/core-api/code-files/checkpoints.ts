@@ -6,7 +6,7 @@ import type { StudioExecutionContext } from '#studio/state/operations/executionC
 
 /** What a task's message stores about the sources that the task has changed. */
 export interface TaskSources {
-  /** The git commit with the sources as they were before the task. Null when it failed: a revert then keeps them. */
+  /** The git commit with the sources from before the task. Null when it failed: a revert then leaves them alone. */
   codeCheckpoint: string | null;
   /** When that commit was made, in milliseconds since 1970. */
   codeCheckpointAt: number;
@@ -22,7 +22,7 @@ const shouldCheckpointPath = (path: string) => isUnderAgentWritableRoot(path.rep
 /** Undefined while the task has changed no sources. */
 export const sourcesOfTask = (taskId: string): TaskSources | undefined => taskSources.get().get(taskId);
 
-/** Calls the listener with each change, first before a tool writes, so that a revert works even after a crash. */
+/** Reports changes of `taskSources`. The checkpoint comes before the first write, so a crash can't lose it. */
 export const followTaskSources = taskSources.subscribe;
 
 const keepSources = (taskId: string, sources: TaskSources) =>
@@ -62,7 +62,7 @@ export async function restoreCodeCheckpoint(
   return answer?.ok === true;
 }
 
-/** Runs a write into the sources. What a tool has changed runs only after the author agrees. */
+/** Runs a write into the sources. Code changed by a tool runs only after the author agrees. */
 export const changeSources = <Result>(
   { projectRoot, caller }: StudioExecutionContext,
   change: () => Promise<Result>,
@@ -71,7 +71,7 @@ export const changeSources = <Result>(
     ? whileToolWrites(projectRoot, change, (folders) => noteFolders(caller.taskId ?? '', folders))
     : change();
 
-/** Runs a command. A revert keeps what it wrote into the sources: the author may have changed them meanwhile. */
+/** Runs a command. A revert leaves folders alone that only commands changed: the author may have edited them too. */
 export const runBesideSources = <Result>(
   { projectRoot, caller }: StudioExecutionContext,
   run: () => Promise<Result>,

@@ -40,7 +40,7 @@ export const execApis: StudioApiDefinition[] = [
         .describe(`超时毫秒数，默认 ${DEFAULT_SANDBOX_TIMEOUT_MS}，最多 ${MAX_SANDBOX_TIMEOUT_MS}`),
     }),
     execute: runCommand,
-    // The output keeps its end, which tells how the command went. The model knows the command, so it is cut too.
+    // The output keeps its end, which tells how the command went. The command is cut too, since the model knows it.
     toModel: ({ argv, stdout, stderr, ...result }, _, room) => {
       const errors = endingOf(stderr, room / 2);
       const command = { ...result, argv: withinRoom(argv, room / 4) };

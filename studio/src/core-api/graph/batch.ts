@@ -1,4 +1,4 @@
-/** Creates scenes, a choice and their connections in one call and one undo step. If a part fails, all of it does. */
+/** Creates scenes, a choice and their connections in one call and one undo step; nothing if a part fails. */
 import type { EndingType, PloqChapter, PloqScene, PloqSnapshot } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { readExits } from '#studio/state/edits/connections.ts';

@@ -61,7 +61,7 @@ function findSite(found: FoundChapter, { connectFromNodeId, insertIntoNodeId }: 
   return { mount, insertIntoNodeId, plan };
 }
 
-/** Connects the new node and moves others to make room. If the mount has no free exit, the node stays unconnected. */
+/** Connects the new node and moves others to make room. If `mount` has no free exit, the node stays unconnected. */
 function join(draft: ChapterDraft, nodeId: string, { mount, insertIntoNodeId, plan }: Site): void {
   if (mount?.handleId) {
     const replaceExisting = Boolean(insertIntoNodeId);

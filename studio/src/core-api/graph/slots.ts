@@ -32,7 +32,7 @@ const describeInteractionExits = (interaction: PloqInteraction): string =>
     .map(({ id, handleId }) => `${id}（舞台出口，handle ${handleId}）`)
     .join('；') || '（无）';
 
-/** Finds the slot that a call names. Without a name it is a scene's latest, or an interaction's first. */
+/** Finds the slot that a call names; by default a scene's last one in time, or an interaction's first. */
 export function normalizeOutgoingHandle(chapter: PloqChapter, sourceId: string, requested?: string): string {
   const source = findStoryNode(chapter, sourceId);
   if (!source) throw new StudioApiError('NODE_NOT_FOUND', `源节点 ${sourceId} 不存在`);

@@ -104,7 +104,7 @@ function migrateOption(node: PloqInteraction, optionId: string, option: PloqOpti
   return { stage, output };
 }
 
-/** Makes the sticker that a picture on this branch becomes when an older work opens. New stickers get its anchor. */
+/** Makes the sticker that an older work's picture on this branch would become. New stickers get its anchor. */
 function referenceEntity(
   node: PloqInteraction,
   option: PloqOption | undefined,

@@ -1,4 +1,3 @@
-/** The operations for timeline exits, game layers, voice, effects and older branches. */
 import type { StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
 import { configureAdvancedOption } from './advancedOption.ts';
 import { getInteractionDetails } from './details.ts';

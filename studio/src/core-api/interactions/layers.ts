@@ -1,4 +1,4 @@
-/** Game layers: views of extensions that are mounted on an interaction node and replace its buttons. */
+/** Game layers: views of extensions that are mounted on an interaction node, in place of its buttons or beside them. */
 import { z } from 'zod';
 import { getOfficialExtension, OFFICIAL_VOICE_ID } from '#core';
 import type { PloqExtensionBinding, PloqRuntimeExtension, PloqSnapshot } from '#schema';

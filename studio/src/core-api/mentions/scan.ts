@@ -18,7 +18,7 @@ const REST_OF_NAME = String.raw`[^\s,，。!！?？;；:：@/]*${ENDING}(?=$|${M
 /** Where the mention of a file ends. */
 export const MENTION_END = String.raw`(?=$|${MARK})(?!${REST_OF_NAME})`;
 
-/** The path after a prefix such as "@docs/". It may contain blanks, and ends with the extension that ends the name. */
+/** Matches the path after a prefix such as "@docs/", blanks too, up to the last file extension of the name. */
 const FILE_MENTION_BODY_RE = new RegExp(
   String.raw`^(?:[^\n@]|(?<!\s)@(?=${REST_OF_NAME}))+?${ENDING}${MENTION_END}`,
   'i',

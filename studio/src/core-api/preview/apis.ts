@@ -142,7 +142,7 @@ export const previewApis: StudioApiDefinition[] = [
       if (window === 'require-visible' && isPageHidden()) {
         throw new StudioApiError('PREVIEW_CAPTURE_WINDOW_HIDDEN', '请打开 Studio 窗口后再截图');
       }
-      // The description itself isn't used: an answer proves that the page in the frame is alive.
+      // Only checks that the page in the frame answers. The returned description isn't used.
       if (!(await host.capture(STRUCTURE_TIMEOUT_MS))) {
         throw new StudioApiError('PREVIEW_STRUCTURE_TIMEOUT', '预览宿主未响应，请稍后重试。');
       }

@@ -1,4 +1,4 @@
-/** The errors and warnings that player pages in the studio's frames write into their consoles. */
+/** The errors and warnings of player pages in the studio's frames: console output and uncaught errors. */
 import { PLAYER_CONSOLE_SOURCE } from '#core';
 
 export interface PreviewDiagnostic {

@@ -23,7 +23,7 @@ export type Target = z.output<typeof targetSchema>;
 
 type Change<Result> = (stage: UniversalStageData, draft: PloqSnapshot) => Result;
 
-/** Changes a copy of a stage in one undo step. A missing or default stage is created, if the change succeeds. */
+/** Changes a copy of a stage in one undo step. A stage that the work doesn't store yet is created. */
 export function editOrCreateStage<Result>(
   target: Target,
   context: StudioExecutionContext,

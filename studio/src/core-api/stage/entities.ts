@@ -112,7 +112,7 @@ function impliedBy(
   };
 }
 
-/** A file that is named takes the place of a variable that was shown before, and the other way round. */
+/** A named file replaces a variable that was shown before, and the other way round. */
 const sourceOf = (file?: string, variable?: string) => (variable ? 'variable' : file ? 'asset' : undefined);
 
 /** Adds a warning for files that the project lacks, as when a model has guessed a name. */
@@ -161,7 +161,7 @@ function buildEntity(
   return { ...entity, transform: patchStageEntityTransform(stage, entity, entity.transform) };
 }
 
-/** Whether a position or size is given. A button then leaves the theme's layout, as when it is moved by hand. */
+/** Whether a position or size is given. By default, a button then leaves the theme's layout, as when moved by hand. */
 const isPlaced = ({ transform: { x, y, w, h } = {} }: NewEntity): boolean =>
   [x, y, w, h].some((value) => value !== undefined);
 

@@ -238,7 +238,7 @@ export const configureReceiver = defineStudioApi({
   toModel: ({ receiver, ...result }) => ({ ...result, receiver: describeReceiver(receiver) }),
 });
 
-/** Replaces "press_feedback", which players don't know, by two receivers. Stores the release's, returns the press's. */
+/** Replaces "press_feedback" by two receivers. Stores the release's, returns the press's. */
 function withPressFeedback(entity: StageEntity, receiver: StageSignalReceiver): StageSignalReceiver {
   if (receiver.actionType !== 'press_feedback' || !receiver.pressFeedback) return receiver;
   const { emitters, receivers } = expandPressFeedback(entity.id, receiver.pressFeedback, entity.visual);

@@ -42,7 +42,7 @@ export const getStageData = defineStudioApi({
     view === 'full' && entityIds.length === 0 ? describeStageInFull(stage as UniversalStageData) : exitsFirst(stage),
 });
 
-/** Moves exits and variables to the front, since long answers are cut at the end. */
+/** Moves exits and variables to the front, before the long list of stickers. */
 const exitsFirst = <Stage extends Pick<UniversalStageData, 'outputs' | 'localVariables'>>(stage: Stage) => {
   const { outputs, localVariables, ...rest } = stage;
   return { outputs, localVariables, ...rest };

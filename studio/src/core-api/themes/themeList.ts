@@ -31,7 +31,7 @@ export function findTargetTheme(themes: PloqTheme[], id: string): PloqTheme {
   return found;
 }
 
-/** Checks a theme before it is stored: an invalid one would be dropped at the next opening. */
+/** Checks a theme before it is stored: invalid parts would be dropped at the next opening. */
 export function validTheme(theme: unknown): PloqTheme {
   const { data, error } = PloqThemeSchema.safeParse(theme);
   if (!data) throw new StudioApiError('INVALID_ARGUMENT', `主题配置无效\n${z.prettifyError(error)}`);

@@ -39,7 +39,7 @@ export function listAll(context: StudioExecutionContext) {
   };
 }
 
-/** The fields that variables and props share. */
+/** How a variable or a prop is shown: its icon, and the notice when its value changes. */
 interface Presentation {
   iconAssetId?: string;
   changeToast?: Partial<PloqChangeToast>;

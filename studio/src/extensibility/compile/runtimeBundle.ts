@@ -75,7 +75,7 @@ async function compile(entry: string, profile: CompileProfile, read: SourceReade
 class ExtensionModules implements ModuleSource {
   readonly name = 'runtime-extension';
   readonly namespace = 'ext';
-  /** By the path of their component. */
+  /** The styles of each component, by its path. */
   readonly styles: Record<string, string> = {};
   readonly warnings: string[] = [];
   entryText = '';

@@ -1,4 +1,4 @@
-// Reads the literals that declare an extension's settings from its source text, without running it.
+// Reads the literals that declare an extension's settings and result variables, without running its code.
 
 interface Cursor {
   text: string;
@@ -6,7 +6,7 @@ interface Cursor {
   index: number;
 }
 
-/** Whether a single character can begin a name. */
+/** Matches a character that can begin a name. */
 const IDENT_RE = /^[A-Za-z_$]$/;
 
 const NUMBER_RE = /-?(?:0[xX][\dA-Fa-f]+|\d+(?:\.\d+)?(?:[eE][+-]?\d+)?)/y;
@@ -87,7 +87,7 @@ function parseList<Item>(cursor: Cursor, closing: '}' | ']', readItem: () => Ite
 
 const TRIVIA_RE = /(?:[ \t\r\n]+|\/\/[^\n]*|\/\*.*?\*\/)*/sy;
 
-/** Steps over blanks and comments, and answers the character after them. */
+/** Steps over blanks and comments, and returns the character after them. */
 function skipTrivia(cursor: Cursor): string {
   take(cursor, TRIVIA_RE);
   if (cursor.text.startsWith('/*', cursor.index)) throw schemaError('configSchema 声明里有未闭合的块注释');

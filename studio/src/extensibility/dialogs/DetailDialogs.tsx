@@ -104,7 +104,7 @@ type ReadReadme = () => Promise<string | null | undefined>;
 interface DetailWindowProps extends DetailProps {
   badge?: string;
   readReadme: ReadReadme;
-  /** The row of actions. */
+  /** The row of actions, or a note in its place. */
   children: ReactNode;
 }
 

@@ -17,7 +17,7 @@ import { adoptDialog, adoptMenuItem, adoptNodeComponent, adoptPanel, adoptStatus
 export interface UpperParts {
   /** The registry of tool operations. */
   api?: unknown;
-  /** The inspector's kit. */
+  /** The inspector's components. */
   ui?: object;
 }
 

@@ -1,4 +1,4 @@
-/** Keeps the errors of each extension's last activation, and the names that the log uses for extensions. */
+/** Keeps the errors of each extension's last activation, and the names of extensions for messages and the log. */
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { errorText, failureMessage } from '#studio/platform/errorText.ts';

@@ -20,9 +20,9 @@ export interface DevExtension {
 }
 
 export interface DevExtensionItem extends DevExtension {
-  /** Whether the editor extension is on, or whether the open work plays the runtime extension. */
+  /** Whether the editor extension is on, or whether the open work plays the folder's runtime extension. */
   enabled: boolean;
-  /** Whether it is loaded with the project, and again after each change of its files. */
+  /** Whether the extension is loaded with the project, and again after each change of its files. */
   isFollowed: boolean;
   order: number;
 }

@@ -28,7 +28,7 @@ import { getRuntimeExtensionWorkspaceContext } from '../workspace/registry.ts';
 import { type DevExtension, hasSourcesOf, listDevExtensions } from './devExtensions.ts';
 import { loadRuntimeDev, loadRuntimeInstalled } from './runtimeExtensions.ts';
 
-/** Answers false once the window shows another work. */
+/** Returns false once the window shows another work. */
 type StillCurrent = () => boolean;
 type Run = typeof activateExtension;
 type Compilers = typeof compilerModule;
@@ -123,7 +123,7 @@ export async function followPlayedVersions(): Promise<void> {
   }
 }
 
-/** Compiles the installed extensions that the open work plays, since newer versions may be installed by now. */
+/** Compiles the installed extensions that the open work plays and mounts, since newer versions may be there by now. */
 export async function activateProjectInstalledRuntimeExtensions(isCurrent: StillCurrent = () => true): Promise<void> {
   const context = getRuntimeExtensionWorkspaceContext();
   if (!context?.projectRoot) return;
@@ -272,7 +272,7 @@ function loadEnabledDevExtensions(projectRoot: string, run: Run, isCurrent: Stil
   });
 }
 
-/** Stops the extensions that this project has started and that aren't in `currentIds`. Answers their ids. */
+/** Stops the extensions that this project has started and that aren't in `currentIds`. Returns their ids. */
 function reconcileVanishedDevExtensions(projectRoot: string, currentIds: ReadonlySet<string>): string[] {
   // Stops no others: a folder that is off may share its id with an installed extension, which must go on running.
   const known = knownDevExtensionIdsByProject.get(projectRoot) ?? new Set();
@@ -304,7 +304,7 @@ function tellIfPlayed(id: string, items: readonly DevExtension[]): void {
   );
 }
 
-/** Stops all extensions of a project at once, before those of the next work are started. Answers their ids. */
+/** Stops all extensions of a project at once, before those of the next work are started. Returns their ids. */
 export function retireDevExtensions(projectRoot: string): string[] {
   const ids = reconcileVanishedDevExtensions(projectRoot, new Set());
   forgetProjectDevExtensions(projectRoot);

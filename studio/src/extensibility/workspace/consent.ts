@@ -177,7 +177,7 @@ followHandWrites((projectRoot, path, write) => {
     await write();
     const { [name]: after = '' } = await readVersions(projectRoot);
     const { agreed, ...trust } = await readTrust(projectRoot);
-    // What the author makes of an allowed version needs no yes.
+    // An allowed version that the author has edited needs no new yes.
     if (agreed.includes(before)) await keepTrust(projectRoot, { ...trust, agreed: [after, ...agreed] });
   });
 });

@@ -47,14 +47,14 @@ export function forgetProjectDevExtensions(projectRoot: string): void {
   knownDevExtensionIdsByProject.delete(projectRoot);
 }
 
-/** Packages an extension, and answers the path of the package. */
+/** Packages an extension, and returns the path of the package. */
 export async function packageDevExtension(projectRoot: string, folderPath: string): Promise<string> {
   const bridge = globalThis.vantoroDesktop?.extensions;
   if (!bridge) throw new Error('桌面端功能不可用');
   return await bridge.packageDevExtension(folderPath, `${projectRoot}/build/extensions`);
 }
 
-/** The extension's name for lists and logs, even if its manifest is broken. */
+/** The extension's name for the author, even if its manifest is broken. */
 export function runtimeExtensionLabel(manifest: unknown): string {
   const { name, id } = isPlainObject(manifest) ? manifest : {};
   const trimmed = (text: unknown) => (typeof text === 'string' ? text.trim() : '');

@@ -1,4 +1,4 @@
-/** The AI tools' part of the editor state. It outlives their panels, which unmount with the sidebar. */
+/** The AI tools' part of the editor state. It outlives their panels, which unmount with their tab. */
 import type { PlacedAiLayer } from '#studio/state/images/ai/placement.ts';
 import type { Size } from '#studio/state/images/pictures.ts';
 import type { Frame } from '../layers/reframe.ts';

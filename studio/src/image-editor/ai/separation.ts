@@ -110,7 +110,7 @@ async function followTask(
   }
 }
 
-/** The frame for a task from an earlier session. Only its picture's ratio is known, so it is assumed to be centred. */
+/** The frame for a task from an earlier session. Only its picture's ratio is known, so a centred crop is assumed. */
 function frameLike(state: EditorState, { width, height }: Size): Frame {
   const ratio = width / height / (state.opened.width / state.opened.height);
   return { ...openedFrameOf(state), part: fitCropRectToPercentRatio(DEFAULT_CROP_RECT, ratio) };

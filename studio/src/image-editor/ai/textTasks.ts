@@ -77,7 +77,7 @@ export async function pollTextExtract(editor: ImageEditor, taskId: string, onPro
   };
 }
 
-/** Loads a result to measure it. Rejects if it can't be loaded, since a blank layer would hide what is behind it. */
+/** Loads a result to measure it. Rejects if it can't be loaded, since the layer would be blank. */
 async function measured(url: string, index = 0): Promise<Measured> {
   const { width, height } = await loadBlobImage(await fetchLayer(url, index));
   return { url, size: { width, height } };

@@ -26,7 +26,7 @@ export class DocumentController {
   readonly #formerFolders: DocumentFolder[] = [];
   /** The revision that was last read or written. */
   #known: Pick<ImageEditorDocument, 'revision' | 'changeId'>;
-  /** The content of that revision as text. Empty after a failed write, so that the next flush tries again. */
+  /** The content last read or written, as text. Empty after a failed write, so that the next flush tries again. */
   #signature: string;
   /** Set after a conflict, or after a save over the picture. Nothing more is written then. */
   #isStopped = false;

@@ -21,7 +21,7 @@ export function percentRatioOf(state: EditorState, preset = state.aspectRatio): 
   return getCropPercentRatio(preset, width / height);
 }
 
-/** `cropRect` is in percent of the unturned picture. This is the frame on the turned picture, as drawn and dragged. */
+/** The crop frame on the turned picture. `cropRect` itself is in percent of the unturned picture. */
 export const shownCropRect = ({ cropRect, edit }: EditorState): CropRect => turnedRect(cropRect, edit.transform);
 
 export const setShownCropRect = (editor: ImageEditor, rect: CropRect): void =>

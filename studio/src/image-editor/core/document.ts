@@ -14,7 +14,7 @@ export interface DocumentContent {
 }
 
 export interface ImageEditorDocument extends DocumentContent {
-  /** Rises with each change. */
+  /** Rises with each write. */
   revision: number;
   changeId: string;
   updatedAt: number;

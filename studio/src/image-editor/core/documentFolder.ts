@@ -65,7 +65,7 @@ export class DocumentFolder {
     return Boolean(digest) && digest !== this.#madeFor;
   }
 
-  /** Moves the layers to the project's originals, where no editor loads them. */
+  /** Moves the layers to `.HV/originals`, where no editor loads them. */
   setAside(): Promise<unknown> {
     return this.#inFolder((folder) => moveToOriginals(this.file.projectRoot, folder));
   }

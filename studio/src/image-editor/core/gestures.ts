@@ -1,4 +1,4 @@
-/** Pointer gestures on the picture: moving and resizing the crop frame or a layer, and drawing. */
+/** Pointer gestures on the picture: changing the crop frame or a layer, and drawing. */
 import type { PointerEvent as Press } from 'react';
 import { followPointer } from '#studio/layout/stage/followPointer.ts';
 import { constrainCropRectToPercentRatio, type CropHandle, moveCropRect, resizeCropRect } from '../layers/crop.ts';

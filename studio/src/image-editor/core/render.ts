@@ -55,6 +55,6 @@ export async function resolveAiSourceImage(editor: ImageEditor): Promise<{ url: 
 
 const isVectorFile = ({ relativePath }: ImageFile) => /\.svg$/i.test(relativePath);
 
-/** Whether a save may replace the file. An SVG can't hold pixels; a later download would replace a cloud file. */
+/** Whether a save may replace the file. An SVG can't hold pixels; a cloud file's later download would fail. */
 export const canOverwrite = ({ file, state }: ImageEditor): boolean =>
   !isVectorFile(file) && !isWebUrl(state.opened.url);

@@ -168,7 +168,7 @@ export const hasUnsavedChanges = (state: EditorState): boolean => TAB_KEYS.some(
 export const hasWorkToLose = (state: EditorState): boolean =>
   hasUnsavedChanges(state) || isReadOnly(state) || Object.keys(state.replacingProgress).length > 0;
 
-/** The crop tab shows the picture's own colours. */
+/** False on the crop tab, which shows the picture's own colours. */
 export const showsEffects = ({ activeTab, edit }: EditorState): boolean => activeTab !== 'crop' && !edit.bgHidden;
 
 /** Whether selected layers are marked. On other tabs they look like the rest, so no key may change them. */

@@ -50,7 +50,7 @@ export function resizeCropRect(rect: CropRect, handle: CropHandle, dx: number, d
   return { x, y, width, height };
 }
 
-/** The largest rectangle with this ratio in the middle of the frame. */
+/** The largest rectangle with this ratio, centred in the frame. */
 export function fitCropRectToPercentRatio(rect: CropRect, ratio: number): CropRect {
   const width = Math.min(rect.width, rect.height * ratio);
   const height = width / ratio;

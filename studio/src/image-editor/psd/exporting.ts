@@ -84,7 +84,7 @@ async function centred(pen: Pen, { xPct, yPct }: PlacedLayer, base: Size) {
 /** Rounds up to whole pixels, but ignores the rounding error that a quarter turn leaves. */
 const wholePixels = (length: number) => Math.max(1, Math.ceil(length - 1e-6));
 
-/** Makes a canvas just large enough for a rotated box. The origin is in the middle. */
+/** Makes a canvas just large enough for a rotated box. The origin is its centre. */
 function createTurnedPen(width: number, height: number, { rotation, opacity }: PlacedLayer): Pen {
   const angle = (rotation * Math.PI) / 180;
   const [cos, sin] = [Math.abs(Math.cos(angle)), Math.abs(Math.sin(angle))];

@@ -100,7 +100,6 @@ function Medium({ projectRoot, target, address, isMoving }: MediumProps) {
   return <video autoPlay loop muted playsInline {...media} />;
 }
 
-/** Shows the film's thumbnail. */
 function FilmStill({ projectRoot, target }: Pick<MediumProps, 'projectRoot' | 'target'>) {
   const still = useAssetStill(projectRoot, target, ROW_STILL_WIDTH);
   return (

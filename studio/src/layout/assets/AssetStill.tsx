@@ -11,7 +11,7 @@ export type StillFile = KnownFile & Pick<FsFile, 'mtimeMs' | 'cloudPending'>;
 
 export const ROW_STILL_WIDTH = 180;
 
-/** How long a row must be in view before its thumbnail is requested, so that quick scrolling requests none. */
+/** How long a row or card must be mounted before it requests its thumbnail, so that quick scrolling requests none. */
 export const DWELL_MS = 100;
 
 export function useAssetStill(projectRoot: string, file: StillFile, width: number): MediaThumbnailDetails {

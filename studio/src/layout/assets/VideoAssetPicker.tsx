@@ -27,16 +27,16 @@ import { useLocalFsTree } from './useLocalFsTree.ts';
 export type AssetPickerKind = 'videos' | 'images' | 'audios' | 'lottie' | 'pag' | 'animation';
 
 export interface AssetScope {
-  /** Values are paths below this folder of the project; without one, below the project folder. */
+  /** Values are paths below this folder of the project, by default below the project folder. */
   dir?: string | undefined;
-  /** The names of the files that an extension brings along. */
+  /** The names of the files that an extension contains. */
   knownRefs?: readonly string[];
 }
 
 export interface VideoAssetPickerProps {
   /** The work's own list of assets, for works without a project folder. */
   root: PloqAssetFolder;
-  /** A path in the project, or an asset id without a project folder; empty when nothing is linked. */
+  /** A path below the scope's folder, or an asset id without a project; empty when nothing is linked. */
   value: string;
   onChange: (value: string) => void;
   kind?: AssetPickerKind;

@@ -5,7 +5,7 @@ import { KIND_EXTENSIONS, matchesKindExtension } from '#studio/state/files/asset
 import type { FsTreeNode } from './fsTree.ts';
 
 export const MOVE_MIME = 'text/vts-local-move';
-/** The project paths of several dragged files. The canvas makes a scene of each video and picture. */
+/** The project paths of several dragged files, of which the canvas makes scenes. */
 export const SEVERAL_MIME = 'text/vts-asset-ids';
 
 /** Fills the data of a drag. Only a single file can be dropped on a card or a setting. `duration` is in seconds. */

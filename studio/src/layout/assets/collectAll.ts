@@ -2,7 +2,7 @@ import type { PloqAssetEntry, PloqAssetFolder } from '#schema';
 
 export interface FolderEntry {
   asset: PloqAssetEntry;
-  /** The names of the folders above it, joined by "/", without the root's. */
+  /** The names of the folders above the asset, joined by "/", without the root's. */
   folderPath: string;
 }
 

@@ -155,8 +155,8 @@ export const createFolder = (pool: AssetPool, parent: string, name: string) =>
   });
 
 /**
- * Adds the old extension if the typed name has none, since players, viewers and exports need it. The ".5" of "Episode
- * 1.5" is no extension.
+ * Adds the old extension if the typed name has no suitable one, since players, viewers and exports need it. The ".5" of
+ * "Episode 1.5" is no extension.
  */
 function withEnding(node: FsTreeNode, typed: string): string {
   const isOfKind = [isMediaFilePath, isSupportedPreviewFile].find((isKind) => isKind(node.name));

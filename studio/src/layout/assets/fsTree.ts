@@ -20,7 +20,6 @@ export interface FsFile extends FsEntry, KnownFile {
 
 export interface FsFolder extends FsEntry {
   isDir: true;
-  /** Folders first. */
   children: readonly FsTreeNode[];
   /** Whether a search or a category hides some of its content. */
   isPartial?: true;
@@ -28,7 +27,7 @@ export interface FsFolder extends FsEntry {
 
 export type FsTreeNode = FsFile | FsFolder;
 
-/** The extension, which a rename keeps. That of a JSON file includes its kind, as in ".stage-preset.json". */
+/** The extension. That of a JSON file includes its kind, as in ".stage-preset.json". */
 export const endingOf = ({ name, isDir }: FsTreeNode): string =>
   isDir ? '' : (/.((?:\.[a-z-]+)?\.json|\.[^.]+)$/.exec(name)?.[1] ?? '');
 
@@ -59,8 +58,8 @@ export function filterTree(folder: FsFolder, { kind, searchQuery = '' }: TreeFil
 }
 
 /**
- * The files and folders that a command on these rows applies to. A folder whose content is partly hidden stands for its
- * shown files only. An entry inside another folder of the list isn't listed again.
+ * The files and folders that a command on the rows applies to. A folder whose content is partly hidden stands for its
+ * shown files only. Entries inside a listed folder aren't listed again.
  */
 export function meantBy(rows: readonly FsTreeNode[]): FsTreeNode[] {
   const meant = (node: FsTreeNode): FsTreeNode[] =>
@@ -121,7 +120,7 @@ export function subtreeAt(folder: FsFolder, relativePath: string): FsFolder | un
   return undefined;
 }
 
-// A view scoped to one folder stores paths relative to that folder.
+// A picker scoped to one folder stores paths relative to that folder.
 
 const scopePrefix = (scopeDir: string | undefined): string => (scopeDir ? `${normalizeSlashes(scopeDir)}/` : '');
 

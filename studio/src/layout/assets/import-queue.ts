@@ -46,7 +46,7 @@ export class AssetImportQueue {
   /** `refresh` runs after every batch, also after a failed one. */
   constructor(private readonly refresh: () => unknown = () => undefined) {}
 
-  /** Follows every import of the window, also those that don't use this queue. Returns a function that stops this. */
+  /** Follows every import of the window, also those that don't use this queue. Returns an unsubscribe function. */
   readonly listen = (): (() => void) => {
     const stop = globalThis.vantoroDesktop?.project.onImportProgress(this.#takeProgress);
     return () => {

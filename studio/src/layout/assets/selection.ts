@@ -1,7 +1,7 @@
 /** The selection of cards and rows. */
 
 export interface AssetSelection {
-  /** Paths in the project, in the order of selecting. */
+  /** Paths in the project. */
   paths: ReadonlySet<string>;
   /** The path at which a range begins that is selected with Shift. */
   anchor: string | null;

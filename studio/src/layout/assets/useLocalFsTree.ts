@@ -56,7 +56,7 @@ class ProjectTree {
       const isThere = found?.isDir && (found.children.length > 0 || (await project?.pathExists(this.#projectRoot)));
       if (isThere) tree = await classifyWebmTree(this.#projectRoot, found);
     } catch {
-      // The last tree stays until the next change on the disk.
+      // The last tree stays until the next reading.
     }
     if (read !== this.#reads) return;
     if (tree && tree !== held) this.#noteRewrittenMedia(tree);

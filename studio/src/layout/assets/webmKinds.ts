@@ -7,7 +7,7 @@ const PROBE_LIMIT_MS = 12_000;
 
 export type WebmKind = 'videos' | 'audios';
 
-/** Results by path, size and time, so a rewritten file is loaded again. Failures are kept too, as they take long. */
+/** Results by path, size and time, so a rewritten file is loaded again. Failures are kept too, as some take long. */
 const known = new Map<string, Promise<WebmKind | null>>();
 
 function probeWebm(projectRoot: string, { path, relativePath, size, mtimeMs }: FsFile): Promise<WebmKind | null> {

@@ -22,7 +22,7 @@ interface ChapterPropertiesDialogProps {
 export function ChapterPropertiesDialog(props: ChapterPropertiesDialogProps) {
   const { chapter, chapterIndex, images, onAutoExtractCover, onSave, onClose } = props;
   const { t } = useLanguage();
-  // Holds only the fields that the author has changed, so saving doesn't overwrite what others have changed meanwhile.
+  // Holds only the fields that the author has changed, so saving doesn't undo other edits.
   const [changes, setChanges] = useState<Partial<PloqChapter>>({});
   const change = (fields: Partial<PloqChapter>) => setChanges((earlier) => ({ ...earlier, ...fields }));
   const { title, coverImageAssetId, coverScaleMode, coverScaleModeCustomized } = { ...chapter, ...changes };

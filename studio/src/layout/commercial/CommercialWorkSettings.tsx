@@ -8,7 +8,7 @@ import { useWork } from '#studio/state/document/openWork.ts';
 import { CommercialPolicyFields, CountRow, defaultUnlockPolicy } from './PolicyFields.tsx';
 import { useRuleWriter } from './useRuleWriter.ts';
 
-/** Edits the unlock rule of all chapters without one of their own. Nothing is written until the author saves. */
+/** Edits the work's default unlock rule. Nothing is written until the author saves. */
 export function CommercialWorkSettings() {
   const { t } = useLanguage();
   const title = t('commercial.work_title', '作品默认访问与解锁');

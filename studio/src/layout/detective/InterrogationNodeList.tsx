@@ -6,7 +6,7 @@ import { useWork } from '#studio/state/document/openWork.ts';
 import { focusChapterNode } from '#studio/state/view/navigation.ts';
 import { getView, selectChapter } from '#studio/state/view/viewState.ts';
 
-/** The key of the same record in older works. */
+/** The key of the extension's record in older works. */
 const LEGACY_KEY = 'ext.detective.present';
 
 function collectInterrogations(chapters: readonly PloqChapter[]) {
@@ -24,8 +24,7 @@ function collectInterrogations(chapters: readonly PloqChapter[]) {
           id,
           label,
           prompt,
-          // In the game the conditions of the exits decide. The record only holds the evidence chosen when the node was
-          // made.
+          // The player goes by the exits' conditions. The record only holds the evidence chosen when the node was made.
           propId: wanted?.value ?? config.correctPropId,
           chapterIndex,
           chapterTitle: title || translate('mystery.chapter', '第一章'),
@@ -40,7 +39,7 @@ function reveal(nodeId: string, chapterIndex: number): void {
   focusChapterNode(nodeId);
 }
 
-/** Lists every interaction of the work in which the viewer presents evidence. */
+/** Lists the interactions with a detective record, which the interrogation preset makes. */
 export function InterrogationNodeList() {
   const { t } = useLanguage();
   const chapters = useWork((work) => work.chapters);

@@ -47,7 +47,7 @@ interface BuildTranscodePickerProps {
   onChange: (selection: BuildTranscodeSelection) => void;
 }
 
-/** Chooses the conversion settings: a preset, or values of the author's own, which start from the shown preset. */
+/** Chooses the conversion settings: a preset, or values of the author's own. */
 export function BuildTranscodePicker({ value, onChange }: BuildTranscodePickerProps) {
   const { t } = useLanguage();
   const [isOpen, setOpen] = useState(value.preset === 'custom');

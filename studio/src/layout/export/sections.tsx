@@ -1,4 +1,4 @@
-// The parts of which the settings of all exports are made.
+// Rows and cards for the settings of all exports.
 import clsx from 'clsx';
 import { ArrowRight, Film, RefreshCw, Sparkles } from 'lucide-react';
 import type { ReactNode } from 'react';

@@ -36,7 +36,7 @@ export function usePackagingConfig({ projectRoot, onCancel }: ExportDialogProps,
   const { title, bundleId } = meta;
   const [config, setConfig] = useState<PackagingConfig>();
   const latest = useRef<PackagingConfig>(undefined);
-  /** Changes that couldn't be written, as on a full disk. The next change writes them too. */
+  /** Changes that aren't written yet. After a failure, the next change writes them too. */
   const unsaved = useRef<readonly PackagingEdit[]>([]);
   const stop = useEffectEvent((error: unknown) => {
     if (latest.current) return;

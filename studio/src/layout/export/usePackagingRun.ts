@@ -13,19 +13,19 @@ export interface PackagingLogEntry extends PackagingLogLine {
 
 export interface RunState {
   status: RunStatus;
-  /** The author has asked to cancel, but the run hasn't ended yet. */
+  /** The author has asked to cancel this run. */
   cancelling: boolean;
   stage: string;
   percent: number;
   title: string;
   detail: string;
   logs: PackagingLogEntry[];
-  /** Whether the launcher is being compiled, which makes a first export slow. Reset by the next update. */
+  /** Whether the launcher may have to be compiled now, which makes a first export slow. Reset by the next update. */
   buildsLauncher?: boolean | undefined;
   errorMessage?: string;
 }
 
-/** Replaces the given fields of the progress on the screen. */
+/** An update of the shown progress. Log lines are added, other fields replaced. */
 export type RunUpdate = Partial<PackagingProgressEvent> & {
   logs?: PackagingLogLine[];
   status?: RunStatus;
@@ -69,7 +69,7 @@ export type PackagingRun = ReturnType<typeof usePackagingRun>;
 
 /**
  * Runs one export at a time, and holds its progress. A cancelled export counts as running until it has really ended.
- * Closing the dialog cancels it too.
+ * Closing the dialog cancels the export too.
  */
 export function usePackagingRun() {
   const [state, setState] = useState(READY);

@@ -36,7 +36,7 @@ export interface DocumentPlace {
   anchor?: string;
 }
 
-/** Finds the place that a link leads to. Undefined if it is outside of these documents. */
+/** Finds the place that a link leads to. Undefined if it is outside of the help documents. */
 export function resolveDocumentLink(href: string, from: ExtensionSdkDoc): DocumentPlace | undefined {
   const [file, anchor] = decodeURI(href).split('#');
   const doc = file ? extensionSdkDocs.find(({ id }) => file === `./${id}.md`) : from;

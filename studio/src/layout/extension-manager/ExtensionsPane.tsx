@@ -41,7 +41,7 @@ export function ExtensionsPane() {
 }
 
 /**
- * Shows the three tabs. Data from the backend is read again when `backendReading` changes: at a sign-in, and at the
+ * Shows the three tabs. Data from the backend is read again when `backendReading` changes: with the user, and at the
  * refresh button.
  */
 function ExtensionTabs({ lists, backendReading }: { lists: ExtensionLists; backendReading: string }) {

@@ -3,7 +3,6 @@ import { EXTENSION_SLOT_TAGS, type ExtensionSlotTag } from '#schema';
 import { slotTagLabel } from '#studio/player-extensibility/mounts/slots.ts';
 
 interface SlotTagChipsProps {
-  /** The tags in the order in which they were chosen. */
   chosen: readonly ExtensionSlotTag[];
   onChange: (chosen: ExtensionSlotTag[]) => void;
   /** Stands before the tags. */

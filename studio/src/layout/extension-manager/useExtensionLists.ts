@@ -9,7 +9,7 @@ import { openDocument, useOpenWork, useWork } from '#studio/state/document/openW
 import { hasRuntimeManifest } from '#studio/state/files/assetFiles.ts';
 import { sourceText } from '#studio/state/files/extensionSources.ts';
 
-/** An extension that is installed or under development. The manifest of the latter may lack anything but its id. */
+/** An extension of any list. The manifest may lack anything but its id. */
 export type ListedExtension = Pick<DevExtensionItem, 'manifest' | 'enabled'>;
 
 /**

@@ -84,8 +84,7 @@ export function ViewportTabs(props: ViewportTabsProps) {
       <div className="viewport-body">
         {tabs.map(({ id, view }) => (
           <div key={id} className="viewport-view" hidden={id !== activeTab}>
-            {/* The canvas stays mounted while another view is shown, so it keeps its position, selection and loaded
-                pictures. */}
+            {/* The canvas stays mounted while another view is shown, so it keeps its position and loaded pictures. */}
             {(id === activeTab || id === 'blueprint') && <ViewBoundary>{view}</ViewBoundary>}
           </div>
         ))}

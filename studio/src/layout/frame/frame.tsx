@@ -6,7 +6,7 @@ export const LISTBOX_ID = 'cmdk-listbox';
 export const optionId = (index: number): string => `cmdk-option-${index}`;
 
 export const AGENT_PANEL_ID = 'builtin.panel.agent';
-/** The storage key for the open panel of the right sidebar. Its value is "none" while the sidebar is collapsed. */
+/** The storage key for the open panel of the right sidebar. Its value is "none" if the author has closed it. */
 export const AGENT_SIDEBAR_STORAGE_KEY = 'halvenor:agent_sidebar_active_id';
 
 /** The status bar warns when fewer credits than these are left. */

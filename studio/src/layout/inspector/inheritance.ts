@@ -7,7 +7,7 @@ const hasOwnValue = (value: unknown) => value !== undefined && value !== null &&
 
 /** How a section's values follow a parent configuration until the author takes a copy of them. */
 export const CascadingPropertyPipe = {
-  /** Only a stored `false` ends the inheritance, since older records lack the field. */
+  /** Only a stored `false` ends the inheritance: records without the field inherit. */
   isInherited(record: InspectorRecord | null | undefined, inheritKey: string): boolean {
     return !record || !inheritKey || record[inheritKey] !== false;
   },

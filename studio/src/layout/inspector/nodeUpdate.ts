@@ -3,7 +3,7 @@ import type { NodeDataUpdate } from '#studio/state/edits/chapterEditor.ts';
 import type { StoryNode } from '#studio/state/edits/connections.ts';
 import { changedFields, changesFor } from '#studio/components/inspector/paths.ts';
 
-/** Writes fields of the inspected node. For lists that others edit too, pass a function of the latest node. */
+/** Writes fields of the inspected node. For lists, pass a function of the latest node. */
 export type UpdateNode = (change: NodeDataUpdate, meta?: DocumentEditMeta) => void;
 
 export type UpdateNodeById = (nodeId: string, change: NodeDataUpdate, meta?: DocumentEditMeta) => void;

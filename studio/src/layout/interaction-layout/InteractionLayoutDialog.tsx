@@ -7,7 +7,7 @@ import { createLayoutDraft, LayoutDraftContext, type LayoutPatch, useLayoutText 
 import { LayoutPreviewCard } from './LayoutPreviewCard.tsx';
 
 export interface InteractionLayoutDialogProps {
-  /** The layout at the opening of the dialog, which does not follow later changes from elsewhere. */
+  /** The layout when the dialog opens. Later changes from elsewhere aren't shown. */
   layout: LayoutPatch;
   resources: PloqResources | null;
   onUpdate: (patch: LayoutPatch) => void;

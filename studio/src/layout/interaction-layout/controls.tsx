@@ -1,4 +1,4 @@
-/** The rows of the layout dialog. Each reads and writes the field that it is given. */
+/** The rows of the layout dialog. Most read and write the field that they are given. */
 import type { ReactNode } from 'react';
 import type { InteractionAnchor, PloqResources } from '#schema';
 import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';

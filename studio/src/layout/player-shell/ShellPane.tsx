@@ -8,7 +8,7 @@ interface ShellPaneProps {
   children: ReactNode;
 }
 
-/** The frame of the panes with settings for the skin preview. */
+/** The frame of the panes whose settings the skin preview shows. */
 export function ShellPane({ title, subject, hintAnchor, children }: ShellPaneProps) {
   return (
     <div className="side-pane" data-hint-anchor={hintAnchor}>

@@ -40,7 +40,7 @@ export interface InspectedView {
 
 export interface RenderTargetEntry extends DropdownMenuItem {
   label?: string;
-  /** The readable name of a view whose label is only its id. */
+  /** A view's readable name, since its label may be only its id. */
   description?: string;
   children?: RenderTargetEntry[];
 }

@@ -1,4 +1,4 @@
-/** The views that a work can put into the player's shell, as its panes list them. */
+/** Lists and mounts the views of the player's shell for the panes that set it up. */
 import { listOfficialExtensions } from '#core';
 import {
   extControlItemId,
@@ -27,7 +27,7 @@ export interface SlotCandidate {
   mounts: ExtensionViewMount[];
 }
 
-/** Lists the views for a slot, from those of the work's own extensions that are switched on. */
+/** Lists the views for a slot in all of the work's own extensions that are switched on. */
 export function listSlotCandidates(snapshot: PloqSnapshot, slot: PloqExtensionSlot): SlotCandidate[] {
   const mounted = listSlotMounts(snapshot, slot);
   const extensions = (snapshot.runtimeExtensions ?? []).filter(({ enabled }) => enabled !== false);

@@ -11,9 +11,7 @@ export interface VariableReading {
   isLocal: boolean;
   text: string;
   meter: 'number' | 'boolean' | 'string';
-  /**
-   * How full the bar is, from 0 to 100; for a switch, 0 or 100. Undefined for a text, and for a number without a range.
-   */
+  /** How full the bar is, from 0 to 100; for a boolean, 0 or 100. Undefined for texts and numbers without a range. */
   level: number | undefined;
 }
 

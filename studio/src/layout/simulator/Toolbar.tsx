@@ -12,7 +12,7 @@ import { readDeviceSide } from './settings.ts';
 export interface SimulatorToolbarProps extends SimulatorDebugConfigMenuProps {
   selectedPresetId: string;
   onPresetChange: (presetId: string) => void;
-  /** The screen's size as the device is held. */
+  /** The screen's size, after any rotation. */
   width: number;
   height: number;
   onSizeChange: (width: number, height: number) => void;

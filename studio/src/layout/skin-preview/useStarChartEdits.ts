@@ -8,7 +8,7 @@ import { withFields } from '#studio/state/edits/records.ts';
 import * as chart from '#studio/state/star-map/edits.ts';
 import { getView } from '#studio/state/view/viewState.ts';
 
-/** All these notices have one id, so that those of quick edits replace each other. */
+/** The notices of chart edits share one id, so that a new one replaces the last. */
 const tellChartEdit = (text: string): void => void notify('success', text, { id: 'star-chart' });
 
 const notice = (key: string, values?: TextValues): string => translate(`starchart.notice.${key}`, '', values);

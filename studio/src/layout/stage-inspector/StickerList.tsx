@@ -44,7 +44,7 @@ export function StickerList() {
   );
 }
 
-/** Handles the drags of all rows in the list itself, so that a row is drawn again only when its sticker changes. */
+/** Handles the drags of all rows in the list itself, so that a drag redraws few rows. */
 function useStageEntityOrdering(sorted: readonly StageEntity[]) {
   const [draggedId, setDraggedId] = useState<string>();
   const [insertionGap, setInsertionGap] = useState<number>();

@@ -29,7 +29,7 @@ function refuseHistory(): void {
   notify('info', text, { id: 'stage-undo' });
 }
 
-/** The stage tab: the stage on its test device, laid out by hand or on trial, over its timeline. */
+/** The stage tab: the stage on its test device, laid out by hand or in trial mode, over its timeline. */
 export function StageViewEditor() {
   const target = useStageSession((session) => session.context);
   const stageKey = useStageSession((session) => session.stageKey);
@@ -116,7 +116,7 @@ export function StageViewEditor() {
   );
 }
 
-/** Measures the room and the device's scale, for monitor and trial alike. */
+/** Measures the room and the device's scale, for the monitor and trial mode. */
 function useRoom(zoom: ScaleMode) {
   const area = useRef<HTMLDivElement>(null);
   const [room, setRoom] = useState<Size | null>(null);

@@ -4,7 +4,7 @@ interface PointerDrag {
   /** Called with the distance from the press, in screen pixels. */
   move: (dx: number, dy: number, event: globalThis.PointerEvent) => void;
   end: (isReleased: boolean) => void;
-  /** Called on Escape during the drag. When absent, the key is left to others. */
+  /** Called on Escape during the drag. When absent, the key is left to other views. */
   takeBack?: () => void;
 }
 

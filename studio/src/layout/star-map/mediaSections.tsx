@@ -1,5 +1,6 @@
 /**
- * The settings of the chart's shadows, of its background, and of the notice while the viewer goes back in the story.
+ * The settings of the chart's shadows and progress colour, of its background, and of the notice while the viewer goes
+ * back in the story.
  */
 import { useState } from 'react';
 import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';

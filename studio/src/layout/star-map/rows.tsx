@@ -1,4 +1,4 @@
-/** The rows of the star map's pane. Each reads and writes the field that it is given. */
+/** The rows of the star map's pane. Most read and write the field that they are given. */
 import type { ReactNode } from 'react';
 import type { PloqButtonConfig } from '#schema';
 import { Checkbox } from '#studio/components/inputs/Checkbox.tsx';
@@ -80,7 +80,7 @@ export function NumberField({ field, title, mark, ...range }: NumberFieldProps) 
   );
 }
 
-/** The usual values of a setting, by their keys in the dictionaries. */
+/** The names of usual values, by their keys in the dictionaries. */
 const VALUE_NAMES = {
   tier_compact: '紧凑',
   tier_standard: '标准',

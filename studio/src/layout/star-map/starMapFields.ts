@@ -12,7 +12,7 @@ export type FieldOf<Value> = {
   [Name in keyof StarMapConfigModel]: StarMapConfigModel[Name] extends Value ? Name : never;
 }[keyof StarMapConfigModel];
 
-/** Merges fields into the latest star map. Quick changes, as in the drag of a slider, are one undo step. */
+/** Merges fields into the latest star map. With `isAdjusting`, quick changes are one undo step. */
 export function useStarMapEdit(): (patch: Partial<PloqButtonConfig>, isAdjusting?: boolean) => void {
   const { edit } = useOpenWork();
   return (patch, isAdjusting) =>

@@ -39,7 +39,7 @@ export interface InventoryHost {
   onUpdateVariables: (change: VariablesUpdate, meta?: DocumentEditMeta) => void;
 }
 
-/** The edits that the sheet of an entry can make. */
+/** Callbacks for an entry's property fields. */
 export interface EntryEdits<Entry> {
   onChange: (changes: Changes<Entry>) => void;
   onChangeToast: (fields: Partial<PloqChangeToast>) => void;

@@ -19,7 +19,7 @@ const RATES = [
   { value: 2, label: '2.0x' },
 ] as const;
 
-/** The work's title, cover and brief. */
+/** The work's title, cover, brief and technical data. */
 export function ManifestPane() {
   const { text } = useManifest();
   const meta = useWork(({ main }) => main.meta);
@@ -41,7 +41,7 @@ export function ManifestPane() {
 function useManifest() {
   const { t } = useLanguage();
   const { edit } = useOpenWork();
-  /** Changes the work's data. Quick edits of one field are one undo step. */
+  /** Changes the work's data. With `typedInto`, quick edits of one field are one undo step. */
   const change = (fields: (latest: PloqMeta) => Partial<PloqMeta>, typedInto?: string) =>
     edit(
       (work) => {

@@ -1,4 +1,4 @@
-/** The rules that the author gives an outside agent as its system prompt. */
+/** The rules that the author gives an outside agent, for example as its system prompt. */
 export const MCP_SYSTEM_INSTRUCTION = `# Vantoro.AI Studio MCP 协同总则（你是创作端的全权操作者）
 
 你已通过 MCP 连接到 Vantoro.AI Studio，持有它的全部领域工具，可以直接操作每一项功能。所有任务都要通过调用领域工具亲自完成：MCP 不提供通往 Studio 内部智能体的入口，不要尝试把工作转交给它。开始前用 \`vantoro_studio_getStatus\` 确认当前打开的作品。用户消息里的 \`@vantoro:\` 是统一指令，其后的文字是具体要求：\`@vantoro:branch\` 批量生成故事分支（\`vantoro_graph_batchCreateStoryBranch\`），\`@vantoro:stage\` 编排舞台贴片（\`vantoro_stage_*\`），\`@vantoro:timeline\` 设置时间轴打点、\`@vantoro:voice\` 配置语音意图（\`vantoro_interaction_*\`），\`@vantoro:audit\` 体检整部作品（\`vantoro_project_validateProjectHealth\`）。

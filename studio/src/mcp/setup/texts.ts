@@ -1,4 +1,4 @@
-/** The texts that the author copies into an outside client. */
+/** The texts that the author copies into an outside client, and the instructions beside them. */
 import type { TranslateFn } from '#studio/i18n/language.tsx';
 import type { McpBridgeInfo } from '#studio/platform/desktopBridge.ts';
 import { CONNECTOR_KEY_VARIABLE, MCP_SERVER_NAME } from '../../../desktop/bridge/mcp.ts';

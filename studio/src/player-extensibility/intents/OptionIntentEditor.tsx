@@ -19,7 +19,7 @@ export interface OptionIntentEditorProps {
   prompt?: string;
 }
 
-/** Edits what players may say or type for each option. */
+/** Edits what viewers may say or type for each option. */
 export function OptionIntentEditor({ options, value, onChange, prompt }: OptionIntentEditorProps) {
   const { t } = useLanguage();
   const failed = t('inspector.intent.expand_failed', '生成失败，稍后重试');

@@ -8,7 +8,7 @@ export type IntentAnswer =
   | { failure: IntentFailure; message?: string };
 
 interface IntentCall {
-  /** The last part of the path. */
+  /** The last part of the endpoint's path. */
   name: string;
   body: Record<string, unknown>;
   /** The meaning of the backend's error codes, apart from the one for missing credits. */
@@ -24,7 +24,7 @@ interface Envelope {
   data?: Record<string, unknown>;
 }
 
-/** Asks the backend's language models about players' answers. Failures are returned, not thrown. */
+/** Asks the backend's language models about viewers' answers. Failures are returned, not thrown. */
 export async function askIntentBackend({ name, body, failures, headers, signal }: IntentCall): Promise<IntentAnswer> {
   let response: Response;
   try {

@@ -61,7 +61,7 @@ export async function matchIntentRemotely({
   return readVerdict(answer.data, situation.candidates);
 }
 
-/** Asks the same about a recording, which must have been uploaded before. */
+/** Asks a language model which option a recording means. Upload the recording first. */
 export async function matchVoiceIntentRemotely({
   audioUrl,
   format,

@@ -5,6 +5,6 @@ export const parseList = (text: string): string[] =>
     .map((entry) => entry.trim())
     .filter(Boolean);
 
-/** Splits typed sentences in the same way. Lines in `present` stay whole: generated ones may contain commas. */
+/** Splits typed sentences like `parseList`. Lines in `present` stay whole, since generated ones may contain commas. */
 export const parseSentences = (text: string, present: readonly string[]): string[] =>
   text.split(/\r?\n/).flatMap((line) => (present.includes(line) ? [line] : parseList(line)));

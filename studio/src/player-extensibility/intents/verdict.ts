@@ -50,7 +50,7 @@ export interface VerdictInput {
   isRemoteRunning: boolean;
 }
 
-/** Combines the results of the local rules and of the model into one verdict. Null without results. */
+/** Combines the results of the local rules and of the model into one verdict. Null if there are and will be none. */
 export function resolveVerdict(input: VerdictInput): IntentVerdict | null {
   const { mode, options, leadMargin, local, remote, isRemoteRunning } = input;
   if (!local && !remote && !isRemoteRunning) return null;
@@ -170,7 +170,7 @@ function judgeRemote(remote: RemoteIntentResult, threshold: number, model: strin
   };
 }
 
-/** What happens to a typed answer in works that use the local rules alone. Null if it's the same or not known yet. */
+/** What happens to a typed answer in works without the model. Null after a local hit, and while the model is asked. */
 export function outcomeWithoutModel(
   { kind }: IntentVerdict,
   options: readonly IntentCandidate[],

@@ -112,7 +112,7 @@ export type InteractionExit = Pick<
   'id' | 'name' | 'sourceKind' | 'requiredConditions' | 'variableEffects' | 'boundEntityIds'
 >;
 
-/** The ways out of the node that a mounted view may take. */
+/** The node's exits, which a mounted view may take. */
 export function collectInteractionExits(snapshot: Work, nodeId: string): InteractionExit[] {
   return normalizeInteractionExits(normalizedInteractionNode(snapshot, nodeId)).map(
     ({ id, name, sourceKind, requiredConditions, variableEffects, boundEntityIds }, index) => ({

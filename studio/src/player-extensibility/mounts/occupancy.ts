@@ -63,7 +63,7 @@ export function findSlotOccupiers(
   ];
 }
 
-/** The mount that occupies each claim key. The excluded extension's own mounts don't count. */
+/** The mount that occupies each claim key, among the ordinary extensions other than the excluded one. */
 export function activeSlotOwners(
   { runtimeExtensions = [] }: PloqSnapshot,
   excludeExtensionId: string,

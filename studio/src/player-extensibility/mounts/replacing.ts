@@ -1,4 +1,4 @@
-/** Mounts views in place of old ones, in one edit. The `replace…` functions answer the removed mounts. */
+/** Mounts views in place of old ones, in one edit. The `replace…` functions return the removed mounts. */
 import type { PloqExtensionSlot } from '#schema';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import type { ExtensionViewMount } from './nodeMounts.ts';

@@ -97,7 +97,7 @@ export function updateBindingConfig(
 const withoutAbsent = (config: PloqExtensionBinding['config']) =>
   Object.fromEntries(Object.entries(config).filter(([, value]) => value !== undefined));
 
-/** Changes the settings with which new mounts of a view start. Only for ordinary extensions. */
+/** Changes a view's settings. Only for ordinary extensions. */
 export function setViewConfig(extensionId: string, viewId: string, change: ConfigChange, context: EditContext) {
   const operationId = `runtime:${extensionId}:view:${viewId}`;
   const { success, persistence } = commit(

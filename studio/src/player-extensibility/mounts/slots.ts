@@ -34,7 +34,7 @@ export function viewsForSlot<T extends View>(views: readonly T[], slot: string):
   return views.filter((view) => view.slot === slot);
 }
 
-/** False for buttons and overlays, which stand side by side. */
+/** False for buttons and overlays, since several can be mounted. */
 export function isReplaceableSlot(slot: string): boolean {
   return slot !== 'hudItem' && slot !== 'overlay';
 }

@@ -61,7 +61,7 @@ function reconcileBindings(
   const keep = (before: PloqRuntimeExtension) =>
     before.bindings.flatMap((binding): Verdict[] => {
       const views = viewsOf(binding, compiled.views);
-      // Older studios stored an unmounted interaction view's settings as a binding. They move to `viewConfigs`.
+      // An interaction view's binding that is off and has no node only stores settings. They move to `viewConfigs`.
       const standsFor = binding.enabled || binding.nodeId ? [] : views.filter(isInteraction);
       if (standsFor.length === 0) return [[binding, findObstacle(binding, before.views, views, nodeIds)]];
       if (Object.keys(binding.config).length > 0) for (const { id } of standsFor) viewConfigs[id] ??= binding.config;

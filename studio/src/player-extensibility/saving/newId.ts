@@ -23,7 +23,7 @@ function withExtensionId(state: PloqSnapshot, from: string, to: string): PloqSna
   const follow = (value: unknown, name: string): unknown => {
     if (typeof value !== 'string') return mapMembers(value, follow);
     if (name === 'extensionId') return value === from ? to : value;
-    // "ext:" begins the ids of views in the player's controls, "runtime:" those of mounts.
+    // "ext:" begins the ids of views in the player's controls, "runtime:" those of an extension's first mounts.
     const kind = ['ext:', 'runtime:'].find((each) => `${value}:`.startsWith(`${each}${from}:`));
     return kind ? kind + to + value.slice(kind.length + from.length) : value;
   };

@@ -134,7 +134,7 @@ export type VoiceAnalysisRecord = ReturnType<typeof describe>;
 const oneAfterAnother = createQueues();
 
 /**
- * Stores a recording with its analysis, and gives both paths in the project. Null when nothing was written, as in a
+ * Stores a recording with its analysis, and gives both paths in the project. Null unless both were written, as in a
  * plain browser.
  */
 export function saveVoiceDebugRecord(

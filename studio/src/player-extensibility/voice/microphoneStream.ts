@@ -1,4 +1,4 @@
-// The page's one open microphone. It is opened ahead of time, so that the first word isn't lost.
+// The page's one open microphone. It can be opened ahead of time, so that the first word isn't lost.
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { getStoredMicrophoneId } from './microphones.ts';
 

@@ -11,7 +11,7 @@ export interface VoiceHoldToTalkOptions {
   /** A shorter press is refused. */
   minDurationMs?: number;
   onRecordEnd?: (recording: Blob) => void;
-  /** Gets the reason why a press gave no recording, unless the author has cancelled it. */
+  /** Gets the reason when a press was too short, or the microphone couldn't record. */
   onRefused?: (reason: string) => void;
   deviceId?: string;
 }
@@ -24,7 +24,7 @@ interface Press {
   recording?: VoiceRecording;
 }
 
-/** Records while a button is held. Letting go beside it throws the recording away. */
+/** Records while a button is held. Letting go outside the button discards the recording. */
 export function useVoiceHoldToTalk({ minDurationMs = 300, deviceId, ...listeners }: VoiceHoldToTalkOptions) {
   const [state, setState] = useState<'idle' | 'recording'>('idle');
   const [isWillCancel, setIsWillCancel] = useState(false);

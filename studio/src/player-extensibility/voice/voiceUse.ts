@@ -3,7 +3,7 @@ import type { PloqSnapshot } from '#schema';
 
 const isSpoken = (config: unknown) => (config as { mode?: unknown } | null | undefined)?.mode !== 'text';
 
-/** Whether players answer by voice somewhere, and so whether the microphone should be ready. */
+/** Whether viewers may answer by voice somewhere, and so whether the microphone should be ready. */
 export function isVoiceInteractiveSnapshot(snapshot: PloqSnapshot | null | undefined): boolean {
   if (!snapshot) return false;
   const { main, chapters, officialExtensions = [] } = snapshot;

@@ -24,7 +24,7 @@ export interface HostInspectorProps {
   value: unknown;
   onChange: (value: unknown) => void;
   context: InspectorContext;
-  /** The interaction that hosts the edited record. */
+  /** The interaction to which the edited record belongs. */
   node: HostInspectorNode;
   config: Record<string, unknown>;
   capabilities: readonly string[];

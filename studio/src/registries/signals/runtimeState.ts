@@ -5,7 +5,7 @@ import { createSignalStore } from '#studio/platform/signalStore.ts';
 /** The values of the work's variables and props while the simulator plays it. */
 export interface RuntimeState {
   variables: Readonly<Record<string, VariableValue>>;
-  /** A play-through is running. */
+  /** The simulator has loaded the story, which may not have begun or may have ended. */
   active: boolean;
 }
 

@@ -12,7 +12,7 @@ const BUBBLE_LEVEL = 900;
 
 interface HintBubbleProps {
   hint: HintDefinition;
-  /** True turns the hint off for good; false only closes it. */
+  /** True turns the hint off for good; false counts as one of its `maxShows`. */
   onDismiss: (forever: boolean) => void;
   onComplete?: () => void;
 }
@@ -88,7 +88,7 @@ function usePlaceBesideAnchor(bubble: RefObject<HTMLElement | null>, { anchor, p
   }, [bubble, anchor, placement]);
 }
 
-/** Whether something is dragged over the page. The bubble hides then, since it may cover the place for the drop. */
+/** Whether something is dragged over the page. The bubble hides then, since it may cover the drop target. */
 function useIsDraggingElsewhere(bubble: RefObject<HTMLElement | null>): boolean {
   const [isDragging, setDragging] = useState(false);
   useEffect(() => {

@@ -59,7 +59,7 @@ export function useHintScheduler(
   };
 }
 
-/** Marks the hint of a view that shows it by itself as done, once the flag is set. */
+/** For views that show a hint themselves: marks the hint as done once the flag is set. */
 export function useHintCompletion(flag: string, isSet: boolean): void {
   const context = useMemo(() => ({ customData: { [flag]: isSet } }), [flag, isSet]);
   useHintScheduler(context, { userId: useAuth().user?.userId, disabled: true });
@@ -72,7 +72,7 @@ function useOnboardingState(userId: string | undefined): OnboardingState {
   return held.state;
 }
 
-/** Finds the hints whose lesson the author has now done, even those never shown, so that they aren't shown later. */
+/** Finds the hints whose task the author has now done, even those never shown, so that they aren't shown later. */
 export const newlyDoneHints = (state: OnboardingState, context: HintContext): HintDefinition[] =>
   hintRegistry.getAll().filter(({ id, isDone }) => !isHintOver(state, id) && holds(isDone, context));
 

@@ -16,7 +16,7 @@ const FIRST_VERSION = '1.0.0';
 
 export interface HintRecord {
   status: 'pending' | 'seen' | 'done' | 'dismissed';
-  /** How often the hint was closed by its cross. */
+  /** How often the hint was closed with its close button. */
   seenCount: number;
   /** Milliseconds since 1970. */
   lastSeenAt?: number;
@@ -103,7 +103,7 @@ function saveOnboardingState(state: OnboardingState, userId?: string): void {
 
 type ChangeHint = (hint: HintRecord) => Partial<HintRecord>;
 
-/** Changes one hint's record. It starts from the stored state, so that two windows don't undo each other's marks. */
+/** Changes one hint's record. Starts from the stored state, so that two windows don't undo each other's marks. */
 function markHint(hintId: string, change: ChangeHint, userId?: string, currentVersion?: string): OnboardingState {
   const state = loadOnboardingState(userId, currentVersion);
   const hint = state.records[hintId] ?? { status: 'pending', seenCount: 0 };

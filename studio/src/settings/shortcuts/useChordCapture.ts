@@ -9,7 +9,7 @@ export interface Capture {
   mode: 'append' | 'replace';
 }
 
-/** Records the next chord for one row at a time, in the window that shows it. Asking for the same again cancels. */
+/** Records the next chord for one row at a time. Starting the same capture again cancels it. */
 export function useChordCapture(onChord: (capture: Capture, chord: string) => void) {
   const { window: view } = useWindowDocument();
   const [capture, setCapture] = useState<Capture | null>(null);

@@ -29,7 +29,7 @@ export interface RecycleBinDialogProps extends RecycleBinProps {
   chapterLabel?: string | null;
   open?: boolean;
   onCancel?: () => void;
-  /** Shows a part of another window instead of a dialog. */
+  /** Shows a card of the settings window instead of a dialog. */
   embedded?: boolean;
 }
 

@@ -8,7 +8,7 @@ import { settingsWindowTracker } from '#studio/registries/signals/trackers.ts';
 import { type SettingsHost, SettingsPanel } from './panels.tsx';
 import { listSettingsSections, useSettingsSection } from './sections.ts';
 
-/** The settings, on the desktop in a window of their own, else in a dialog. Neither blocks the work behind. */
+/** The settings, on the desktop in a window of their own, else in a dialog that isn't modal. */
 export function SettingsWindow({ onCancel, ...host }: SettingsHost & { onCancel: () => void }) {
   const { t } = useLanguage();
   const [section, setSection] = useSettingsSection();

@@ -5,7 +5,7 @@ import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 
-// The viewer is loaded late, since only the first start of a new version needs it.
+// The viewer is loaded late, since this dialog opens only at the first start of a new version.
 const MarkdownViewer = lazy(async () => ({
   default: (await import('#studio/components/markdown/MarkdownViewer.tsx')).MarkdownViewer,
 }));

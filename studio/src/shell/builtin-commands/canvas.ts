@@ -15,7 +15,7 @@ import { openDocument } from '#studio/state/document/openWork.ts';
 interface CanvasMenuContext {
   /** The node that the menu is about, if there is one. */
   targetNodeId?: string;
-  /** All selected nodes, if the node under the pointer is one of several. */
+  /** All selected nodes, if the menu is about several. */
   selectedNodeIds?: string[];
   connectSource?: ConnectSource;
   position?: { x: number; y: number };
@@ -31,7 +31,7 @@ type RunOnCanvas = (context: CanvasMenuContext, canvas: Partial<CanvasCommandHan
 
 const CANVAS_COMMANDS: Record<string, RunOnCanvas> = {
   'builtin.canvas.addToChat': (context) => {
-    // Search the whole work: another chapter may have a node of the same name, and the canvas knows only its own.
+    // Search the whole work: another chapter may have a node of the same name, and the canvas knows only one chapter.
     const { current } = openDocument;
     if (current)
       appendAgentMention(

@@ -13,10 +13,7 @@ export async function prepareChapterTexts(chapters: readonly PloqChapter[]): Pro
   }
 }
 
-/**
- * Gives the same text as `JSON.stringify(chapter, null, 2)`, one list item per step. The parts are joined only at the
- * end, since joining them at each step would copy megabytes.
- */
+/** Gives the same text as `JSON.stringify(chapter, null, 2)`, one list item per step. */
 function* writeChapter(chapter: PloqChapter): Steps<string> {
   const parts: string[] = [];
   for (const [name, value] of Object.entries(chapter) as [string, unknown][]) {

@@ -21,7 +21,7 @@ export function adaptKestrinPloqEntries(texts: ReadonlyMap<string, string>): Map
   adaptMain(main, adapted);
   adapted.set(MAIN, toJson(main));
 
-  // Only the studio's manifests name runtime extensions. In its works a scene without exits is meant to have none.
+  // Only the studio's works name runtime extensions. Their scenes may lack exits on purpose, so none are added.
   const isStudioWork = isPlainObject(main.runtimeExtensions);
   for (const { path } of recordsOf(main.chapters)) {
     const text = isText(path) ? adapted.get(path) : undefined;
@@ -107,9 +107,9 @@ function fillRequiredSceneLikeFields(node: RawRecord): void {
   }
   delete node.isEnding;
   const hasHandles = Array.isArray(node.handles) && node.handles.length > 0;
-  // Older versions store the length as `durationSeconds`.
+  // Some bundles store the length as `durationSeconds`.
   if (typeof node.totalDuration !== 'number') node.totalDuration = node.durationSeconds;
-  // Length 0 means "as long as the video", so an exit at 0 is at the end. A default length would make it the start.
+  // Length 0 means "as long as the video", so an exit at 0 is at the end. A default length would put it at the start.
   const isOpen = node.totalDuration === 0 && hasHandles;
   if (!isOpen && !(typeof node.totalDuration === 'number' && node.totalDuration > 0)) {
     node.totalDuration = DEFAULT_SCENE_DURATION_SECONDS;

@@ -39,7 +39,7 @@ export function listZipEntries(archive: Uint8Array): ZipEntry[] {
 
 const invalidArchive = () => new Error(translate('zip.invalid', '不是有效的 ZIP 文件'));
 
-/** Finds the end record. Only a comment can follow it in the archive. */
+/** Finds the archive's end record. Only a comment can follow it. */
 function findEndRecord(view: DataView): number {
   const last = view.byteLength - END_RECORD.size;
   for (let at = last; at >= Math.max(0, last - END_RECORD.maxComment); at--) {

@@ -19,7 +19,7 @@ export function newCommercialPoint(target: PloqCommercialTarget, label: string):
   };
 }
 
-/** Whether a point's unlock expires or is shared with other points. The simple editors must not change such a point. */
+/** Whether a rule's unlock expires or is shared with other rules. The simple editors must not change such a rule. */
 export function isAdvancedCommercialPoint(snapshot: PloqSnapshot, point: PloqCommercialPoint | undefined): boolean {
   if (!point) return false;
   const points = snapshot.main.commercial?.points ?? [];
@@ -28,7 +28,7 @@ export function isAdvancedCommercialPoint(snapshot: PloqSnapshot, point: PloqCom
 }
 
 /**
- * Drops the points of deleted chapters and exits. If the work has defaults, every chapter gets a point for its entry.
+ * Drops the rules of deleted chapters and exits. If the work has defaults, every chapter gets a rule for its entry.
  * Runs on every edit, so a snapshot that needs no change is returned as the same object.
  */
 export function reconcileCommercialSnapshot(snapshot: PloqSnapshot): PloqSnapshot {
@@ -44,7 +44,7 @@ export function reconcileCommercialSnapshot(snapshot: PloqSnapshot): PloqSnapsho
   };
 }
 
-/** Updates the points of a draft that is changed in place, as `reconcileCommercialSnapshot` does. */
+/** Applies `reconcileCommercialSnapshot` to a draft that is changed in place. */
 export function reconcileCommercialDraft(draft: PloqSnapshot): void {
   draft.main = reconcileCommercialSnapshot(draft).main;
 }

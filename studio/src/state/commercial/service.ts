@@ -60,7 +60,6 @@ export function findCommercialPoint(
 }
 
 export const CommercialService = {
-  /** Null doesn't mean free: until the work has rules of its own, the platform's older rules apply. */
   getConfiguration: (context: Context): PloqCommercial | null => context.getSnapshot().main.commercial ?? null,
 
   setDefaults(input: CommercialDefaults, context: Context): { defaults: CommercialDefaults } {

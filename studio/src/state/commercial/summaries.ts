@@ -1,4 +1,4 @@
-/** Unlock rules in a few words, for lists and for the cards on the canvas. */
+/** Unlock rules in a few words, for their editors and for the cards on the canvas. */
 import { currentLang, translate } from '#studio/i18n/language.tsx';
 import type { PloqCommercial, PloqCommercialPoint, PloqCommercialPolicy } from '#schema';
 

@@ -28,7 +28,7 @@ export interface BrowserWorksPage {
   setSaveStatus: (status: 'saving' | 'saved' | 'error', errorMessage?: string) => void;
 }
 
-/** The open work's record in the store. Each work gets a new object, so a late store can't change the next one's. */
+/** The open work's record in the store. Each work has its own object, so a late write can't change the next work's. */
 interface StoredWork {
   /** The record as this tab knows it; null before the first store. */
   known: browserStore.BrowserWork | null;
@@ -49,7 +49,7 @@ export class BrowserWorks {
   #userId: string | undefined;
   #work: StoredWork = { known: null, saved: null };
   #timer: ReturnType<typeof setTimeout> | undefined;
-  /** Stores run one after another, since one may change the id under which the next must store. */
+  /** Writes to the store run one after another, since one may change the id that the next must use. */
   #lastStore: Promise<void> = Promise.resolve();
 
   constructor(document: OpenDocument, page: BrowserWorksPage) {
@@ -147,7 +147,7 @@ export class BrowserWorks {
     this.#page.clearSidecars();
     this.#update({ loading: true });
     try {
-      // Wait for the last edits before a sign-out, which may still be on their way.
+      // Wait until the edits from before a sign-out are stored.
       await this.#lastStore;
       const latest = await browserStore.loadMostRecentProject(userId);
       const work = latest ?? (await browserStore.persistPloq(userId, createNewWork()));

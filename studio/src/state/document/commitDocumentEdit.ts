@@ -12,7 +12,7 @@ export interface DocumentEditMeta {
   description?: string | undefined;
   /** Consecutive edits with the same key become one undo step. */
   coalesceKey?: string | undefined;
-  /** An edit with this key joins the step if it comes this soon after the last one. The default is 1.2 s. */
+  /** The longest pause between edits that `coalesceKey` joins. The default is 1.2 s. */
   coalesceWindowMs?: number | undefined;
   /** Links the undo step to an operation, so that the step can be removed with it. */
   operationId?: string | undefined;

@@ -1,4 +1,4 @@
-/** The figures that the workbench shows for the open work. */
+/** Data that the workbench derives from the open work. */
 import { useCallback, useMemo } from 'react';
 import type { PloqSnapshot } from '#schema';
 import { useInPieces } from '#studio/platform/inPieces.ts';

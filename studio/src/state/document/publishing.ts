@@ -54,7 +54,7 @@ export function precheckExport(
   return { required, optional, warnings, hasBlocking: warnings.some(({ level }) => level === 'error') };
 }
 
-/** Names a downloaded bundle after the work and the time. */
+/** Names a bundle after the work and the time. */
 export function bundleFileName({ title, bundleId }: Partial<PloqMeta>, date = new Date()): string {
   const name = (title ?? bundleId ?? '')
     // oxlint-disable-next-line no-control-regex -- these are what file names must not hold

@@ -42,7 +42,7 @@ interface Way {
   toNext: number;
 }
 
-/** A cache by chapter. It stays valid when others change, since no path leads back from a later chapter. */
+/** A cache by chapter. Changes of other chapters don't matter, since each entry's paths stay within its chapter. */
 const chapterWays = new WeakMap<PloqChapter, Way & { isFirst: boolean }>();
 
 function* measureChapter(chapter: PloqChapter, isFirst: boolean): Steps<Way> {
@@ -116,7 +116,7 @@ const longer = (best: Measure, seconds: number, below: Measure): Measure => ({
   cutAt: Math.max(best.cutAt, below.cutAt),
 });
 
-/** Marks a result that must not be cached, since it holds only for the current path. */
+/** Marks a result that must not be cached: it holds only for the current path, or the search was cut short. */
 const NEVER_AGAIN = Infinity;
 
 /** A walk yields the walks that it needs and gets their results back: recursion would overflow the call stack. */
@@ -217,7 +217,7 @@ function leave({ stack, openVisits, memo }: PathTrace, key: string, measured: Me
   const visit = stack.get(key)!;
   stack.delete(key);
   openVisits.delete(visit);
-  // If a loop through this position cut the result, a path that enters the loop elsewhere may differ in length.
+  // Doesn't cache a result that a loop through this position cut: it holds only for this way into the loop.
   const result = measured.cutAt >= visit ? { ...measured, cutAt: NEVER_AGAIN } : measured;
   if (result.cutAt !== NEVER_AGAIN) memo.set(key, result);
   return result;

@@ -1,4 +1,7 @@
-/** Deletes variables and props, and removes them from the story's conditions, effects and stickers. */
+/**
+ * Deletes variables and props, and the exits' conditions and effects that use them. On the stages of the story, texts,
+ * progress bars and animations are unbound from deleted variables.
+ */
 import {
   type PloqSnapshot,
   type StageEntity,

@@ -67,7 +67,7 @@ export function listPendingCloudAssets(projectRoot: string): string[] {
   return Object.keys(assets).filter((path) => !assets[path]?.downloaded);
 }
 
-/** Throws if media are still online. Exports and submissions call this, since they read the project's own files. */
+/** Throws if media are still online. Builds and submissions call this, since they read the project's own files. */
 export function assertAssetsDownloaded(projectRoot: string): void {
   const pending = listPendingCloudAssets(projectRoot).length;
   if (pending === 0) return;

@@ -1,4 +1,4 @@
-/** Adds transfers that run elsewhere to the download list, so that the author sees all transfers in one place. */
+/** Adds transfers outside the download queue to the download list, so that the author sees all in one place. */
 import { updateSpeed } from './speed.ts';
 import {
   addTasks,

@@ -20,7 +20,7 @@ const PAUSE_PER_TASK_MS = 2;
 
 type StoredTask = Partial<CloudDownloadTask> & Pick<CloudDownloadTask, 'requestId' | 'name'>;
 
-/** The tasks last written to each project's file. Only projects whose list was restored are in here and are written. */
+/** The tasks in each project's file, as last read or written. Only projects whose list was restored are written. */
 const persistedRoots = new Map<string, readonly CloudDownloadTask[]>();
 /** The work whose list was last restored from each folder. */
 const restoredWorks = new Map<string, string>();

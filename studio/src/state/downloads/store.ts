@@ -24,7 +24,7 @@ export const isUnfinished = ({ phase }: Pick<CloudDownloadTask, 'phase'>): boole
 
 export interface CloudDownloadTask {
   requestId: string;
-  /** External tasks run elsewhere and are only reported here. */
+  /** External tasks run outside the download queue, and are only listed. */
   origin: 'cloud' | 'external';
   externalId?: string;
   item?: CloudDownloadItem;
@@ -86,7 +86,7 @@ export const getDownloadTask = (id: string): CloudDownloadTask | undefined =>
 export const tasksForProject = (tasks: readonly CloudDownloadTask[], projectRoot: string | null): CloudDownloadTask[] =>
   tasks.filter((task) => !task.projectRoot || task.projectRoot === projectRoot);
 
-// These functions don't notify listeners. Their callers do, with `emitNow` or `scheduleEmit`.
+// Changing the list doesn't notify listeners. The callers do, with `emitNow` or `scheduleEmit`.
 
 export function addTasks(tasks: readonly CloudDownloadTask[], place: 'first' | 'last' = 'first'): void {
   for (const task of tasks) {

@@ -37,8 +37,8 @@ export function withBranch(stage: UniversalStageData, request: StageBranchReques
 const GAP = 0.03;
 
 /**
- * The theme places new buttons in a row. If the author has placed all buttons by hand, that row could lie across them,
- * so the new button copies the last one's size and column, and takes the nearest free place above or below it.
+ * The theme places new buttons itself. If the author has placed all buttons by hand, the new one could cover them, so
+ * it copies the last one's size and column, and takes the nearest free place above or below it.
  */
 function placeAmongFreeButtons(entities: readonly StageEntity[]): Partial<StageEntity> {
   const buttons = entities.filter(({ type, triggerBinding }) => type === 'button' && triggerBinding.mode === 'output');

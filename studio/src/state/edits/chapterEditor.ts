@@ -236,7 +236,7 @@ export class ChapterEditor {
         if (this.restoreDeletedNodes(latest())) this.#input.onNodesRestoredViaUndo?.(record, operationId);
       },
       redo: () => {
-        // The assistant may have changed the nodes since the undo.
+        // The agent may have changed the nodes since the undo.
         before = this.#work ?? before;
         this.#removeNodes(latest(), operationId);
       },

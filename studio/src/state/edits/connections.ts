@@ -1,4 +1,4 @@
-/** Finds the exit from which a connection leaves its node, and edits connections for the canvas. */
+/** Finds the exit from which a connection leaves its node, and edits connections. */
 import {
   normalizeInteractionExits,
   normalizeInteractionNode,
@@ -72,7 +72,7 @@ export function replaceVisibleCanvasConnection(chapter: PloqChapter, connection:
   return [...others, connection];
 }
 
-/** Removes a connection from both lists. `sourceHandle` must be the stored one, not the drawn one. */
+/** Removes a connection from the chapter's and the global list. `sourceHandle` is the stored one, not the drawn one. */
 export function removeVisibleCanvasConnection(
   chapter: PloqChapter,
   globalConnections: readonly PloqConnection[],

@@ -90,7 +90,7 @@ export function removeNodesFromSnapshot(
   };
 }
 
-/** Whether any of the nodes is missing. After a crash before the deletion was saved, all are still there. */
+/** Whether any deleted node is missing. If the studio crashed before the deletion was saved, none is. */
 export const lacksNodes = (chapter: PloqChapter, { scenes, interactions }: DeletedNodesRecord): boolean =>
   [...scenes, ...interactions].some(({ id }) => !findStoryNode(chapter, id));
 

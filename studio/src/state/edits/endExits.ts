@@ -14,7 +14,7 @@ export function createEndExit(sceneId: string, duration: number): PloqHandle {
   return { id: endExitId(sceneId), timestamp: duration, label, loopDuration: 0, loopVolume: 0 };
 }
 
-/** Finds the end exit by its id. In works from other tools the id differs, so there its time counts. */
+/** Finds the end exit by its id. In some scenes, such as copies, the id differs, so there its time counts. */
 export function findEndExit(
   sceneId: string,
   exits: readonly PloqHandle[] | undefined,
@@ -117,7 +117,7 @@ export function resolveSourceHandle(
   return { scenes: ensured.scenes, handleId: ensured.handleId ?? '' };
 }
 
-/** Gives connections that leave a scene without naming an exit its end exit. */
+/** Attaches connections that leave a scene without naming an exit to the scene's end exit. */
 export function attachEndExits(
   scenes: readonly PloqScene[],
   connections: readonly PloqConnection[],

@@ -10,14 +10,14 @@ export function makeIdFactory(usedIds: Pick<Set<string>, 'has'>): (prefix: strin
   };
 }
 
-/** Returns random base-36 digits, in rare cases fewer than `length`. */
+/** Returns random base-36 digits, `length` at most. */
 export function randomDigits(length: number): string {
   return Math.random()
     .toString(36)
     .slice(2, 2 + length);
 }
 
-/** Numbers for new nodes of one kind, each a tenth above the last. */
+/** Numbers for new nodes, each a tenth above the last. */
 export function makeNumbering(nodes: readonly { number: string }[]): () => string {
   const numbers = nodes.map(({ number }) => Number.parseFloat(number)).filter(Number.isFinite);
   let tenths = Math.round(numbers.reduce((highest, number) => Math.max(highest, number), numbers[0] ?? 1) * 10);

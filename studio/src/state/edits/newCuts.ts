@@ -52,7 +52,7 @@ async function measureAndFollow(work: OpenWork, video: string, knownLength: numb
   const align = (isMeant: (scene: PloqScene) => boolean) => (state: PloqSnapshot) =>
     updateNodes(state, (node) => (isOfVideo(node) && isMeant(node) ? { ...node, ...changesOf(node) } : node));
   work.edit(align(follows), { undo: 'lasting', save: 'yields' });
-  // In templates, scenes and their videos may differ by half a second, which is no reason to ask.
+  // A difference of up to half a second is too small to ask about.
   const others = scenes().filter((scene) => Math.abs(scene.totalDuration - totalDuration) > 0.5);
   if (others.length === 0) return dismissNotice(id);
   const label = translate('inspector.scene.duration_align_video', '对齐视频 {n}s', { n: totalDuration });

@@ -142,7 +142,7 @@ export function allNodeIds({ chapters }: PloqSnapshot): Pick<Set<string>, 'has'>
   return { has: (id) => chapters.some((chapter) => findStoryNode(chapter, id)) };
 }
 
-/** Adds a scene. A new entry takes the role from the old one; if there is none, the first scene gets it. */
+/** Adds a scene. If it is an entry, the old entry loses that role. Without any entry, the first scene gets the role. */
 export function withNewScene(scenes: readonly PloqScene[], scene: PloqScene): PloqScene[] {
   const all = [...scenes, scene];
   return scene.isEntry ? enforceSingleEntry(all, scene.id) : ensureFallbackEntry(all);

@@ -2,7 +2,7 @@ import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { newLoadingScreen } from '../stages/loadingScreen.ts';
 
-/** Creates a work. Its first chapter, the scene in it and the start screen have names in the author's language. */
+/** Creates a work. Its first chapter, scene and loading screen have texts in the author's language. */
 export function createNewWork(title?: string): PloqSnapshot {
   const work = createMinimalPloqSnapshot({
     title,

@@ -58,7 +58,7 @@ export function updateNodeDataInSnapshot(snapshot: PloqSnapshot, nodeId: string,
 
 const SILENCE: BackgroundMusic = { audioAssetId: '', loop: true, volume: 100 };
 
-/** Completes an update: merges music given in part, and fits the cover and exits to a new video or length. */
+/** Completes an update: merges music given in part, drops the old video's cover, and adapts the exits. */
 function changesOf(
   node: NodeFields,
   { duration, ...fields }: NodeFields,

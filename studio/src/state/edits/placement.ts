@@ -17,7 +17,7 @@ import { findStoryNode, isScene, readExits, resolveExitHandle, type StoryNode } 
 export const NODE_GAP_X = 360;
 /** The distance that two nodes keep, on one axis at least. */
 export const PLACEMENT_MARGIN = 40;
-/** A new node this near to the row of its exit on the mount (the node that it continues) snaps to the row. */
+/** A new node this near to the row of the best place after its exit snaps to the row. */
 const MAGNET_RADIUS_Y = 120;
 const FALLBACK_ORIGIN: PloqCanvasPosition = { x: 200, y: 220 };
 const SEARCH_COLS = 10;
@@ -27,7 +27,7 @@ const SEARCH_ROWS = 12;
 const INTERACTION_STANDBY_BAND_HEIGHT = 122;
 const INTERACTION_ADD_BRANCH_ROW_HEIGHT = 36;
 const EXIT_NAME_HEIGHT = 36;
-/** An exit has up to two such lines, for its conditions and its effects. */
+/** The height of one line. An exit has up to two, for its conditions and its effects. */
 const EXIT_FACT_LINE_HEIGHT = 16;
 
 export interface NodeSize {
@@ -136,7 +136,7 @@ function exitOrder(node: StoryNode, handleId: string | undefined): number {
 
 const SCENE_RAIL_INSET = 14;
 
-/** Returns the `y` of a new node whose centre is level with an exit of its mount. */
+/** Returns the `y` of a new node whose centre is level with the exit that it continues. */
 function exitRowTop(chapter: PloqChapter, mount: NodeRect, handleId: string | undefined, size: NodeSize): number {
   const node = findStoryNode(chapter, mount.id);
   return mount.y + (node ? exitRowCentre(node, mount, handleId) : mount.height / 2) - size.height / 2;
@@ -183,7 +183,7 @@ function extendDesiredPosition(
   return { x: mount.x + NODE_GAP_X, y: exitRowTop(chapter, mount, handleId, size) };
 }
 
-/** Places a new node: at the wanted point, else after its mount, else to the right of all nodes. */
+/** Places a new node: at the wanted point, else after the node that it continues, else to the right of all nodes. */
 export function placeCreatedNode(
   chapter: PloqChapter,
   mountNodeId?: string,

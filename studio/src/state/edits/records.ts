@@ -49,7 +49,7 @@ export function withPatch(work: PloqSnapshot, update: (draft: PloqSnapshot) => v
   return draft;
 }
 
-/** Copies each part of a record when it is first read. The `ends` put the unread parts back. */
+/** Copies each part of a record when it is first read. The functions in `ends` put the unread parts back. */
 function copyOnRead<T extends object>(record: T, copyPart: (part: unknown) => unknown, ends: (() => void)[]): T {
   const copy = { ...record };
   for (const [name, part] of Object.entries(record)) {

@@ -1,4 +1,4 @@
-/** Deleted story nodes, kept in a file of the project so that they can come back after their undo is gone. */
+/** Story nodes that the author has deleted, kept in a file of the project for when their undo is gone. */
 import type { RecycleBinChange } from '#studio/platform/desktopBridge.ts';
 import { parseJson } from '#studio/platform/parseJson.ts';
 import { createQueues } from '#studio/platform/queue.ts';
@@ -67,7 +67,7 @@ export const removeRecycleBinEntry = (projectRoot: string, removedId: string): P
 /** Entries whose nodes are back in the work, but not yet in its files. */
 const restoredIds = new Set<string>();
 
-/** Removes a restored entry once its nodes are saved. After a crash before that, the entry is their only copy. */
+/** Removes a restored entry once its nodes are saved. After a crash before that, the entry may be their only copy. */
 export async function removeRestoredEntry(projectRoot: string, id: string): Promise<void> {
   restoredIds.add(id);
   await projectSaveController.flush(projectRoot);

@@ -2,7 +2,7 @@
 import type { PloqConnection, PloqScene } from '#schema';
 import { mapChanged, withFields } from './records.ts';
 
-/** Removes the entry role from all other scenes. */
+/** Removes the entry role from all scenes but the given one. */
 export function enforceSingleEntry(scenes: PloqScene[], sceneId: string): PloqScene[] {
   return mapChanged(scenes, (scene) => (scene.id === sceneId ? scene : withFields(scene, { isEntry: false })));
 }

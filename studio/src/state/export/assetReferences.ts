@@ -40,7 +40,7 @@ export function mapMembers<T>(value: T, change: (member: unknown, name: string) 
   return (copy as T | undefined) ?? value;
 }
 
-/** Replaces references in records outside the work, such as copied nodes and presets, and their stages' variables. */
+/** Replaces references in records outside the work, such as copied nodes and presets, also in stages' variables. */
 export function remapDetachedReferences<T>(value: T, map: ReferenceVisitor): T {
   return mapStages(walkAssetIdFields(value, map), (stage) => visitOwnMediaVariables(stage, map));
 }
@@ -73,7 +73,7 @@ function visitOwnMediaVariables(stage: UniversalStageData, visit: ReferenceVisit
   return visitGivenValues(withFields(stage, { localVariables }), names, visit);
 }
 
-/** Visits these variables' values in effects and conditions. Only values with a file extension are references. */
+/** Visits the given variables' values in effects and conditions. Only values with a file extension are references. */
 function visitGivenValues<T>(value: T, variableNames: ReadonlySet<string>, visit: ReferenceVisitor): T {
   if (variableNames.size === 0) return value;
   const { variableName } = (value ?? {}) as { variableName?: unknown };

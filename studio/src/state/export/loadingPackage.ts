@@ -27,7 +27,7 @@ export function buildLoadingBootstrap(payload: PloqSnapshot, assets: readonly Bu
   const globalMedia = new Map<string, string>();
   for (const binding of stage.entities.flatMap(stageMediaBindings)) {
     const { name, scope } = stageVariableScope(binding.variableName);
-    // The player sets these variables itself.
+    // The player sets the boot variables itself.
     if (name.startsWith('__boot_')) continue;
     const value: VariableValue | undefined =
       scope === 'local'

@@ -12,7 +12,7 @@ export interface ExportRequest {
   signal?: AbortSignal | undefined;
 }
 
-/** Starting an export counts as consent to its extensions, since the dialogs list them beside the button. */
+/** Starting an export counts as consent to its extensions. The export dialogs list them. */
 export function buildUnderJob(
   { projectRoot, snapshot, signal }: ExportRequest,
   jobId: string,

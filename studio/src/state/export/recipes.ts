@@ -1,4 +1,4 @@
-/** The author's choice of how videos are compressed. Web exports and batch conversions offer the last one again. */
+/** How the author has videos compressed. Web exports, submissions and batch conversions use the last choice again. */
 import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { openSettings } from '../files/settingsFile.ts';
@@ -14,7 +14,7 @@ export interface CustomRecipe {
   level: string;
 }
 
-/** The video settings that a build passes to the main process. */
+/** The video settings that are passed to the main process. */
 export interface BuildTranscodeOptions {
   /** The media engine's preset, which sets the key frame interval and the highest bitrate. */
   preset: string;

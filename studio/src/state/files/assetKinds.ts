@@ -28,10 +28,10 @@ export const fileNameOf = (path: string): string => path.split(/[/\\]/).at(-1) |
 export const getFileExtension = (fileName: string): string =>
   fileName.slice(fileName.lastIndexOf('.') + 1).toLowerCase();
 
-/** Folders of the project in which the studio and the assistant put what they make. */
+/** Folders for files that the studio and the agent make or copy, such as covers and attachments. */
 const MADE_FOR_AUTHOR = /^(?:agent-uploads|extensions-dev|assets\/(?:ext|images\/covers))\//;
 
-/** Lists the author's own files first, then files that the studio or an extension made, such as covers. */
+/** Lists the author's own files first, then files that the studio or the agent made or copied. */
 export const ownFilesFirst = <File>(files: readonly File[], pathOf: (file: File) => string): File[] =>
   files.toSorted((a, b) => Number(MADE_FOR_AUTHOR.test(pathOf(a))) - Number(MADE_FOR_AUTHOR.test(pathOf(b))));
 

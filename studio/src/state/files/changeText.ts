@@ -9,7 +9,7 @@ interface TextFiles {
 /** Returns a text's version: its SHA-256, or null for a missing file. */
 export const versionOf = (text: string | null): string | null => (text === null ? null : sha256DigestHex(text));
 
-/** Changes the latest text of a file. If it is written elsewhere meanwhile, `change` runs again on the new text. */
+/** Changes the latest text of a file. If the file changes meanwhile, `change` runs again on the new text. */
 export async function changeText<Text extends string | null>(
   files: TextFiles,
   path: string,

@@ -85,7 +85,7 @@ async function shareTask(
   }
 }
 
-/** Windows ignores letter case in the names of folders. */
+/** Ignores the letter case of Windows paths, as Windows does. */
 function scopeKey(scope: string): string {
   const path = scope.replaceAll('\\', '/').replace(/\/+$/, '');
   return /^(?:[A-Za-z]:\/|\/\/)/.test(path) ? path.toLowerCase() : path;

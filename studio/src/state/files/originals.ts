@@ -10,12 +10,12 @@ export const ORIGINALS_NOTICE_MS = 30_000;
 
 const ORIGINALS = '.HV/originals';
 
-/** Returns a new folder's path in the project, for files that are about to be replaced. */
+/** Returns a new folder's path in the project, for files that are about to be replaced or deleted. */
 export const newOriginalsFolder = (): string => `${ORIGINALS}/${new Date().toISOString().replaceAll(':', '-')}`;
 
 /**
- * Saves a copy of a text that is about to be replaced for good. Returns the copy's path in the project; undefined in a
- * page without project files.
+ * Saves a copy of a text that is about to be replaced or deleted for good. Returns the copy's path in the project;
+ * undefined in a page without project files.
  */
 export async function keepOriginal(projectRoot: string, path: string, text: string): Promise<string | undefined> {
   const files = globalThis.vantoroDesktop?.project;

@@ -4,7 +4,7 @@ import { StudioApiError } from '../operations/studioApi.ts';
 
 /** The only project folders that the agent's code tools may write into. */
 const AGENT_WRITABLE_ROOTS: readonly string[] = ['extensions-dev'];
-/** Top-level folders that no tool may read or write. */
+/** Top-level folders that the file tools may not read or write. */
 const PROTECTED_PATH_PREFIXES: readonly string[] = ['.hv', '.git', 'node_modules'];
 /** Folders at any depth that the agent's code tools may not write into. */
 const WRITABLE_NESTED_BANS: readonly string[] = ['node_modules', 'dist', 'build', 'out'];
@@ -95,7 +95,7 @@ export function normalizeNativePath(path: string | null | undefined): string {
     path.includes('\\') ||
     (globalThis.navigator?.platform ?? '').toUpperCase().includes('WIN');
   if (!isWindows) return path.replace(/\/+/g, '/');
-  // Two backslashes at the start mean a network share.
+  // Keeps the two backslashes before a network share.
   return path.replace(/(?!^)[\\/]+/g, '\\').replace(/^\//, '\\');
 }
 

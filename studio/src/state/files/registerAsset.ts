@@ -11,7 +11,7 @@ export interface RegisteredAsset {
   created: boolean;
 }
 
-/** Puts a file into the project and its asset pool, under a name that follows from its content. */
+/** Puts a file into the project and its asset pool, under a name with its content's hash. */
 export async function registerProjectAsset(
   { fs, getSnapshot, commitSnapshotPatch }: Pick<StudioExecutionContext, 'fs' | 'getSnapshot' | 'commitSnapshotPatch'>,
   bytes: Uint8Array<ArrayBuffer>,

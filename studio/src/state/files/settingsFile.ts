@@ -19,7 +19,7 @@ export async function readSettings(projectRoot: string, place: string): Promise<
   return parseSettings((await files?.readTextFileIfExists(`${projectRoot}/${place}`)) ?? null, place);
 }
 
-/** Reads settings for a dialog. A damaged file is kept aside with a notice, and the author can set all anew. */
+/** Reads settings for a dialog. A damaged file is kept aside with a notice, and the defaults apply. */
 export async function openSettings(projectRoot: string, place: string): Promise<unknown> {
   const bridge = getProjectBridge();
   const text = await bridge.readTextFileIfExists(`${projectRoot}/${place}`);

@@ -1,7 +1,6 @@
-/** One step of undo and redo. The history only runs these functions, and doesn't know what they change. */
+/** One step of undo and redo. The history only runs its functions, and doesn't know what they change. */
 export interface EditCommand {
   id: string;
-  /** Shown beside "undo" and "redo". */
   label: string;
   /** Consecutive commands with the same key become one step. */
   mergeKey?: string | undefined;
@@ -11,7 +10,7 @@ export interface EditCommand {
   operationId?: string | undefined;
   /** Set for edits that aren't the author's, such as the agent's. They don't clear the redo stack. */
   isOthers?: boolean | undefined;
-  /** Each gets what the other returned last: the state from which the step begins. */
+  /** `undo` and `redo` each get what the other returned last: the state before the step. */
   undo: (start?: unknown) => unknown;
   redo: (start?: unknown) => unknown;
 }
@@ -86,15 +85,12 @@ export class EditHistoryManager {
     }
   }
 
-  /** Makes the next write add no step, for code that has pushed a step of its own. */
+  /** Makes the next edit add no step, for code that has pushed a step of its own. */
   suppressNextPush(): void {
     this.#suppressNextPush = true;
   }
 
-  /**
-   * Whether a write must add no step. Call it only for writes that would add one, since each call uses up a
-   * suppression.
-   */
+  /** Whether an edit must add no step. Call it only for edits that would add one: each call uses up a suppression. */
   shouldSuppressPush(): boolean {
     if (this.isApplying()) return true;
     const isSuppressed = this.#suppressNextPush;
@@ -111,7 +107,7 @@ export class EditHistoryManager {
     this.#hasFileChange = true;
   }
 
-  /** Whether the author's last change was to files. Answers true only once for each change. */
+  /** Whether the author's last change was to files. Returns true only once for each change. */
   takeFileChange(): boolean {
     const wasLast = this.#hasFileChange;
     this.#hasFileChange = false;

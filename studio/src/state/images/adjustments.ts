@@ -154,17 +154,17 @@ export const isTransformed = ({ rotation, flipH, flipV }: TransformSettings): bo
 /** Whether the turn swaps width and height. */
 export const isOnItsSide = ({ rotation }: TransformSettings): boolean => rotation % 180 !== 0;
 
-/** Returns the flip setting for a direction on the screen. The two are swapped for a picture turned on its side. */
+/** Returns the flip setting for a direction on the screen. Both settings are swapped if the picture is on its side. */
 export const flipAsShown = (transform: TransformSettings, direction: 'across' | 'upDown'): 'flipH' | 'flipV' =>
   (direction === 'across') === isOnItsSide(transform) ? 'flipV' : 'flipH';
 
 /** The unit of lengths such as the blur radius. With it, effects look the same at every size of the opened picture. */
 export const lengthUnitOf = ({ width, height }: Size): number => Math.max(width, height) / 1000;
 
-/** Returns the blur radius in pixels. The slider's maximum hides a face that fills a tenth of the picture. */
+/** Returns the blur radius in pixels. */
 export const blurRadiusOf = ({ blur }: AdjustSettings, lengthUnit: number): number => 2 * blur * lengthUnit;
 
-/** The preview's CSS filter. Without a length unit or an SVG filter's id, blur or sharpening is left to the bake. */
+/** Builds the CSS filter. Without a length unit or an SVG filter's id, it leaves out blur or sharpening. */
 export function buildCssFilter(adjust: AdjustSettings, preset: FilterKey, lengthUnit = 0, sharpenId = ''): string {
   const { brightness, contrast, saturate, hueRotate, warmth, sharpen } = adjust;
   const blurRadius = blurRadiusOf(adjust, lengthUnit);
@@ -180,7 +180,7 @@ export function buildCssFilter(adjust: AdjustSettings, preset: FilterKey, length
   ]);
 }
 
-/** Returns the terms for a warmer or colder picture. For a colder one, the hues are turned by 180° before and after. */
+/** Returns CSS filters for a warmer or colder picture. For a colder one, hues are turned by 180° before and after. */
 function warmthTerms(warmth: number): string {
   const amount = Math.abs(warmth);
   // Round whole hundredths: as a fraction, a half may be stored slightly too small and would be rounded down.

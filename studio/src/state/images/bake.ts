@@ -125,7 +125,7 @@ function drawBase(pen: Pen, picture: Picture, { adjust, filterPreset, transform 
   const { width, height } = picture;
   pen.save();
   pen.filter = buildCssFilter(adjust, filterPreset) || 'none';
-  // A matrix turns by exactly 90°. `rotate` is slightly off, which would make the picture's edges translucent.
+  // A matrix turns by exactly 90°. The canvas's own `rotate` is slightly off, which would make edges translucent.
   const centred = new DOMMatrix().translate(pen.canvas.width / 2, pen.canvas.height / 2);
   pen.setTransform(centred.rotate(transform.rotation).scale(transform.flipH ? -1 : 1, transform.flipV ? -1 : 1));
   pen.drawImage(picture, -width / 2, -height / 2, width, height);

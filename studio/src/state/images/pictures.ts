@@ -12,7 +12,7 @@ export type Picture = HTMLImageElement | HTMLCanvasElement | ImageBitmap;
 
 export type Pen = CanvasRenderingContext2D;
 
-/** A part of a picture, in percent of it, from its top left corner. */
+/** A part of a picture, from its top left corner. In percent of the picture, unless pixels are mentioned. */
 export interface CropRect extends Size {
   x: number;
   y: number;
@@ -21,7 +21,7 @@ export interface CropRect extends Size {
 export const bakeFailure = (key: string, text: string, cause?: unknown): Error =>
   new Error(translate(`canvas.imageNode.bakeEffects.${key}`, text), { cause });
 
-/** Loads an image without credentials, so that its pixels may be read. */
+/** Loads an image with CORS, so that its pixels may be read. */
 export function loadCanvasImage(url: string, failure = 'image load failed'): Promise<HTMLImageElement> {
   return new Promise((resolve, reject) => {
     const image = new Image();

@@ -87,7 +87,7 @@ const cleanAssetBaseName = (name: string): string =>
     .replace(/\.{2,}/g, '.')
     .replace(/^[.\s]+/, '')
     .slice(0, 40)
-    // Shortening may cut an emoji in half. Disks don't accept a name that ends with such a half.
+    // Shortening may cut an emoji in half, and such a half is no valid character.
     .replace(/[.\s\p{Surrogate}]+$/u, '');
 
 async function bytesOf(blob: Blob): Promise<Uint8Array<ArrayBuffer>> {

@@ -14,7 +14,7 @@ import { useSignalStore } from '#studio/platform/signalStore.ts';
 
 const settings = {
   enabled: true,
-  /** The width in pixels. Views can't get larger thumbnails. */
+  /** The largest width that `useMediaThumbnailDetails` requests, in pixels. */
   width: 360,
   quality: 80,
   /** Entries in each of the two caches. */
@@ -160,10 +160,7 @@ export function useMediaThumbnailDetails(
   return { ...mediaMetaMemoryCache.get(factsKey), url, loading: false };
 }
 
-/**
- * Returns the part of the fallback address that belongs in the cache key. Queries are left out, since signed addresses
- * of the same file differ in them.
- */
+/** Returns the fallback address's part of a cache key: for web addresses only the host, since signatures change. */
 function fallbackKey(url: string): string {
   return url.startsWith('http') ? url.slice(0, url.indexOf('/', 8) + 1) : url.slice(0, 64);
 }

@@ -8,7 +8,6 @@ import type { WorkChange } from '../document/openWork.ts';
 export interface StudioFsBridge {
   readTextFile: (path: string) => Promise<string>;
   readTextFileIfExists: (path: string) => Promise<string | null>;
-  /** Reads bytes. Absent, like `writeBinaryFile`, where only texts can be reached. */
   readBinaryFileIfExists?: (path: string) => Promise<Uint8Array | null>;
   /** Writes a text. Keeps a copy of the old text, unless `madeFrom` shows that the caller knew it. */
   writeTextFile: (path: string, text: string, madeFrom?: string | null) => Promise<void>;
@@ -18,7 +17,7 @@ export interface StudioFsBridge {
   deletePath: (path: string) => Promise<void>;
   /** Empty for a missing folder. */
   listDirectory: (path: string) => Promise<{ name: string; isDirectory: boolean }[]>;
-  /** Lists all that lies below a path at once, for searches. */
+  /** Lists all that lies below a path at once. */
   readTree: (path: string) => Promise<TreeNode | null>;
 }
 

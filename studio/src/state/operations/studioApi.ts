@@ -23,7 +23,7 @@ export type StudioApiCategory =
   | 'variables'
   | 'view';
 
-/** How far an operation reaches. `session-side-effect` acts on the running studio, not on stored data. */
+/** How far an operation reaches. */
 export type ApiWriteClass = 'read' | 'workspace' | 'destructive' | 'session-side-effect';
 
 export interface StudioApiDefinition<Parameters extends z.ZodType = z.ZodType, Result = unknown> {
@@ -50,7 +50,7 @@ export const defineStudioApi = <Parameters extends z.ZodType, Result>(
   definition: StudioApiDefinition<Parameters, Result>,
 ): StudioApiDefinition<Parameters, Result> => definition;
 
-/** A failure that the model or client that called may recover from. */
+/** A failure from which the calling model or client may recover. */
 export class StudioApiError extends Error {
   override readonly name = 'StudioApiError';
 

@@ -90,7 +90,7 @@ export interface PerfState {
   dims: HardwareDimensions | null;
   mode: PerfMode;
   knobs: PerfKnobs;
-  /** Whether the author has set values by hand, even if another mode is active. */
+  /** Whether there are values that the author has set by hand. A restart in another mode than `custom` drops them. */
   hasCustomKnobs: boolean;
 }
 

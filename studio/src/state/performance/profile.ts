@@ -1,6 +1,7 @@
 /**
- * Adapts the studio's background work to the hardware. The GPU class sets how much is decoded. The CPU class sets how
- * often the work is saved and how many threads convert media. The memory class sets how large caches are.
+ * Adapts the studio's background work to the hardware. The GPU class sets how much is decoded and animated. The CPU
+ * class sets how often the work is saved, how many threads convert media and how many files are downloaded at once. The
+ * memory class sets how large caches are.
  */
 import { isPlainObject } from '#schema';
 import { parseJson } from '#studio/platform/parseJson.ts';
@@ -104,7 +105,7 @@ function sanitizeKnobs(knobs: PerfKnobs): PerfKnobs {
   return sane;
 }
 
-/** The values that the author has set by hand. They stay in memory while a preset is active. */
+/** The knobs of the custom mode, once the author has changed one. They stay in memory while a preset is active. */
 let customKnobs: Partial<PerfKnobs> | null = null;
 
 function resolveKnobs(mode: PerfMode, dims: HardwareClasses | null): PerfKnobs {

@@ -44,7 +44,7 @@ const UNREAD: TextFileState = {
 /** A queue for each file: its reads and writes never overlap, even from two drafts. */
 const inOrder = createQueues();
 
-/** Drafts with edits that aren't on the disk yet, by work and path. Saving the work doesn't include them. */
+/** Drafts with edits that aren't on the disk yet, by work and path. Saving the story doesn't include them. */
 export const unwrittenTexts = new Map<string, TextFileDraft>();
 
 /** Writes all drafts; rejects if one fails. Drafts wait while another work lies in their work's folder. */

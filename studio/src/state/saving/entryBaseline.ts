@@ -7,7 +7,7 @@ import { normalizeRootKey } from '../files/assetResolvers.ts';
 import type { SavedSnapshot } from '#studio/platform/desktopBridge.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 
-/** Text by path, in the order of the story. */
+/** The texts of the story files, by path. */
 export type StoryEntries = ReadonlyMap<string, string>;
 type CommitFiles = (projectRoot: string, changed: Record<string, string>, allPaths: string[]) => Promise<SavedSnapshot>;
 
@@ -57,7 +57,7 @@ export function commitEntriesDelta(projectRoot: string, entries: StoryEntries, c
       const { isRefused, originals } = await commit(projectRoot, Object.fromEntries(changed), [...entries.keys()]);
       // The save was refused, since the files were changed elsewhere: the author must first choose a version.
       if (isRefused) return;
-      // The other program may also have replaced files that were saved earlier, so these are sent again.
+      // The program that changed files (`originals`) may also have changed ones saved earlier, so these are sent again.
       const ours = new Set([...written, ...CHECKED_FILES]);
       const earlier = [...entries].filter(([path]) => ours.has(path) && !changed.has(path));
       if (originals && earlier.length > 0) {

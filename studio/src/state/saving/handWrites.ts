@@ -3,6 +3,6 @@ type HandWrite = (projectRoot: string, path: string, write: () => Promise<void>)
 
 let run: HandWrite = (_projectRoot, _path, write) => write();
 
-/** Wraps the author's writes, so that they can be told from a tool's writes in the same folder. */
+/** Sets the function that runs the author's own writes, but not a tool's. */
 export const followHandWrites = (follower: HandWrite): void => void (run = follower);
 export const writeByHand: HandWrite = (...asked) => run(...asked);

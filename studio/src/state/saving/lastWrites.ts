@@ -1,4 +1,4 @@
-/** A closing window waits for these writes. Features that keep their own files in the project add theirs. */
+/** Closing the window or reloading the work waits for these writes. Features with files of their own add theirs. */
 export const lastWrites = new Set<() => Promise<unknown>>();
 
 export const finishLastWrites = (): Promise<unknown> => Promise.all([...lastWrites].map((write) => write()));
@@ -9,10 +9,10 @@ export interface LeavingRequest {
   signal: AbortSignal;
 }
 
-/** Questions asked before the work is left. Features add one if they hold edits that only the author can save. */
+/** Functions that run before the work or an edited picture is closed, such as questions. False keeps it open. */
 export const leavingQuestions = new Set<(request?: LeavingRequest) => Promise<boolean>>();
 
-/** Asks these questions one by one; false as soon as the author wants to stay. */
+/** Runs all `leavingQuestions` one by one; false as soon as the author wants to stay. */
 export async function mayLeave(request?: LeavingRequest): Promise<boolean> {
   for (const ask of leavingQuestions) if (!(await ask(request))) return false;
   return true;

@@ -54,7 +54,7 @@ export async function ingestStory(
       notifyPloqLoadWarning(warning);
     },
     onSameChapter: (chapter, { path, checksum }) => {
-      // Cache only texts that the studio wrote itself. Others may be formatted differently, so they are written anew.
+      // Cache only texts that the studio wrote itself. Others may be formatted differently and are serialized again.
       if (checksums[path] !== checksum) return;
       chapterExportCache.set(chapter, { path: buildChapterPath(chapter), json: entries.get(path)!, checksum });
     },
@@ -86,7 +86,7 @@ async function readStoryFiles(bridge: ProjectBridge, projectRoot: string): Promi
   const { story, extensions } = namedFiles(main);
   const texts = await Promise.all([
     ...story.map(async (path) => ({ path, text: await bridge.readTextFile(`${projectRoot}/${path}`) })),
-    // A missing extension file is no error: the story opens without it.
+    // A missing extension file is no error: the story can open without it.
     ...extensions.map(async (path) => ({ path, text: await bridge.readTextFileIfExists(`${projectRoot}/${path}`) })),
   ]);
   const entries = new Map([[MAIN, main]]);

@@ -21,18 +21,18 @@ const AUTO_RETRY_BACKOFF_MS = [3000, 10_000, 30_000];
 export interface ProjectSaveController {
   /** Schedules a save after an edit. */
   schedule: (projectRoot: string, snapshot: PloqSnapshot, mayReplaceOutsideChanges?: boolean) => void;
-  /** Tells that the author is typing: the write waits for a pause, and for the end of an IME composition. */
+  /** Tells that the author is typing, which postpones the write. An IME composition holds it back until its end. */
   noteInput: (projectRoot: string, composing?: boolean) => void;
   /** Writes all waiting edits at once, of one project or of all; rejects with the first failure. */
   flush: (projectRoot?: string) => Promise<void>;
-  /** Drops the waiting edits of a closed work: they are saved, or the author has given them up. */
+  /** Drops the waiting edits of a work that is closed or reloaded: they are saved, kept elsewhere or given up. */
   giveUp: (projectRoot: string) => void;
   setDelayMs: (ms: number) => void;
 }
 
 interface SaveSlot {
   readonly projectRoot: string;
-  /** The newest snapshot that no write has taken yet. */
+  /** The newest snapshot that waits to be written. */
   dirty: PloqSnapshot | null;
   /** Whether the next save may replace changes from outside. Set by edits of the author or a tool. */
   mayReplaceOutsideChanges: boolean;
@@ -112,7 +112,7 @@ export function createProjectSaveController({
   /** A timed pass writes once; a forced one goes on until nothing waits, whatever the author is doing. */
   async function runPass(slot: SaveSlot, force: boolean): Promise<void> {
     while (slot.dirty) {
-      // Typing has postponed the write, or the timer fired a little early.
+      // Typing or another edit has postponed the write, or the timer fired a little early.
       if (!force && (slot.composing || performance.now() < slot.dueAt)) return arm(slot);
       await write(slot, slot.dirty);
       if (!force) break;

@@ -15,7 +15,7 @@ let reports = 0;
 
 export const getSaveStatus = record.get;
 
-/** Calls `run` after each save. Returns a function that stops this. */
+/** Calls `run` whenever the status is set to "saved". Returns a function that stops this. */
 export const onSaved = (run: () => void): (() => void) =>
   record.subscribe(() => {
     if (record.get().status === 'saved') run();

@@ -12,7 +12,7 @@ export function useSavesBesideTyping(): void {
 }
 
 /**
- * Delays saves until the author pauses typing, and saves at once when the text field is left. Returns a function that
+ * Delays saves while the author is typing, and saves edits at once when the text field is left. Returns a function that
  * stops this.
  */
 export function bindProjectSaveInput(work: OpenWork, controller: ProjectSaveController): (() => void) | undefined {

@@ -12,7 +12,7 @@ import type { ShortcutOverrides } from './bindings.ts';
 
 const SHORT_KEY = 'vts-creator-shortcuts';
 const SYNC_KEY = 'vts-creator-shortcuts-sync';
-/** Set while the account lacks the newest changes of this device. */
+/** Set while changes made on this device wait to be sent to the account. */
 const UNSENT_KEY = 'vts-creator-shortcuts-unsent';
 
 export function readCachedOverrides(userId: string | null): ShortcutOverrides {

@@ -1,4 +1,4 @@
-/** All keyboard actions, in the order of the settings. If actions of one scope share a chord, the first one wins. */
+/** All keyboard actions, in the settings' order. If actions of one scope share a chord, the first possible one runs. */
 export type ShortcutScope = 'global' | 'agent' | 'canvas';
 
 /** The order of precedence when several scopes bind the same chord. */
@@ -14,7 +14,7 @@ export interface ShortcutDefinition {
   scope: ShortcutScope;
   defaultChords: readonly string[];
   configurable: boolean;
-  /** The action changes the work, and does nothing while none is open. */
+  /** The action changes or saves the work, and does nothing while no work is open. */
   writesProject: boolean;
   /** The action also works while a text field has the focus. */
   allowInInput?: boolean;

@@ -64,10 +64,10 @@ export const isKeyOfOthers = (event: KeyboardEvent): boolean =>
   isKeyOfOverlay(event) || (event.key === 'Escape' && stoppableIn.has(event.view ?? window));
 
 /**
- * Whether a key press doesn't mean the selected nodes or sticker, since another view or window has the focus. Views
- * with `data-own-keys` use keys themselves; views with `data-shows-selected`, such as the row of a sticker, leave them
- * to the selection. A key that removes or duplicates (`changesSelected`) counts only in the latter, or while nothing
- * has the focus. Otherwise Delete after a click on a setting would remove the node.
+ * Whether a key isn't for the selected nodes or sticker, since another view or window has the focus. Views with
+ * `data-own-keys` use keys themselves. Views with `data-shows-selected`, such as a sticker's row, leave keys to the
+ * selection. Only there, or while nothing has the focus, may a key remove or duplicate (`changesSelected`). Otherwise
+ * Delete after a click on a setting would remove the node.
  */
 export function isAwayFromSelected({ target }: KeyboardEvent, changesSelected = false): boolean {
   const { ownerDocument = document, closest } = target as Partial<Element>;

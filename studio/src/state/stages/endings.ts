@@ -1,4 +1,4 @@
-/** An ending shows the scene's own stage, else the ending theme's, else a template with the theme's presentation. */
+/** An ending shows the scene's own stage, else the theme's, else a template with the presentation of either. */
 import {
   buildDefaultEndingTemplate,
   resolveAuthoredEndingStage,
@@ -122,7 +122,7 @@ export function setDefaultEndingStage(snapshot: PloqSnapshot, variant: EndingTyp
   return { ...snapshot, main };
 }
 
-/** Returns the scenes that end the story with this result. A failure counts only if the scene leads nowhere. */
+/** Returns the scenes with this ending, except entries. A failure counts only if the scene leads nowhere. */
 export function endingScenesOf({ scenes, connections }: PloqChapter, variant: EndingType): PloqScene[] {
   const sources = new Set(connections.map(({ source }) => source));
   return scenes.filter(

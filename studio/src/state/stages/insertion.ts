@@ -95,7 +95,7 @@ const LENGTHS = [
 function withScaledLengths(entity: StageEntity, scale: number): StageEntity {
   const { visual, type, referenceRatio, transform } = entity;
   const isFixed = fixedSizeOf(transform) !== undefined;
-  // The lengths of these buttons refer to a height of 1080 on every stage.
+  // In buttons of old works, lengths refer to a height of 1080 on every stage.
   const isOfOldWork = type === 'button' && referenceRatio !== undefined;
   if (scale === 1 || !visual.normalizeVisual || isFixed || isOfOldWork) return entity;
   const lengths = LENGTHS.flatMap((name) => {

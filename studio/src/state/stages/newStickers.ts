@@ -105,7 +105,7 @@ export function createDefaultStageEntity(type: StageEntityType, count: number, s
   });
 }
 
-/** Makes an id of the prefix and the time. A counter keeps ids of one millisecond apart. */
+/** Makes an id of the prefix and the time, and adds a number if the id is taken. */
 export function uniqueTimeId(prefix: string, taken: readonly { id: string }[]): string {
   const ids = new Set(taken.map(({ id }) => id));
   let id = `${prefix}-${Date.now()}`;
@@ -131,7 +131,7 @@ export function renewSignalIds<Item extends { id?: string | undefined }>(
   return items.map((item, index) => (item.id ? { ...item, id: `${prefix}-s${index + 1}` } : { ...item }));
 }
 
-/** Gives the copy of a ready-made button a signal with its own id. If they shared one, a tap would trigger both. */
+/** Gives the copy of a ready-made button a signal of its own. With a shared one, a tap would trigger both buttons. */
 export function withOwnSignal(copy: StageEntity, sourceId: string): StageEntity {
   const own = (signal: string) =>
     /^(BOOT|ENDING):/.test(signal) && signal.endsWith(`:${sourceId}`)

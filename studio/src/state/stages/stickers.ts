@@ -25,7 +25,7 @@ export type StickerPatch = Partial<Omit<StageEntity, 'visual'>> & { visual?: Par
 /** A patch. If it depends on the sticker, pass a function, which gets the latest sticker. */
 export type StickerChange = StickerPatch | ((latest: StageEntity) => StickerPatch);
 
-/** How the stickers are shown now. A sticker that leaves the theme's layout or style keeps what it showed there. */
+/** How the stickers are shown now. A sticker that leaves the theme's layout or style keeps its place or look. */
 export interface StickerSetting {
   boxes: StageAnchorBoxes;
   themeLayout: InteractionLayout | undefined;

@@ -32,7 +32,7 @@ export function tellOfStickersBehindLoops(before: PloqSnapshot, after: PloqSnaps
   notify('warning', text, { id: NOTICE, duration: READING_MS });
 }
 
-/** Returns new lengths in seconds, by the ids of the interactions over the loops. 0 means a still without an end. */
+/** Maps the interactions over changed loops to the loops' new lengths in seconds. 0 is a still without an end. */
 function findChangedLoops(before: PloqSnapshot, after: PloqSnapshot): Map<string, number> {
   const loops = new Map<string, number>();
   const replaced = before.chapters.filter((chapter) => !after.chapters.includes(chapter));

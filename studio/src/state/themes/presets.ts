@@ -5,7 +5,7 @@ export interface ThemePreset {
   id: string;
   name: string;
   desc: string;
-  /** Background, border and text. */
+  /** The colours of background, border and text. */
   swatch: readonly [string, string, string];
   layout: Partial<InteractionLayout>;
 }

@@ -22,7 +22,7 @@ import {
   type ViewportTab,
 } from './viewState.ts';
 
-/** Detail of "open-stage-editor". */
+/** Detail of the "open-stage-editor" event. */
 export interface StageEditorRequest {
   targetType: StageTarget['targetType'];
   targetId: string;
@@ -33,7 +33,7 @@ export interface StageEditorRequest {
   focusOutputId?: string;
 }
 
-/** Detail of "vts:reveal-studio-location". */
+/** Detail of the "vts:reveal-studio-location" event. */
 export interface StudioLocation {
   id: string;
   label: string;

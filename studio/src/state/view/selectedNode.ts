@@ -1,4 +1,4 @@
-/** The story node whose inspector is open. The view state holds only ids, so the node itself is read from the work. */
+/** The selected story node. The view state holds only ids, so the node itself is read from the work. */
 import type { PloqSnapshot } from '#schema';
 import { openDocument, useWork } from '../document/openWork.ts';
 import { findStoryNode, type StoryNode } from '../edits/connections.ts';

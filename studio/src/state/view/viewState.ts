@@ -27,7 +27,7 @@ export interface StageTarget extends StageEditingContext {
 const createView = () => ({
   viewportTab: 'blueprint' as ViewportTab,
   consoleVisible: false,
-  /** Hides everything but the viewport. */
+  /** Hides the sidebars' panels and the console. */
   focusMode: false,
   consoleVisibleBeforeFocus: null as boolean | null,
 
@@ -94,7 +94,7 @@ openDocument.subscribe(() => {
   setView(createView());
 });
 
-/** Selects nodes of the shown chapter. Selecting a single node opens its inspector, so focus mode ends. */
+/** Selects nodes of the shown chapter. A single node ends focus mode, which would hide the node's inspector. */
 export function selectNodes(nodeIds: readonly string[]): void {
   // Draw the latest work now, so that a node that was just created appears together with its selection.
   openDocument.showLatest();

@@ -18,7 +18,7 @@ export interface WelcomeTrashSectionProps {
   onClearAll: () => void;
 }
 
-/** Lists the works in the trash, which are deleted for good after some days. */
+/** Lists the works in the trash, which move to the system's trash after some days. */
 export function WelcomeTrashSection({
   trashed,
   loading,

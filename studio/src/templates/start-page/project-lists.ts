@@ -59,7 +59,7 @@ export function useRecentProjects(): ProjectList<RecentProject> {
 }
 export const useTrashedProjects = () => useProjectList(readTrashed);
 
-/** Refreshes the recent works when a draft was made from a template. */
+/** Refreshes the recent works when a draft was made from a template, or a cloud draft was fully downloaded. */
 export function useWelcomeRecentRefresh(refreshRecent: () => Promise<void>): void {
   useEffect(() => {
     const refresh = () => void refreshRecent();

@@ -115,7 +115,7 @@ function useOpening(onReady: (project: OpenedProject) => void, refreshRecent: ()
   };
 }
 
-/** Moves works to the trash, restores them and deletes them for good. Notices show errors. */
+/** Moves works to the trash, restores and deletes them. Notices show errors. */
 function useTrash(
   trashed: readonly TrashedProject[],
   refreshRecent: () => Promise<void>,

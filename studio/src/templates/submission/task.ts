@@ -13,7 +13,7 @@ const MAX_INPUT_BYTES = 2 ** 20;
 
 export const initialSubmissionProgress = {
   phase: 'preparing' as 'preparing' | 'transcoding' | 'uploading' | 'verifying' | 'submitting' | 'done',
-  /** These three count files with different contents. Reused files were already on the backend. */
+  /** Files with the same content are counted once. Reused files were already on the backend. */
   uploaded: 0,
   reused: 0,
   total: 0,

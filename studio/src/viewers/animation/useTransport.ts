@@ -22,7 +22,7 @@ export function useTransport(
   const player = useRef<DotLottiePlayerAdapter | PagPlayerAdapter>(null);
   const [loaded, setLoaded] = useState({ isLoading: true, loadError: '', duration: 0, totalFrames: 0 });
   const [isPlaying, setIsPlaying] = useState(true);
-  /** The current frame. It changes all the time, so it is a store, and only the time display renders again. */
+  /** The current frame. It changes all the time, so it is a store, and only the scrubber renders again. */
   const [frame] = useState(() => createSignalStore(0));
   const isScrubbing = useRef(false);
   const latest = useLatest(settings);

@@ -53,7 +53,7 @@ const OPTIONS: Monaco.IStandaloneEditorConstructionOptions = {
   quickSuggestions: false,
   suggestOnTriggerCharacters: false,
   glyphMargin: false,
-  // Without this, Chinese punctuation would be marked as confusable characters.
+  // By default, Chinese punctuation is marked as confusable characters.
   unicodeHighlight: { ambiguousCharacters: false },
   unusualLineTerminators: 'off',
   // Makes the editor use a real text area, by which the studio's shortcuts see that the author is typing.

@@ -1,6 +1,6 @@
 /**
  * Keeps the stickers that viewers can press or drag wholly on the screen and large enough for a finger, on screens of
- * any size. Stickers that are both already stay as they were laid out, unless others need room.
+ * any size. Stickers that already fit stay as they were laid out, unless others need room.
  */
 import type { InteractionLayout, StageEmitterEvent, StageEntity } from '#schema';
 import { centreOf, resolveEntityTargetBox, type StageBox, type StageSurface } from '../geometry.ts';
@@ -98,7 +98,7 @@ function squeezeInto(room: StageBox, sticker: Pressable): void {
   Object.assign(sticker, movedInto(room, sticker));
 }
 
-/** Rounds in each phase. Stickers first move apart the shorter way, then only up and down, and then only sideways. */
+/** Rounds in each phase. Stickers move apart first either way, then only up and down, and then only sideways. */
 const ROUNDS = 40;
 
 function settle(sticker: Obstacle, other: Obstacle, axis: 'x' | 'y', room: StageBox): void {
@@ -133,7 +133,7 @@ function straightenRows(stickers: readonly Obstacle[], room: StageBox): void {
   }
 }
 
-/** Returns a sticker's `y`, moved down if the player's buttons overlap it and can hide more than a fifth. */
+/** Returns a sticker's `y`, moved down if the player's buttons overlap it and can hide more than a fifth of it. */
 function clearOf(controls: Extent, sticker: Extent): number {
   const { y, width, height } = sticker;
   const covered = Math.min(width, controls.width) * Math.min(height, controls.height);

@@ -14,7 +14,7 @@ const loadMentions = async () => (await import('#studio/core-api/mentions/regist
 interface Offer {
   candidates: MentionCandidate[];
   active: number;
-  /** The draft for which the suggestions were found. They are outdated when the draft differs. */
+  /** The draft for which the suggestions are shown. They are outdated when the draft differs. */
   text: string;
   start: number;
   end: number;
@@ -22,7 +22,7 @@ interface Offer {
 
 interface Search {
   control: AbortController;
-  /** Set when Enter or Tab is pressed during the search: its first result is then inserted, or else this runs. */
+  /** Set when Enter or Tab is pressed during the search. Called if the search finds nothing to insert. */
   otherwise?: () => void;
 }
 

@@ -22,7 +22,7 @@ interface BubbleProps {
   message: AgentUiMessage;
   index: number;
   hidden: boolean;
-  /** Some task of this conversation runs. */
+  /** A task of this conversation runs. */
   running: boolean;
   /** The phase of the running task, for its answer; null for all other messages. */
   livePhase: AgentRunPhase | null;

@@ -1,4 +1,4 @@
-/** Controls for the editor's panels. Sliders report each change at once; the undo history joins them into one step. */
+/** Controls for the editor's panels. Sliders report each change at once; the undo history joins quick changes. */
 import clsx from 'clsx';
 import { RotateCcw } from 'lucide-react';
 import type { ComponentProps, CSSProperties, ReactNode } from 'react';

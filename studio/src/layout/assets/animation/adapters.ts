@@ -68,8 +68,8 @@ abstract class AnimationAdapter {
   }
 
   /**
-   * Loads an animation into its host element. Resolves when duration and frame count are known, or when the adapter is
-   * destroyed.
+   * Loads an animation into its host element. Once this resolves, duration and frame count are known, unless the
+   * loading was interrupted, as by `destroy`.
    */
   async load(source: AnimationSource, host: HTMLElement, width?: number, height?: number): Promise<void> {
     if (this.#isDestroyed) return;

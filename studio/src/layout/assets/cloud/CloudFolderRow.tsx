@@ -1,4 +1,4 @@
-/** All rows of the cloud tree except for assets, and the props that every row needs. */
+/** The rows of the cloud tree except for assets, and functions that asset rows use too. */
 import clsx from 'clsx';
 import { ChevronRight, Download, Image, KeyRound, LoaderCircle } from 'lucide-react';
 import type { KeyboardEvent, MouseEvent } from 'react';

@@ -18,7 +18,7 @@ export interface CloudAssetsState {
   /** The bound keys; null until they have been listed. */
   keys: readonly CanvasAssetKey[] | null;
   expandedNodes: ReadonlySet<string>;
-  /** The canvases and folders of each open key or folder, with all pages so far joined into one. */
+  /** The canvases and folders of each loaded key or folder, with all pages so far joined into one. */
   pagesByNode: Readonly<Record<string, CloudCanvasPage>>;
   assetsByNode: Readonly<Record<string, CloudListing>>;
   busyIds: ReadonlySet<string>;
@@ -39,9 +39,7 @@ function withMember(set: ReadonlySet<string>, member: string, isMember: boolean)
 }
 
 export class CloudAssetsData {
-  /**
-   * Loads a node's content again, by node id. A reload gets only the first page, so nodes with more pages are left out.
-   */
+  /** Loads a node's content again, by node id. Nodes with several pages loaded are left out: a reload gets one. */
   readonly #reloads = new Map<string, { keyId: string; reload: () => void }>();
   readonly state = createSignalStore<CloudAssetsState>({
     keys: null,
@@ -87,7 +85,7 @@ export class CloudAssetsData {
     });
   }
 
-  /** Loads the keys and the open nodes again. Nodes of keys that were removed are skipped. */
+  /** Loads the keys and the open nodes again, except nodes of removed keys and those with several pages. */
   async refresh(): Promise<void> {
     await this.loadKeys();
     const { keys, expandedNodes } = this.state.get();

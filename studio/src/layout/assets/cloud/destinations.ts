@@ -57,7 +57,7 @@ export function libraryDestFolder(
   return folderOf(keyName, libraryName, ...(category ? [category.name] : []));
 }
 
-/** `label` is the asset's name, with a suffix if several assets have the same one. */
+/** `label` is the asset's name, perhaps with a suffix that tells it from others of that name. */
 export function buildDownloadItem(
   source: CloudSource,
   item: CloudAssetItem,

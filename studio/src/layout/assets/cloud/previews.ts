@@ -1,4 +1,4 @@
-/** Signed addresses that show cloud assets without a download. They are cached until they expire. */
+/** Signed addresses that show cloud assets without a download. They are cached for a few minutes. */
 import { cloudApiJson, type CloudAssetItem, type CloudSource } from './client.ts';
 
 const PREVIEW_TTL_MS = 8 * 60_000;
@@ -8,7 +8,7 @@ const PREVIEW_BATCH_MAX = 50;
 type Variant = 'thumb' | 'preview';
 
 const previews = new Map<string, { url: string; expiresAt: number }>();
-/** The running requests, by asset. When a group opens, its rows wait for these and send none of their own. */
+/** The running requests, by asset. When a group opens, its first rows wait for these and send none of their own. */
 const underWay = new Map<string, Promise<void>>();
 
 const previewKey = ({ nodeId }: CloudSource, assetId: string, variant: Variant) => `${nodeId}:${variant}:${assetId}`;

@@ -30,7 +30,7 @@ interface Place {
 }
 
 export interface BulkDownload {
-  /** The number of files; unknown for a folder until it has been searched. */
+  /** The number of files; unknown for a folder. */
   count?: number;
   run: () => void;
 }
@@ -69,7 +69,7 @@ interface Tree {
   t: TranslateFn;
 }
 
-/** A key's top level, or one of its folders. */
+/** The root or a folder of a key's assets. */
 interface Level {
   key: CanvasAssetKey;
   folderId?: string;

@@ -15,7 +15,7 @@ const STILL_WIDTH = 360;
 const WAVE_BARS = [5, 11, 7, 13, 6];
 
 export interface CardHandlers {
-  /** `duration` is the length of the film or sound in seconds, if known. */
+  /** `duration` is the length of a film in seconds, if known. */
   onDragStart: (event: DragEvent, file: FsFile, duration?: number) => void;
   onClick: (event: MouseEvent, file: FsFile) => void;
   onContextMenu: (event: MouseEvent, file: FsFile) => void;

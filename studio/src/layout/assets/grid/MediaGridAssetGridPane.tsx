@@ -38,7 +38,7 @@ interface GridPaneProps extends Pick<
   isSearch: boolean;
 }
 
-/** Shows files as cards with thumbnails. Only the cards in view are drawn. */
+/** Shows files as cards with thumbnails. Only the cards near the view are drawn. */
 export function MediaGridAssetGridPane(props: GridPaneProps) {
   const { pool, files, revealed, onImportFiles } = props;
   const { projectRoot } = pool;

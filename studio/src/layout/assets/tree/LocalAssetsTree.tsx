@@ -22,7 +22,7 @@ type LocalAssetsTreeProps = Pick<
 
 const holdsFile = (node: FsTreeNode): boolean => !node.isDir || node.children.some(holdsFile);
 
-/** Shows the project's files as a tree, to move, rename and delete them. Only the rows in view are drawn. */
+/** Shows the project's files as a tree, to move, rename and delete them. Only the rows near the view are drawn. */
 export function LocalAssetsTree(props: LocalAssetsTreeProps) {
   const { pool, tree, kind, searchQuery, revealed } = props;
   const { projectRoot } = pool;

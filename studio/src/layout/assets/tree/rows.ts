@@ -22,7 +22,7 @@ export function openRows(tree: FsFolder, open: OpenFolders, draftParent: string 
   return rows;
 }
 
-/** The nodes among the shown ones that are selected, in the order of selecting. */
+/** The nodes among the shown ones that are selected. */
 export function selectedNodes(selected: ReadonlySet<string>, shown: readonly FsTreeNode[]): FsTreeNode[] {
   const byPath = new Map(shown.map((node) => [node.relativePath, node]));
   return [...selected].flatMap((path) => byPath.get(path) ?? []);

@@ -139,7 +139,8 @@ function BundleExport({ projectRoot, snapshot, onCancel }: ExportDialogProps) {
     });
   const begin = useEffectEvent(start);
   useEffect(() => {
-    // React may mount a component twice in development. The timer keeps the first mount from starting an export.
+    // React's strict mode mounts components twice in development. The timer keeps the first mount from starting an
+    // export.
     const timer = setTimeout(() => void begin());
     return () => clearTimeout(timer);
   }, []);

@@ -23,7 +23,7 @@ const SECTIONS = NAV_ITEMS.map(({ id, title, category }) => ({ id, label: title,
 
 const startAtTop = (page: HTMLElement | null) => page?.parentElement?.scrollTo(0, 0);
 
-/** Shows the inspector controls that editor extensions can declare, each live and as source text. */
+/** Shows inspector controls that editor extensions can declare, each live and as source text. */
 export function HelpUiComponentsDialog({ open, onCancel }: { open: boolean; onCancel: () => void }) {
   const { t } = useLanguage();
   const [section, setSection] = useState('overview');

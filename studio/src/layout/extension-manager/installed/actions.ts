@@ -48,7 +48,7 @@ interface Version {
   /** Stores on this machine whether the extension is on. */
   keep: () => Promise<unknown>;
   load: () => Promise<void>;
-  /** Whether the work's record holds this version's code, not that of the other version with the same id. */
+  /** Whether the work's record holds this version's code: an installed and a project version may share an id. */
   isCarried: (record: PloqRuntimeExtension) => Promise<boolean>;
   tellOff: (name: string) => string;
 }

@@ -23,7 +23,7 @@ import { useMarketplaceCategories, useMarketplaceListing } from './useMarketplac
 
 interface ExtensionsMarketplaceTabProps {
   backendReading: string;
-  /** The ids of all extensions that are there: built-in, installed and the project's own. */
+  /** The ids of the built-in, the installed and the project's own extensions. */
   installedIds: readonly string[];
   onRefreshInstalled: () => Promise<void>;
   onSwitchTab: (tab: 'publish' | 'installed') => void;

@@ -6,7 +6,7 @@ import { translate } from '#studio/i18n/language.tsx';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
 import { normalizeSlotTags } from '#studio/player-extensibility/mounts/slots.ts';
 
-/** Tells official extensions by id. They ship with the player, so they are neither listed nor published here. */
+/** Recognises official extensions by id. They ship with the player, so they are neither listed nor published here. */
 export const isOfficialId = (id: string): boolean => id.toLowerCase().startsWith('ext.vantoro.');
 
 const textOr = (fallback: string) => z.string().min(1).catch(fallback);

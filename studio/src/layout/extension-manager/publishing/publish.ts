@@ -39,7 +39,7 @@ export function listPublishSources(
     devItems.map(({ manifest, folderPath }) => ({
       key: `dev:${manifest.id}`,
       label: t('extensions.publish.of_project', '{name}（工程内开发）', { name: runtimeExtensionLabel(manifest) }),
-      // A manifest under development may lack these fields. Packing refuses it then.
+      // A manifest under development may lack fields. Packing then refuses it.
       manifest: { name: '', publisher: '', version: '', description: '', main: '', ...manifest },
       readEntry: () => getProjectBridge().readTextFile(`${folderPath}/${manifest.main}`),
       pack: () => packageDevExtension(root, folderPath),

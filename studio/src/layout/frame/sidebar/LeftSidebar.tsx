@@ -26,7 +26,7 @@ import { SidebarShell } from './SidebarShell.tsx';
 
 const DETECTIVE = 'builtin.panel.detective';
 
-/** The left sidebar, with the panels about the work. Each panel reads the open work and the view state itself. */
+/** The left sidebar, with the panels about the work. */
 export function LeftSidebar() {
   const { t } = useLanguage();
   const { projectRoot } = useOpenWork();
@@ -98,7 +98,7 @@ export function LeftSidebar() {
 const isListed = ({ id, when }: PanelDescriptor, context: PanelContext): boolean =>
   !(id.startsWith(DETECTIVE) || id.startsWith('ext.')) || evaluateWhen(when, context);
 
-/** The state that `when` clauses of panels can test. */
+/** State that `when` clauses of panels can test, besides what `useWorkContext` returns. */
 function usePanelContext(focus: WorkFocus, shown: string | null): PanelContext {
   const { viewportTab } = focus;
   const isDetectiveWork = useWork(hasDetectiveMaterial) ?? false;

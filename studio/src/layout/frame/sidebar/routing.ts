@@ -12,7 +12,7 @@ export interface WorkFocus {
   viewportTab: ViewportTab;
   /** A panel that another part of the workbench asks for. */
   forceActiveTab: string | null;
-  /** Rises with every click on a node of the canvas. */
+  /** Rises with every click on a node of the canvas, except with Shift, Ctrl or Command. */
   nodeClickToken: number;
   selectedNodeId: string | null;
   selectedCount: number;

@@ -53,7 +53,7 @@ interface SidebarWidthOptions {
 }
 
 /**
- * The width of a sidebar. Each project remembers its own, and others start with the last one chosen. A width that can't
+ * The width of a sidebar. Each project remembers its own, and new ones start with the last chosen. A width that can't
  * be stored still holds until the page closes.
  */
 export function useSidebarWidth({ side, storageKey, contentWidth, projectRoot }: SidebarWidthOptions) {

@@ -37,7 +37,7 @@ export interface TopBarProps extends Omit<TopBarCommandsInput, 'fileInputRef'> {
   onOpenStoredWork: (bundleId: string) => void;
 }
 
-/** The bar for everything about the work as a whole. In the desktop application it is also the window's title bar. */
+/** The bar for everything about the work as a whole, and the title bar of windows to which the system adds none. */
 export function TopBar({ consoleVisible = false, ...props }: TopBarProps) {
   const { projectName, projectRoot, snapshot, hasResult, loading, currentChapterUnitId, onRenameProject } = props;
   const { t, lang } = useLanguage();

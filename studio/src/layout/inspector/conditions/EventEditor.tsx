@@ -17,9 +17,9 @@ export type Text = readonly [key: string, text: string];
 /** The texts and rules by which conditions and effects differ. */
 export interface EventKind {
   texts: Record<'title' | 'add' | 'none' | 'target' | 'operator' | 'value' | 'remove' | 'removeTitle', Text>;
-  /** The operators to choose from; none when only one makes sense for the target. */
+  /** The operators to choose from. An empty list hides their menu. */
   operatorsFor: (target: EventTarget, operator: string) => readonly { value: string; label: string | Text }[];
-  /** The names of true and false: for a prop here, for a switch below. */
+  /** The names of true and false for props; below, for boolean variables. */
   itemStates: readonly [Text, Text];
   switchStates: readonly [Text, Text];
   placeholderFor: (operator: string | undefined) => Text;

@@ -27,8 +27,8 @@ export interface BranchTargets {
 }
 
 /**
- * Lists the stage's own variables, then the story's variables and props. A stage variable hides one of the work with
- * the same key. A variable that an extension fills counts only while its view is mounted on the node.
+ * Lists the stage's own variables, then the story's variables and props. A stage variable hides the story's with the
+ * same key. A variable that an extension fills counts only while its view is mounted on the node.
  */
 export function extractVariableOptions(
   variables: WorkVariables,

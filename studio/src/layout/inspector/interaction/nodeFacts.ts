@@ -28,7 +28,7 @@ export function collectMountedResultVariableNames(snapshot: PloqSnapshot | undef
   return new Set(mounts.map(({ variable }) => variable.name));
 }
 
-/** Adds the node's chapter to its data, for extensions that show it. */
+/** Adds the node's chapter to its data, for the host controls. */
 export function attachChapterInfo<Data extends { id?: unknown }>(
   data: Data,
   snapshot: Pick<PloqSnapshot, 'chapters'> | null | undefined,

@@ -1,4 +1,4 @@
-/** The cards with the settings that every interaction has, and the one for music of its own. */
+/** The cards with the settings that every interaction has, and the card for its own music. */
 import type { TranslateFn } from '#studio/i18n/language.tsx';
 import type { ComponentSchema, InspectorContext, PropertyControlSchema } from '#studio/components/inspector/schema.ts';
 

@@ -23,10 +23,7 @@ export interface LayerInspectorRendererProps {
   onChange: (change: RuntimeExtensionService.ConfigChange) => void;
 }
 
-/**
- * Where the files lie that the settings of an extension can name. Official extensions bring no files, so they have no
- * such place.
- */
+/** Where an extension's settings look for files. Those of official and installed ones look in the whole project. */
 function assetScopeOf({ runtimeExtensions }: PloqSnapshot, extensionId: string): AssetScope | undefined {
   const extension = runtimeExtensions?.find(({ id }) => id === extensionId);
   return extension && { dir: settingsFolderOf(extension), knownRefs: Object.keys(extension.assets) };

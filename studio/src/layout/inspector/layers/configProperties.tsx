@@ -69,7 +69,7 @@ function HexColorControl({ value, onChange, ...row }: CustomControlProps) {
   );
 }
 
-/** Converts a colour to hexadecimal digits. An empty one becomes undefined, so the view chooses. */
+/** Converts a colour to hexadecimal digits. An empty one becomes undefined, so the default applies, if there is one. */
 function toHexColor(color: unknown): unknown {
   if (color === '') return undefined;
   if (typeof color !== 'string' || !/^(rgba?\(|transparent$)/.test(color)) return color;

@@ -9,7 +9,7 @@ import { StudioButton } from '#studio/components/StudioButton.tsx';
 export interface AddComponentMenuSection {
   /** Unique within the menu. */
   title: string;
-  /** Usually `MenuRow`s. Each has to close the menu itself, after its action. */
+  /** Usually `MenuRow`s, which have to close the menu themselves. */
   content: ReactNode;
 }
 

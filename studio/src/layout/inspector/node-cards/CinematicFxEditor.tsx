@@ -57,7 +57,7 @@ export interface CinematicFxEditorProps {
   onUpdate: (fx: CinematicFx) => void;
   slots?: readonly FxSlot[];
   hasCountdown?: boolean;
-  /** Whether options with unmet conditions are shown, so that viewers can click them. */
+  /** Whether options with unmet conditions are shown. */
   hitReachable?: boolean;
   hasInputLayer?: boolean;
 }

@@ -95,7 +95,7 @@ export function MultiNodeInspectorPane({
 
 const ROW_HEIGHT = 28;
 
-/** Lists the selected nodes. Only the rows in view are drawn, since whole chapters can be selected. */
+/** Lists the selected nodes. Only the rows near the view are drawn, since whole chapters can be selected. */
 function NodeList({ nodes, onSelectNode }: { nodes: StoryNode[] } & Pick<MultiNodeInspectorPaneProps, 'onSelectNode'>) {
   const { t } = useLanguage();
   const scroller = useRef<HTMLDivElement>(null);

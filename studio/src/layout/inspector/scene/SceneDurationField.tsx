@@ -77,10 +77,7 @@ function describeSceneDuration(
   return { text: t('inspector.scene.duration_hint_estimate', '未关联视频，按这个时长停留') };
 }
 
-/**
- * Shows how long a scene lasts: as long as its video. The author sets the length if there is no video, or if the
- * video's length can't be read.
- */
+/** Shows how long a scene lasts. The author can set the length if there is no video, or its length can't be read. */
 export function SceneDurationField({ schema, value, context }: CustomControlProps) {
   const { t, getValue, updateFields, resources } = context;
   const totalDuration = firstNumber(value, schema.defaultValue, FIXED_DURATION);

@@ -17,7 +17,7 @@ export interface SceneEndingSectionProps {
   onOpenDefaults: () => void;
 }
 
-/** The ending of a scene after which nothing follows: good or bad, and with which screen. */
+/** The ending of a scene from which no connection leads on: good or bad, and with which screen. */
 export function SceneEndingSection({
   endingType = 'failure',
   endingStage,

@@ -31,7 +31,7 @@ export function withLoopDuration(handle: Stretch, loop: number, sceneDuration: n
   return { timestamp: Math.min(roundTime(handle.timestamp), latest), loopDuration };
 }
 
-/** Makes a new exit, one second after the last. */
+/** Makes a new exit, one second after the last, or at the scene's end if that comes sooner. */
 export function createTimelineHandle(scene: SceneTimes): PloqHandle {
   const others = midVideoHandles(scene);
   const next = others.length > 0 ? round2(Math.max(...others.map(({ timestamp }) => timestamp ?? 0)) + 1) : 1;

@@ -1,4 +1,4 @@
-/** Finds the scenes that get the first frame of their video as a cover, and gives it to them. */
+/** Finds the scenes that get the first frame of their video as a cover, and sets the covers. */
 import type { PloqChapter, PloqScene, PloqSnapshot } from '#schema';
 import { mapChanged, withFields } from '#studio/state/edits/records.ts';
 

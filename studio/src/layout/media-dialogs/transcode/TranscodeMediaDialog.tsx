@@ -115,7 +115,7 @@ export function TranscodeMediaDialog({
   );
 }
 
-/** The settings of the batch: the shared ones of the project, under what the author has changed here. */
+/** The settings of the batch: the project's shared ones, overridden by the author's changes here. */
 function useBatchChoice(projectRoot: string, onUnreadable: () => void) {
   const [shared, setShared] = useState<BuildTranscodeSelection | null>(null);
   const [own, setOwn] = useState<Partial<BatchChoice>>({});

@@ -35,7 +35,7 @@ const ROOM_BEFORE_MEASURING: Size = { width: 800, height: 500 };
 /** Presses on these elements belong to the screen's content, so they don't move the device. */
 const CONTENT = 'button, select, input, textarea, .sim-screen, .sim-naked-landscape-viewport';
 
-/** Shows a page at the size of a device, scaled into the room there is. */
+/** Shows a page at the size of a device, scaled to fit or by a fixed factor. */
 export const UniversalDeviceSimulator = memo(function UniversalDeviceSimulator({
   width,
   height,
@@ -98,7 +98,7 @@ export const UniversalDeviceSimulator = memo(function UniversalDeviceSimulator({
             height,
             margin: `${-height / 2}px 0 0 ${-width / 2}px`,
             transform: `translate(${pan.x}px, ${pan.y}px) scale(${scale})`,
-            // Hides the device until the room is measured; else it would first be painted too large, and then jump.
+            // Hides the device until the room is measured; else it would first be painted at another size.
             visibility: measuredRoom ? undefined : 'hidden',
           }}
         >
@@ -151,7 +151,7 @@ function useRoom(shell: React.RefObject<HTMLDivElement | null>): Size | null {
   return room;
 }
 
-/** Lets the author drag the device by the background around it, or anywhere with the middle button. */
+/** Lets the author drag the device by the background around it, or with the middle button outside of iframes. */
 function usePan(allowPan: boolean) {
   const [pan, setPan] = useState(CENTRED);
   const [grip, setGrip] = useState<{ x: number; y: number } | null>(null);

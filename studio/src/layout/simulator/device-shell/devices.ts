@@ -1,4 +1,4 @@
-/** The devices for previews: of the whole work in the simulator, and of one stage in its editor. */
+/** The devices on which works, option menus and stages are previewed. */
 import type { PloqScreenOrientation, UniversalStageData } from '#schema';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
 

@@ -97,7 +97,7 @@ export class SimulatorVoiceSession {
     else if (text.trim()) await this.#answerText(turn, text.trim());
   }
 
-  /** Cancels the current answer. The microphone stays open, since others share it. */
+  /** Cancels the current answer. The shared microphone stays open. */
   cancelRecordingSession(): void {
     const turn = this.#turn;
     this.#turn = null;

@@ -82,7 +82,7 @@ export const voiceJudge = (t: TranslateFn): Judge => ({
 });
 
 export interface Verdict {
-  /** The option to take; none when the model wasn't sure enough. */
+  /** The option to take; null if the model found none for sure. */
   option: SpokenQuestion['candidates'][number] | null;
   level: 'info' | 'warn';
   line: string;

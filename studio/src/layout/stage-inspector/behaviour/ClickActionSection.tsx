@@ -30,7 +30,7 @@ const systemActions = (t: TranslateFn) =>
     restart: t('stage.behaviour.restart', '回到起点 (返回全剧开局序章)'),
   });
 
-/** Edits what a tap on the sticker does directly, without signals. */
+/** Edits what a tap on the sticker does. */
 export function StageInspectorActionSection(props: StickerSectionProps) {
   return useCardSurroundings().stageKind === 'loading' ? (
     <StageBootActionControl {...props} />

@@ -3,7 +3,7 @@ import type { PloqResources, StageOutput } from '#schema';
 import type { StageTarget } from '#studio/state/view/viewState.ts';
 import type { VariableCandidate } from './variableCandidates.ts';
 
-/** The kind of stage decides what a tap leads to: a branch, a player function, or a step of the loading screen. */
+/** The kind of stage decides what a tap can lead to, such as a branch or a step of the loading screen. */
 export type StageKind = 'story' | 'ending' | 'loading';
 
 export function stageKindOf(target: StageTarget | null): StageKind {

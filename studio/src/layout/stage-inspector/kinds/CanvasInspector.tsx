@@ -31,7 +31,7 @@ export const canvasRatioOf = ({ canvasConfig }: StageEntity): StageCanvasPresetR
 
 const wholeDegrees = (rotation: number) => Math.round(rotation) % 360;
 
-/** Sets the ratio and rotation. The format drops a canvas whose orientation isn't one of four: others become 0. */
+/** Sets the ratio and rotation. The format takes only 0, 90, 180 and 270 as orientation, so any other becomes 0. */
 function shapeCanvas(canvas: StageEntity, aspectRatio: StageCanvasPresetRatio, rotation: number): StickerPatch {
   const orientation = StageCanvasConfigSchema.shape.orientation.catch('0').parse(String(wholeDegrees(rotation)));
   return { canvasConfig: { aspectRatio, orientation }, transform: { ...canvas.transform, rotation } };

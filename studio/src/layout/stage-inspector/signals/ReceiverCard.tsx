@@ -158,7 +158,7 @@ function SignalPicker({ receiver, edit, senders }: ReceiverProps & { senders: St
   );
 }
 
-/** Edits the conditions of a receiver. One that watches variables waits for them; for others they are optional. */
+/** Edits the conditions of a receiver. They are optional unless the receiver watches variables. */
 function Conditions({ receiver, edit }: ReceiverProps) {
   const { t } = useLanguage();
   const { candidates } = useCardSurroundings();

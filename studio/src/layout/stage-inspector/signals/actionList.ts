@@ -12,7 +12,7 @@ import type { StageKind } from '../card/surroundings.ts';
 
 type Action = StageReceiverActionItem;
 
-/** An ending has no branches, so taking a branch counts as trying again there. */
+/** An ending has no branches, so the inspector shows taking a branch as trying again. */
 export const effectiveActionType = (type: StageActionType, stageKind: StageKind): StageActionType =>
   stageKind === 'ending' && type === 'trigger_output' ? 'system_retry' : type;
 

@@ -2,7 +2,10 @@ import { buttonSizeFromLayout, type InteractionLayout, resolveStickerVisual, typ
 import type { StickerPatch } from '#studio/state/stages/stickers.ts';
 import type { StickerStyle } from '../entities/styleClipboard.ts';
 
-/** The shown look and size of a sticker: the theme's, for a button that follows the theme. */
+/**
+ * The shown look and size of a sticker. A button that follows the theme has the theme's look, and in layout mode also
+ * the theme's size.
+ */
 export function pickStickerStyle(source: StageEntity, themeLayout: InteractionLayout | undefined): StickerStyle {
   const { text: _text, ...visual } = resolveStickerVisual(source, themeLayout);
   const followsTheme = source.styleInherit === true && source.layoutMode === 'layout';

@@ -18,7 +18,7 @@ const propsOf = ({ className, attrs, style }: Drawing) => ({
   style: inReactNames(style),
 });
 
-/** Turns one of the core's drawings into elements. `children` come last inside the outermost. */
+/** Turns one of the core's drawings into elements. `children` come last inside the outermost element. */
 export function Drawn({ drawing, ref, children }: { drawing: Drawing; ref?: Ref<HTMLElement>; children?: ReactNode }) {
   const Tag = drawing.tag as ElementType;
   return (

@@ -1,4 +1,4 @@
-/** Draws all kinds of stickers. The core decides how they look; playback and what only authors see are added here. */
+/** Draws stickers. The core decides how they look; playback and what only authors see are added here. */
 import { type ComponentType, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import {
   drawAnimation,

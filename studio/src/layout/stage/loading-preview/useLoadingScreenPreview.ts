@@ -33,7 +33,7 @@ export function useLoadingScreenPreview({
       if (isPlaying === wasPlaying) return;
       wasPlaying = isPlaying;
       if (isPlaying) requestPreview();
-      // A resumed loading may take longer than the stage's clock runs, so the end of the clock doesn't pause it.
+      // The end of the stage's clock doesn't pause the simulated loading, which may take longer once resumed.
       else if (videoTime >= duration - CLOCK_END_TOLERANCE_SEC) return;
       dispatch({ type: isPlaying ? 'play' : 'pause' });
     });

@@ -89,7 +89,7 @@ function Film(props: MediaProps) {
         playsInline
         preload="auto"
         onLoadedMetadata={reportDuration}
-        // Hides the video until it has loaded; else the browser might keep showing the first frame.
+        // Hides the video until it has loaded.
         onLoadedData={() => setState('loaded')}
         onError={reportFailure}
       />

@@ -49,7 +49,7 @@ export function collectUpstreamSceneCandidates(target: Target, snapshot: Snapsho
   });
 }
 
-/** The work as if only the preferred scene led into the interaction. */
+/** The work as if only the preferred scene led into the interaction. Unchanged if that scene is the first anyway. */
 export function withPreviewUpstream(target: Target, snapshot: PloqSnapshot, preferredKey: string | null): PloqSnapshot {
   if (!preferredKey) return snapshot;
   const preferred = collectUpstreamSceneCandidates(target, snapshot).find(
@@ -116,7 +116,7 @@ export function patchUpstreamHandleInSnapshot(
   return withFields(snapshot, { chapters });
 }
 
-/** Calls `tell` with the media's width divided by its height, once loaded. Returns a function that stops this. */
+/** Calls `tell` with the media's width divided by its height, once loaded. Returns a function to cancel. */
 export function measureNaturalRatio(
   { bgMediaUrl, bgMediaType }: StageMedia,
   tell: (ratio: number) => void,

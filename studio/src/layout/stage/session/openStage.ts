@@ -41,7 +41,7 @@ import { PresetFile } from './presetFile.ts';
 
 const lookup = (key: string) => translate(key, key);
 
-/** One opened stage. Operations stay bound to it, so a field that commits on unmount never changes the next one. */
+/** One opened stage. Operations stay bound to it, so a field that commits on unmount never changes the next stage. */
 export function openStage(work: OpenWork, target: StageTarget | null, onChange: () => void) {
   const preset = target?.targetType === 'preset' ? new PresetFile(target, work) : null;
   const followMovedFiles = (_: string, changes: readonly PathChange[]) => {
@@ -185,7 +185,7 @@ export function openStage(work: OpenWork, target: StageTarget | null, onChange: 
   return {
     read() {
       const snapshot = work.current;
-      // Each reading would make a new default screen, so the last one is kept while the work is the same.
+      // Each reading would make a new default stage, so the last one is kept while the work is unchanged.
       const stage = preset || shown?.snapshot !== snapshot ? readStage() : shown.stage;
       shown = { snapshot, stage };
       followBackground();

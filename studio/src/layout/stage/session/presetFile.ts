@@ -113,7 +113,7 @@ export class PresetFile {
     if (payload === this.#payload) unwrittenPresets.delete(this);
   }
 
-  /** Puts new names of renamed and moved files into the open stage. The file itself gets them where all presets do. */
+  /** Puts new names of renamed and moved files into the open stage. The file itself gets them like all presets. */
   followMovedFiles(changes: readonly PathChange[]): void {
     if (!this.#payload) return;
     const follow = <T>(value: T): T => remapDetachedReferences(value, (file) => followReference(file, changes));

@@ -2,7 +2,7 @@ export const SEEK_TOLERANCE_SEC = 0.01;
 
 const seekSlots = new WeakMap<HTMLVideoElement, { pendingTarget: number | null }>();
 
-/** Seeks in a video. During a running seek, only the last of the further requests is kept, and follows it. */
+/** Seeks in a video. Requests during a seek wait for its end, and only the last of them is carried out. */
 export function seekVideo(video: HTMLVideoElement | null, seconds: number): void {
   if (!video || !Number.isFinite(seconds) || seconds < 0) return;
   const target = video.duration > 0 ? Math.min(seconds, video.duration) : seconds;

@@ -82,7 +82,7 @@ function refresh(): void {
   if (selectedEntityId && !selectedEntity && presetEditReady) setView({ selectedEntityId: null });
 }
 
-/** Closes a stage whose node was deleted. Answers whether it did. */
+/** Closes a stage whose node was deleted. Returns whether it did. */
 function leaveStageOfDeletedNode(): boolean {
   const { stageContext, viewportTab } = getView();
   const { work, current } = openDocument;

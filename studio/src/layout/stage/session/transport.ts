@@ -9,14 +9,14 @@ export interface StageTransportState {
   isScrubbing: boolean;
 }
 
-/** The player page, while the stage is on trial there. */
+/** The player page, while the stage is in trial mode. */
 export interface StageRemote {
   command: (action: 'play' | 'pause' | 'seek', time?: number) => void;
 }
 
 const SHORTEST_DURATION_SEC = 0.1;
 const END_TOLERANCE_SEC = 0.05;
-/** A video that is further before its slice than this hasn't been moved to the slice yet. */
+/** A video that is further than this before its slice is seeked to the slice's start. */
 const SLICE_LEAD_SEC = 0.5;
 
 class Listeners<Value> {
@@ -39,7 +39,7 @@ class Listeners<Value> {
   }
 }
 
-/** The stage editor's playhead. Time comes from the playing video or a clock, and on trial from the player page. */
+/** The stage editor's playhead. Time comes from the video or a clock, and in trial mode from the player page. */
 export class StageTransportController {
   #state: StageTransportState['state'] = 'idle';
   #time = 0;
@@ -50,7 +50,7 @@ export class StageTransportController {
   #videoEvents: AbortController | undefined;
   #remote: StageRemote | null = null;
   #frame = 0;
-  /** Counts each play, pause and change of video, so that late answers can be recognised as outdated. */
+  /** Counts each play, pause and change of video, so that results of earlier plays can be ignored. */
   #generation = 0;
   readonly #onError: ((error: unknown) => void) | undefined;
   readonly #times = new Listeners<number>();

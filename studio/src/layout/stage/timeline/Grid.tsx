@@ -33,7 +33,7 @@ interface GridProps {
   onPressBlock: (entityId: string) => void;
   onDragBlock: (block: TimelineBlock, start: number, end: number) => void;
   onDropBlock: (block: TimelineBlock, start: number, end: number) => void;
-  /** Called for a press on the ruler or empty space. `timeAt` turns a window position into a time. */
+  /** Called for a press outside the stickers' blocks. `timeAt` turns a window position into a time. */
   onPressGround: (press: PointerEvent, timeAt: (clientX: number) => number) => void;
 }
 

@@ -5,7 +5,7 @@ const MAX_LEAD_SEC = 0.12;
 /** A reported time that differs from the clock by more seconds than this is a seek. */
 const JUMP_SEC = 0.2;
 
-/** Calls `show` with the cursor's time, smoothly between the transport's reports. Returns a function to stop this. */
+/** Calls `show` with the cursor's time, smoothly between the transport's reports. Returns an unsubscribe function. */
 export function followPlayhead(transport: StageTransportController, show: (seconds: number) => void): () => void {
   let reported = transport.getTime();
   let reportedAt = performance.now();

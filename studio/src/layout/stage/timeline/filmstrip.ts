@@ -1,4 +1,4 @@
-/** Small frames of a video, for the blocks that stand for it. */
+/** Cuts small frames from videos, for their timeline blocks. */
 import type { StageMedia } from '#core';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
 import { getLruEntry, setLruEntry } from '#studio/platform/lru.ts';

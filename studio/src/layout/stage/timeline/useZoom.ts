@@ -21,7 +21,7 @@ export interface GridScroll {
 
 const held = (scaleWidth: number) => clamp(scaleWidth, MIN_SCALE_WIDTH, MAX_SCALE_WIDTH);
 
-/** The timeline's zoom. The whole stage fits into the container until the author zooms, and again on request. */
+/** The timeline's zoom. Within its limits it fits the stage into the container, until the author zooms. */
 export function useTimelineWheelZoom(
   container: RefObject<HTMLElement | null>,
   grid: RefObject<GridScroll | null>,

@@ -8,7 +8,7 @@ export interface HintContext {
   selectedNodeType?: string | null;
   /** The panel that the left sidebar shows. */
   activeSidebarTab?: string | null;
-  /** Whether the agent's panel is open. It is in the right sidebar, beside whatever panel the left one shows. */
+  /** Whether the right sidebar shows the agent's panel. */
   isAgentPanelShown?: boolean;
   viewportTab?: string | null;
   isAgentImageCapabilityNoticeVisible?: boolean;
@@ -41,7 +41,7 @@ export interface HintDefinition {
   anchor?: string;
   placement?: HintPlacement;
   priority: number;
-  /** How often the hint can be closed by its cross before it never comes back; 1 when absent. */
+  /** How often the hint can be closed with its close button before it never comes back; 1 when absent. */
   maxShows?: number;
   titleKey: string;
   bodyKey: string;

@@ -23,7 +23,7 @@ export const hasAnyBranch: HintTest = (context) => readFirstFlow(firstChapter(co
 export const isSceneSelected: HintTest = ({ selectedNodeId, selectedNodeType }) =>
   Boolean(selectedNodeId) && selectedNodeType === 'scene';
 
-/** Whether the selected node has a connection at either end: a connection dropped on the canvas selects its new end. */
+/** Whether the selected node has a connection at either end. Dropping one on the canvas selects the new node. */
 export const selectionIsConnected: HintTest = ({ snapshot, selectedNodeId }) =>
   Boolean(
     selectedNodeId &&

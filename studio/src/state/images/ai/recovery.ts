@@ -3,7 +3,7 @@ import { AuthRequiredError, fetchRecoverableTasks, type RecoverableAiTask } from
 import { deliverLayers, isTaskHandled } from './delivery.ts';
 
 export interface RecoverySummary {
-  /** These three count tasks. */
+  /** `recovered`, `failed` and `expired` are numbers of tasks. */
   recovered: number;
   failed: number;
   expired: number;
@@ -14,7 +14,7 @@ export interface RecoverySummary {
 const inflightRecovery = new Map<string, Promise<RecoverySummary>>();
 const expiredTaskIds = new Set<string>();
 
-/** Runs one recovery at a time in a project. It starts unasked, so an unreachable backend is no error. */
+/** Runs one recovery at a time in a project. An unreachable backend counts as having no tasks. */
 export function recoverPendingTasks(projectRoot: string): Promise<RecoverySummary> {
   const run =
     inflightRecovery.get(projectRoot) ?? recover(projectRoot).finally(() => inflightRecovery.delete(projectRoot));

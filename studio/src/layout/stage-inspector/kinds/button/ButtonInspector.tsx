@@ -106,7 +106,7 @@ interface Overwrite {
   theme: PloqTheme | undefined;
 }
 
-/** The theme's name in the studio's language. Works store that of their basic theme in Chinese. */
+/** The theme's name in the studio's language. Works store the basic theme's name in Chinese. */
 const nameOf = (theme: PloqTheme | undefined): string => translateReport(theme?.name ?? '');
 
 function ThemeOverwriteRow({ name, visual, theme }: Overwrite) {

@@ -36,7 +36,7 @@ export const pixelPresets = (zeroLabel: string, ...sizes: number[]) => [
   ...sizes.map((value) => ({ value, label: `${value}px` })),
 ];
 
-/** The rows that every drawn kind of sticker has. */
+/** Rows for the look of every drawn kind of sticker. */
 export function StageCommonContainerVisual({
   visual,
   restyle,

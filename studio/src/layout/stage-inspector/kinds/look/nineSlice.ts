@@ -1,4 +1,4 @@
-/** Borders that keep their corners when a picture is stretched. Insets are in pixels of the source picture. */
+/** Nine-slice insets, in pixels of the source picture. The corners keep their size when the picture is stretched. */
 import { clamp } from '#core';
 import type { StageVisualConfig } from '#schema';
 

@@ -1,4 +1,4 @@
-/** Where a picture or video comes from: an asset, or a variable that holds an address. */
+/** The settings of picture and video stickers. The source is an asset, or a variable that holds an address. */
 import { resolveAssetUrl, type StageEntity, StageVideoConfigSchema, type StageVisualConfig } from '#schema';
 import { changedFields } from '#studio/components/inspector/paths.ts';
 import type { ComponentSchema, InspectorContext, SelectOptionItem } from '#studio/components/inspector/schema.ts';

@@ -11,7 +11,7 @@ const KINDS = [
 
 const ADDRESS = /^(?:(?:https?|file|vantoro-asset|vantoro-local|game-asset):\/\/|blob:)/i;
 
-/** The text variables that may hold a picture or a video: the player's judged by name, others by initial value. */
+/** Lists text variables that may hold a picture or video. Judges the player's by name, others by initial value. */
 export function stageMediaVariableCandidates(
   candidates: readonly VariableCandidate[],
   resources: PloqResources | undefined,

@@ -20,7 +20,7 @@ const PREVIEW_POINTS = [
   { id: 'd', name: 'D', x: 0.57, y: 0.82 },
   { id: 'e', name: 'E', x: 0.18, y: 0.69 },
 ];
-/** Shifts the animation of previews that stand still, so that they show their effect in the middle. */
+/** Starts each animation partway through, so that previews that stand still show their effect. */
 const PREVIEW_PHASE_SHIFT = 0.35;
 const PREVIEW_SIZE = 44;
 
