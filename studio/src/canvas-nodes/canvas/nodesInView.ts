@@ -19,10 +19,10 @@ export const addNodeInView =
   };
 
 /**
- * Stops waiting for new nodes to be drawn. Each new wait stops the one before, which would never end if its nodes were
- * deleted before they were drawn.
+ * Stops each canvas's wait for new nodes to be drawn. Each new wait stops the one before, which would never end if its
+ * nodes were deleted before they were drawn.
  */
-let stopWaiting = (): void => undefined;
+const waits = new WeakMap<LiveCanvas, () => void>();
 
 /**
  * Moves the view to new nodes once they are drawn, since a menu near the edge places its node outside the
@@ -30,8 +30,8 @@ let stopWaiting = (): void => undefined;
  */
 export function showNewNodes(canvas: LiveCanvas, ids: readonly string[]): void {
   if (ids.length === 0) return;
-  stopWaiting();
-  stopWaiting = canvas.nodes.subscribe(() => {
+  waits.get(canvas)?.();
+  const stopWaiting = canvas.nodes.subscribe(() => {
     const drawn = canvas.nodes.get().filter(({ id }) => ids.includes(id));
     if (drawn.length === 0) return;
     stopWaiting();
@@ -43,6 +43,7 @@ export function showNewNodes(canvas: LiveCanvas, ids: readonly string[]): void {
       shiftInto(view.height - HEADROOM, place.y - HEADROOM, place.height),
     );
   });
+  waits.set(canvas, stopWaiting);
 }
 
 /** If an undo or new layout leaves no node in view, moves the view along with the node that was nearest its centre. */
