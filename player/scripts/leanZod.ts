@@ -11,7 +11,7 @@ const SCHEMAS = /[\\/]zod[\\/]v4[\\/]classic[\\/]schemas\.js$/;
 const UNUSED_CHECKS =
   /^ {4}(?!regex|min|max|refine|superRefine|overwrite)\w+\([^)]*\) \{\n +return this\.check\(.*\);\n {4}\},\n/gm;
 
-/** Methods of every schema that the player never calls, such as `parseAsync`, `validate` and `encode`. */
+/** Schema methods that the player never calls, such as `parseAsync`, `validate` and `encode`. */
 const UNUSED_READINGS =
   /^ {4}(?:async )?(?:\w+Async|validate|\w*(?:[eE]n|[dD]e)code)(?:: .*function \w+)?\(data, params\) \{\n.*\n {4}\},\n/gm;
 

@@ -12,7 +12,7 @@ const PAGES: Record<string, Page> = {
 };
 
 export function findPage({ hash, hostname, search }: Location): Page {
-  // The studio's pages run code that the surrounding window sends. So websites must not get them from an export.
+  // The studio's pages run code that the surrounding window sends, so they open only on local addresses.
   const isLocal = /^127\.0\.0\.1$|(?:^|\.)localhost$/.test(hostname);
   const path = hash.split('?')[0]!;
   // The debug server's address has a token and names no page.

@@ -2,9 +2,9 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { DISCARD_OFFER_MS } from './bridge/records.ts';
 import type { DesktopRuntime, DesktopWindow, QuitRequest } from './runtime/index.ts';
 
-/** The longest silence of a page. With a large work, a healthy page may be silent for seconds after an edit. */
+/** A page that is silent for longer counts as hung. With a large work, seconds of silence are normal. */
 const FLUSH_BEFORE_CLOSE_TIMEOUT_MS = 6000;
-/** How long a page may go on reporting that it is still saving. The story is in the user's settings by then. */
+/** A page that is still saving after this time is given up: its edits are in the user's settings by then. */
 const LONGEST_FLUSH_MS = 60_000;
 /** Time is counted in ticks, since the clock may go on while the computer sleeps. */
 const TICK_MS = 1000;
@@ -18,9 +18,8 @@ type OpenWindows = () => Iterable<DesktopWindow>;
 const keepsOpen = (outcome: FlushOutcome): boolean => outcome === 'failed' || outcome === 'stays';
 
 /**
- * Has pages write their pending edits before their windows close, since pages write late. This takes a limited time, so
- * a page that hangs keeps neither its window open nor the application running. After a failed save, the window stays
- * with the error, and closes if the user closes it again while that warning stands.
+ * Has pages save their pending edits before their windows close. A page that hangs is given up after a while. After a
+ * failed save, the window stays open with a warning, and closes if the user closes it again while that is shown.
  */
 export class CloseFlush {
   private readonly flushable = new WeakSet<DesktopWindow>();
@@ -67,7 +66,7 @@ export class CloseFlush {
     return outcomes.every((outcome) => outcome === 'saved');
   }
 
-  /** Lets the application quit without asking the pages again. An update is about to be installed. */
+  /** Lets the application quit without asking the pages again. */
   markAllowQuit(): void {
     this.allowQuit = true;
   }
@@ -126,7 +125,7 @@ export class CloseFlush {
       const stopListening = this.runtime.channels.listen('project:flush-ack', (from, payload) => {
         const answer = payload as { id?: unknown; ok?: unknown } | null;
         if (from !== window || answer?.id !== id) return;
-        // The page still works on a large save or a slow disk, so it isn't silent.
+        // The page is still saving, so it hasn't hung.
         if (answer.ok === 'saving') silence = 0;
         else if (answer.ok === 'stays') settle('stays');
         else settle(answer.ok === false ? 'failed' : 'saved');

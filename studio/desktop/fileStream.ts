@@ -4,8 +4,8 @@ import { Readable } from 'node:stream';
 const PIECE_BYTES = 2 ** 18;
 
 /**
- * Streams a part of a file, which is opened anew for each piece. A paused film may keep its stream for ever, and while
- * the file is open, Windows can't rename the folders around it.
+ * Streams a part of a file, and opens the file anew for each piece. Else a paused film could keep it open for ever, and
+ * Windows couldn't rename the folders around it.
  */
 export const streamFile = (path: string, start: number, end: number): Readable =>
   Readable.from(piecesOf(path, start, end), { highWaterMark: 1 });

@@ -1,9 +1,9 @@
 // Registers the channels that answer pages.
 //
-// A new module with channels exports `register…Handlers(runtime: DesktopRuntime, …)`. It calls
-// `runtime.channels.handle('area:verb-noun', (from, …) => …)` for each channel, whose types come from the table in
-// bridge/channels.ts, and is called below. `from` is the window that asks: answer its page alone with
-// `from.send(event, payload)`, and end its tasks on `from.on('page-left', …)`. A handler that throws rejects the call.
+// A new module with channels exports `register…Handlers(runtime: DesktopRuntime, …)`, which is called below. In it,
+// `runtime.channels.handle('area:verb-noun', (from, …) => …)` answers one channel of the table in bridge/channels.ts.
+// `from` is the window that asks: send events to its page with `from.send(event, payload)`, and end its tasks on
+// `from.on('page-left', …)`. A handler that throws rejects the call.
 import { registerAssetServiceHandlers } from './asset-service/index.ts';
 import { handleApiRequest, isSignOut, resolveApiAddress } from './backend/apiProxy.ts';
 import { getLaunchInfo } from './backend/launchArgs.ts';
@@ -62,7 +62,7 @@ function registerBackendHandlers(studio: Studio): void {
     const answer = await handleApiRequest(request, isSignOut(request) ? () => tokens.takeToken() : token);
     // Even after a failed request: the backend may have revoked the key, and only its reply was lost.
     if (isKeyRevocation(request)) connectorKeys.forgetVerdicts();
-    // Answers of models are left out, since a model may write any address.
+    // Answers of models aren't trusted: a model may write any address.
     if (!/\/agent\/(?!audio-upload-url)/.test(request.url)) studio.answered.learn(answer.bodyText, request);
     return answer;
   });

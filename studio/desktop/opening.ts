@@ -66,7 +66,7 @@ async function openFirstWindow(studio: Studio, beginning: Beginning): Promise<De
   const splash = await beginning.splash;
   if (splash.status === 'fulfilled') studio.splash = splash.value;
   const window = await windows.createMainWindow({ splashController: studio.splash });
-  // A failed splash is logged only after the first window has opened: if none opens, the user must read that error.
+  // Logs a failed splash only now: if the window fails too, its error alone should be shown.
   if (splash.status === 'rejected') console.warn('[main] 创建启动闪屏失败，直接进入主窗口:', splash.reason);
   return window;
 }
@@ -87,7 +87,7 @@ async function finishStart(studio: Studio, window: DesktopWindow): Promise<void>
   taskEvents.startTaskEventBus();
 }
 
-/** Does what a later launch was asked to do. That launch itself has ended. */
+/** Does what a later launch asks for, since that process ends at once. */
 async function takeSecondLaunch(studio: Studio, launch: Launch): Promise<void> {
   studio.tokens.refreshCurrentToken(launch.argv).then(
     (token) => token && studio.broadcastAuthUpdate(token),
@@ -108,7 +108,7 @@ function namedProject({ argv, workingFolder }: Launch): string | null {
 
 async function openNamedProject({ windows, project }: Studio, window: DesktopWindow, launch: Launch): Promise<void> {
   const folder = namedProject(launch);
-  // `pathOf` gives the open work's own spelling, so that the same folder isn't read a second time.
+  // Spells the path as the open work does, so that the same folder isn't opened again.
   const projectRoot = folder && (await project.open.pathOf(folder));
   if (projectRoot) windows.whenReady(window, () => window.send('vts:mcp-open-project', { projectRoot, title: '' }));
 }

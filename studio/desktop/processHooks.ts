@@ -7,7 +7,7 @@ const REPAINT = `{
   requestAnimationFrame(() => (style.opacity = ''));
 }`;
 
-/** Reports ended processes, and tells the pages once if the browser has stopped drawing with the graphics card. */
+/** Reports crashes, and tells the pages once if the browser has stopped drawing with the graphics card. */
 export function watchProcesses({
   runtime: { app },
   windows,
@@ -30,7 +30,7 @@ export function watchProcesses({
     console.warn(`[main] GPU 进程异常或显卡驱动重置（第 ${gpuCrashCount} 次），自动恢复图形渲染表面:`, reason);
     const message = `GPU 进程退出（累计 ${gpuCrashCount} 次）`;
     void crashes.reportCrash({ kind: 'gpu-process-gone', reason, exitCode, message, detail: { gpuCrashCount } });
-    // Fails if the page is going, which needs no new picture.
+    // Fails if the page is closing, which is fine.
     for (const window of windows.allWindows) window.run(REPAINT).catch(() => {});
   });
 

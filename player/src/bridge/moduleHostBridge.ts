@@ -26,7 +26,7 @@ export interface ModulePageHost {
 
 type Unsigned<Event> = Event extends unknown ? Omit<Event, 'sessionId'> : never;
 
-/** Lets the studio's skin preview, and its tools, show one module of the player on this page. */
+/** Lets the studio's skin preview show one module of the player on this page. */
 export class ModuleHostBridge {
   readonly #studio: StudioLink;
   readonly #host: ModulePageHost;

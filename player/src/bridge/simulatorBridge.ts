@@ -220,8 +220,7 @@ export class SimulatorBridge {
   }
 
   /**
-   * Sends all variables if one has changed. A node change calls this first, so that the log lists the variables under
-   * the right node.
+   * Sends all variables if one has changed. A new node is reported after them, which keeps the studio's log in order.
    */
   #tellVariables(isAsked = this.#willTellVariables): void {
     this.#willTellVariables = false;

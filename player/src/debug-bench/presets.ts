@@ -7,9 +7,7 @@ export type Preset = keyof typeof PRESETS;
 export const readPreset = (name: string | null): Preset =>
   name && Object.hasOwn(PRESETS, name) ? (name as Preset) : 'full';
 
-/**
- * The viewer's progress in each preset: everything seen and bought, no viewer, or a viewer who has seen nothing yet.
- */
+/** The progress in each preset: all seen and bought, the authored work alone, or a viewer who has seen nothing yet. */
 export function presetWay(story: StoryTopology, preset: Preset): StoryWay {
   if (preset === 'full') {
     return { ...previewWay(story, { chapterIndex: 0 }), paidChapterIndexes: story.chapters.map(({ index }) => index) };

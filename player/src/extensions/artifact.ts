@@ -3,10 +3,7 @@ import { assertEngineRangeCompatible, type PloqRuntimeExtension, sha256DigestHex
 
 const ASSET_ADDRESS = /game-asset:\/\/local\/([^\s"'`()\\$]+)/g;
 
-/**
- * Escapes an address for the author's code, where it is put into a string or a `url()`. A folder's name must not be
- * able to end these.
- */
+/** Escapes an address for the author's code. A quote in a folder's name would end the string or `url()`. */
 const quoted = (address: string): string =>
   address.replace(/[\s"'`()\\{}]/g, (sign) =>
     /['()]/.test(sign) ? `%${sign.charCodeAt(0).toString(16)}` : encodeURIComponent(sign),
@@ -22,7 +19,7 @@ export function loadArtifact(
 ): { code: RuntimeVueExtension; removeStyle: () => void } {
   if (sha256DigestHex(JSON.stringify({ code, css })) !== digest) throw new Error('代码与它的校验值不符，请重新编译');
   assertEngineRangeCompatible(engineRange);
-  // The compiler left placeholders for addresses, which no browser can load.
+  // Puts real addresses in place of the compiler's placeholders.
   const withAddresses = (text: string) =>
     text.replace(ASSET_ADDRESS, (_, assetId: string) => quoted(addressOf(assetId)));
   // oxlint-disable-next-line typescript/no-implied-eval -- running the author's code is the job

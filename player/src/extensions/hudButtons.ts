@@ -12,7 +12,6 @@ import { controlIdOf, listViews, type PlacedView } from './placing.ts';
 import { findSurface } from './surfaces.ts';
 import { say, sayAuthored } from '../shell/texts.ts';
 
-/** What a button of the player shows. */
 export type ButtonLook =
   | { kind: 'icon'; name: string; colour?: string }
   | { kind: 'text'; text: string }

@@ -29,7 +29,7 @@ export interface Extension {
 }
 
 export interface PlacedView {
-  /** Changes only with an edit after which the view has to be mounted anew. */
+  /** Changes when the view has to be mounted anew. */
   key: string;
   extension: Extension;
   view: DeclaredView;
@@ -69,8 +69,7 @@ export function placeView(extension: Extension, view: DeclaredView, binding?: Pl
 }
 
 /**
- * The bindings that mount a view. If several bindings apply to all views, a view without a node is still mounted only
- * once.
+ * The bindings that mount a view: all for an interaction, otherwise the view's own, or the first that is for all views.
  */
 export function bindingsOf({ bindings }: Extension, view: PloqExtensionView): PloqExtensionBinding[] {
   const active = bindings.filter((binding) => isArtifactViewActive({ bindings: [binding] }, view));

@@ -14,9 +14,7 @@ const ACTIVATE_WAIT_MS = 3000;
 
 type OnFailure = (edition: string, error: unknown) => void;
 
-/**
- * Loads what ordinary extensions run on, with a complete Vue runtime. The page's own Vue holds only what the page uses.
- */
+/** Loads what ordinary extensions need, such as a complete Vue: the page's own holds only what the page uses. */
 const loadGround = () =>
   insist(() =>
     Promise.all([

@@ -7,9 +7,8 @@ import { findInteractionView } from './placing.ts';
 const seen = new WeakMap<ExtensionPlan, StoryTopology>();
 
 /**
- * Describes the story as viewers may read it. Where an extension's view covers a choice, viewers read that view's
- * question. The author's names for the choice and its exits may give away the solution, so they are left out where
- * possible.
+ * Describes the story as viewers may read it. Where an extension's view covers a choice, the view's question replaces
+ * the author's names, which may give away the solution.
  */
 export function describeSeenStory(work: Work, graph: StoryGraph): StoryTopology {
   const { snapshot, plan } = work;

@@ -8,7 +8,7 @@ import {
 import type { Work } from '../host/work.ts';
 import { bindingsOf, controlIdOf, listExtensions, listViews, type PlacedView, placeView } from './placing.ts';
 
-/** A page over the story. Each lane holds one at a time; the system's lane lies above that of the content. */
+/** A page over the story. The content lane and, above it, the system lane hold one page each. */
 export interface Surface {
   id: string;
   lane: NonNullable<PloqExtensionView['lane']>;
@@ -28,7 +28,7 @@ export function surfaceOf(placed: PlacedView): Surface | undefined {
 const findAmong = (views: readonly PlacedView[], surfaceId: string) =>
   views.map(surfaceOf).find((surface) => surface?.id === surfaceId);
 
-/** Finds a page by its id: first among the modals and drawers of the ordinary extension that asks, mounted or not. */
+/** Finds a page by its id. The asking extension's own modals and drawers come first, even unmounted ones. */
 export function findSurface(plan: ExtensionPlan, surfaceId: string, askedBy?: string): Surface | undefined {
   const asking = listExtensions(plan).find(({ id, artifact }) => artifact && id === askedBy);
   const own = asking?.views.filter(popupSurface).map((view) => placeView(asking, view, bindingsOf(asking, view)[0]));

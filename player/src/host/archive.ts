@@ -2,7 +2,7 @@ import { strFromU8, unzipSync } from 'fflate';
 import { ingestPloqEntries, type PloqSnapshot } from '#schema';
 import { fetchWhole } from './insist.ts';
 
-/** Reads the work from the author's file in the export, for when `bundle.json` can't be loaded. */
+/** Reads the work from the export's archive, for when `bundle.json` can't be loaded. */
 export async function readArchive(reason: Error): Promise<PloqSnapshot> {
   const { status, body } = await fetchWhole('./bundle.ploq', 'no-cache');
   if (status >= 400) throw reason;

@@ -12,10 +12,7 @@ interface CountedProgress {
   lastEntries: Record<string, Checkpoint & Counted>;
 }
 
-/**
- * Converts a save of an older player from chapter positions to chapter ids. Progress that is stored by id already
- * stays.
- */
+/** Converts a save of an older player from chapter positions to chapter ids. */
 export function nameChapters(game: SavedGame, chapters: readonly PloqChapter[]): SavedGame {
   const { unlockedChapters, chapterEntries = {}, ...progress } = game.progress as Progress & CountedProgress;
   if (!unlockedChapters) return game;
@@ -29,8 +26,7 @@ export function nameChapters(game: SavedGame, chapters: readonly PloqChapter[]):
     return chapterIndex !== undefined && unitId ? [[chapterIndex, unitId] as const] : [];
   });
   const unitIds = new Map(entered);
-  // A chapter that was unlocked but never entered comes after the chapter with the position before it. If that one
-  // isn't known, the chapter at the same position now is taken.
+  // Identifies an unlocked chapter without visited nodes by the chapter before it, else by its position.
   for (const position of unlockedChapters) {
     const before = chapters.findIndex(({ unitId }) => unitId === unitIds.get(position - 1));
     const unitId = chapters[before < 0 ? position : before + 1]?.unitId;

@@ -18,10 +18,7 @@ const renewals = new Map<string, number>();
  */
 export const renewAddress = (address: string): unknown => renewals.set(address, (renewals.get(address) ?? 0) + 1);
 
-/**
- * The address at which to ask for a file now. Other servers may refuse an unknown query, so their addresses get a
- * fragment.
- */
+/** The address at which to ask for a file now. Other sites may refuse a query, so their files get a fragment. */
 export function addressNow(address: string): string {
   const times = renewals.get(address);
   return times ? `${address}${address.startsWith('./') ? '?' : '#'}again=${times}` : address;
@@ -43,15 +40,14 @@ export interface Attempt {
    */
   signal: AbortSignal;
   /**
-   * Restarts the timeout: call it at the beginning and whenever data arrives. A script can't report its data, so it
-   * never calls this and has no timeout.
+   * Restarts the timeout. Call this at the beginning and whenever data arrives: without a call, there is no timeout.
    */
   hear: () => void;
 }
 
 /**
  * Loads something, and tries again when the connection fails or falls silent. While the server is out of reach, it
- * tries without end: `shell/patience.ts` tells viewers who have waited for long.
+ * tries without end.
  */
 export async function insist<Answer>(ask: (attempt: Attempt) => Promise<Answer>, address = ''): Promise<Answer> {
   for (let retries = 0; ;) {

@@ -17,7 +17,7 @@ export interface SaveSummary extends Pick<Save, 'id' | 'label' | 'savedAt' | 'sc
 export interface SavedGame {
   version: 1;
   progress: Progress;
-  /** Where the viewer left off; null when the next start begins at the beginning, as once the last chapter is won. */
+  /** Where the viewer left off. Null: the next start begins at the beginning. */
   auto: Save | null;
   slots: Save[];
 }

@@ -100,8 +100,8 @@ export class Film {
   }
 
   /**
-   * Loads a film and moves it to a moment. Fulfilled once that frame can be shown, or when only playing can bring it;
-   * rejected when the film fails.
+   * Loads a film and moves it to a moment. Fulfilled once that frame can be shown, or needs a tap first; rejected when
+   * the film fails.
    */
   prepare(address: string, at: number): Promise<void> {
     if (this.holds(address, at)) return this.#ready;

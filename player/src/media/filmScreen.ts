@@ -9,19 +9,14 @@ import { say } from '../shell/texts.ts';
 
 /** How many films are kept: the one on the screen, its copy for loops, and those that may come next. */
 const MAX_FILMS = 6;
-/**
- * How many waiting films may keep a connection. Browsers have six to a server, and music and other files need some too.
- */
+/** If more films than this are prepared, they free their connections: browsers have only six to a server. */
 const MAX_CONNECTED = 3;
 /** The old picture stays until the next one is ready. After this time, the viewer is shown that it is loading. */
 const PATIENCE_MS = 800;
 /** A film that is this close to the wanted moment plays on from where it is. */
 const PLAYS_ON_SEC = 0.12;
 const SAME_FRAME_SEC = 0.04;
-/**
- * How long to wait before a pause counts as one from outside. A page that is being hidden may get the pause before it
- * learns that it is hidden.
- */
+/** The wait before a pause counts as one from outside: a film may pause before its page learns that it is hidden. */
 const OUTSIDE_MS = 250;
 /** Changing to another film takes two frames of the page, so a loop starts over this much before its end. */
 const CHANGE_SEC = 0.033;
@@ -147,8 +142,7 @@ export class FilmScreen implements Screen {
    */
   #filmFor({ address, from, isStill }: FilmPicture): Film {
     const current = this.#film;
-    // Where films can't jump, a later frame of the current film is nearer to the wanted one than the first frame of
-    // another copy.
+    // If films can't jump, keeps the current one: another copy would show the film's first frame.
     const mustDo = isStill && current?.canSeek === false;
     const isNear = current?.address === address && (mustDo || Math.abs(current.time - from) < PLAYS_ON_SEC);
     if (current && isNear && current.hasPicture) {
@@ -193,8 +187,7 @@ export class FilmScreen implements Screen {
     element.addEventListener('loadedmetadata', () => this.#fitFilms());
     const tell = (isWaiting: boolean) => film === this.#film && this.#isSettled && this.#events.onWaiting(isWaiting);
     element.addEventListener('waiting', () => tell(true));
-    // `canPlayOn` decides, since Safari may send "waiting" after "playing", and Chrome sends one more "timeupdate"
-    // while it waits.
+    // The order of these events differs between browsers, so `canPlayOn` decides whether the film still waits.
     for (const name of ['canplay', 'playing', 'timeupdate'])
       element.addEventListener(name, () => film.canPlayOn && tell(false));
     // A paused film waits for nothing, even if the rest of it never arrives.

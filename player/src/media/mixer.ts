@@ -160,8 +160,8 @@ export class Mixer implements SoundDesk {
   }
 
   /**
-   * A refused start needs no handling here: the music was paused at once, the film asks for the missing tap, or the
-   * element reports an error.
+   * Plays or pauses a sound. A refused start needs no handling: the film asks for the missing tap, and the element
+   * reports errors.
    */
   #run(element: HTMLAudioElement, isOn: boolean): void {
     if (!isOn) return element.pause();

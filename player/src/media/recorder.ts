@@ -101,7 +101,7 @@ export class Recorder {
     void this.stop();
   }
 
-  /** Reports the levels of five frequency bands, from 0 to 1, during a recording. */
+  /** Reports the levels of a meter's five bars, from 0 to 1, during a recording. */
   onLevels(listener: (levels: number[]) => void): () => void {
     this.#listeners.add(listener);
     return () => void this.#listeners.delete(listener);

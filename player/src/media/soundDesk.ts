@@ -3,14 +3,14 @@ import type { BackgroundMusic, PloqZoneMusic } from '#schema';
 /** The music of the node, and that of its zone. */
 export type MusicName = 'bgm' | 'zoneMusic';
 
-/** The rate of the film, and for each music whether it is paused and the share of its own volume that is heard. */
+/** `rate` is that of the film; `gain` is a factor on the author's volume. */
 export type SoundAdjustment = { rate: number } & Record<MusicName, { gain: number; isPaused: boolean }>;
 
 /** Music and sounds of the story, apart from the films' own. */
 export interface SoundDesk {
-  /** Enters the zone of a node. Its music plays on as long as the next nodes name the same zone. */
+  /** Plays the zone music of a node. If the same music is playing already, it goes on. */
   enterZone(music: PloqZoneMusic | undefined): void;
-  /** Stops the zone's music. The next zone starts its own from the beginning. */
+  /** Stops the zone's music, which then starts over even in the same zone. */
   leaveZone(): void;
   setNodeMusic(music: BackgroundMusic | undefined): void;
   playOnce(assetId: string, volume?: number): void;

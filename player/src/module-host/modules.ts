@@ -1,4 +1,4 @@
-/** Finds the view or player part with a module's name, and fills in the viewer's progress. */
+/** Finds the view or the part of the player that a module's name stands for. */
 import {
   getOfficialExtension,
   type ModuleAddress,
@@ -21,7 +21,7 @@ import type { Work } from '../host/work.ts';
 import type { StoryTopology, StoryWay } from '../story/dataSource.ts';
 
 export type Module =
-  /** `isNamed`: the studio asked for this view of an extension, not for a part of the player that the view replaces. */
+  /** `isNamed`: the studio asked for an extension's view, not for a part of the player. */
   | { kind: 'view'; placed: PlacedView; isNamed: boolean }
   | { kind: 'controls' | 'overlays' | 'escape' | 'loading' | 'play' }
   | { kind: 'error'; message: string };

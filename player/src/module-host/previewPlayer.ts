@@ -14,7 +14,7 @@ const SAMPLE_ID = '__bind_interaction__';
 /** The story's state for a previewed view, and handlers for its commands. */
 export interface Preview {
   readonly phase: PlayerGamePhase;
-  /** Whether the view belongs to an interaction. Without an interaction node it gets a sample. */
+  /** Whether the view needs an interaction. If `nodeId` names none, it gets a sample. */
   readonly isInteraction: boolean;
   readonly nodeId: string | undefined;
   readonly way: StoryWay;
@@ -47,7 +47,7 @@ function sampleInteraction(): InteractionNode {
   return readInteraction(PloqInteractionSchema.parse(sample), 0);
 }
 
-/** The player of a preview: views read the work as it is written, and their commands don't move the story. */
+/** The player of a preview: views can read the work, but their commands don't move the story. */
 export class PreviewPlayer implements Player {
   readonly news = new News();
   readonly host: SurfaceHost;

@@ -92,7 +92,7 @@ export class Entrance {
     this.#onReady();
   }
 
-  /** Goes from the start page to the loading screen; without a request, back to the start page, if there is one. */
+  /** Goes to the loading screen, or without a request back to the start page. */
   decide(request: PlaybackRequest | undefined): void {
     this.#request = request;
     this.startNodeId = undefined;

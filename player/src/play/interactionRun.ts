@@ -88,7 +88,7 @@ export class InteractionRun {
   }
 
   tellVariables(variables: StoryVariables): void {
-    // A stage that was left must not open other options because of the effects of the choice.
+    // The effects of a choice must not open other options on a stage that was left.
     if (!this.state.isFrozen) this.#mounted?.engine.updateGlobalVariables(toRecord(variables));
   }
 

@@ -100,14 +100,14 @@ export class Moves {
     return runner.start(nodeId);
   }
 
-  /** Leaves a node that can't be shown, for the choice before it, or else the scene. */
+  /** If a node can't be shown, goes back to the last choice, or else the last scene. */
   stepBack(): void {
     this.#goBack(() => this.#session.runner.journey.stepBack());
   }
 
   /**
-   * Tries again after a failure or an endless wait. A wait or a second failure reloads the page where possible, since
-   * browsers remember that a script was lost, or wait for it on a dead connection.
+   * Tries again after a failure or an endless wait. Reloads the page if need be, since browsers may not ask for a lost
+   * script again.
    */
   async tryAgain(): Promise<void> {
     const { scenery, saves, isTrial } = this.#session;

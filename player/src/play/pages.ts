@@ -118,7 +118,7 @@ export class Pages {
     this.#scenery.isBarResting = false;
   }
 
-  /** Counts the seconds of a scene that have played, after which the playback bar hides. */
+  /** Lets the playback bar hide once the viewer hasn't moved for a few seconds. */
   calmDown(seconds: number): void {
     this.#calm += seconds;
     this.#scenery.isBarResting = this.#calm > BAR_REST_SEC;

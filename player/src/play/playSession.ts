@@ -41,10 +41,7 @@ const LONG_NOTICE_MS = 10_000;
 
 export type SessionEvent =
   | StoryEvent
-  /**
-   * The loading is over: the start page or the first picture can be shown, the picture has failed, or the story has
-   * begun.
-   */
+  /** The loading is over, and the story can begin or has begun. */
   | { type: 'ready' }
   | { type: 'saved'; text: string }
   /** The viewer leaves the work. */
@@ -135,8 +132,7 @@ export class PlaySession {
       onMessage: (text) => this.#toasts.say(text),
       renew: () => this.renew(),
       onOutsidePause: (isPaused) => {
-        // While a choice is shown there is no play button, and other controls may be hidden. So a tap anywhere on the
-        // picture goes on.
+        // The play button may be hidden, so a tap anywhere on the picture resumes the story.
         this.scenery.needsTap = isPaused;
         this.#setPaused(isPaused);
       },
@@ -272,9 +268,7 @@ export class PlaySession {
     this.#presentation.applyRunning();
   }
 
-  /**
-   * Moves within the scene, but not past its next exit: from there the scene would reach an end that no viewer sees.
-   */
+  /** Moves within the scene, but not past its next exit, so that the story still takes it. */
   seek(seconds: number): void {
     this.runner.seek(Math.min(seconds, this.runner.course?.nextTurn?.at ?? Infinity));
   }
@@ -420,7 +414,7 @@ export class PlaySession {
   /** Reloads the page, which then goes on at the viewer's place. */
   reload(): void {
     this.#isReloading = true;
-    // A page in the background gets no further event on which it would save.
+    // Saves here, since a page already hidden gets no `visibilitychange`.
     this.#save();
     reloadPage();
   }
@@ -497,7 +491,7 @@ export class PlaySession {
 
   #save(): void {
     const { journey, view, lock } = this.runner;
-    // Doesn't save at a lock: a handle may count as passed there, although its exit hasn't been taken.
+    // Doesn't save at a lock, since a scene would then resume past its locked exit.
     if (!view || lock) return;
     this.saves.keepPlace(journey.progress, this.#isReloading ? journey.place : journey.continuation());
   }

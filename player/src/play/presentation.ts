@@ -207,8 +207,7 @@ export class Presentation {
   #stageHost(background: InteractionView['background']['kind'], hasTimeout: boolean): StageHostOptions {
     const host = this.#host;
     const runner = this.#runner;
-    // Over the interaction's own film, if that repeats until the time limit, stickers follow the interaction's time.
-    // The film's time would start over with each round.
+    // If the interaction's own film repeats, stickers follow the interaction's time, which doesn't start over.
     const followsFilm = background === 'slice' || (background === 'video' && !hasTimeout);
     return {
       gameClock: { onTick: (listener) => this.#listenToClock(listener) },

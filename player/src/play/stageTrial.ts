@@ -77,7 +77,7 @@ export class StageTrial {
     this.#sounds = host.sounds(warn);
     this.screen = host.screen({
       onFilmEnd: () => {
-        // A film that is held at its last frame also reports its end, whenever it is set there.
+        // A film frozen at its last frame reports an end too, but the stage plays on.
         if (this.#payload.background.mode !== 'scene_freeze_frame') this.#endFilm();
       },
       onFailure: (message) =>

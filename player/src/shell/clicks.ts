@@ -3,12 +3,12 @@
 /** On a busy page, a click may come this long after its pointer was lifted. */
 const MOST_DELAY_MS = 2000;
 
-/** When the pointer was lifted, as long as its click is still to come. */
+/** When the pointer was lifted; `-Infinity` while no click is awaited. */
 let liftedAt = -Infinity;
 let isOfPointer = false;
 
 window.addEventListener('pointerup', ({ timeStamp }) => (liftedAt = timeStamp), true);
-// A click follows `mouseup` at once or never, as when the press has removed its target. So the wait ends here.
+// The click comes right after `mouseup` or not at all, so the wait ends here.
 window.addEventListener('mouseup', () => setTimeout(() => (liftedAt = -Infinity)), true);
 window.addEventListener(
   'click',

@@ -2,7 +2,7 @@ import { onScopeDispose, type Ref, shallowRef } from 'vue';
 import { silenceMs } from '../host/insist.ts';
 
 const PATIENCE_MS = 15_000;
-/** How often waiting is checked: often enough to notice the end of a short wait before the spinner appears. */
+/** Shorter than the spinner's delay, so that a short wait shows no spinner. */
 const ROUND_MS = 300;
 
 /** `isStuck`: the viewer has waited for `PATIENCE_MS` while no data arrived. `waitAnew` restarts that time. */

@@ -153,14 +153,14 @@ export type TextKey = keyof typeof TEXTS;
 
 let language: string | null | undefined;
 
-/** Sets the language of the texts: that of the studio, which a frame's address or an export's bundle names. */
+/** Sets the player's language, which is that of the studio, also in exports. */
 export function setLanguage(next: typeof language): void {
   language = next;
   // Fonts, screen readers and offers to translate the page depend on `lang`.
   document.documentElement.lang = next === 'en' ? 'en' : 'zh-CN';
 }
 
-/** A text of the work. If the author has kept the default text, it is given in the player's language. */
+/** The author's own text, or else the default one in the player's language. */
 export const sayAuthored = (written: unknown, key: TextKey): string =>
   typeof written === 'string' && written && written !== TEXTS[key][0] ? written : say(key);
 

@@ -179,6 +179,6 @@ export function reboundOf(draggable: StageDraggableConfig, isTargetReached: bool
   const { reboundMode, reboundSpeed, reboundOnRelease, reboundDurationSec } = draggable;
   const returns = reboundMode === 'always' || (reboundMode === 'on_miss' && reboundOnRelease && !isTargetReached);
   if (!returns) return undefined;
-  // Older works have no named speeds, but store the seconds themselves.
+  // Older works always have `normal`, with seconds of their own.
   return reboundSpeed === 'normal' ? reboundDurationSec : REBOUND_SECONDS[reboundSpeed];
 }

@@ -3,7 +3,7 @@ import type { StageAnimatedProps } from '#schema';
 
 type Scrub = Pick<StageAnimatedProps, 'motionMapping' | 'scrubTimeRange'>;
 
-/** The frame, as a fraction of the animation, that a sample of a stream asks for. */
+/** The point of the animation, from 0 to 1, that a stream asks for. */
 export function scrubbedProgress(payload: StageMotionPayload, scrub: Scrub, durationSec: number): number {
   const { startSec = 0, endSec = -1 } = scrub.scrubTimeRange ?? {};
   const end = endSec < 0 ? durationSec : Math.min(endSec, durationSec);

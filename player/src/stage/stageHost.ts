@@ -33,7 +33,7 @@ export interface StageLayerProps {
   resources?: PloqResources | undefined;
   /** The look of the active interaction theme, for buttons and stickers that follow it. */
   themeLayout?: InteractionLayout | null | undefined;
-  /** Width by height of the picture behind the stage, which entities may be placed on; unknown without one. */
+  /** Width divided by height of the picture behind the stage; undefined without a picture. */
   backgroundRatio?: number | undefined;
   /** Texts that the host supplies, such as those of an ending. */
   systemTexts?: StageSystemTexts | undefined;
@@ -42,8 +42,8 @@ export interface StageLayerProps {
 }
 
 /**
- * The stage that the layer hands over with its event "ready", as soon as it is mounted. The host starts the engine,
- * tells it times, countdown, media events and story variables, and pauses it; the layer disposes of it.
+ * A mounted stage, which the layer gives its host with the event "ready". The host starts the engine, and the layer
+ * disposes of it.
  */
 export interface MountedStage extends StageView {
   readonly engine: StageRuntimeEngine;

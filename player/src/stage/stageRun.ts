@@ -31,7 +31,7 @@ export interface AnimatedPart {
 }
 
 export const stageRunKey: InjectionKey<StageRun> = Symbol('stage run');
-/** Whether the stage stands still. Its media and lasting animations then do so too. */
+/** Whether the stage stands still, together with its media and lasting animations. */
 export const isStandingStillKey: InjectionKey<Readonly<Ref<boolean>>> = Symbol('stage stands still');
 
 export interface StageRunOptions {
@@ -91,7 +91,7 @@ export class StageRun implements MountedStage {
     });
   }
 
-  // What the story asks
+  // For the host
 
   locals(): Iterable<[string, VariableValue]> {
     return Object.entries(this.engine.getAllVariables()).filter(([name]) => name.startsWith('local:'));
@@ -133,7 +133,7 @@ export class StageRun implements MountedStage {
     return '';
   }
 
-  // Called by StageLayer
+  // For the components
 
   get resources(): PictureInput['resources'] {
     return this.#options.input().resources;

@@ -14,7 +14,7 @@ export interface ChartStop extends ChartNode {
 export type LineState = 'unknown' | 'former' | 'live';
 
 export interface Chart {
-  /** Computes the positions of cards, dots and lines; cheap enough for every move while the author drags one. */
+  /** Computes the positions of cards, dots and lines, fast enough for each move of a dragged card. */
   place: ReturnType<typeof arrangeStarChart<ChartStop>>;
   stateOf: (edge: ChartEdge) => LineState;
 }
@@ -47,7 +47,7 @@ export function drawChart(
   };
 }
 
-/** Whether the bounding box of the points touches the area. The points are a line's, or a node's centre alone. */
+/** Whether the bounding box of the points touches the area. */
 export function isInArea(points: readonly StarChartPoint[], { x, y, width, height }: StarChartRect): boolean {
   const isApart = (axis: 'x' | 'y', from: number, length: number) =>
     points.every((point) => point[axis] < from) || points.every((point) => point[axis] > from + length);

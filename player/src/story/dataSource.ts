@@ -5,7 +5,7 @@ import { givenStickerName, type PloqConnection, type PloqSnapshot } from '#schem
 import { type InteractionNode, StoryGraph, type StoryNode } from './graph.ts';
 import type { StoryRunner } from './runner.ts';
 
-/** What the viewer has seen and the current position; a chart shown without playback supplies its own. */
+/** What the viewer has seen, and where they are. Previews make up both. */
 export interface StoryWay extends Omit<StoryDataSource['progress'], 'completion' | 'chapterAccessible'> {
   unlockedChapters: readonly number[];
   paidChapterIndexes?: readonly number[];
@@ -162,7 +162,7 @@ export function wayOf({ snapshot, graph, view, origin, journey }: StoryRunner): 
     // The lists are copies: a view that sorts a list in place must not reorder the viewer's saved progress.
     visitedNodeIds: [...visitedNodeIds],
     exploredEdgeIds: exploredEdgeIds.map((id) => graph.edgeIdNow(id)),
-    // The first chapter needs no victory before it.
+    // The first chapter is always open.
     unlockedChapters: [...snapshot.chapters.keys()].filter(
       (index) => index === 0 || openUnitIds.includes(graph.unitIdOf(index)),
     ),

@@ -53,16 +53,13 @@ interface Story {
   readonly autoTour: boolean;
 }
 
-/**
- * Stops the story at locks. No purchase service exists, so only the author gets past a lock, in a trial and until the
- * next restart.
- */
+/** Stops the story at locks. No purchase service exists, so only an author who tries out the work gets past them. */
 export class Gate {
   readonly #story: Story;
   readonly #onEvent: (event: StoryEvent) => void;
   readonly #opened = new Set<string>();
   #held: HeldMove | undefined;
-  /** The chapter of the node that was entered last. Its lock is not asked for again within the chapter. */
+  /** The current chapter, whose lock isn't checked again. */
   #chapterIndex: number | undefined;
 
   constructor(story: Story, onEvent: (event: StoryEvent) => void) {
@@ -136,7 +133,7 @@ export class Gate {
     this.#chapterIndex = chapterIndex;
   }
 
-  /** Locks everything again. The first node, which is being entered, stays open. */
+  /** Locks everything again, except the chapter that is being entered. */
   closeAll(first: StoryNode): void {
     this.#opened.clear();
     this.enter(first);

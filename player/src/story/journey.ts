@@ -20,7 +20,7 @@ import { type DeclaredVariables, withPersistentProps } from './variables.ts';
 export interface Entry extends Cue {
   origin?: Origin;
   edgeId?: string;
-  /** Whether the entry is left out of the viewer's path, as when it is there already. */
+  /** Whether the entry isn't added to the viewer's path. */
   isRemembered?: boolean;
   /** An interaction leads back into the scene that it interrupted, so no new scene is reported. */
   isReturn?: boolean;

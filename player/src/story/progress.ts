@@ -21,7 +21,7 @@ export interface SavedPlace {
   interactionId: string;
   origin?: Origin;
   time: number;
-  /** The handle after which the scene plays on, since its choice was made. */
+  /** The scene's handles up to this one count as passed. */
   behind?: string;
   variables: Record<string, VariableValue>;
   liveEdgeIds: string[];

@@ -155,7 +155,6 @@ export class StoryRunner {
     this.#changeVariables(new Map(known.map(([name, value]) => [name, this.variables.get(name) ?? value])));
   }
 
-  /** Changes a variable for a stage or an extension. */
   setVariable(name: string, value: VariableValue): void {
     if (this.variables.get(name) !== value) this.#changeVariables(new Map(this.variables).set(name, value));
   }
@@ -261,9 +260,7 @@ export class StoryRunner {
     return !this.isPaused && ['playing', 'waiting_interaction', 'pending_transition'].includes(this.playbackState);
   }
 
-  /**
-   * Identifies this entry into the node, so that an answer that comes late can't move the story on from a later one.
-   */
+  /** Identifies this entry into the node, so that commands meant for an earlier entry are refused. */
   get execution(): ExecutionIdentity | null {
     if (!this.view) return null;
     const { id: nodeId } = this.view.node;
@@ -298,7 +295,6 @@ export class StoryRunner {
 
   // ---- The gate
 
-  /** The lock that holds up the story. */
   get lock(): Lock | undefined {
     return this.gate.lock;
   }
@@ -412,7 +408,7 @@ export class StoryRunner {
     return undefined;
   }
 
-  /** Leaves an interaction for which the viewer didn't choose, or has nothing to choose. */
+  /** Leaves an interaction in which the viewer has made no choice. */
   #settle(node: InteractionNode): void {
     const connections = this.graph.connectionsFrom(node.id);
     const timeout = connections.find(({ sourceHandle }) => sourceHandle === TIMEOUT_HANDLE_ID);

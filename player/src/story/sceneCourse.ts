@@ -7,7 +7,7 @@ import { defaultConnection, describeTimeline, listSceneExits, type SceneExit, ty
 export interface Cue {
   /** Seconds into the scene. */
   startAt?: number;
-  /** The handle after which the scene plays on, since its choice was made. */
+  /** The scene's handles up to this one count as passed. */
   behind?: string;
 }
 

@@ -21,10 +21,7 @@ export function withDeclared(known: DeclaredVariables, more: DeclaredVariables):
   };
 }
 
-/**
- * Returns earlier variables, but with the props that the viewer has found since, unless their author says that they
- * don't persist.
- */
+/** Returns earlier variables with the viewer's present props, except props that don't persist. */
 export function withPersistentProps(
   { props }: Pick<DeclaredVariables, 'props'>,
   earlier: Record<string, VariableValue> | undefined,

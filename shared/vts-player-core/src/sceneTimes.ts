@@ -12,7 +12,7 @@ export function sceneLength({ videoAssetId, totalDuration }: Scene, mediaLength?
   return videoAssetId ? mediaLength : STILL_SECONDS;
 }
 
-/** When a handle comes, in seconds. In new works, scene length and handle are both 0, which means the scene's end. */
+/** When a handle comes, in seconds. If scene length and handle are both 0, the handle is at the scene's end. */
 export function handleTime(scene: Scene, { timestamp }: Pick<PloqHandle, 'timestamp'>, length: number): number {
   return scene.totalDuration === 0 && timestamp === 0 ? length : timestamp;
 }

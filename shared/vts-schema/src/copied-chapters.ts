@@ -1,4 +1,4 @@
-/** Gives hand-copied chapters ids of their own: with the original's ids, the original would be shown and edited. */
+/** Gives hand-copied chapters new ids, so that edits of a copy don't go to the original. */
 import type { PloqChapter } from './ploq/chapter.ts';
 import type { PloqCommercialPoint } from './ploq/commercial.ts';
 import type { PloqSnapshot } from './ploq/main.ts';
@@ -48,7 +48,7 @@ export function renewCopiedChapters(work: PloqSnapshot): PloqChapter[] {
 
 const nodeIdsOf = ({ scenes, interactions }: PloqChapter) => [...scenes, ...interactions].map(({ id }) => id);
 
-/** Makes a function that keeps an id's first use and numbers later ones. Each opening must give the same numbers. */
+/** Makes a function that numbers repeated ids: "a", "a-2", "a-3". Each opening thus gives the same ids. */
 function idsInTurn(ids: readonly string[]): Rename {
   const known = new Set(ids);
   const given = new Set<string>();
@@ -61,7 +61,7 @@ function idsInTurn(ids: readonly string[]): Rename {
   };
 }
 
-/** Adapts a price to a chapter's new ids. A copied chapter gets its own copy, so it is sold separately. */
+/** Adapts a price to a chapter's new ids. A copied chapter gets its own price and is sold separately. */
 function pointsOf(
   point: PloqCommercialPoint,
   originalId: string,

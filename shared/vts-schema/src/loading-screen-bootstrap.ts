@@ -26,7 +26,7 @@ export interface LoadingScreenBootstrap {
 
 type MapAddress = (address: string) => string;
 
-/** Collects the loading screen and its assets. The mappers give references and addresses their names in the build. */
+/** Collects the loading screen and its assets. The mappers rename asset references and addresses for the build. */
 export function createLoadingScreenBootstrap(
   { main, resources }: Pick<PloqSnapshot, 'main' | 'resources'>,
   mapReference: MapAddress = (reference) => reference,

@@ -156,7 +156,7 @@ const VtsHandleSchema = z.object({
   /** Seconds into the scene video. */
   timestamp: z.number(),
   label: z.string().optional(),
-  /** If above 0, this many seconds of video from `timestamp` on repeat behind an interaction without its own video. */
+  /** Seconds of video after `timestamp` that loop behind an interaction without its own video; 0 shows a still. */
   loopDuration: z.number().min(0).optional(),
   /** Percent of the scene's own volume. */
   loopVolume: percent.optional(),
@@ -197,10 +197,10 @@ const VtsInteractionNodeSchema = z.object({
   video: z.object({ src: z.string(), duration: z.number().optional(), loop: z.boolean().optional() }).optional(),
   videoVolume: percent.optional(),
   bgm: z.object({ audioId: z.string(), loop: z.boolean(), volume: percent }).optional(),
-  /** Absent in older packages, whose nodes carry a layout and music of their own. */
+  /** Absent means false: nodes of older packages have their own layout and music. */
   inheritTheme: z.boolean().optional(),
   inheritThemeBgm: z.boolean().optional(),
-  /** The effects in force. The choice between the theme's and the node's is already made. */
+  /** The effects to play: the theme's or the node's own. */
   fx: VtsCinematicFxSchema.optional(),
 });
 export type VtsInteractionNode = z.infer<typeof VtsInteractionNodeSchema>;

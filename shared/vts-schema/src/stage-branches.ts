@@ -30,7 +30,7 @@ export function nextStageEntityZIndex(entities?: readonly Partial<StageEntity>[]
   return Math.max(10, layers.reduce((highest, layer) => Math.max(highest, layer), 0) + 1);
 }
 
-/** The layer of a new last button: the theme places buttons from the highest layer to the lowest. */
+/** Returns the lowest button layer, so that the theme places a new button last. */
 function lastButtonLayer(entities: readonly Partial<StageEntity>[] = []): number {
   const layers = entities.filter(({ layoutMode }) => layoutMode === 'layout').map(({ zIndex = 10 }) => zIndex);
   return layers.length > 0 ? Math.min(...layers) : nextStageEntityZIndex(entities);
@@ -124,7 +124,7 @@ function bindEntitiesToOutputs(entities: readonly StageEntity[]): Map<string, Se
   for (const entity of entities) {
     if (entity.triggerBinding?.mode === 'output') bind(entity, entity.triggerBinding.outputId);
     for (const receiver of listOf(entity.receivers)) {
-      // A receiver with a list of actions runs those instead of its own.
+      // A receiver's own action runs only if its `actions` are empty.
       const actions = listOf(receiver.actions);
       for (const action of actions.length > 0 ? actions : [receiver]) {
         if (action.actionType === 'trigger_output') bind(entity, action.targetOutputId);

@@ -26,9 +26,9 @@ export interface ReadStageVariableOptions {
   defaultScope?: StageVariableScope;
   /** Names that the host owns besides the system variables. */
   readOnlyGlobalVariables?: Iterable<string>;
-  /** Reads a name that the host owns from the global scope even when it is asked for as a local one. */
+  /** If true, the host's variables can be read in the local scope too. */
   allowReadOnlyAliases?: boolean;
-  /** If false, a name with a scope is never looked up in `variables` without its scope. */
+  /** If false, "local:hp" never falls back to the key "hp" in `variables`. */
   allowUnscopedFallback?: boolean;
 }
 

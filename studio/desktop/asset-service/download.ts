@@ -39,7 +39,7 @@ interface Transfer extends Wanted {
 
 export class CloudAssetDownloads {
   readonly #inFlight = new InFlight();
-  /** An asset that is asked for twice arrives once: the second download finds the first one's file. */
+  /** Queues the downloads of one asset, so that a second request finds the file of the first. */
   readonly #oneAtATime = createQueues();
   readonly #sweptRoots = new Set<string>();
   /** When folders were last checked. */
@@ -79,7 +79,7 @@ export class CloudAssetDownloads {
       ext: sanitizeExt(ext, path),
     };
     try {
-      // No time limit here: that of a download starts with its turn.
+      // The time limit starts with the download's turn, in `#fetch`.
       return await this.#inFlight.run(requestId, null, (control) =>
         turns.take(atOnce || Infinity, control.signal, () =>
           this.#oneAtATime(`${root}\n${wanted.indexKey}`, () =>
@@ -170,7 +170,7 @@ export class CloudAssetDownloads {
   }
 }
 
-/** Sends at most ten reports a second. The last one goes out at once; a small file has no other. */
+/** Sends at most ten reports a second, but the last one at once. */
 function throttled(send: Report): Report {
   let timer: NodeJS.Timeout | undefined;
   let latest: Parameters<Report>[0];

@@ -1,4 +1,4 @@
-/** Node's plain HTTP client. For a folder of small files, `fetch` takes much more processor time. */
+/** Downloads without `fetch`, which takes much more processor time for many small files. */
 import { get as getPlain, type IncomingMessage, type OutgoingHttpHeaders } from 'node:http';
 import { get as getSecure } from 'node:https';
 import { pipeline, type Readable } from 'node:stream';
@@ -29,7 +29,7 @@ export async function getFollowing(
 export const redirectOf = ({ statusCode = 0, headers: { location } }: IncomingMessage, asked: string): string | null =>
   location && statusCode >= 300 && statusCode < 400 ? new URL(location, asked).href : null;
 
-/** Reads a body, and throws if the connection breaks. A storage may send compressed files without being asked. */
+/** Reads a body and decompresses it, since a storage may send compressed files without being asked. */
 export async function* piecesOf(answer: IncomingMessage): AsyncGenerator<Buffer> {
   const isCompressed = /^(gzip|deflate)$/i.test(answer.headers['content-encoding'] ?? '');
   // Errors are ignored here, since `yield*` below throws them.

@@ -27,7 +27,7 @@ const MAX_REMEMBERED_IDS = 256;
 export class ApiStreams {
   readonly #running = new Map<string, RunningCall>();
   readonly #abortedBeforeStart = new Set<string>();
-  /** The last finished calls: a cancel that comes too late for one must not stop a later call with the same id. */
+  /** The ids of finished calls. A late cancel is ignored for them, or it would stop a later call with that id. */
   readonly #finished = new Set<string>();
 
   async handleApiStreamRequest(

@@ -108,7 +108,7 @@ export function getLaunchInfo(argv = process.argv): LaunchInfo {
   };
 }
 
-/** The rest of the first argument that begins with one of the prefixes, also when that rest is empty. */
+/** The value of the first argument that has one of the prefixes, even if the value is empty. */
 function valueOf(argv: string[], ...prefixes: string[]): string | undefined {
   for (const argument of argv) {
     const prefix = prefixes.find((one) => argument.startsWith(one));

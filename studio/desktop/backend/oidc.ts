@@ -15,7 +15,6 @@ export const SIGN_IN_TIMEOUT_MS = 120_000;
 
 export interface OidcSignInSettings {
   openAddress: (address: string) => Promise<void>;
-  /** Takes over the new session. */
   adopt: (token: DesktopToken) => Promise<void>;
   apiBase?: string;
 }

@@ -12,7 +12,7 @@ export class WechatWindow {
 
   /** Null when the window was closed, failed or timed out, or when one is open already. */
   async openWechatAuthWindow(authUrl: string, redirectUri: string, parent: DesktopWindow): Promise<WechatAnswer> {
-    // An empty `redirectUri` would match every address, and a page must not get local files shown.
+    // An empty `redirectUri` would match every address, and other schemes could show local files.
     if (!redirectUri || !/^https?:\/\//i.test(authUrl)) throw new Error('微信授权地址不合法');
     if (this.#activeWindow) {
       await (await this.#activeWindow).show();
@@ -36,7 +36,7 @@ export class WechatWindow {
         console.warn(`[wechat] 授权页加载失败 code=${reason}`);
         giveUp();
       });
-      // Rejects when the window goes while it still loads.
+      // `load` rejects if the window is closed meanwhile.
       window.load(authUrl).catch(giveUp);
       const answer = await ended;
       void window.destroy();

@@ -50,8 +50,8 @@ const project = {
   ),
   pathExists: call('project:path-exists', type<(absPath: string) => boolean>),
   /**
-   * `madeFrom` is the version from which the new content was made: the SHA-256 of the file, or null for no file. A file
-   * with another version is copied before the write. Without `madeFrom`, an author's file is copied if it differs.
+   * Writes a file. A version that the writer hasn't seen is copied first. `madeFrom` is the version from which the new
+   * content was made: the SHA-256 of the file, or null for no file.
    */
   writeTextFile: call(
     'project:write-text-file',
@@ -119,7 +119,7 @@ const project = {
     'project:recover-snapshot',
     type<(projectRoot: string) => R.OpenedSnapshot & { projectRoot: string }>,
   ),
-  /** Returns a text that differs after each change that others make to the open story's files. Null for none. */
+  /** Returns a fingerprint of what others have changed in the open story's files, or null without changes. */
   markOutsideChanges: call('project:mark-outside-changes', type<(projectRoot: string) => string | null>),
   /** Stores the open work's texts among the user's settings, for when its own folder can't be written. */
   keepUnwritten: call(
@@ -154,7 +154,7 @@ const project = {
     'project:install-web-player-shell',
     type<(distDir: string, projectTitle: string, options?: R.WebShellOptions | null) => R.WebShellResult>,
   ),
-  /** Fails early where packaging would fail, before films are converted. So do the two `prepare…` functions below. */
+  /** Checks what packaging needs before films are converted, as do the two `prepare…` functions below. */
   checkWebZip: call(
     'project:check-web-zip',
     type<(projectRoot: string, projectTitle: string, customOutputDir?: string) => void>,
@@ -426,7 +426,7 @@ export const BRIDGE = {
     type<(request: { authUrl: string; redirectUri: string }) => R.WechatAnswer>,
   ),
   onAuthTokenUpdated: event('auth:token-updated', type<R.DesktopToken | null>),
-  /** Sent right before `onAuthTokenUpdated` reports null. */
+  /** Sent before the null token, except at a sign-out. */
   onSessionEnded: event('auth:session-ended', type<R.SessionEnd>),
   onOpenLogin: event('auth:open-login'),
 

@@ -22,8 +22,8 @@ const DENIED_PACKAGE_SUBCOMMANDS = new Set([
 ]);
 const OPTIONS_WITH_VALUE = new Set(['-C', '--git-dir', '--work-tree', '--namespace', '--prefix']);
 /**
- * Options without a separate value that may stand before git's subcommand. Unknown options are refused: the word after
- * one may be its value or the subcommand. "--exec-path", "-c" and "--config-env" could make git start other programs.
+ * Options without a separate value that may stand before git's subcommand. Unknown options are refused, since some,
+ * such as "-c" and "--exec-path", can make git start other programs.
  */
 const GIT_OPTIONS_ALONE =
   /^(?:-[pP]|--(?:no-pager|paginate|bare|no-optional-locks|literal-pathspecs)|--(?:git-dir|work-tree|namespace)=.*)$/s;
@@ -35,7 +35,6 @@ export const DEFAULT_SANDBOX_TIMEOUT_MS = 30_000;
 export const MAX_SANDBOX_TIMEOUT_MS = 120_000;
 
 export interface CommandRequest {
-  /** The program's name, then its arguments. */
   argv: string[];
   cwdRelative?: string;
   timeoutMs?: number;
@@ -130,7 +129,7 @@ export function gitOptions(args: string[]): string[] {
   return args.slice(0, end);
 }
 
-/** The words up to the subcommand. A word after an option may be the option's value, so the next is added too. */
+/** The words up to the subcommand. The word after an option may be its value, so another one is included. */
 function leadingWords(args: string[]): string[] {
   const words: string[] = [];
   let mayBeValue = false;

@@ -10,7 +10,7 @@ export interface PackagingProgressEvent {
   /** The progress, which is not always a whole number and may step back. */
   percent: number;
   title: string;
-  /** Replaces the detail of the event before; when absent, that one stays. */
+  /** When absent, the detail of the event before stays. */
   detail?: string | undefined;
   log?: PackagingLogLine | undefined;
   /** Set while the export's launcher is made. A first export may have to compile it, which takes long. */
@@ -79,7 +79,7 @@ export interface AndroidPackagingResult {
 export interface ProjectCertificateInfo {
   keystorePath: string;
   keyAlias: string;
-  /** A random text that protects no file and is stored in none. */
+  /** Unused, since the certificate's files have no password. */
   keystorePassword: string;
   fingerprint: string;
   generatedAt: string;

@@ -69,7 +69,7 @@ export interface RecentProject {
   path: string;
   title: string;
   lastOpenedAt: number;
-  /** The cover as a data address, or its web address while it isn't downloaded. */
+  /** The cover as a data URL, or its web address while it isn't downloaded. */
   coverUrl?: string;
   /** The folder can't be reached, for example because its network drive is offline. */
   isUnreachable?: boolean;
@@ -85,18 +85,17 @@ export interface TrashedProject extends RecentProject {
 /** Where an author's file was kept before it was overwritten, or when the system's trash refused it. */
 export interface KeptFile {
   projectRoot: string;
-  /** The kept copy's path in the project. */
+  /** Relative to the project. */
   place: string;
   isDeleted?: boolean;
 }
 
-/** The story that was read from a bundle. */
 export interface BundleStory {
   /** The story files by their paths. */
   texts: Record<string, string>;
   /** Names of the bundle's entries that are left out, because they can't be read or lead out of the work's folder. */
   lost: string[];
-  /** Media that get another name, since some systems can't write the original one. */
+  /** Media that get another name, so that every system can store them. */
   renamed: { oldRelPath: string; newRelPath: string; hadNamesake: boolean }[];
 }
 
@@ -186,7 +185,6 @@ export interface Thumbnail {
   duration?: number;
   width?: number;
   height?: number;
-  /** Why there is no thumbnail. */
   error?: string;
   isFfmpegMissing?: boolean;
   [field: string]: unknown;
@@ -429,7 +427,6 @@ export interface UpdateStatus {
 
 export interface UpdateStart {
   started: boolean;
-  /** Why the update couldn't be started. */
   error?: string;
 }
 
@@ -464,17 +461,17 @@ export interface McpConfigResult {
   warning?: string;
 }
 
-/** The open work as an outside client last saw it. The server script keeps this, since it may outlive the studio. */
+/** The open work as a model last read it. Changes that were meant for another work are refused. */
 export interface KnownWork {
   projectRoot: string | null;
   title: string | null;
-  /** Identifies the work, also when another one is in the same folder by now. */
+  /** Identifies the work, since its folder may hold another one by now. */
   workKey: string | null;
-  /** The chapters in the order in which the client has last read them. */
+  /** The chapters in the order in which the model has last read them. */
   chapterIds?: string[];
   /** The chapter that was on screen. A call that names no chapter means this one. */
   shownChapterId?: string | undefined;
-  /** Identifies a newer story on the disk. The client was told that the next save will replace it. */
+  /** Identifies the newer story on the disk of which the model was last told. */
   newerStory?: string | null;
 }
 

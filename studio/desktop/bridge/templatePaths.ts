@@ -36,7 +36,7 @@ const DENIED_DIRS = new Set(
 
 export const REQUIRED_ENTRIES = ['main.json', 'variables.json', 'resources.json', 'interactive.md'];
 export const TOP_ENTRIES = [...REQUIRED_ENTRIES, 'runtime-extensions.json', 'official-extensions.json'];
-// oxlint-disable-next-line no-control-regex -- they are what it refuses
+// oxlint-disable-next-line no-control-regex -- refuses control characters
 const REFUSED_CHARACTERS = /[\\<>:"|?*%#\u0000-\u001f\u007f]/g;
 
 const isDenied = (name: string): boolean =>
@@ -63,7 +63,7 @@ export function toTemplatePath(path: string): string {
   return isShort ? allowed : toTemplatePath(`assets/${/.{1,100}$/su.exec(names.at(-1)!)![0]}`);
 }
 
-/** Whether the path is that of a story file or of the cloud-draft marker. A media file there would be read as one. */
+/** Whether the path is reserved for story files or the cloud-draft marker, so media can't use it. */
 export function isStructurePath(path: string): boolean {
   const [top = ''] = path.toLowerCase().split('/');
   return top === 'chapters' || top === CLOUD_DRAFT_MARKER || TOP_ENTRIES.includes(top);

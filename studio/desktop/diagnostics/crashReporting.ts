@@ -195,7 +195,7 @@ export class CrashReporting {
     };
   }
 
-  /** Uploads a report. Returns true if it is done with: taken by the backend, or refused for good. */
+  /** Uploads a report. Returns true if the backend has taken it, or refuses it for good. */
   async #uploadOne(report: CrashReport): Promise<boolean> {
     const token = this.#around.heldToken();
     try {

@@ -85,7 +85,7 @@ export class HardwareInfo {
     }
   }
 
-  /** Stricter than `isGpuCompositingEnabled`: any status but "enabled" means software rendering, unless it is empty. */
+  /** Whether the browser draws without the graphics card. Any known compositing status but "enabled" means that. */
   async detectSoftwareRendering(): Promise<boolean> {
     if (process.env.VANTORO_DISABLE_GPU === '1' || DISABLING_SWITCHES.some((one) => this.#argv.includes(one))) {
       return true;

@@ -1,5 +1,5 @@
-// Stores which extension code the user allows to run. Each decision is on the disk before that code is written or
-// started. A page's own storage would be too late: it is written seconds later, so a power cut could undo a refusal.
+// Stores which extension code the user allows to run. A page's own storage reaches the disk seconds later, so a power
+// cut could undo a refusal there.
 import { join } from 'node:path';
 import { createQueue } from '../bridge/queue.ts';
 import { writeFileAtomicStrict } from '../project/strictWrite.ts';

@@ -98,7 +98,7 @@ export async function restoreCodeCheckpoint(
       const options = ['--staged', '--worktree', '--no-overlay', '--pathspec-from-file=-', '--pathspec-file-nul'];
       if (paths.length > 0) await git(['restore', '--source', tree, ...options], paths.join('\0'));
     };
-    // Files that were added since are deleted first: on most disks "Match.vue" and "match.vue" are one file.
+    // Deletes first: on most disks, deleting "match.vue" later would also delete a restored "Match.vue".
     await restore(pathsThat('A'));
     await clearWay(projectRoot, pathsThat('DMT'));
     await restore(pathsThat('DMT'));
@@ -136,7 +136,7 @@ async function clearWay(projectRoot: string, paths: string[]): Promise<void> {
 
 /**
  * Gives the checkpoint's tree with the names that its folders have now. A folder that the author has renamed is found
- * by its extension's id. If `folders` lists the new name too, both folders are restored under their own names.
+ * by its extension's id.
  */
 async function underPresentNames(projectRoot: string, commit: string, folders: string[], git: Git) {
   const present = (await readdir(join(projectRoot, TRACKED)).catch(nullWhenMissing)) ?? [];
@@ -197,7 +197,7 @@ function gitFor(projectRoot: string): Git | null {
   };
 }
 
-/** Removes all but the history from the repository, which may be a stranger's. True if there was no history. */
+/** Creates the repository and returns true, or removes all but the history from an existing one. */
 async function prepareRepository(projectRoot: string, git: Git): Promise<boolean> {
   const gitDir = gitDirOf(projectRoot);
   // A repository with a link in it is treated as missing. On a read error this throws, so that the history is kept.

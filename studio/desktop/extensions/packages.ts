@@ -21,7 +21,6 @@ const DOWNLOAD_TIMEOUT_MS = 180_000;
 const UPLOAD_TIMEOUT_MS = 600_000;
 const SHA256 = /^[\da-f]{64}$/i;
 
-/** Packs the extension's folder and returns the package's path. */
 export async function packageDevExtensionToZip(extensionDir: string, outputDir: string): Promise<string> {
   const manifest = await readManifest(extensionDir);
   if (!manifest) throw new Error('所选文件夹缺少合法的 manifest.json，无法打包');

@@ -17,7 +17,7 @@ import { readInstalledSourceFile } from './sourceReader.ts';
 
 const EXTENSIONS_DIR = 'extensions';
 const EXTENSIONS_STATE_FILE = 'extensions-state.json';
-/** The size limit of a package. It is generous: the studio reads no file above 8 MiB from an extension. */
+/** The size limit of a package, packed and unpacked. */
 export const MAX_EXTENSION_BYTES = 256 * 1024 * 1024;
 const LEFTOVER = /^(.+)\.(upgrade|backup)-\d+-\d+$/;
 

@@ -31,7 +31,7 @@ export interface ConnectorKeyState {
 export const isConnectorKey = (value: unknown): value is string =>
   typeof value === 'string' && /^vts_ck_[\w-]{43}$/.test(value);
 
-/** Whether a page's request to the backend revokes a key. Such requests pass through the main process. */
+/** Whether a page's request to the backend revokes a key. */
 export const isKeyRevocation = ({ url, method }: ApiRequestPayload): boolean =>
   method === 'DELETE' && new URL(url).pathname.startsWith('/api/connector/keys/');
 
@@ -79,7 +79,7 @@ export class ConnectorKeys {
     return this.#state;
   }
 
-  /** Called when a page has asked to revoke a key. Every key is resolved anew, and running checks aren't cached. */
+  /** Forgets what the backend said of keys, since a page has asked to revoke one. */
   forgetVerdicts(): void {
     this.#state = NO_KEY;
     this.#cached = undefined;

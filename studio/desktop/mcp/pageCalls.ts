@@ -9,7 +9,6 @@ export type McpRequest<Channel extends McpChannel> = Omit<Events[Channel], 'call
 const NO_WINDOW = 'Studio 渲染窗口不可用或已销毁';
 const PAGE_LEFT = 'Studio 页面在应答前重新载入或关闭。操作仍可能已经生效：请先用读取类工具核对';
 
-/** An error that may have a code, by which a model can tell it from others. */
 export class PageCallError extends Error {
   constructor(
     message: string,

@@ -23,10 +23,7 @@ export interface RouteNeeds {
 
 export interface Sender {
   query: URLSearchParams;
-  /**
-   * The work that the sender believes to be open. The answer tells it of a change. Null if it knows of none yet,
-   * undefined if it doesn't keep track.
-   */
+  /** The work that the sender believes to be open. Null: it knows of none yet. Undefined: it doesn't keep track. */
   knownWork: KnownWork | null | undefined;
 }
 
@@ -131,7 +128,7 @@ function originOf(body: Fields): { sessionId?: string; sender?: AgentSender } {
 
 // Works
 
-/** Calls a tool operation. Only the page can tell whether that may change the open work, so it gets `knownWork` too. */
+/** Calls a tool operation. The page refuses to change the open work if `knownWork` is another one. */
 async function callCoreApi(needs: RouteNeeds, { apiId, params }: Fields, from: Sender) {
   const { workspaces } = needs;
   if (!text(apiId)) throw refusal(400, '缺少 apiId 参数');
@@ -154,7 +151,7 @@ async function createProject(needs: RouteNeeds, body: Fields, from: Sender): Pro
 }
 
 async function openProject(needs: RouteNeeds, body: Fields, from: Sender): Promise<unknown> {
-  // `pathOf` gives the open work's own spelling, so that the same folder isn't read a second time.
+  // Spells the path as the open work does, so that the same folder isn't opened again.
   const projectRoot = text(body.projectRoot) && (await needs.open.pathOf(text(body.projectRoot)));
   const window = idleWindow(needs, '作品正在打开，请稍后重试');
   const workspace = needs.workspaces.activeState();
@@ -171,7 +168,7 @@ async function openProject(needs: RouteNeeds, body: Fields, from: Sender): Promi
   return other ? leadTo(other) : workspace;
 }
 
-/** Shows the window, then throws, so that the client checks the focus first: calls go to the focused window. */
+/** Shows the window and throws, so the client checks which work has the focus: its next call goes there. */
 async function leadTo(window: DesktopWindow): Promise<never> {
   await window.show();
   throw new Error(

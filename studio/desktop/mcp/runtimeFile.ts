@@ -1,4 +1,4 @@
-// The file through which programs of the same user find the running studio. The MCP server script reads it too.
+// The file through which the MCP server script finds the running studio.
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { writePrivateFile } from '../project/strictWrite.ts';

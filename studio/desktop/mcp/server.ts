@@ -22,7 +22,7 @@ import { WorkspaceRegistry } from './workspaces.ts';
 import { messageOf } from '../unknownValues.ts';
 
 const MAX_BODY_BYTES = 32 * 1024 * 1024;
-/** Sent by old server scripts that clients still run after an update. They can't say which work their client means. */
+/** Sent by old server scripts, which can't name the work that they mean, so their edits are refused. */
 const OLD_CONNECTOR_HEADER = 'x-vantoro-client';
 
 export interface BridgeSettings extends Pick<RouteNeeds, 'keys' | 'tokens' | 'recent' | 'open'> {
@@ -145,7 +145,7 @@ export class McpBridgeServerManager {
     const hasRunToken = this.#running !== null && isSameSecret(token, this.#running.token);
     const key = [headers['x-vantoro-connector-key']?.[0], token].find(isConnectorKey);
     const verifying = key ? keys.verifyConnectorKey(key) : undefined;
-    // With the run's token, only the first key is waited for, so that the first status already includes it.
+    // The run's token is enough, but the first key's check is awaited, so that the status reports the key.
     if (hasRunToken && keys.getConnectorKeyState().present) return;
     const verdict = await verifying;
     if (hasRunToken || verdict?.valid) return;

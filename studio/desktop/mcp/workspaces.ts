@@ -29,7 +29,7 @@ export class WorkspaceRegistry {
     return this.#stateOf(this.activeWindow);
   }
 
-  /** What a client knows after it was told of the window's work. Without an open work, it still knows the last one. */
+  /** Updates what a client knows with the window's work. If none is open, the client still knows the last one. */
   knownAfter(known: KnownWork | null = null, window = this.activeWindow): KnownWork | null {
     const { projectRoot, title } = this.#stateOf(window);
     if (!window || !projectRoot) return known;
@@ -54,7 +54,6 @@ export class WorkspaceRegistry {
     this.#set(window, { status: projectRoot ? 'ready' : 'home', projectRoot, title, revision });
   }
 
-  /** Gives the window the status "opening", and runs `work`. */
   async whileOpening<Result>(window: DesktopWindow, work: () => Promise<Result>): Promise<Result> {
     this.#set(window, { ...this.#stateOf(window), status: 'opening' });
     try {

@@ -1,4 +1,3 @@
-/** The error of a media task that was cancelled. */
 export const TRANSCODE_CANCELLED = 'TRANSCODE_CANCELLED';
 
 /** Tells media tasks when to stop. */

@@ -8,13 +8,12 @@ import { getNonEmptyMediaFileSize } from './mediaFiles.ts';
 import { withThreadLimit } from './mediaPerformance.ts';
 import { messageOf } from '../unknownValues.ts';
 
-/** The outcome of a conversion. Media artifacts keep it beside the file. */
+/** The outcome of a conversion, stored beside each cached file. */
 export interface TranscodeResult {
   success: boolean;
   usedEncoder: string;
   /** Bytes. */
   outputSize: number;
-  /** How long the job took. */
   durationMs: number;
   cancelled?: boolean;
   error?: string;

@@ -76,10 +76,7 @@ export function getFfmpegPath(): string {
 
 // What ffmpeg can do
 
-/**
- * The timeout is long, since a wrong answer would hold until the studio ends. Without the WebP encoder, converted
- * pictures lose their transparency.
- */
+/** The timeout is long, since a wrong answer would be cached until the studio ends. */
 const LISTING = { args: ['-encoders'], timeoutMs: 30_000 };
 
 const findListed = (name: string, listing = LISTING) =>

@@ -22,7 +22,6 @@ export interface MediaArtifact {
   result: TranscodeResult;
 }
 
-/** Writes the file at the given path. */
 type Generate = (outputPath: string) => Promise<TranscodeResult>;
 
 const inFlight = new Map<string, Promise<MediaArtifact>>();
@@ -93,7 +92,7 @@ async function createArtifact(path: string, ending: string, generate: Generate):
   const cached = await readCached(path);
   if (cached) return { path, cacheHit: true, result: cached };
 
-  // A folder for the file, so that the file can have its final extension: ffmpeg chooses the format by it.
+  // A folder lets the file have its final extension, by which ffmpeg chooses the format.
   const staging = unfinishedIn(dirname(path));
   await mkdir(staging, { recursive: true });
   const temporary = join(staging, `made${ending}`);

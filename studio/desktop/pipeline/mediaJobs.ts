@@ -79,7 +79,7 @@ const andLook = (scale: string): string =>
   `[0:v]${scale},split[picture][copy];[copy]scale=64:-2,format=yuv420p,signalstats,metadata=print:key=lavfi.signalstats.YMAX,nullsink`;
 const isBlack = (log: string): boolean => Number(/YMAX=(\d+)/.exec(log)?.[1] ?? 255) <= DARKEST_PICTURE;
 
-/** Matches the log of a cut-off JPEG, whose rest ffmpeg paints grey. Some whole JPEGs lack only the end mark. */
+/** Matches the log of a cut-off JPEG. A missing end mark isn't enough, since some whole JPEGs lack it too. */
 const CUT_PICTURE = /(?:overread \d|error y=)[^]*EOI missing/;
 
 /** An opaque film that begins black gives the 25th frame that isn't black, from its first ten seconds. */
@@ -113,7 +113,7 @@ async function scaleStill(
     const durationMs = performance.now() - startedAt;
     return { success: true, usedEncoder: 'sharp', outputSize: scaled.length, durationMs, width, height };
   } catch {
-    // ffmpeg reads more formats, and explains what is wrong with the others.
+    // ffmpeg reads more formats, and explains why a picture can't be read.
     return null;
   }
 }
@@ -234,13 +234,10 @@ export async function transcodeAudio(
   return cutOff ? { ...result, success: false, error: cutOff } : result;
 }
 
-/** At least this size in a WAV header means that the recorder didn't know the real one. */
+/** A size in a WAV header that is at least this large is only a placeholder. */
 const UNKNOWN_SIZE = 0x7f_ff_00_00;
 
-/**
- * Length in seconds by the file's header. 0 if the header has none and ffmpeg has estimated it from the file's size.
- * Half an OGG file can't be recognised: it looks like a shorter recording.
- */
+/** Length in seconds by the file's header, 0 if that has none. A cut-off OGG file looks like a shorter recording. */
 async function readSoundLength(path: string, log: string): Promise<number> {
   const length = parseDurationFromFfmpegOutput(log) ?? 0;
   if (!length || !log.includes('Estimating duration')) return length;

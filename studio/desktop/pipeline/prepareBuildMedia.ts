@@ -21,7 +21,7 @@ export interface PreparedBuildMedia {
   targetExt: string;
   /** The source's own ending, for files that are copied as they are. */
   rawExt: string;
-  /** Keys the build cache together with the source's digest. */
+  /** Part of the build cache's key, with the source digest. */
   cacheOptions: Record<string, unknown>;
   /** Returns nothing when the source itself is to be copied. */
   process(projectRoot: string, notify: Notify): Promise<BuildArtifact | undefined>;
@@ -49,7 +49,7 @@ interface MediaJob {
 /** The cache options of a file that is not converted. */
 export const asItIs = (ending: string) => ({ mediaKind: 'other', targetExt: ending, operation: 'audio-v2' });
 
-/** Progress callbacks by conversion. An export may wait for a conversion that a cancelled export began. */
+/** The latest export's progress callback for each conversion, which a cancelled export may have begun. */
 const listeners = new Map<string, Notify>();
 
 export const prepareBuildMedia: PrepareBuildMedia = async (sourcePath, relativePath, options, cancelToken) => {

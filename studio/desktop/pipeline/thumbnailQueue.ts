@@ -15,7 +15,7 @@ interface Entry<T> {
 
 /** A task that shows no progress for so long makes room for others. ffmpeg may hang, or a cloud drive may be slow. */
 const LONGEST_SILENCE_MS = 20_000;
-/** How many hanging tasks may make room: a hanging read can't be ended, and blocks one of the few file threads. */
+/** Limits how many hanging tasks make room, since each may block one of the few file threads for good. */
 const MOST_SILENT = 4;
 
 /** Limits how many thumbnails are made at once, and cancels those of closed projects. Equal requests share a task. */

@@ -32,7 +32,7 @@ type CheckTarget = (path: string) => Promise<unknown>;
 interface Job {
   operation: string;
   extension: string;
-  /** Part of the result's cache key, with the source's content. Exports use the same cache. */
+  /** Part of the result's cache key, with the source's content. */
   options: object;
   run: (outputPath: string) => Promise<TranscodeResult>;
 }

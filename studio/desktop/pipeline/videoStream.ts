@@ -6,7 +6,7 @@ import { stateOf } from './sourceDigests.ts';
 
 export interface VideoStream {
   fps?: number;
-  /** Pixels, once the film is turned as shown. */
+  /** In pixels, after rotation. */
   width?: number;
   height?: number;
   hasAlpha?: boolean;
@@ -76,7 +76,7 @@ async function describeStream(log: string): Promise<VideoStream> {
   };
 }
 
-/** Guesses the matrix if a film names none. RGB films get BT.601 when ffmpeg converts them. */
+/** Guesses the colour matrix of a film that names none. ffmpeg converts RGB with BT.601. */
 function assumeMatrix(line: string, height = 0): VideoStream['assumedMatrix'] {
   if (/, (?:gbr|0?rgb|0?bgr|pal8)/.test(line)) return 'bt601';
   if (/bt709|bt2020|smpte170m|bt470bg[,)]/.test(line)) return undefined;
@@ -106,7 +106,7 @@ export function parseDurationFromFfmpegOutput(log: string): number | undefined {
 
 const MISSED_SECONDS = 0.5;
 
-/** What ffmpeg logs for a cut-off film. Missing seconds alone prove nothing: another track may just be longer. */
+/** What ffmpeg logs for a cut-off film. A whole film can seem cut off too, if an unused track is longer. */
 const CUT_FILM = /: partial file|File ended prematurely|invalid as first byte of an EBML number/;
 const HAS_FILM = /Stream.*Video:(?!.*attached pic)/;
 
@@ -154,7 +154,7 @@ const toneMapping = (curve: string, matrix: string): string =>
 function videoColours({ hdrCurve, assumedMatrix }: VideoStream): string[] {
   if (hdrCurve) return [toneMapping(hdrCurve, 'bt709')];
   if (!assumedMatrix) return [];
-  // The result needs marks: browsers assume BT.601 for an unmarked film that was scaled to less than 720 lines.
+  // Marks the result as BT.709, since browsers take a small film without marks for BT.601.
   const marks = 'setparams=colorspace=bt709:color_primaries=bt709:color_trc=bt709';
   if (assumedMatrix === 'bt709') return [marks];
   return ['scale=in_color_matrix=bt601:out_color_matrix=bt709:out_range=tv', 'format=yuv420p', marks];

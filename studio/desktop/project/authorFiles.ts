@@ -36,8 +36,8 @@ export class AuthorFiles {
   ) {}
 
   /**
-   * Writes a file, after copying its present version unless the new one was made from it or is the same. Returns that
-   * copy's place. Without `madeFrom` any differing version is copied, but none in the studio's own folders.
+   * Writes a file. If a version other than `madeFrom` would be lost, it is copied first, and the copy's place returned.
+   * Without `madeFrom`, files in the studio's own folders aren't copied.
    */
   write(path: string, content: string | Uint8Array, madeFrom?: Version): Promise<KeptFile | null> {
     return this.#inFileOrder(path, async () => {

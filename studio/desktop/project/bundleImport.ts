@@ -101,7 +101,7 @@ async function takeFiles(archive: string, take: (file: BundleFile) => Promise<vo
         const ownPath = normalizePloqRelPath(name);
         const isStory = isPloqSnapshotRelPath(ownPath);
         const writable = isStory ? ownPath : writablePath(ownPath);
-        // The sanitized name may be a hidden one or that of a story file, so both are checked again.
+        // Checks the sanitized name too, which may be hidden or that of a story file.
         if (shouldSkipImportedSidecar(writable)) continue;
         if (!isStory && (wouldReplaceStoryFile(ownPath) || wouldReplaceStoryFile(writable))) continue;
         const path = isStory ? ownPath : findFreeName(writable, taken);

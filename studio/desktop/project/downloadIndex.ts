@@ -53,7 +53,7 @@ function saveDownloadIndex(root: string, index: CloudDownloadIndex): void {
 
 const waitingSaves = new Set<string>();
 
-/** Notes a download. An existing index is saved later, so thousands of small files don't each write all of it. */
+/** Notes a download. An existing index is saved a moment later, once for many downloads. */
 export function recordDownload(root: string, key: string, entry: CloudDownload): CloudDownload {
   const index = loadDownloadIndex(root);
   index[key] = entry;

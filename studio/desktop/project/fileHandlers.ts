@@ -173,7 +173,7 @@ function registerSnapshotHandlers({
   });
   channels.handle('project:recover-snapshot', async (from, projectRoot) => {
     const root = await open.pathOf(await guard.assertProjectPath(projectRoot, '恢复快照'));
-    // Links in the system folder are refused now, since later writes there, as of conversations, would fail unnoticed.
+    // Refuses links in the system folder now: later writes there, such as a conversation's, would fail unnoticed.
     await ownFolder(root, SYSTEM_DIR, false);
     await refuseWhileOpenIn(await open.claim(from, root));
     return { ...(await recoverSnapshot(root)), projectRoot: root };

@@ -31,7 +31,6 @@ interface WindowImports {
   isCancelled: boolean;
 }
 
-/** Imports, copies, moves and renames the files and folders of projects. */
 export class FileOperations {
   readonly #imports = new Map<DesktopWindow, WindowImports>();
 

@@ -11,7 +11,7 @@ import { forAll, renameWithRetries, withRetries, writeFileFlushed } from './stri
 import { moveToFreeName } from './wholeFiles.ts';
 
 const MARK_FILE = '.vantoro-made.json';
-/** Name prefix of the last export while a new one takes its place. After a crash it is put back or cleared away. */
+/** Name prefix of an export that is being replaced or deleted. After a crash it is put back or cleared away. */
 const LAST = '.vantoro-last-';
 /** Memory sticks round the times of files, by up to 2 s. */
 const COARSEST_CLOCK_MS = 2000;
@@ -46,7 +46,7 @@ export async function listFiles(folder: string): Promise<Listing> {
 
 /**
  * Deletes the files that are unchanged since they were listed, and folders that this empties. False if anything stays.
- * With `wasCopied`, for the source of a move, times must match exactly, and all empty folders go.
+ * For the source of a move, pass `wasCopied`: times must match exactly, and all empty folders go.
  */
 export async function dropListed(folder: string, listed: Listing, wasCopied = false): Promise<boolean> {
   const emptied = new Set([folder]);
@@ -127,7 +127,7 @@ export const placeNotes = (usual: string, given: string, renamed: string[]): str
 /** Deletes an exported folder. People's files in the folder stay. */
 export async function dropMade(folder: string): Promise<void> {
   const aside = lastOf(folder);
-  // Windows refuses to rename a folder in which a program runs.
+  // Protects a running program: Windows refuses this rename.
   await renameWithRetries(folder, aside);
   const isGone = await clear(aside).catch(() => false);
   if (!isGone) await renameWithRetries(aside, folder);
@@ -226,9 +226,8 @@ async function clearLast(target: string, renamed: string[]): Promise<void> {
 }
 
 /**
- * Moves people's files from the last export into the new one. An exported file that they have edited replaces the new
- * one if both exports wrote the same. Otherwise theirs gets a number if its name is taken, and the new name is added to
- * `renamed`.
+ * Moves people's files from the last export into the new one. A file that they edited replaces the new one if both
+ * exports wrote the same content. Other files whose names are taken get a number, and are listed in `renamed`.
  */
 async function bringAlong(from: string, to: string, listed: Listing, renamed: string[], folder = ''): Promise<void> {
   const failures: unknown[] = [];
@@ -242,7 +241,7 @@ async function bringAlong(from: string, to: string, listed: Listing, renamed: st
       await rm(source);
     } else {
       const digest = listed[path]?.[2];
-      // Replaced in one step: a file of theirs that can't be moved leaves the new one in its place.
+      // Replaces the new file in one step, so that it stays if the edited one can't be moved.
       if (digest && !entry.isDirectory() && found?.isFile() && (await computeFileSha256(place)) === digest)
         return renameWithRetries(source, place);
       const findFree = () => findFreePath(dirname(place), entry.name, entry.isDirectory(), copyNumber);

@@ -185,7 +185,7 @@ export class OpenProjects {
     }
   }
 
-  /** Subscribes again for new folders: Linux watches each folder by itself, and misses those made with their parent. */
+  /** Subscribes again for new folders, since on Linux the watcher misses subfolders that came with them. */
   #subscribeAnew(from: DesktopWindow, watcher: Watcher, newFolder: string): void {
     const { timers, newFolders } = watcher;
     const renew = async () => {

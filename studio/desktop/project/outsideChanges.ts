@@ -79,7 +79,7 @@ export function noteSaved(projectRoot: string, paths: Iterable<string>): void {
   story.workIds = story.workIds.slice(-1);
 }
 
-/** Whether the digest is of a text of the studio's own. A save may change the letter case of a chapter's file name. */
+/** Whether this digest is known for the file. Ignores letter case in the name, which a save may change. */
 const knowsText = (files: OwnStory['files'], path: string, text: string): boolean =>
   files.get(path)?.includes(text) ||
   [...files].some(([known, texts]) => texts.includes(text) && nameKey(known) === nameKey(path));

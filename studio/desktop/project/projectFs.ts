@@ -10,14 +10,11 @@ import { errorCode, makeFolder, moveFileAtomicStrict, writeFileFlushed } from '.
 import { dropUnfinished, UNFINISHED_WRITE, unfinishedIn } from './wholeFiles.ts';
 import { isRecord } from '../unknownValues.ts';
 
-/**
- * Replaces a file so that readers see the old or the new text whole, if the system can replace files. For settings: a
- * power cut may lose the text.
- */
+/** For settings: replaces a file in one step, so that readers don't see half of it. A power cut may lose the text. */
 export const writeFileAtomic = (targetPath: string, content: string): Promise<void> =>
   replaceContent(targetPath, content, fs.writeFile);
 
-/** Replaces a file with the author's data. The new content is flushed to the disk before the old one goes. */
+/** For the author's data: replaces a file once the new content is flushed to the disk. */
 export const writeTextFile = (targetPath: string, content: string | Uint8Array): Promise<void> =>
   replaceContent(targetPath, content, writeFileFlushed);
 
@@ -27,7 +24,7 @@ async function replaceContent(
   write: typeof writeFileFlushed,
 ): Promise<void> {
   await makeFolder(dirname(targetPath));
-  // A name made from the file's own could be too long.
+  // Adding to the file's name could make it too long.
   const temporary = unfinishedIn(dirname(targetPath));
   try {
     await write(temporary, content);
@@ -164,8 +161,8 @@ export async function resolveLinks(path: string): Promise<string> {
 }
 
 /**
- * Whether the path stays in the project when links are followed, and isn't hidden there. `folder` allows one hidden
- * folder, unless that is itself a link: a project from elsewhere may hold links.
+ * Whether the path stays in the project when links are followed, and isn't hidden there. With `folder`, it must lie in
+ * that folder, which may itself be hidden.
  */
 export async function staysInProject(projectRoot: string, path: string, folder = ''): Promise<boolean> {
   // This check comes first: looking up a path on another Windows machine would already sign the user in there.

@@ -47,7 +47,7 @@ const failures = new Map<string, Set<string>>();
 export async function readRecentProjectCover(projectRoot: string): Promise<string | undefined> {
   try {
     const cover = await readCover(projectRoot);
-    // A cloud cover's address doesn't show that the files can be read again, so their logged failures stay noted.
+    // A cloud cover's address proves nothing about the local files, so their failures stay noted.
     if (!cover?.startsWith('https://')) failures.delete(projectRoot);
     return cover;
   } catch (error) {

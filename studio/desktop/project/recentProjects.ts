@@ -274,7 +274,6 @@ async function holdsAnotherProject(projectRoot: string): Promise<boolean> {
   );
 }
 
-/** Reads a list of projects. Entries without a path are left out. */
 async function readProjects(file: string): Promise<{ path: string }[]> {
   const projects = (await readSettings(file))?.projects;
   if (!Array.isArray(projects)) return [];

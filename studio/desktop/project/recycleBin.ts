@@ -13,7 +13,7 @@ const FILE = 'recycle-bin.json';
 export const recycleBinPath = (projectRoot: string): string => join(projectRoot, SYSTEM_DIR, FILE);
 const LIMIT_PER_CHAPTER = 20;
 
-// The file is JSON indented by two spaces. Lines inside an entry have more, so `NEXT_ENTRY` only occurs between two.
+// Entries are indented by two spaces and their inner lines by more, so `NEXT_ENTRY` only occurs between entries.
 const [START, BETWEEN, END] = ['[\n', ',\n', '\n]'].map((text) => Buffer.from(text)) as [Buffer, Buffer, Buffer];
 const NEXT_ENTRY = `${String(BETWEEN)}  {`;
 

@@ -91,7 +91,7 @@ async function endTurn(lock: string, own: string): Promise<void> {
   if (holder === own || holder === '') await fs.rm(lock, { force: true });
 }
 
-/** Whether the lock's process has ended. This process runs one save per project, so its own lock is left over too. */
+/** Whether the lock is left over: its process has ended, or is this one, which runs only one save per project. */
 function isLeftover(holder: string): boolean {
   const [, pid, host] = /^(\d+) \d+ (.*)$/s.exec(holder) ?? [];
   return host === hostname() && (Number(pid) === process.pid || isOfEndedProcess({ pid: Number(pid) }));

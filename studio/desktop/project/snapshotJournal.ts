@@ -301,7 +301,7 @@ async function readIncomingManifest(projectRoot: string, staged: string[]): Prom
     const paths = parseRecord(content)?.paths;
     return Array.isArray(paths) && paths.every((path) => typeof path === 'string') ? paths : [];
   }
-  // Without the list, `main.json` tells the files, since the staging may hold only some of the chapters.
+  // Without a manifest, `main.json` names the files: the staging may hold only some of the chapters.
   const main = (await readMain(incoming)) ?? (await readMain(projectRoot));
   return main ? [...staged, ...namedFiles(main)] : [];
 }
@@ -346,9 +346,8 @@ async function finishInstall(projectRoot: string): Promise<string | null> {
 }
 
 /**
- * Finishes or drops an interrupted save, so that the new one starts from a whole story. An earlier save that can't be
- * installed may have left half of its files, so only a new save that brings every file can take its place; any other
- * one fails.
+ * Finishes or drops an interrupted save, so that the new one starts from a whole story. An interrupted save that can't
+ * be finished may only be replaced by a save of all files.
  */
 async function finishEarlierSave(
   projectRoot: string,
@@ -384,8 +383,8 @@ async function settleIncoming(projectRoot: string): Promise<void> {
 }
 
 /**
- * Moves an interrupted save or a last good copy of another work to the originals. Version control may change the work
- * without its hidden folder, and two folders may be exchanged during a save.
+ * Moves an interrupted save or last good copy to the originals if it is of another work: version control may have
+ * changed the story, but not the hidden folder.
  */
 async function moveAsideOfAnotherWork(projectRoot: string, folder: string): Promise<void> {
   const manifest = parseRecord(await readOwnFile(join(folder, MANIFEST_FILE)));
@@ -401,7 +400,7 @@ const discardIncoming = (projectRoot: string) => dropMarkedFolder(journalPaths(p
 
 // The last good copy
 
-/** Whether the last good copy matches the live story. Besides `main.json`, checksums show changes from elsewhere. */
+/** Whether the last good copy matches the live story: `main.json` is the same, and its checksums fit the files. */
 async function isLastGoodInStep(projectRoot: string): Promise<boolean> {
   const folders = [projectRoot, journalPaths(projectRoot).lastGood];
   const [live, copy] = await Promise.all(
@@ -464,7 +463,7 @@ async function settleLastGoodDirs(projectRoot: string): Promise<void> {
 
 // Mending a damaged story
 
-/** Restores missing files that `main.json` names from the last good copy. */
+/** Restores missing story files from the last good copy. */
 async function bringBackMissingFiles(projectRoot: string): Promise<void> {
   const { lastGood } = journalPaths(projectRoot);
   const main = await readMain(projectRoot);

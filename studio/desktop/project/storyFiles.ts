@@ -1,4 +1,4 @@
-// Story files as they lie in a folder: the live project, a staging or a copy.
+// Reads story files, in a project's folder or in a copy of it.
 import fs from 'node:fs/promises';
 import { join } from 'node:path';
 import { isPloqSnapshotRelPath, nameKey, normalizePloqRelPath } from '#schema/ploq/storyPaths.ts';
@@ -14,7 +14,7 @@ export class SnapshotJournalError extends Error {
 
 export const isChapter = (path: string): boolean => path.startsWith('chapters/');
 
-/** Lists a folder's story files, spelled as in the manifest if the disk treats both spellings as one. */
+/** Lists a folder's story files, spelled as in the manifest where the disk ignores letter case. */
 export async function listStoryFiles(folder: string, manifest: string[] = []): Promise<string[]> {
   const [root, chapters] = await Promise.all([entriesIn(folder), entriesIn(join(folder, 'chapters'))]);
   root?.filter(({ name }) => name === 'chapters').forEach(refuseLink);
@@ -42,7 +42,7 @@ export async function copyStoryFile(from: string, to: string, path: string): Pro
   if (content) await writeFileAtomicStrict(join(to, path), content);
 }
 
-/** A regular file's content; null when it is absent or a link that might lead out of the work. */
+/** A regular file's content; null when absent or a link, which might lead out of the work. */
 export async function readOwnFile(path: string): Promise<Buffer | null> {
   const state = await fs.lstat(path).catch(nullWhenAbsent);
   return state?.isFile() ? fs.readFile(path) : null;

@@ -3,7 +3,7 @@ import fs from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
-/** Errors that pass: a virus scanner or an indexer uses the file for a moment, or too many files are open. */
+/** Temporary errors: a virus scanner or an indexer uses the file for a moment, or too many files are open. */
 const RETRYABLE_FS_ERROR_CODES = new Set(['EPERM', 'EBUSY', 'EACCES', 'EAGAIN', 'EMFILE', 'ENFILE']);
 const WRITE_RETRY_DELAYS_MS = [50, 200, 600];
 /** For deletions: players and virus scanners hold on to media for a while. */
@@ -96,7 +96,7 @@ async function openInFolder(path: string): Promise<FileHandle> {
   }
 }
 
-/** Replaces a file. If the system refuses that while another program reads the old one, it is moved aside first. */
+/** Replaces a file. If another program has the old file open, moves it aside first. */
 async function replaceFile(from: string, targetPath: string): Promise<void> {
   try {
     await fs.rename(from, targetPath);

@@ -34,7 +34,7 @@ export class UnwrittenStories {
     await writeTextFile(join(this.#folder, `${name}.json`), JSON.stringify(story));
   }
 
-  /** The kept story of an open work. Null if there is none, or if the folder holds all of it after all. */
+  /** The kept story of an open work. Null if there is none, or if the folder already has it. */
   async find(projectRoot: string): Promise<UnwrittenStory | null> {
     const kept = await this.#find(projectRoot);
     if (!kept) return null;
@@ -48,7 +48,7 @@ export class UnwrittenStories {
       await rm(kept.file, { force: true });
       return this.find(projectRoot);
     }
-    // The new name keeps this story if the author decides later: the next one would take the old name.
+    // Renames the file, or the next story kept for this work would overwrite it.
     await rename(kept.file, join(this.#folder, `${keptAt}.json`));
     return { files, others, keptAt, savedAt: (await stat(main)).mtimeMs };
   }

@@ -1,5 +1,5 @@
-// Writes films and folders under a temporary name, which the views leave out, and renames them when the disk has
-// everything. So neither a crash nor a power cut leaves a part that looks whole.
+// Writes large files and folders under a temporary name, and renames them when the disk has everything. So neither a
+// crash nor a power cut leaves a part that looks whole.
 import { lstatSync, renameSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
@@ -14,7 +14,7 @@ let writes = 0;
 
 export const unfinishedIn = (folder: string): string => join(folder, `.tmp-${process.pid}-${Date.now()}-${++writes}`);
 
-/** Deletes an unfinished write of this studio, or a part of one. Fails for a path without a temporary name. */
+/** Deletes an unfinished write, or a file in one. Fails for a path without a temporary name. */
 export async function dropUnfinished(path: string): Promise<void> {
   if (
     !resolve(path)
@@ -38,7 +38,7 @@ export async function writeWhole<Place>(
     await flush(unfinished);
     // Retries, since virus scanners lock new files for a moment.
     const placed = await withRetries(() => place(unfinished));
-    // Flushes the new name too, since the original may be deleted next. Windows can't open folders.
+    // Flushes the folder too, or a power cut could lose the new name. Windows can't open folders.
     await flushFile(folder).catch(() => undefined);
     return placed;
   } catch (error) {

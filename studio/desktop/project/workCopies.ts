@@ -1,4 +1,4 @@
-// Finds copies of a work: folders with the same work id, which also tells viewers' saves, packages and updates apart.
+// Finds copies of a work. They share its id, so their viewers' saves and packages would be mixed up.
 import { join, resolve } from 'node:path';
 import { readSettings, writeSettings } from '../userSettings.ts';
 import { askFolder } from './folderAnswers.ts';

@@ -30,7 +30,7 @@ export class WriteGuard {
     return path;
   }
 
-  /** Checks the path of a project to be opened. Another work than before may lie there. */
+  /** Checks a path without asking which work lies there, for opening a project. */
   assertProjectPath(candidate: unknown, label: string): Promise<string> {
     return this.check(candidate, label, async (path) => resolveLinks(await refuseOwnLinks(path)));
   }
@@ -95,9 +95,8 @@ export class WriteGuard {
   }
 
   /**
-   * The allowed folders around the path, read afresh for each check, so that a project is writable once it is open. A
-   * page can name any folder as recent or watched, so these count only if they are projects. Other folders aren't
-   * looked at: they may lie on a network that hangs.
+   * The allowed folders around the path. A page can name any folder as recent or watched, so these count only if they
+   * are projects. Folders elsewhere aren't looked at, since they may lie on a network that hangs.
    */
   private async collectAllowedWriteRoots(path: string): Promise<string[]> {
     const { drafts, recent, watched, exports, personal } = this.roots;

@@ -101,7 +101,7 @@ function browserFlags(
     '--disable-renderer-backgrounding',
     // Else a minimised window would save, and answer an outside client, only once a minute.
     '--disable-background-timer-throttling',
-    // `IsolateSandboxedIframes` gives sandboxed frames their own processes, in which they run before they are prepared.
+    // `IsolateSandboxedIframes` gives sandboxed frames their own processes, where they run before our page script.
     '--disable-features=Translate,MediaRouter,CalculateNativeWinOcclusion,SharedWorker,IsolateSandboxedIframes',
   ];
   // Else the browser may end at once and start itself anew, without the pipe.

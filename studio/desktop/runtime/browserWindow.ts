@@ -163,7 +163,7 @@ export class BrowserWindow implements DesktopWindow {
     const asked: Promise<{ data: string } | void>[] = [];
     while (asked.length < 8) {
       // In a minimised window the first request often gets no frame; the next one wakes the page. Each request is for
-      // the whole page: for a part, the browser resizes the page, and an unanswered request would still do so later.
+      // the whole page, since the browser resizes the page to capture a part.
       asked.push(this.page.session.send('Page.captureScreenshot', { format: 'png' }));
       const answer = await Promise.race([
         ...asked,

@@ -152,7 +152,7 @@ export class BrowserWindows extends EventEmitter implements Windows {
       return attached ? this.pageOf(attached) : this.openPage(options, place);
     }
     if (this.isStopping) throw new BrowserGoneError('A new window');
-    // No window is left to open from, so a new browser starts. On most systems the old one ends by itself.
+    // No window is left to open from, so a new browser starts. The old one may still be running.
     await this.running?.stop();
     return this.startWithPage(options, place);
   }

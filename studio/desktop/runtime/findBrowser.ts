@@ -9,7 +9,7 @@ export function findBrowser(): string {
   return found;
 }
 
-/** For component tests: Debian's headless shell starts with a third of the processor time of the whole browser. */
+/** For tests: Debian's headless shell starts with a third of the processor time of the whole browser. */
 export function findTestBrowser(): string {
   const shell = '/usr/bin/chromium-headless-shell';
   return existsSync(shell) ? shell : findBrowser();

@@ -34,7 +34,7 @@ const programs = (text: string, wait: string, close: string): Programs => ({
   ],
 });
 
-/** Asks whether to close a page that hangs. The system asks, since such a window ignores its close button too. */
+/** Asks whether to close a page that hangs, since its window ignores the close button too. */
 export const mayCloseHungPage = (): Promise<boolean> =>
   mayEnd(say('这个窗口没有响应。可以继续等待，也可以关闭它；还没有保存的修改会丢失。'), say('关闭窗口'));
 

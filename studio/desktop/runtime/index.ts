@@ -110,7 +110,6 @@ export interface DesktopWindow {
   /** Asks the "close-request" listeners first. */
   close(): void;
   destroy(): Promise<void>;
-  /** Sends an event to this window's page. */
   send<Channel extends keyof Events>(channel: Channel, ...payload: EventArguments<Events[Channel]>): void;
   /** Runs a script in the page itself. */
   run<T>(script: string): Promise<T>;
@@ -128,7 +127,7 @@ export interface DesktopWindow {
   on(event: 'page-gone', listener: (how: { reason: string; exitCode?: number }) => void): Off;
   /** A warning or an error in the page's console. */
   on(event: 'console', listener: (line: ConsoleLine) => void): Off;
-  /** The page asked for a window that it doesn't get; web addresses belong in the system's browser. */
+  /** The page was refused a new window. A listener may open the address in the system's browser. */
   on(event: 'open-refused', listener: (asked: { address: string; name: string }) => void): Off;
   /** The page gets the paths of files that the user dropped or chose in it. */
   on(event: 'files-given', listener: (paths: string[]) => void): Off;
@@ -154,7 +153,7 @@ export type EventArguments<Payload> = [Payload] extends [void] ? [] : [payload: 
 type Answer<T> = T | Promise<T>;
 /** A text may be returned as its UTF-8 bytes, which is many times faster for large texts. */
 type Given<T> = string extends T ? T | Uint8Array : T;
-/** A handler may type its arguments otherwise than the table: it has to check what pages send anyway. */
+/** Declared as a method, so that a handler may narrow the argument types of the channel table. */
 export type CallHandler<Channel extends keyof Calls> = {
   handler(from: DesktopWindow, ...args: Parameters<Calls[Channel]>): Answer<Given<Awaited<ReturnType<Calls[Channel]>>>>;
 }['handler'];
@@ -184,7 +183,7 @@ export interface SchemeAnswer {
 export type SchemeHandler = (request: SchemeRequest) => Answer<SchemeAnswer>;
 export type WebGuard = (address: string, windowId: number) => Promise<boolean>;
 export interface Schemes {
-  /** Origin of the studio's own pages, whose requests the scheme "page" answers. */
+  /** Origin of the studio's own pages. The scheme "page" answers requests there. */
   readonly pageOrigin: string;
   handle(scheme: string, handler: SchemeHandler): void;
   /** Requests of studio pages for addresses with this prefix go to the target instead. The pages don't see that. */

@@ -121,8 +121,8 @@ export class Loopback {
   }
 
   /**
-   * Holds requests to the web until the author has allowed their host. They wait in the browser's session: when a page
-   * or frame closes, the browser sends all that wait in the page's session. Requests of unknown frames are refused.
+   * Holds requests to the web until the author has allowed their host. They wait in the browser's session, since those
+   * in a page's session would be sent when the page closes. Requests of unknown frames are refused.
    */
   async guardWeb(browser: Session): Promise<void> {
     browser.on('Fetch.requestPaused', ({ requestId, request, frameId }) => {

@@ -37,7 +37,6 @@ export async function openFrom(
           return sleep(AFTER_FAILURE_MS);
         },
       );
-      // The new page may arrive before the opener's script returns.
       const outcome = await Promise.race([nextPage, gone, asking]);
       if (outcome) return outcome === 'gone' ? undefined : outcome;
     }
@@ -56,6 +55,6 @@ async function askForWindow(
   const features = `noopener,popup,width=${width},height=${height},left=${x},top=${y}`;
   // Our page scripts replace window.open, but document.open with three arguments still opens a window.
   await session.run(`void document.open(${JSON.stringify(address)}, '_blank', '${features}')`);
-  // The new window loads and paints behind the one that is in front now.
+  // Keeps the new window behind its opener while it loads.
   if (!show) await session.send('Page.bringToFront');
 }

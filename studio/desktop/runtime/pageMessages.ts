@@ -10,7 +10,6 @@ type TextPlace = [argument: number, member?: string];
 export function readMessages(socket: WebSocket, take: (message: PageMessage) => void): void {
   let texts: string[] = [];
   let parts: Buffer[] = [];
-  // A message arrives as one buffer.
   socket.on('message', (data: Buffer, isBinary) => {
     if (isBinary) {
       if (data.length > 0) parts.push(data);

@@ -299,7 +299,7 @@
     refuseBrowserWays(window, post);
     reportState(tellWindow);
     holdDrops(tellWindow);
-    // Pages detect an overlaid title bar by this object. Every app window has it, so it is deleted without an overlay.
+    // Pages take this object as the sign of an overlaid title bar, but every app window has it.
     if (!navigator.windowControlsOverlay?.visible) delete Navigator.prototype.windowControlsOverlay;
   }
 

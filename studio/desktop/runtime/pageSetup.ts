@@ -1,4 +1,4 @@
-// Makes a browser page the page of a window: events, addresses, page script. All of it happens before the page begins.
+// Prepares the browser page of a window: its events, addresses and page script.
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { EMPTY_PAGE } from './browserProcess.ts';
@@ -8,7 +8,6 @@ import { type InterceptedPage, type Loopback, PAGE_ORIGIN } from './loopback.ts'
 import pageScript from './pageScript.js?raw';
 import type { PipeClient, Session } from './pipeClient.ts';
 
-/** The bridge of all studio pages. */
 export interface BridgeSettings {
   /** Source of a function: (transport) => the page's global object. */
   source: string;
@@ -29,7 +28,7 @@ export const HTML_ADDRESS = 'data:text/html;charset=utf-8,';
 /** Proves to a page that a message comes from the page script in a frame. The pages' own code can't read it. */
 const KEY_SECRET = randomUUID();
 
-/** A "beforeunload" this soon after an announced reload or navigation belongs to that; any other one to a close. */
+/** A "beforeunload" this soon after an announced navigation is part of it. Any other means a close. */
 const ANNOUNCED_MS = 10_000;
 
 export async function prepareWindow(

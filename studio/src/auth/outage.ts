@@ -11,7 +11,6 @@ export const outageText = (): string => translate('common.outage', '暂时连不
 export const failureReason = (message: string): string =>
   /^[A-Z][A-Z_]+：/.test(message) ? outageText() : errorText(message);
 
-/** Throws if the backend didn't answer. */
 export function throwOnOutage(response: Response): void {
   if (isOutage(response)) throw new Error(outageText());
 }

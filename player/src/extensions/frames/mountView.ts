@@ -48,8 +48,7 @@ export async function mountView(
 
   const interaction = interactionCommands(caller, isInteraction ? { placed, execution } : undefined);
   const sdk = contexts?.createContext(caller, interaction);
-  // A game without the right to submit its result would hold up the story for ever, even if it catches the error. So
-  // its view counts as failed.
+  // Counts a game without the right to submit its result as failed, since the story would wait for it forever.
   if (isInteraction) caller.onSubmitDenied = (refusal) => situation.onError(refusal);
   const navigation = createNavigation(caller, placed());
   const finish: RuntimeVueViewProps['finish'] = (values) => void interaction.finish(values);

@@ -20,8 +20,8 @@ let activations = 0;
 const handedOut = new WeakMap<PloqSnapshot, Set<string | undefined>>();
 
 /**
- * Whether the SDK itself tells extensions of this asset: a cover, a film or music. It may be a file of the project that
- * the work's resources don't list.
+ * Whether the SDK names this asset to extensions, as it does films and music. They may load it even if the work's
+ * resources don't list it.
  */
 function isHandedOut(snapshot: PloqSnapshot, reference: string): boolean {
   if (!handedOut.has(snapshot)) {
@@ -71,10 +71,7 @@ export class Activation {
     return this.#life.signal;
   }
 
-  /**
-   * A copy of the snapshot for this extension, so that a view that sorts the options in place doesn't change where a
-   * result leads.
-   */
+  /** A copy of the snapshot for this extension, so that its views can't change the player's own. */
   readonly snapshot = memo(
     () => [this.player.moment()],
     (): PlayerExtensionSnapshot => {

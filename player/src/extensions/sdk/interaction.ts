@@ -10,8 +10,7 @@ import { expectExecution, isOfType, outcomeOf } from './checks.ts';
 import { type Player, Refusal } from './player.ts';
 
 /**
- * The commands of an interaction view reach only the execution that it was mounted for; other callers reach the one
- * that runs.
+ * Builds the commands that submit a result. An interaction view can submit only to the execution it was mounted for.
  */
 export function interactionCommands(
   caller: Caller,

@@ -138,7 +138,7 @@ export class LivePlayer implements Player {
 
   // ---- What extensions ask for
 
-  /** Recordings that aren't in memory are left out: a page makes no temporary files. */
+  /** Leaves out a recording in a temporary file, which a web page can't read. */
   readonly askIntent: Player['askIntent'] = ({ audio, ...request }) =>
     this.host.askIntent({ ...request, ...(audio && 'blob' in audio && { audio }) });
 

@@ -1,7 +1,4 @@
-/**
- * The functions with which star charts read the story: its model, its routes, and which of them were walked or are
- * live.
- */
+/** Gives star charts the story's model, routes and layout, with the viewer's progress. */
 import type {
   ChartChapter,
   ChartJoint,
@@ -23,7 +20,7 @@ type Route = Pick<ChartRoute, 'edgeIds'>;
 const models = new WeakMap<StoryDataSource, ChartModel>();
 /** The walked and live edges of all chapters together: a route may lead from one chapter into another. */
 const edgeSets = new WeakMap<ChartModel, EdgeSets>();
-/** Layouts by the list of nodes, which all data sources of one work share. Only the newest revision is kept. */
+/** Caches the layouts of each story's latest revision, by the story's list of nodes. */
 const layouts = new WeakMap<object, { revision: string; byOptions: Map<string, StarChartLayout> }>();
 
 export function chartFunctions(starMap: () => PloqButtonConfig): Omit<PlayerExtensionContext['starchart'], 'rewindTo'> {
@@ -114,8 +111,8 @@ function joints(chart: ChartModel, sceneId: string): ChartJoint[] {
 }
 
 /**
- * Finds the routes from a scene to other scenes. A route by a later handle also holds the interactions of earlier
- * handles, which led back into the scene.
+ * Finds the routes from a scene to other scenes. A later handle's route includes the interactions that the viewer
+ * passes before it.
  */
 function routes(chart: ChartModel, sceneId: string): ChartRoute[] {
   const found: ChartRoute[] = [];
@@ -137,7 +134,7 @@ function routes(chart: ChartModel, sceneId: string): ChartRoute[] {
 function waysToScenes(chart: ChartModel, first: StoryDataSourceEdge[], passed: Pick<ChartRoute, 'via' | 'edgeIds'>) {
   const { walkedIds, liveIds } = edgeSetsOf(chart);
   const ways = new Map<string, ChartRoute>();
-  // Later searches overwrite the routes of earlier ones, but the order stays.
+  // Later searches replace earlier routes, so the viewer's present path wins.
   for (const allowed of [undefined, walkedIds, liveIds]) {
     const seen = new Set<string>();
     const next = first.map((edge) => ({ edge, way: { ...passed, text: '' } }));

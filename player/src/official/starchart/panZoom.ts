@@ -184,7 +184,7 @@ export function keepInView(
   return nearest.x === Infinity ? wanted : { ...wanted, x: wanted.x + nearest.x, y: wanted.y + nearest.y };
 }
 
-/** How far a range has to move until it reaches into the one from `first` to `last`. */
+/** How far a range has to move to reach the range from `first` to `last`. */
 function wayInto(start: number, length: number, first: number, last: number): number {
   if (start + length < first) return first - start - length;
   return Math.min(0, last - start);

@@ -13,7 +13,7 @@ export interface AnsweringState {
   step: 'idle' | 'typing' | 'recording' | 'judging';
   levels: number[];
   trouble: Trouble | undefined;
-  /** Shows the options as buttons, after a failed answer or because the viewer has asked for them. */
+  /** Shows the hidden options, after a failed answer or because the viewer has asked for them. */
   showsOptions: boolean;
   canSpeak: boolean;
 }

@@ -28,10 +28,7 @@ function boxOn(view: Element, element: Element) {
   return { left: Math.min(...xs), right: Math.max(...xs), top: Math.min(...ys), bottom: Math.max(...ys) };
 }
 
-/**
- * Moves the controls up until their last row covers none of the stage's options. On phones there is no room beside the
- * options.
- */
+/** Moves the controls above the options in their way, since phones have no room beside them. */
 export function useClearance(controls: Readonly<ShallowRef<HTMLElement | null>>): void {
   const place = () => {
     const root = controls.value;

@@ -74,7 +74,7 @@ export function pageListener(page: Page, settings: () => VoiceSettings): Listene
     const prompt = runner.view?.kind === 'interaction' ? runner.view.node.interaction.choicePrompt : '';
     const variables = Object.fromEntries(runner.variables);
     const remote = await page.askIntent({ ...answer, candidates, hints, prompt, variables, signal });
-    // If the backend couldn't judge the answer, it must not decide the story: the viewer chooses by hand.
+    // After a failure the viewer chooses by hand, instead of getting the fallback or a random option.
     if (remote.failure) return { trouble: remote.failure };
     if (remote.optionId !== null && remote.confidence >= threshold) return { optionId: remote.optionId };
     const chosen = fallback ?? candidates[Math.floor(Math.random() * candidates.length)];

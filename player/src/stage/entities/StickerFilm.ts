@@ -2,10 +2,7 @@ import { defineComponent, h, watchEffect } from 'vue';
 import type { Drawing } from '#core';
 import { takeFilmElement } from '../../media/startedElements.ts';
 
-/**
- * The film inside a sticker's drawing. One with sound needs an element that a tap has started: Safari stops any other
- * soon after the last tap.
- */
+/** The film inside a sticker's drawing. For sound, Safari needs an element that a tap has started. */
 export const StickerFilm = defineComponent({
   props: ['drawing'],
   setup(props: { drawing: Drawing }) {

@@ -4,7 +4,7 @@ import { edgeKey } from '../starchart/links.ts';
 /** Sorts branches whose handle is unknown after all others. */
 const UNKNOWN_HANDLE_ORDER = Number.MAX_SAFE_INTEGER;
 
-/** Numbers the links, by `edgeKey`, in the author's order of branches: scene handles by time, exits as listed. */
+/** Maps each link's `edgeKey` to its place in the author's order: scene handles by time, exits as listed. */
 export function collectChildOrder(
   chapter: Pick<PloqChapter, 'scenes' | 'interactions' | 'connections'>,
 ): Record<string, number> {

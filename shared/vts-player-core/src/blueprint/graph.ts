@@ -17,7 +17,7 @@ export function collectTargets(nodes: Iterable<string>, edges: readonly LayoutEd
   return targets;
 }
 
-/** Finds edges that lead back in the story: to an entry, or to an earlier node on the current search path. */
+/** Finds the edges that lead back in the story, to an entry or to an earlier node. */
 export function collectRewindEdgeKeys(
   nodeIds: readonly string[],
   edges: readonly LayoutEdge[],

@@ -170,7 +170,7 @@ function findFreeRow(taken: Cells, shape: Shape, wanted: number, direction: numb
   return wanted;
 }
 
-/** Builds the shapes of all subtrees but the roots'. A node that continues its parent's line shares the parent's. */
+/** Builds a shape for the subtree of each node, except for the roots. */
 function buildShapes(tree: Tree): Map<string, Shape> {
   const shapes = new Map<string, Shape>();
   const roots = new Set(tree.roots);

@@ -30,7 +30,7 @@ export interface LayoutSnapshot {
 export interface LayoutNodesOptions {
   rowHeight?: number;
   startY?: number;
-  /** Positions that the author has fixed. All other nodes stay where they would be without these. */
+  /** Positions to keep. They don't affect where the other nodes go. */
   pinnedPositions?: Readonly<Record<string, BlueprintPosition>>;
 }
 

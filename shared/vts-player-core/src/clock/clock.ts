@@ -4,7 +4,7 @@ declare function clearTimeout(timerId: unknown): void;
 declare function setInterval(handler: () => void, intervalMs: number): unknown;
 declare function clearInterval(timerId: unknown): void;
 
-/** Time in milliseconds and the timers that follow it. Timer ids are whatever the clock hands out. */
+/** Tells the time in milliseconds, and runs timers. */
 export interface Clock {
   now(): number;
   setTimeout(handler: () => void, delayMs: number): unknown;

@@ -8,7 +8,7 @@ export interface CanvasAnimationOptions extends Omit<StageAnimationDriverOptions
   isHeld?: () => boolean;
 }
 
-/** An animation on a canvas. Its driver is the only clock, so it runs the same wherever it is shown. */
+/** An animation on a canvas. The driver picks each frame, so studio and player show the same. */
 export class CanvasAnimation {
   readonly driver: StageAnimationDriver;
   readonly #options: CanvasAnimationOptions;
@@ -27,7 +27,7 @@ export class CanvasAnimation {
   getDuration = (): number => this.#player?.getDuration() ?? 0;
   getTotalFrames = (): number => this.#player?.getTotalFrames() ?? 0;
 
-  /** Loads and shows an animation. False if it was closed while it loaded, even if loading failed. */
+  /** Loads and shows an animation. Returns false if it was closed meanwhile. */
   async open(kind: AnimationKind, canvas: HTMLCanvasElement, bytes: Promise<ArrayBuffer>): Promise<boolean> {
     this.close();
     const mine = this.#opening;
@@ -71,7 +71,7 @@ export class CanvasAnimation {
     this.#redraw();
   }
 
-  /** Sets the size of the drawing, in pixels of the page. */
+  /** Sets the size of the drawing, in CSS pixels. */
   resize(width: number, height: number): void {
     if (width === this.#size.width && height === this.#size.height) return;
     this.#size = { width, height };

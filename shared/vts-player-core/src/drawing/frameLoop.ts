@@ -1,10 +1,10 @@
 /** Advances an animation by the given seconds. Returns whether it needs another frame. */
 export type FrameTask = (deltaSec: number) => boolean;
 
-/** The longest step, in seconds. So animations go on where they were after the page was hidden. */
+/** Limits a step, in seconds, so that animations don't jump ahead after the page was hidden. */
 const LONGEST_STEP = 0.1;
 
-/** Runs all animations of a layer in one animation frame. Requests no frames while nothing moves. */
+/** Runs several animations in one animation frame. Requests no frames while nothing moves. */
 export class FrameLoop {
   readonly #tasks = new Set<FrameTask>();
   #request = 0;

@@ -32,10 +32,7 @@ export function resolvePlaybackEndingTheme(scene: SceneEnding | null | undefined
   };
 }
 
-/**
- * The stage that the author made for this ending, on the scene or else in the active theme. It applies even if it is
- * empty, and whether or not the scene inherits the theme's presentation.
- */
+/** Finds the author's stage for this ending: the scene's, or else the active theme's. An empty stage counts too. */
 export function resolveAuthoredEndingStage(
   scene: SceneEnding | null | undefined,
   themes: Themes,

@@ -3,7 +3,7 @@ import { type PloqCondition, stageVariableScope, type VariableValue } from '#sch
 /** The story's variables by name and its props by id. */
 export type StoryVariables = ReadonlyMap<string, VariableValue>;
 
-/** Removes the "global:" with which a stage names a story variable that one of its own variables would hide. */
+/** Removes the prefix "global:", which marks a story variable in a stage. */
 export function storyVariableKey(written: string): string {
   const { name, scope } = stageVariableScope(written);
   return scope === 'global' ? name : written;

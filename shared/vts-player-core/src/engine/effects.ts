@@ -28,7 +28,7 @@ export function computeOptionEffects(
   return variables;
 }
 
-/** Brings numbers within the bounds that the author set. Returns the same map if they are within them already. */
+/** Brings numbers within the bounds that the author set. Returns the same map if nothing changes. */
 export function clampVariables(
   { importantInfo }: Pick<PloqVariablesFile, 'importantInfo'>,
   variables: StoryVariables,

@@ -19,8 +19,8 @@ export function matchesOptionHandle(sourceHandle: string | null | undefined, opt
 }
 
 /**
- * Finds the connection that leaves an interaction by the given exit. A handle that only ends in the exit's id counts if
- * no handle matches exactly, and if it belongs neither to another exit nor to the timeout.
+ * Finds the connection that leaves an interaction by the given exit. An exact handle goes before one that only ends in
+ * the exit's id.
  */
 export function findOptionConnection<T extends { sourceHandle?: string | null }>(
   connections: readonly T[],
@@ -37,7 +37,7 @@ export function findOptionConnection<T extends { sourceHandle?: string | null }>
   );
 }
 
-/** Finds the exit by which a connection leaves: the one whose id is its handle, or else the end of its handle. */
+/** Finds the exit that a connection's handle names, or else an exit whose id the handle ends in. */
 export function findConnectionExit<T extends { id: string }>(
   exits: readonly T[],
   sourceHandle: string | null | undefined,

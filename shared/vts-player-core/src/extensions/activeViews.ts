@@ -59,7 +59,7 @@ export function activeOfficialViews(entry: OfficialViews): OfficialExtensionView
   return entry.views.filter((view) => isOfficialViewActive(entry, view));
 }
 
-/** The surface of a pop-up view; other views have none. */
+/** The surface of a modal or drawer, else undefined. */
 export function popupSurface({ id, slot, surface }: PloqExtensionView): string | undefined {
   return slot === 'modal' || slot === 'drawer' ? (surface ?? id) : undefined;
 }

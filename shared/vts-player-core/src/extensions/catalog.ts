@@ -38,7 +38,7 @@ export interface OfficialExtensionDefinition {
   /** Whether a work that records no official extension at all uses this one. */
   defaultEnabled: boolean;
   deprecated?: boolean;
-  /** The slots through which an ordinary extension may replace this one. */
+  /** Slots by which an ordinary extension may replace this one's page. */
   legacySlots?: LegacyReplacementSlot[];
   views: OfficialExtensionView[];
   configSchema: ConfigSchema;

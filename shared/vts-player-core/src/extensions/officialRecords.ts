@@ -11,7 +11,7 @@ import {
   type OfficialExtensionDefinition,
 } from './catalog.ts';
 
-/** A host may be newer than the work within the same major version, never older. */
+/** Accepts the recorded version or a newer one of the same major version. */
 export function isOfficialVersionCompatible(recorded: string, catalog: string): boolean {
   const wanted = parseOfficialVersion(recorded);
   const offered = parseOfficialVersion(catalog);
@@ -25,10 +25,7 @@ export function defaultOfficialBindingsFor({ id, views }: OfficialExtensionDefin
     .map((view) => ({ id: `official:${id}:${view.id}`, viewId: view.id, config: {}, enabled: true }));
 }
 
-/**
- * Adds the extensions that are on by default to a work's records. Only a work without records uses them unrecorded, so
- * its first record would switch them off.
- */
+/** Adds records for the default extensions, which a work's first record would otherwise switch off. */
 export function materializeOfficialCatalogDefaults(
   declared: readonly PloqOfficialExtension[],
   catalog: OfficialExtensionCatalog = officialExtensionCatalog,

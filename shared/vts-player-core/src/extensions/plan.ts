@@ -1,4 +1,4 @@
-/** Which extensions a host loads for a work, with which views and bindings. A refused one doesn't stop the others. */
+/** Decides which extensions a host loads for a work, with which views and bindings. */
 import {
   extensionFingerprint,
   type PloqExtensionBinding,
@@ -130,7 +130,7 @@ interface OfficialCandidate {
   record?: PloqOfficialExtension;
 }
 
-/** Lists the official extensions to plan in catalog order, then the adopted ones that are not among them. */
+/** Lists the candidates in catalog order, then the adopted extensions that are not among them. */
 function officialCandidates(
   { snapshot, includeUnbound = false }: ExtensionPlanInput,
   catalog: OfficialExtensionCatalog,

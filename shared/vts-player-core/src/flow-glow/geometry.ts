@@ -3,7 +3,7 @@ export interface Point {
   y: number;
 }
 
-/** A polygon as its glow is drawn: everything in the pixels of the drawing, y downward. */
+/** A polygon and its measures, in pixels of the drawing. */
 export interface FlowGlowGeometry {
   points: string;
   vertices: Point[];

@@ -5,7 +5,7 @@ type Attributes = Record<string, string | number>;
 
 export interface FlowGlowShape {
   tag: 'polygon' | 'path' | 'rect' | 'circle' | 'stop';
-  /** Named as SVG writes them, such as "stroke-width". */
+  /** SVG attributes, such as "stroke-width". */
   attrs: Attributes;
   /** Name of the shape's keyframes; empty if it has none. */
   animation: string;

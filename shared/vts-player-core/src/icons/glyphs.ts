@@ -1,6 +1,6 @@
 /**
- * Drawings on a grid of 24 by 24, with lines 2 wide, like those of the other icons. `solid` parts are filled.
- * The names are what works, extensions and icon pickers refer to.
+ * Icons on a grid of 24 by 24, with lines 2 wide. `solid` parts are filled. Works and extensions refer to the names, so
+ * these must stay.
  */
 export const GLYPHS = {
   fasong: { line: 'M21 3 10 14M21 3l-7 18-4-7-7-4z' },

@@ -2,7 +2,6 @@
 
 import { areLatin, findWords, saysNot, weighWords } from './words.ts';
 
-/** Each of these words negates a sentence. */
 const NEGATION_WORDS = [
   '不要',
   '不行',
@@ -69,7 +68,7 @@ function countPairs(units: string | readonly string[]): Map<string, number> {
 const CONTAINMENT_DAMPING = 0.35;
 const SINGLE_CHARACTER_SIMILARITY = 0.4;
 
-/** Scores from 0 to 1 how many pairs of neighbouring characters two sentences share; in Latin letters, of words. */
+/** Scores from 0 to 1 how many pairs of neighbouring characters, or Latin words, two sentences share. */
 export function diceSimilarity(a: string, b: string): number {
   const [first, second] = [normalizeUtterance(a), normalizeUtterance(b)];
   if (!first || !second) return 0;

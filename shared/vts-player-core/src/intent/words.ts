@@ -75,8 +75,8 @@ export function findWords(text: string, keyword: string): { isNegated: boolean }
 }
 
 /**
- * Returns the words by which two texts are compared. Skips negated clauses of `said` if `meant` has none, and plain
- * ones if all of `meant` is negated. Light words count only if `meant` has no others: "her" or "him".
+ * Returns the words by which two texts are compared. Skips clauses of `said` that are negated when `meant` isn't, or
+ * the other way round. Light words count only if `meant` has no others: "her" or "him".
  */
 export function weighWords(said: string, meant: string): [said: string[], meant: string[]] {
   const wanted = readClauses(meant);

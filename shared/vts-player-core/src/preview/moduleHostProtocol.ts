@@ -7,7 +7,7 @@ export const PREVIEW_BRIDGE_VERSION = 1;
 /** The message, sent without an envelope, by which the shown module asks to quit the work. */
 export const PREVIEW_EXIT_NOTICE = 'vts:preview-exit-notice';
 
-/** Replaces parts of the viewer's progress with which a module is shown. */
+/** Overrides parts of the viewer's progress in a module's preview. */
 export interface ModuleProgress {
   visitedNodeIds?: string[];
   exploredEdgeIds?: string[];

@@ -17,7 +17,6 @@ export type SentWork = { edition: number } & (
   | { snapshot?: undefined; changes: WorkChanges }
 );
 
-/** Used by the studio. */
 export class WorkSender {
   #held: PloqSnapshot | undefined;
   #edition = 0;
@@ -35,7 +34,6 @@ export class WorkSender {
   }
 }
 
-/** Used by the page. */
 export class WorkReceiver {
   #held: PloqSnapshot | undefined;
   #edition = 0;

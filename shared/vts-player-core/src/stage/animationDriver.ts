@@ -68,7 +68,7 @@ export class StageAnimationDriver {
     this.initMode();
   }
 
-  /** Players without an animation report no duration; the last one known stays. */
+  /** Keeps the last known duration while the player reports none. */
   setDuration(seconds: number): void {
     if (seconds > 0) this.durationSec = seconds;
   }
@@ -93,7 +93,7 @@ export class StageAnimationDriver {
     return this.isTakenOver;
   }
 
-  /** Rewinds the animation. Doesn't start a player that runs by itself, since it has its own autoplay setting. */
+  /** Rewinds the animation. Unlike `reset`, this doesn't start the player. */
   initMode(): void {
     this.rewind();
     if (this.options.externallyDriven || !this.isPlaying) this.player?.pause();
@@ -119,7 +119,6 @@ export class StageAnimationDriver {
     if (this.resumeAfterPause && !this.isEnded && !this.isTakenOver) this.play();
   }
 
-  /** Starts over, after the stage was rewound. */
   reset(): void {
     this.rewind();
     this.player?.setLoop?.((this.config.endBehavior ?? 'loop') === 'loop');

@@ -114,7 +114,7 @@ function textCss({ textAlign, lineClamp = 0 }: Partial<StageVisualConfig>, scale
     wordBreak: 'break-word',
     lineHeight: '1.15',
     textAlign: align,
-    // In Chinese fonts, g and y reach below so tight a line. The margin shows them, but no part of a clamped line.
+    // The margin shows the tails of g and y, which Chinese fonts draw below the line. The next line stays hidden.
     overflow: 'clip',
     overflowClipMargin: '0.12em',
     textOverflow: 'ellipsis',

@@ -19,7 +19,7 @@ export type MutationHandler = (
   operand: VariableValue,
 ) => void;
 
-/** A receiver as the runtime runs it. One that the runtime itself builds has only the fields of its action. */
+/** A receiver to run. Those that the runtime builds itself have only the fields of an action. */
 export type RunnableReceiver = Partial<StageSignalReceiver>;
 export type ReceiverRunner = (entity: StageEntity, receiver: StageSignalReceiver, skipGuard?: boolean) => void;
 

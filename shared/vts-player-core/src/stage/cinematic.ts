@@ -1,9 +1,9 @@
 import type { CinematicIntensity, CinematicPreset } from '#schema';
 
 export interface CinematicPresetSpec {
-  /** The layer that the player applies the effect to. */
+  /** Whether the effect covers or changes the film. */
   target: 'surface' | 'screen';
-  /** Lasts while its slot is active, instead of playing once. */
+  /** Whether the effect lasts, instead of playing once. */
   continuous: boolean;
   defaultDurationMs: number;
   /** The strength at each level; for "desaturate" it is the saturation that remains. */

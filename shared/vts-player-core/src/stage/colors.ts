@@ -61,7 +61,6 @@ function readComponent(component: string, full: number): number | undefined {
 
 type Visual = Partial<StageVisualConfig> | null | undefined;
 
-/** The blur radius of a glow. It depends on the scale alone. */
 export function glowBlur(scale: number): number {
   return Math.max(1, Math.round(14 * scale));
 }

@@ -80,7 +80,7 @@ export function namesVariable(condition: StageVariableCondition | undefined): co
   return !!condition?.variableName?.trim();
 }
 
-/** Whether a receiver's conditions let it run. The single one counts only if the group names no variable. */
+/** Whether a receiver may run. Its single condition counts only if its group names no variable. */
 export function evaluateStageReceiverGuard(
   receiver: Partial<StageSignalReceiver>,
   evaluateCondition: ConditionJudge,
@@ -91,7 +91,6 @@ export function evaluateStageReceiverGuard(
   return !namesVariable(single) || evaluateCondition(single);
 }
 
-/** Whether every condition of a stage output holds. */
 export function areOutputConditionsMet(output: StageOutput, evaluateCondition: ConditionJudge): boolean {
   return (output.requiredConditions ?? []).every((condition) => evaluateCondition(asStageCondition(condition)));
 }

@@ -1,4 +1,4 @@
-/** How wide the corridor is in which a damped sticker is dragged to its target, for the studio and the game. */
+/** The corridor in which a damped sticker is dragged to its target, for the studio and the game. */
 import type { StageDraggableConfig } from '#schema';
 import { clamp } from './clamp.ts';
 

@@ -19,7 +19,7 @@ export interface StageRuntimeEngineOptions extends StageHostCallbacks {
   timeWindowClock?: string;
   /** Whether entities hide while none of their outputs can be taken. True by default. */
   hidesDisabledOutputs?: () => boolean;
-  /** What the host displays has changed. */
+  /** The stage has to be drawn anew. */
   onStateChange?: () => void;
   /** A mutation wrote one of the story's variables. */
   onVariableMutation?: (name: string, value: VariableValue) => void;

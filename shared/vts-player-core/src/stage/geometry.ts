@@ -101,8 +101,8 @@ export function parseCanvasRatio(preset: StageCanvasPresetRatio | undefined, rot
 export type StageDeviceType = NonNullable<UniversalStageData['deviceType']>;
 
 /**
- * Gives a stage the work's orientation, so that its lengths fit the screen, unless the stage stores a size or an
- * orientation. For endings, a stored orientation doesn't count.
+ * Gives a stage the work's orientation, unless the stage stores a size or an orientation of its own. An ending's
+ * stored orientation doesn't count.
  */
 export function withWorkOrientation(
   stage: UniversalStageData,
@@ -205,7 +205,7 @@ export function computeStageEntityGeometry(
     : stickerGeometry(entity, targetBox, baseBox);
 }
 
-/** A canvas takes its target box's short side, and its own ratio. Position and size of its transform don't count. */
+/** Fits a canvas to the short side of its target box, in its own ratio. Its stored position and size don't count. */
 function canvasGeometry(entity: StageEntity, targetBox: StageBox, baseBox?: StageBox | null): StageEntityGeometry {
   const { canvasConfig, transform, visual } = entity;
   const rotation = transform?.rotation ?? Number(canvasConfig?.orientation ?? 0);

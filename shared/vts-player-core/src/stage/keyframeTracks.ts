@@ -1,6 +1,6 @@
 /**
- * A number of a keyframe. A "value" has lost its unit (pixels, degrees), a "fraction" was a percentage, and a "factor"
- * multiplies a length that a custom property gives.
+ * A number of a keyframe: a plain "value", a percentage as a "fraction", or a "factor" of the length in a custom
+ * property.
  */
 export interface KeyframeArgument {
   value: number;

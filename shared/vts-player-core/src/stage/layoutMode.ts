@@ -102,7 +102,6 @@ export function computeLayoutModePositions(
   return new Map([...placements].map(([id, { x, y }]) => [id, { x, y }]));
 }
 
-/** The transforms of the placed buttons as they show on the device. */
 function resolveEffectiveTransforms(
   entities: readonly StageEntity[],
   context: StageLayoutContext,

@@ -208,7 +208,7 @@ export function drawProgress({ entity, geometry, paint, mediaUrl, ratio, resourc
   };
 }
 
-/** Each change of a polygon's shape draws its glow anew, so the glow of a moving polygon changes only this often. */
+/** How often the glow of a moving polygon is drawn anew, instead of at each frame. */
 export const GLOW_STEP_SEC = 0.08;
 
 /** The state of a polygon at a time of the stage, always with at least three points. */

@@ -23,7 +23,7 @@ import { sceneLength } from '../sceneTimes.ts';
 /** Which of a work's stages is being edited. */
 export interface StageEditingContext {
   chapterIndex: number;
-  /** "interaction", "ending", or a stage without a node. */
+  /** "interaction", "ending", or a kind without a node. */
   targetType: string;
   targetId: string;
   /** The plugin for which the author restyled the interaction's stage. */

@@ -74,7 +74,7 @@ export function removeInteractionStageOutput(
   };
 }
 
-/** Whether a handle belongs to the removed exit. One that only ends in its id may belong to an exit that stays. */
+/** Whether a handle is the removed exit's. Old handles only end in an exit's id, so other exits may match too. */
 function isExitOf(handle: string, outputId: string, remainingIds: readonly string[]): boolean {
   if (handle === outputId || handle === optionHandleId(outputId)) return true;
   return matchesOptionHandle(handle, outputId) && !remainingIds.some((id) => matchesOptionHandle(handle, id));

@@ -21,7 +21,7 @@ export function resolveStageSurface(
   height: number,
   backgroundRatio?: number | null,
 ): StageSurface {
-  // The ratio is rounded as works store it: with more decimals, a box may round to another pixel.
+  // Rounds a measured ratio like a stored one, or boxes could differ by a pixel.
   const ratio = roundTo(backgroundRatio || stage.bgNaturalRatio || 0, 4) || undefined;
   return { boxes: resolveStageLayoutBoxes(width, height, ratio), baseBoxes: resolveStageBaseBoxes(stage, ratio) };
 }

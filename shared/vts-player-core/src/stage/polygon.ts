@@ -14,7 +14,6 @@ export function pointsToClipPath(points: Points | undefined): string {
   return `polygon(${corners.join(', ')})`;
 }
 
-/** The points as an SVG polygon lists them. */
 export function pointsToSvgPolygonString(points: Points | undefined, scaleX = 100, scaleY = 100): string {
   return shapeOf(points)
     .map(({ x, y }) => `${x * scaleX},${y * scaleY}`)

@@ -10,7 +10,7 @@ import {
 } from '#schema';
 import { areStageOutputConditionsMet, type VariableReader } from './conditions.ts';
 
-/** Actions that a motion stream feeds continuously, instead of running once. */
+/** Actions that follow a stream, such as a drag, instead of running once. */
 const STAGE_STREAM_ACTION_TYPES = Object.freeze([
   'takeover_animation',
   'stream_opacity',
@@ -52,7 +52,7 @@ export function isStageOutputEnabled(
   return !!output && areStageOutputConditionsMet(output, context);
 }
 
-/** Reads a variable of a running stage: its own locals first, names that the host owns always from the globals. */
+/** Reads a variable. The stage's own comes before the story's, unless the host owns the name. */
 export function getStageVariableValue(
   name: string,
   local: ReadonlyMap<string, VariableValue>,

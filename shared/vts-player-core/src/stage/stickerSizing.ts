@@ -1,6 +1,6 @@
 /**
  * Finds what else an edit of a sticker has to change. A sticker may take its look and its place from the active theme.
- * Editing one of them ends that link, and the sticker then stores what it showed, so that it doesn't jump.
+ * Once either is edited, the sticker stores its own, starting with the theme's values.
  */
 import {
   applyStickerSizeInheritance,

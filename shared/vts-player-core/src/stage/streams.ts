@@ -19,7 +19,7 @@ export interface StageMotionPayload {
   totalSec?: number;
 }
 
-/** A sample of a stream for one entity. Without a receiver, the entity follows the stream by its own motion signal. */
+/** A sample of a stream for an entity that follows it, by a receiver or by its animation's motion signal. */
 export interface StageTakeoverEvent {
   targetEntityId: string;
   signalName: string;

@@ -49,7 +49,7 @@ export function withRoomForTexts(
   const labels = choices
     .map((choice) => resolveStickerVisual(choice, layout))
     .filter(({ backgroundType }) => backgroundType !== 'image');
-  // Padding may fill a button. Each line still counts as one character wide, or the height would be infinite.
+  // Each line holds at least a character, even if padding fills the button, or the height would be infinite.
   const roomIn = (width: number, { fontSize, padding = 8 }: StageVisualConfig) =>
     Math.max(fontSize, width - 2 * padding);
   const heightIn = (width: number) =>

@@ -6,10 +6,7 @@ const MAX_RECEIVER_RUNS = 10_000;
  */
 const MAX_DEPTH = 400;
 
-/**
- * Receivers may trigger each other, and themselves, without end. This counts the receivers that one outside event sets
- * off and says when to stop.
- */
+/** Counts the receivers that one outside event sets off, and stops them if they trigger each other without end. */
 export class TriggerChain {
   private depth = 0;
   private receiverRuns = 0;

@@ -51,7 +51,7 @@ function resolveStageVariableTarget(
   return { targetName, isLocal: local.has(name) || declarations.some((declared) => declared.name === name) };
 }
 
-/** All variables under their scoped and their bare names. If two share a bare name, it shows the local one. */
+/** All variables by scoped and by bare name. Under a bare name, a local variable hides a global one. */
 export function getStageVariableSnapshot(
   local: ReadonlyMap<string, VariableValue>,
   global: ReadonlyMap<string, VariableValue>,

@@ -60,7 +60,7 @@ export function placeLabels(
 ): void {
   for (const { links: stack, width, height } of stacks) {
     const [from, to] = pieceForLabel(lines[stack[0]!]!.points, isVertical ? height : width, isVertical);
-    // The line must not run between two labels, or it would show beside the shorter one.
+    // Shifts an even stack, or the line would show between two labels.
     const shift = !isVertical && stack.length % 2 === 0 ? LABEL_HEIGHT / 2 : 0;
     const placeAt = (part: number) => {
       const y = from.y + (to.y - from.y) * part + shift;

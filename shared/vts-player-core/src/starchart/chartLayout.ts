@@ -38,7 +38,7 @@ export interface ChartLayoutOptions {
 export type PlacedChartNode<N extends ChartNode = ChartNode> = N & StarChartRect;
 
 export interface PlacedChartEdge {
-  /** The edge's label is the text on the line: the author's own text, if there is one. */
+  /** The link, with the text on the line as its label. */
   edge: ChartEdge;
   /** From the border of one node to that of the other. */
   points: StarChartPoint[];
@@ -281,7 +281,7 @@ function placeInRanks(
   return spots;
 }
 
-/** Routes lines between the rows, past the nodes that stand in them. */
+/** Routes lines along and between the rows of nodes. */
 class Rows {
   readonly #byId: Nodes;
   readonly #spots: ReadonlyMap<string, Spot>;

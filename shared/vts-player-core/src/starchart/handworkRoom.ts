@@ -11,9 +11,9 @@ const withSpace = ({ x, y, width, height }: StarChartRect): StarChartRect => ({
 });
 
 /**
- * Makes room for nodes that the author has placed by hand. If one covers automatically placed nodes, these and all
- * later ones move further along the story's flow. If that would push a node under another hand-placed one, only the
- * covered nodes step aside. `x` and `y` of a box are its centre.
+ * Makes room for nodes that the author has placed by hand: the nodes beneath them and all later nodes move further
+ * along the story's flow. If another hand-placed node is in the way, only the covered nodes step aside. `x` and `y` of
+ * a box are its centre.
  */
 export class RoomForHandwork {
   readonly #axis: 'x' | 'y';

@@ -27,7 +27,7 @@ export interface StarChartOrientationTransform {
 
 const PIVOT = { x: 40, y: 60 };
 
-/** Turns hand-placed coordinates with the chart. Turning twice gives back the same place. */
+/** Converts coordinates between the chart's two orientations, in either direction. */
 export function createStarChartOrientationTransform(_configuration?: unknown): StarChartOrientationTransform {
   const point = ({ x, y }: StarChartPoint) => ({ x: PIVOT.x + (y - PIVOT.y), y: PIVOT.y + (x - PIVOT.x) });
   const lead = PIVOT.y - PIVOT.x;

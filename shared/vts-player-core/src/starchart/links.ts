@@ -1,4 +1,4 @@
-/** The links of a story graph, by the node that they leave. Long stories are long chains, so no search is recursive. */
+/** The links of a story graph by source node. No search is recursive, or long stories would overflow the stack. */
 
 export function edgeKey(source: string, target: string): string {
   return `${source}>${target}`;
@@ -7,7 +7,7 @@ export function edgeKey(source: string, target: string): string {
 /** An empty list that nodes without links share. */
 export const NONE: readonly string[] = [];
 
-/** Adds an id to a list. Most lists hold one id, and an empty list that grows takes more memory than a list of one. */
+/** Adds an id to a list. An empty list may be shared, so a new one replaces it. */
 export function addTo(lists: Map<string, readonly string[]>, key: string, id: string): void {
   const list = lists.get(key) as string[] | undefined;
   if (list?.length) list.push(id);

@@ -1,6 +1,6 @@
 /**
- * Turns a story graph, loops and all, into a layered tree: a depth for every node, one parent, and children in order.
- * Long stories are long chains, so no search is recursive.
+ * Turns a story graph, even with loops, into a layered tree of depths, parents and ordered children. No search is
+ * recursive, or long stories would overflow the stack.
  */
 import { addTo, collectFeeders, edgeKey, longestPathFrom, NONE, selectLinks, withoutLinks } from './links.ts';
 
@@ -12,17 +12,17 @@ export interface ScrollGraphInput {
   inView: (id: string) => boolean;
   /** Returns the node that stands for a folded one. Folded nodes are not part of the model. */
   rep: (id: string) => string;
-  /** The author's order, smaller first. */
+  /** The caller's order, smaller first. */
   orderIndexOf: (id: string) => number;
   directFeedersOf: (id: string) => Iterable<string>;
   /** Links to cut in any case, by `edgeKey`. */
   rewindPairsOf?: () => Iterable<string>;
-  /** Keeps the author's order instead of putting the main line first. */
+  /** Keeps the caller's order instead of putting the main line first. */
   preserveAuthorOrder: boolean;
 }
 
 export interface ScrollGraphModel {
-  /** In the author's order. */
+  /** In the caller's order. */
   nodes: string[];
   start: string | undefined;
   /** Length of the longest chain that leads to the node, counted from the start. */
@@ -176,7 +176,7 @@ function pickParents(
   };
   const parents = new Map<string, string>();
   for (const id of nodes) {
-    // Feeders stand in the author's order, so an equal one never replaces an earlier one.
+    // Among equal feeders, the first in the caller's order stays.
     let parent: string | undefined;
     for (const feeder of feedersOf.get(id) ?? []) {
       if (parent === undefined || isBetter(feeder, parent)) parent = feeder;

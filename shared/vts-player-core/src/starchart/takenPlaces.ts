@@ -1,6 +1,6 @@
 import type { StarChartRect } from './layoutCalculator.ts';
 
-/** Packs a cell's column and row into one number. If two cells ever share a number, only more boxes are compared. */
+/** Packs a cell's column and row into one number. Cells that share a number only cost time. */
 const ROWS = 100_003;
 
 /** Finds free places on a chart. `x` and `y` of a box are its centre. */

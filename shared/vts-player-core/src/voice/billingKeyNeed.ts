@@ -18,7 +18,7 @@ export function inspectBillingKeyNeed(
   const bindings = voice && voice.enabled !== false ? voice.bindings : [];
   const nodeIds = bindings.flatMap(({ enabled, nodeId }) => (enabled !== false && nodeId ? [nodeId] : []));
   const extensionIds = (snapshot?.runtimeExtensions ?? [])
-    // Works written elsewhere may name capabilities that this version doesn't list.
+    // The type lacks this capability, since only official extensions have it.
     .filter(({ enabled, capabilities }) => enabled !== false && (capabilities as string[]).includes('voice.transcribe'))
     .map(({ id }) => id);
 

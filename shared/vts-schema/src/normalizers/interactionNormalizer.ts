@@ -67,7 +67,7 @@ function inOptionOrder(outputs: unknown[], options: readonly { id: string }[]): 
   return outputs.toSorted((a, b) => positionOf(a)! - positionOf(b)!);
 }
 
-/** Anchors theme-placed stickers to the device. `freeAnchor` keeps the old anchor for when the author frees them. */
+/** Anchors theme-placed stickers to the device. `freeAnchor` keeps the old anchor for free placement. */
 function healStageLayoutEntities(entities: readonly StageEntity[]): readonly StageEntity[] {
   const needsHealing = ({ layoutMode, anchorMode, anchorCanvasId, referenceRatio }: StageEntity) =>
     layoutMode === 'layout' &&

@@ -131,7 +131,7 @@ export function migrateLegacyStandardOptions<Node extends LegacyNode>(node: Node
 }
 
 interface StageInWork {
-  /** The stage, whose lists of entities and outputs are replaced at the end. Undefined while the node has no stage. */
+  /** The stage that gets the lists below. Undefined while the node has no stage. */
   base: object | undefined;
   entities: unknown[];
   outputs: unknown[];
@@ -177,7 +177,7 @@ function freeId({ entityIds }: StageInWork, wanted: string): string {
   return id;
 }
 
-/** Anchors a canvas's pieces to the device if the canvas had a picture or no background, else to the background. */
+/** Chooses whether a canvas's pieces follow its background or the device. Over a picture they follow the device. */
 function anchorOf(canvas: AdvancedBranchCanvas, nodeVideoAssetId: unknown): StageAnchorMode {
   if (canvas.bgType === 'image' && canvas.bgImageAssetId) return 'device';
   const hasReference =

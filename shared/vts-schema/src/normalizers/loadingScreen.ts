@@ -19,7 +19,7 @@ export function normalizeLoadingScreen(raw: unknown, themes: unknown, orientatio
   return { stage: addLegacyBackground(screen.stage, raw.background) };
 }
 
-/** Lists only the active theme, with its layout parsed. Its other members may be unchecked, but aren't used here. */
+/** Lists only the active theme. Only its layout is checked, since the other fields aren't used here. */
 function readActiveTheme(themes: unknown): PloqTheme[] {
   const theme = resolveActiveTheme(themes as PloqTheme[]);
   const layout = readInteractionLayout(theme?.layout);

@@ -242,7 +242,7 @@ export function normalizeTriggerBinding(raw: unknown): RawRecord {
   return binding;
 }
 
-/** Events that no longer exist. Emitters with one stay unchanged here, so that loading removes them with a warning. */
+/** Events that no longer exist. They aren't replaced here, so that loading removes their emitters with a warning. */
 const LEGACY_EMITTER_EVENTS = ['pinch_stream', 'rotate_stream', 'variable_match', 'time_reach'];
 const emitterEvents = vocabulary(StageSignalEmitterSchema.shape.event);
 const ALLOWED_EMITTER_EVENTS = {

@@ -61,10 +61,7 @@ export function buildInteractionNode(
   };
 }
 
-/**
- * Finds where an option leads. A handle may also just end with the option's id, but not if it belongs to another exit:
- * else "b" would lead where "a-b" does.
- */
+/** Finds where an option leads. A handle that only ends with the option's id counts, unless it is another exit's. */
 export function findOptionTransition(
   interactionId: string,
   optionId: string,

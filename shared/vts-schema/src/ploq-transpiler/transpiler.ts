@@ -236,7 +236,6 @@ function buildSceneNode(scene: PloqScene): VtsSceneNode {
   };
 }
 
-/** Finds the scene at which a chapter starts. */
 export function pickEntryScene(chapter?: PloqChapter | null): PloqScene | undefined {
   return chapter?.scenes.find(({ isEntry }) => isEntry) ?? chapter?.scenes[0];
 }

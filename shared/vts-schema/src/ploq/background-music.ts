@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { clampedNumber } from './reading.ts';
 
-/** The music of one interaction node, or of a theme for the nodes that inherit it; no audio means none. */
+/** The music of one interaction node, or of a theme for the nodes that inherit it. */
 export const BackgroundMusicSchema = z.object({
   audioAssetId: z.string().default(''),
   loop: z.boolean().default(true),

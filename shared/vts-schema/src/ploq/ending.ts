@@ -5,7 +5,6 @@ import { normalizeUniversalStageData } from '../normalizers/stageNormalizer.ts';
 import { clampedNumber } from './reading.ts';
 import { UniversalStageDataSchema } from './stage.ts';
 
-/** The kind of node that a theme applies to. */
 export const PloqThemeNodeTypeSchema = z.enum(['interaction', 'ending']);
 export type PloqThemeNodeType = z.infer<typeof PloqThemeNodeTypeSchema>;
 

@@ -76,7 +76,7 @@ function boundsOf(operator: string, first: VersionTriple, afterLast: VersionTrip
   return { from: first, to: afterLast };
 }
 
-/** Throws if an extension doesn't work with this version. Without a range it does; an empty range is an error. */
+/** Throws if the range excludes this version. A missing range allows all versions, an empty one none. */
 export function assertEngineRangeCompatible(range: string | undefined, version = VTS_ENGINE_VERSION): void {
   if (range === undefined) return;
   if (!isValidEngineRange(range)) throw new Error(`ENGINE_RANGE_MISMATCH: engineRange 非法：${range}`);

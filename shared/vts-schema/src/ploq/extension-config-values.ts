@@ -52,7 +52,7 @@ export type ConfigField =
   | ConfigFieldOf<'vec2', { default?: ConfigVec2 }>
   | ConfigFieldOf<'table', { columns: ConfigTableColumn[]; default?: Record<string, unknown>[] }>
   | ConfigFieldOf<'asset', { accept?: 'image' | 'audio' | 'video'; default?: string }>
-  /** Edited by one of the studio's own inspector controls. If `persist` is false, the work doesn't store the field. */
+  /** Edited by one of the studio's own controls. `persist: false` marks a control without a value to store. */
   | ConfigFieldOf<'host', { host: { id: string; props?: Record<string, unknown>; persist?: boolean } }>;
 
 /** Declarations by field name. An empty schema accepts any configuration. */

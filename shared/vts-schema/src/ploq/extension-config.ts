@@ -181,7 +181,7 @@ function readOptionalFlag(value: unknown, path: string): boolean | undefined {
   return value;
 }
 
-/** Returns the schema as the work stores it, without fields that exist only in the inspector. */
+/** Returns the schema without the fields that exist only in the inspector. */
 export function persistedConfigSchema(schema: ConfigSchema): ConfigSchema {
   return Object.fromEntries(
     Object.entries(schema).filter(([, field]) => field.type !== 'host' || field.host.persist !== false),

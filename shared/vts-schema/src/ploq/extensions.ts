@@ -94,7 +94,7 @@ const PloqExtensionViewSchema = z.object({
   interactionPresentation: z.enum(['fullscreen', 'inline']).optional(),
   /** "hud" overlays lie below the pop-ups, "fullscreen" ones above. */
   overlayLayer: z.enum(['hud', 'fullscreen']).optional(),
-  /** The studio checks this node where the binding of an interaction view names none. Players ignore it. */
+  /** Stands in for a binding's missing `nodeId` in the studio's checks. Players ignore it. */
   interactionId: z.string().optional(),
   /** Sorts newly mounted HUD buttons, smaller numbers first. */
   order: z.number().optional(),
@@ -136,7 +136,7 @@ const RuntimeExtensionMembersSchema = z.object({
   /** SHA-256 of the compact JSON text of {code, css}. */
   digest: sha256Digest,
   ...declarations,
-  /** Settings by view id, with which new mounts start. */
+  /** Initial settings of new mounts, by view id. */
   viewConfigs: freeMap(settings).default({}),
   trust: z.literal('unknown').default('unknown'),
   capabilities: z.array(PloqExtensionCapabilitySchema).default([]),
@@ -261,7 +261,7 @@ function ownedSurface({ id, slot, surface = id }: PloqExtensionView): string | u
 
 const RuntimeExtensionManifestRuntimeSchema = z.object({
   entry: requiredText,
-  /** Any names are allowed here. Those that don't exist are refused when the manifest is used. */
+  /** Unknown names are refused only when the extension is saved into a work. */
   capabilities: z.array(z.string()).optional(),
   ...declarations,
 });
@@ -273,7 +273,7 @@ export const RuntimeExtensionManifestSchema = z.object({
   runtime: RuntimeExtensionManifestRuntimeSchema,
 });
 
-/** The places where an extension can appear, as tags in the marketplace. */
+/** The tags that say where an extension can appear. */
 export const EXTENSION_SLOT_TAGS = [
   'entry',
   'interaction',

@@ -157,7 +157,7 @@ export interface OptionLayoutChoice {
   layoutOverride?: InteractionLayoutOverride | undefined;
 }
 
-/** Completes a layout with the defaults, and with an option's own fields unless it inherits. */
+/** Fills in a layout's defaults, then applies the fields that an option sets for itself. */
 export function resolveInteractionLayout(
   parent?: Partial<InteractionLayout> | null,
   option?: OptionLayoutChoice | null,
@@ -189,7 +189,7 @@ export function resolveInteractionAnchor(anchor?: Partial<InteractionAnchor> | n
   };
 }
 
-/** The CSS that places a block: its corner goes to the anchor point, then moves by a fraction of the block's size. */
+/** Returns the CSS that places a block at its anchor. */
 export function computeAnchorStyle(anchor?: Partial<InteractionAnchor> | null): Record<string, string> {
   const { originLine, offset, align, anchorX, anchorY, leftPct } = resolveInteractionAnchor(anchor);
   return {

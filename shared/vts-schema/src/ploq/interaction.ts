@@ -22,7 +22,7 @@ export const PloqInteractionSchema = z.object({
   /** Filled by older versions only; opening a work moves them onto the stage. */
   options: z.array(PloqOptionSchema),
   canvasPosition: PloqCanvasPositionSchema.optional(),
-  /** The time limit in seconds of real time. -1 waits forever; 0 settles the interaction at once without showing it. */
+  /** The time limit in seconds of real time. -1 waits forever; 0 takes an exit without showing the interaction. */
   timeoutSeconds: clampedNumber(-1, 120, { int: true }).default(-1),
   /** The video that plays while the viewer decides. */
   videoAssetId: z.string().default(''),

@@ -31,7 +31,7 @@ export interface BootState {
   progress?: number | undefined;
   label?: string | undefined;
   errorMessage?: string | undefined;
-  /** The player waits for a tap: one that grants a permission, or the one that starts the work. */
+  /** The player waits for a tap that grants a permission or starts the work. */
   needsUserGesture?: boolean | undefined;
   gestureType?: string | undefined;
   isPermissionRequesting?: boolean | undefined;

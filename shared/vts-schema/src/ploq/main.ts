@@ -71,7 +71,6 @@ export type PloqEntryRef = z.infer<typeof PloqEntryRef>;
 
 const PloqChapterRefSchema = z.object({
   index: z.number(),
-  /** The `unitId` of the chapter. */
   unitId: z.string(),
   label: z.string(),
   title: z.string(),
@@ -92,7 +91,7 @@ export const PloqMainSchema = z.object({
   resources: PloqEntryRef.optional(),
   runtimeExtensions: PloqEntryRef.extend({ path: z.literal(PLOQ_RUNTIME_EXTENSIONS_PATH) }).optional(),
   officialExtensions: PloqEntryRef.extend({ path: z.literal(PLOQ_OFFICIAL_EXTENSIONS_PATH) }).optional(),
-  /** Of each node type, the first theme applies while none is marked active. */
+  /** If no theme of a node type is marked active, the first one applies. */
   themes: z.array(PloqThemeSchema).default(createDefaultThemes),
   /** System permissions that the work needs, such as "record" for the microphone. */
   permissions: z.array(z.string()).default([]),

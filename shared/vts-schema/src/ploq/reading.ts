@@ -37,7 +37,6 @@ function numberFromText(text: string): number | undefined {
   return literal === '' ? undefined : Number(literal);
 }
 
-/** What a variable can hold: a text, a number or a flag. */
 export const VariableValueSchema = z.union([z.string(), z.number(), z.boolean()]);
 export type VariableValue = z.infer<typeof VariableValueSchema>;
 

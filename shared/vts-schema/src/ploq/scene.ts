@@ -17,7 +17,7 @@ export const PloqHandleSchema = z.object({
   /** Seconds into the scene video. */
   timestamp: z.number(),
   label: z.string(),
-  /** If above 0, this many seconds of video from `timestamp` on repeat behind an interaction without its own video. */
+  /** Seconds of video from `timestamp` that loop behind an interaction without its own video; 0 shows a still. */
   loopDuration: clampedNumber(0).default(0),
   /** Percent of the scene's own volume; silent by default, which hides the click at the loop point. */
   loopVolume: clampedNumber(0, 100, { int: true }).default(0),

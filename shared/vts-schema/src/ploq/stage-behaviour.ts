@@ -173,7 +173,7 @@ const targetFields = {
   targetOutputId: z.string().default(''),
   /** The chapter that "system_restart" goes to; 0 is the first. */
   targetChapterIndex: clampedNumber(0, 9999, { int: true }).default(0),
-  /** Set only with index 0, to mean this very chapter wherever it moves. Without it, 0 is the start of the story. */
+  /** Makes index 0 follow this chapter when chapters move. Without an id, 0 always means the start of the story. */
   targetChapterUnitId: z.string().optional(),
   targetGlowEffect: FlowGlowConfigSchema.optional(),
   glowBurstPreset: z.enum(['shockwave', 'sparkle', 'flash']).optional(),
@@ -197,7 +197,7 @@ export const StageSignalReceiverSchema = z.object({
   id: z.string().optional(),
   listenSourceType: StageListenSourceTypeSchema.default('signal'),
   listenSignal: z.string().default(''),
-  /** The single condition of older works. Ignored once `variableConditions` names a variable. */
+  /** A single condition, ignored once `variableConditions` names a variable. */
   variableCondition: StageVariableConditionSchema.optional(),
   variableConditions: StageMultiConditionSchema.optional(),
   timeThreshold: clampedNumber(0, 7200).default(0),

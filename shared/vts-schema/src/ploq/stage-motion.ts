@@ -66,7 +66,7 @@ export type StageMotionChannelTarget = z.infer<typeof StageMotionChannelTargetSc
 
 type MotionChannelsInput = Partial<Record<StageMotionChannel, z.input<typeof StageMotionChannelTargetSchema>>>;
 
-/** Reports an unknown channel as an invalid key, so loading drops the whole action or step, not only the channel. */
+/** Reports an unknown channel as an invalid key, so loading drops the step, action or receiver that contains it. */
 const MotionChannelsSchema = z.preprocess<unknown, z.ZodType<MotionChannelsInput>, MotionChannelsInput>(
   (channels, context) => {
     for (const key of isPlainObject(channels) ? Object.keys(channels) : []) {

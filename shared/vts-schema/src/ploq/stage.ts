@@ -52,7 +52,7 @@ export const StageVisualConfigSchema = z.object({
   borderWidth: clampedNumber(0, 100).default(0),
   borderColor: z.string().default('#38bdf8'),
 
-  // Copied from a theme's option style. All are optional, so that entities without such a copy stay as they are.
+  // A theme's option style has these settings too. All are optional, since defaults would change older buttons.
   padding: clampedNumber(0, 500).optional(),
   lineClamp: clampedNumber(0, 100, { int: true }).optional(),
   backgroundFit: z.enum(['cover', 'contain', 'fill', 'repeat', 'center']).optional(),

@@ -30,7 +30,7 @@ const StarChartRegionSchema = z.object({
 });
 export type StarChartRegion = z.infer<typeof StarChartRegionSchema>;
 
-/** A band along the chart, in the direction of the story. `start` and `size` are measured at right angles to it. */
+/** A band along the chart's direction. `start` and `size` are its position and width across that direction. */
 const StarChartLaneSchema = z.object({
   id: z.string(),
   title: z.string(),

@@ -23,7 +23,7 @@ export function normalizePloqRelPath(path: string): string {
   return parts.join('/');
 }
 
-/** A key without letter case, as Windows and macOS compare names. Linux files may share a key: try the name first. */
+/** Makes a key that ignores letter case, as Windows and macOS do. On Linux, two files may have the same key. */
 export const nameKey = (path: string): string => path.replaceAll('\\', '/').normalize('NFC').toLowerCase();
 
 /** Makes a function that looks up a name in a list: the exact name, else the only one with the same key. */

@@ -100,7 +100,7 @@ export function buttonVisualFromOptionLayout(parent: Layout, option: OptionLayou
 
 export type ButtonSize = Pick<StageTransform, 'w' | 'h' | 'lockAspectRatio' | 'fixedSize'>;
 
-/** A button's width and height are stored as fractions of this length. */
+/** Converts a button's width and height from pixels to fractions. */
 const REFERENCE_PIXELS = 1080;
 
 export function buttonSizeFromLayout(layout?: Layout): ButtonSize {
@@ -138,7 +138,7 @@ export function resolveStickerVisual(entity: StickerStyle, themeLayout?: Layout)
   return { ...visual, clickSoundAssetId: own.clickSoundAssetId ?? visual.clickSoundAssetId };
 }
 
-/** A sticker's own look after an edit that ends its link to the theme: the look that it had, plus the edit. */
+/** Applies an edit to a sticker's present look, so that the sticker no longer needs the theme. */
 export function detachStickerVisual(
   entity: StickerStyle,
   edit: Partial<StageVisualConfig>,

@@ -9,7 +9,7 @@ export const PloqZoneMusicSchema = z.object({
   volume: clampedNumber(0, 100, { int: true }).default(60),
   /** Used at the node where the zone's music starts. */
   fadeInSec: clampedNumber(0, 30).default(2),
-  /** Used at the last node of the zone, but only if the moment of leaving is known beforehand. */
+  /** Used at the last node of the zone, if the player knows when that node ends. */
   fadeOutSec: clampedNumber(0, 30).default(2),
   followPlaybackRate: z.boolean().default(false),
 });

@@ -46,7 +46,7 @@ export class Updater {
     return { ossBase, apiBase, platform: process.platform === 'darwin' ? 'mac' : 'win', version: runtime.app.version };
   }
 
-  /** Looks for an update. Pages often do this unasked, so a running or finished download is kept. */
+  /** Looks for an update. Pages often ask automatically, so a running or finished download is kept. */
   async checkLatestUpdate(): Promise<UpdateStatus> {
     if (this.#isDownloading) return this.#status;
     this.#setStatus({ phase: 'checking' });

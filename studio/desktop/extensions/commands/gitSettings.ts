@@ -20,8 +20,8 @@ const MAY_STAY = new RegExp(`^(?:${[
 ].join('|')})$`, 's');
 
 /**
- * Arguments that switch off hooks and the program that watches files. The last two keep git out of submodules that
- * exist only in other commits, since their settings weren't checked.
+ * Arguments that switch off hooks and the program that watches files. The last two keep git out of submodules, since
+ * not all of them were checked.
  */
 export const HARMLESS_GIT = [
   'core.hooksPath=/dev/null',
@@ -45,7 +45,7 @@ export async function assertHarmlessGitSettings(args: string[], cwd: string, env
       execa(program, [...HARMLESS_GIT, ...options, ...query], { cwd: folder, env, extendEnv: false, reject: false });
     const { stdout: repository, failed: isNone } = await ask('rev-parse', '--absolute-git-dir');
     const { stdout: top } = await ask('rev-parse', '--show-toplevel');
-    // Both paths are needed: one repository can be set up with different folders of files.
+    // Both paths are needed, since one repository can have several work trees.
     const place = `${repository}\n${top}`;
     if (isNone || seen.has(place)) return;
     seen.add(place);

@@ -48,7 +48,7 @@ function seatbeltPathAliases(path: string): string[] {
 
 const subpath = (path: string) => `(subpath "${path.replace(/["\\]/g, '\\$&')}")`;
 
-/** Forbids the network, and writing outside the project, "/dev" and temporary folders, or to its ".git" and ".HV". */
+/** Allows no network, and writing only to temporary folders, "/dev" and the project except its ".git" and ".HV". */
 export function buildSeatbeltProfile(projectRoot: string, tmpDir: string): string {
   const project = seatbeltPathAliases(projectRoot);
   // A temporary folder that contains the project would allow writing to the project's ".git" and ".HV" after all.

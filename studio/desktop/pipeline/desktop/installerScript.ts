@@ -179,9 +179,8 @@ function foldersOf(files: string[]): string[] {
 }
 
 /**
- * Finds and removes a version that an earlier studio has installed. Earlier studios named folder and keys after the
- * title, and their uninstaller deletes the whole folder. The game is recognised by the work's id in its data, and the
- * new version goes into the same folder. If another folder is chosen, the older version stays.
+ * Finds and removes a version of the game from an older installer, which named folder and keys after the title. Its
+ * uninstaller isn't used, since that deletes the whole folder. If another folder is chosen, the older version stays.
  */
 function olderVersion(workId: string): string {
   const field = '      "bundleId": ';

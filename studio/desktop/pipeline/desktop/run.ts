@@ -227,7 +227,7 @@ class DesktopPackage {
     this.#report('inject_data', 44, '播放器已注入', logLine('info', source));
 
     this.#report('inject_data', 45, '正在注入作品数据...', { detail: 'game-dist' });
-    // A web export leaves a copy of the player among the work's files, perhaps an older one. It is left out.
+    // Leaves out the player that a web export has put among the work's files, since it may be an older one.
     const isOwn = (path: string) => !playerFiles.includes(path) && !/^(?:static|assets)\/(?![0-9a-f]{64}\.)/.test(path);
     await copyFiles(distDir, (await shipped.listShippedFiles(distDir, 'desktop')).filter(isOwn), game, this.signal);
 

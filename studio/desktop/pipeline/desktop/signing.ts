@@ -63,8 +63,7 @@ export async function applyWindowsSignature(path: string, { certificateDer, priv
       getEncryptionAlgorithm: () => 'rsa',
       getCertificateData: () => certificateDer,
       async digestData(pieces) {
-        // The program's digest is asked for first. `resedit` leaves out the padding after the headers, which Windows
-        // counts, so the digest is made from the whole program.
+        // The first call digests the program. Its `pieces` lack padding that Windows counts, so they aren't used.
         const data = isProgramDigested ? joined(pieces) : signedBytesOf(Buffer.from(program.generate()));
         isProgramDigested = true;
         return createHash('sha256').update(data).digest();

@@ -18,7 +18,7 @@ const OBSOLETE_FILES = ['bundle-data.js', 'static/GameBootstrap.js', 'static/Gam
 export interface Launchers {
   templateDir: string;
   launcherDir: string;
-  /** The launcher for Macs is included only on a Mac, which keeps its permissions. */
+  /** True only on a Mac, since Windows would lose the launcher's permissions. */
   withMac: boolean;
   /** False for a launcher that was built on this machine. */
   mustBeNotarized: boolean;
@@ -100,7 +100,7 @@ export async function writePageTitle(page: string, title: string): Promise<void>
   );
 }
 
-/** Without the Mac launcher, a page that is opened as a file must name the readme instead. */
+/** Without the Mac launcher, the page tells Mac users to open the readme instead. */
 async function nameReadmeForMac(page: string): Promise<void> {
   const text = await readFile(page, 'utf8');
   await writeFile(page, text.replaceAll('双击启动(Mac).command', 'README_WEB_DEPLOY.md'));

@@ -19,7 +19,7 @@ export interface AgentChatMessage {
   images?: AgentImage[];
   toolCalls?: AgentToolCall[];
   toolCallId?: string;
-  /** The request or a steering message of the running task: only their images may fail a call. Never sent or stored. */
+  /** True for the running task's request and steering messages. An unreadable image in them fails the model call. */
   fromAuthor?: boolean;
 }
 

@@ -105,7 +105,7 @@ class Segment {
   }
 
   async run(): Promise<AgentLoopResult> {
-    // Counts ticks instead of comparing times: while the computer sleeps, its clock goes on, but the timer stops.
+    // Counts ticks instead of comparing times, so that the time limit doesn't run on while the computer sleeps.
     const clock = setInterval(() => (this.#spentMs += TICK_MS), TICK_MS);
     const result = await this.#runTurns().finally(() => clearInterval(clock));
     if (this.#sink.signal.aborted) return ending('disconnect');
@@ -164,7 +164,7 @@ class Segment {
     const isFirstQuestion = this.#history.messages.length < 2;
     const asked = this.#prompt ? [this.#prompt] : [];
     this.#prompt = undefined;
-    // The question enters the history before the compaction: if the author stops the task meanwhile, it is saved too.
+    // Adds the question before the compaction, so that it is saved even if the author stops the task meanwhile.
     this.#history.recordItems(...asked);
     const failure = await this.#compactIfDue(undefined, isFirstQuestion ? [] : asked);
     if (failure) return failure;
@@ -210,7 +210,7 @@ class Segment {
     return null;
   }
 
-  /** Compacts a history that was refused as too long. The author's last messages stay whole: no model has read them. */
+  /** Compacts a history that was refused as too long, except the last user messages, which no model has read. */
   #compactWhatIsRead(): Promise<AgentLoopResult | null> {
     const { messages, activeTokens } = this.#history;
     const unread = messages.slice(messages.findLastIndex(({ role }) => role !== 'user') + 1);

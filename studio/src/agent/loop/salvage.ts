@@ -7,7 +7,7 @@ import type { AgentToolCall } from './messages.ts';
 const TOOL_CODE_RE = /<tool_code\b[^>]*>([\s\S]*?)<\/tool_code>/gi;
 const FENCE_RE = /```(?:json|tool[_-]?code)?\s*([\s\S]*?)```/gi;
 const NAME_RE = /^[a-z]\w{0,79}$/i;
-/** A tool call has one of these fields beside its name. A manifest that the model shows to the author lacks them. */
+/** Tells a tool call from other JSON with a name, such as a manifest that the model shows to the author. */
 const CALL_FIELD_RE = /"(?:arguments|parameters|function)"\s*:/;
 
 export const stripSalvagedToolMarkup = (text: string): string =>

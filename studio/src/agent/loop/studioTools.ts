@@ -62,7 +62,7 @@ interface ToolChoice {
   allowedCategories?: StudioApiCategory[];
   readonlyOnly?: boolean;
   approval?: ApprovalPolicy;
-  /** The work as the model last read it. A change that was meant for another work or chapter is refused. */
+  /** What the model knows of the work. A change that was meant for another work or chapter is refused. */
   knownWork?: KnownWork | null;
 }
 

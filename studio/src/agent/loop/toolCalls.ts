@@ -7,7 +7,7 @@ import type { AgentChatMessage, AgentTool, AgentToolCall, AgentToolContext, Agen
 
 export type ToolLookup = (name: string) => AgentTool | undefined;
 
-/** Parses a call's arguments. Null when they aren't a JSON object: without them, the call could do something else. */
+/** Parses a call's arguments. Null when they aren't a JSON object: the call is then refused. */
 export function parseToolArgs(text: string): Record<string, unknown> | null {
   const value = parseJson(text.trim() || '{}');
   return isPlainObject(value) ? value : null;
@@ -64,7 +64,7 @@ async function executeTool(
   }
 }
 
-/** Runs a tool, and retries after a temporary failure. A failure gets a hint, unless the model can mend it. */
+/** Runs a tool, and retries after a temporary failure. Tells the model to stop if it can't mend a failure. */
 export async function runTool(
   tool: AgentTool,
   args: Record<string, unknown>,

@@ -1,4 +1,4 @@
-/** This page's view of the author's own model endpoint. The main process never gives back its key. */
+/** This page's copy of the author's own model settings. The API key stays in the main process. */
 import { translate } from '#studio/i18n/language.tsx';
 import type { LocalLlmConfigInput, LocalLlmPublicConfig, VantoroDesktop } from '#studio/platform/desktopBridge.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';

@@ -18,7 +18,7 @@ export interface LlmOptions {
   contextSize?: ContextSize;
   enableThinking?: boolean;
   onStepUsage?: (report: UsageReport) => void;
-  /** Where images that messages name are read from. */
+  /** The project to read mentioned images from. */
   imageHost?: { projectRoot: string };
   textOnly?: boolean;
 }

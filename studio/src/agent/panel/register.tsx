@@ -25,7 +25,7 @@ export function registerBuiltinAgentPanel(registry: PanelRegistry): void {
   window.addEventListener('vts:agent-append-mention', (event) =>
     appendToDraft((event as CustomEvent<{ text?: string }>).detail?.text ?? ''),
   );
-  // Outside clients read and write conversations also while the panel is closed.
+  // Loads the conversations for outside clients, even if the panel stays closed.
   void import('../conversations/store.ts');
   // Loads the panel's code when the page is idle, so that it doesn't delay the first drawing.
   requestIdleCallback(() => void loadPanel());

@@ -94,7 +94,6 @@ export function storyHolds(message: AgentUiMessage): boolean {
 
 export interface SourceRestore {
   checkpoint: string;
-  /** When the checkpoint was made. */
   takenAt: number;
   /** The folders to restore; all when absent. */
   folders?: string[];

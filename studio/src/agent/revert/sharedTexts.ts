@@ -64,7 +64,7 @@ export async function readParts(root: string, { chapters, sections }: NamedParts
 /** Deletes the parts that only these tasks refer to. */
 export async function dropTexts(root: string, taskIds: readonly string[]): Promise<void> {
   for (const taskId of taskIds) await namesOf(root, taskId).remove();
-  // Lists and parts come from one reading of the folder: if only the lists were missing, every part would seem unused.
+  // Finds lists and parts in one reading: if only the lists were missing, all parts would be deleted.
   const names = (await listAgentFiles(root, FOLDER)).map((name) => name.replace(/\.json$/, ''));
   const named = new Set<string>();
   for (const name of names.filter((each) => each.startsWith(NAMES))) {

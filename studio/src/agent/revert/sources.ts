@@ -18,7 +18,7 @@ export async function restoreSources(work: OpenWork, restores: readonly SourceRe
     return saved.filter(({ id }) => folders.some(({ manifest }) => manifest.id === id));
   };
   const before = await withFolder();
-  // The oldest state is restored last, so it wins: an extension whose folder was renamed may be in two of them.
+  // Restores the oldest state last, so that it wins for a renamed folder, which may be in two states.
   for (const { checkpoint, folders } of restores.toReversed()) {
     if (!(await restoreCodeCheckpoint(root, checkpoint, folders)))
       throw new Error(translate('agent_sidebar.code_not_restored', '代码文件未能还原'));

@@ -6,7 +6,7 @@ import { isScene, readExits } from '#studio/state/edits/connections.ts';
 /** Gives the name of a thing by its id, or of a chapter by its index; undefined when it has none. */
 export type NameOf = (id: string | number) => string | undefined;
 
-/** Collects the names of things that a call refers to by id. Exits and stickers are taken from the call's node. */
+/** Collects the names of things in the work by id. Exits and stickers are taken from the call's node. */
 export function namesOfWork({ chapters, variables, main }: PloqSnapshot, about: Record<string, unknown>): NameOf {
   const nodes = chapters.flatMap(({ scenes, interactions }) => [...scenes, ...interactions]);
   const node = nodes.find(({ id }) => id === (about.nodeId ?? about.interactionId));

@@ -208,7 +208,7 @@ export class AgentTask implements SessionTaskHandlers {
   }
 
   #noteWrite(toolCallId: string): void {
-    // The changed work is saved within seconds. The checkpoint is too, so the task can be reverted after a crash.
+    // Saves the checkpoint at the task's first write, so that the task can be reverted even after a crash.
     if (!this.#hasWritten) void persistStepCheckpoints(this.#conversations.root, this.#id);
     this.#hasWritten = true;
     this.#patch((message) => ({
@@ -268,7 +268,7 @@ export class AgentTask implements SessionTaskHandlers {
     if (event.toolName.startsWith('view_') && typeof chapterIndex === 'number') this.#chapter.moveTo(chapterIndex);
   }
 
-  /** Adds the checkpoint of the extensions' sources to the message. It is saved at once, as the sources are. */
+  /** Adds the sources' checkpoint to the message, and saves the message at once in case of a crash. */
   readonly #noteSources = (): void => {
     const sources = sourcesOfTask(this.#id);
     if (!sources) return;

@@ -52,7 +52,6 @@ export interface AgentSessionControls extends AgentSessionActions {
   activeSession: AgentSession;
   messages: AgentUiMessage[];
   running: boolean;
-  /** The running task's id; null while there is none. */
   runningTaskId: string | null;
   runPhase: AgentRunPhase;
   runStartedAt: number | null;

@@ -13,7 +13,6 @@ export interface PasswordFieldProps {
 
 const STRENGTHS = ['太短', '弱', '中', '强'];
 
-/** A password input with a button that shows the typed text. */
 export function PasswordField({ value, onChange, placeholder, readOnly, showStrength }: PasswordFieldProps) {
   const { t } = useLanguage();
   const [isShown, setIsShown] = useState(false);

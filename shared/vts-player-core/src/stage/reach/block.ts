@@ -21,7 +21,6 @@ export function presentWithBlock(
   const choices = entities.filter(isArranged);
   const theme = themeLayout ?? DEFAULT_INTERACTION_LAYOUT;
   const present = (optionsPerRow = theme.optionsPerRow) => {
-    // Fewer columns leave each button more width for its text.
     const layout = withRoomForTexts({ ...theme, optionsPerRow }, choices, devBox.width);
     const context = { devBox, layoutParams: layout, themeLayout: layout, isVisible: isArranged };
     const presented = presentStageEntities(entities, context);

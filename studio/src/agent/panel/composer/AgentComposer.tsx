@@ -258,7 +258,7 @@ export const AgentComposer = memo(function AgentComposer(props: AgentComposerPro
   );
 });
 
-/** Focuses the field and places the caret after text was added to the draft from elsewhere. */
+/** Focuses the field and places the caret after a mention was added to the draft. */
 function useFieldWithCaret() {
   const field = useRef<HTMLTextAreaElement>(null);
   const caret = useSignalStore(wantedCaret);

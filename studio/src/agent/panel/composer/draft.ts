@@ -5,7 +5,7 @@ import { openDocument } from '#studio/state/document/openWork.ts';
 
 export const composerDraft = createSignalStore('');
 
-// Drafts of other works, kept until those open again: a draft mentions nodes and files of its own work.
+// Keeps a draft for each work, since drafts mention nodes and files of their work.
 const waitingDrafts = new Map<string | null, string>();
 const keyOfOpenWork = () => openDocument.work.projectRoot && workKeyAt(openDocument.work.projectRoot);
 let draftKey = keyOfOpenWork();
@@ -17,7 +17,7 @@ openDocument.subscribe(() => {
   composerDraft.set(waitingDrafts.get(key) ?? '');
 });
 
-/** The position to which the field moves its caret once it shows the draft; null when that is done. */
+/** The position at which the field is to place its caret; null once that is done. */
 export const wantedCaret = createSignalStore<number | null>(null);
 
 export function appendToDraft(addition: string): void {

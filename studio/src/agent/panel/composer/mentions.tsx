@@ -124,7 +124,7 @@ export function useResolvedMentions(draft: string, context: StudioExecutionConte
   const fromFiles = useRef(new Map<string, ResolvedMention>());
   useEffect(() => {
     const matches = extractAtMentions(draft);
-    // Mentions of files are cached while the draft has them: edits of the work don't change files, which may be long.
+    // Caches mentions of files, which may be long: each edit of the work runs this effect again.
     const known = (fromFiles.current = new Map([...fromFiles.current].filter(([match]) => matches.includes(match))));
     if (!context || !snapshot || matches.length === 0) return undefined;
     const resolution = new AbortController();

@@ -3,7 +3,7 @@ import { openDocument } from '#studio/state/document/openWork.ts';
 import { importFilesIntoProject } from '../../attachments/importAttachments.ts';
 import { appendToDraft } from './draft.ts';
 
-/** Whether the clipboard has text with a picture of it, as of a table. Copied files have text too, but also a path. */
+/** Whether the copied picture only shows the copied text, as from a spreadsheet. A copied file has a path. */
 const isTextWithPicture = (copied: DataTransfer) =>
   copied.getData('text/plain').trim() !== '' &&
   ![...copied.files].some((file) => globalThis.vantoroDesktop?.project.getPathForFile(file));

@@ -39,7 +39,7 @@ export class ChatScroller {
   #load: object | null = null;
   #anchor: { element: HTMLElement; offset: number } | null = null;
 
-  /** The page to draw: the latest turns, for a conversation that has just been opened. */
+  /** Gives the page to draw. A newly opened conversation shows its latest turns. */
   static pageOf(page: Page | null, sessionId: string, messages: Messages): Page {
     if (page?.sessionId === sessionId && page.visible < messages.length) return page;
     const start = turnStarts(messages).at(-TURNS_PER_PAGE) ?? 0;

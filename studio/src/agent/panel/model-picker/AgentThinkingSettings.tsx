@@ -7,7 +7,7 @@ import type { AgentModel } from './useModels.ts';
 
 const EFFORTS = ['low', 'medium', 'high'] as const;
 
-/** Tells why thinking can't be set; empty when it can. The sign-in can expire while the settings are open. */
+/** Tells why thinking can't be set; empty when it can. */
 function thinkingUnavailableReason({ supportsThinking, displayName }: AgentModel, isLoggedOut: boolean): string {
   if (isLoggedOut) return translate('agent.thinking.login', '登录后可配置深度思考');
   if (supportsThinking !== false) return '';
