@@ -123,13 +123,23 @@ test('of a borrowed manifest only sound layers in its own folder are taken', asy
   });
 });
 
-test('a load that fails deletes nothing, and a write that fails is tried again', async () => {
+test('a load that fails loses no layers, and a write that fails is tried again', async () => {
   const { open, project, namesIn, answers } = await withLayer();
-  vi.spyOn(project, 'readTextFileIfExists').mockRejectedValueOnce(new Error('EIO: busy'));
-  const blind = await open();
+  const movePaths = vi.fn(async ([folder]: string[]) => project.deletePath(folder!));
+  Object.assign(project, { pathExists: async () => true, movePaths });
+  const openBlind = () => {
+    vi.spyOn(project, 'readTextFileIfExists').mockRejectedValueOnce(new Error('EIO: busy'));
+    return open();
+  };
+  const blind = await openBlind();
   blind.editor.change({ filterPreset: 'bw' });
   await blind.close();
   expect(namesIn(FOLDER)).toEqual(['layers/x.png', 'manifest.json']);
+  const painted = await openBlind();
+  appendStickerLayers(painted.editor, [layerOf('y')]);
+  await painted.close();
+  expect(movePaths).toHaveBeenCalledWith([FOLDER], expect.stringContaining('/film/.HV/originals/'), '/film');
+  expect(namesIn(FOLDER)).toEqual(['layers/y.png', 'manifest.json']);
 
   const { editor, layerDocument, close } = await open();
   appendStickerLayers(editor, [layerOf('late')]);

@@ -34,6 +34,8 @@ export class DocumentFolder {
   /** The digest of the picture that the stored layers were made for. Older manifests have none. */
   #madeFor: unknown;
   #digest: Promise<string | undefined> | undefined;
+  /** Set if the editor opened without the stored layers. They are moved to `.HV/originals` before a save. */
+  hasUnreadLayers = false;
 
   constructor(readonly file: ImageFile) {}
 
@@ -73,6 +75,7 @@ export class DocumentFolder {
   /** Writes the layer files and then the manifest. After a failure the earlier manifest is still valid. */
   save(document: ImageEditorDocument): Promise<void> {
     return this.#inFolder(async (folder) => {
+      await this.#keepUnread(folder);
       const layers: StickerLayer[] = [];
       for (const layer of document.layers)
         layers.push({ ...layer, src: await this.#storeLayer(folder, layer, layers) });
@@ -87,6 +90,7 @@ export class DocumentFolder {
   /** Notes the digest of the merged picture, so that the next load after a crash doesn't add its layers again. */
   noteMerge(digest: string): Promise<void> {
     return this.#inFolder(async (folder, stored) => {
+      if (this.hasUnreadLayers) return this.#keepUnread(folder);
       const manifest = stored && parseManifest(stored);
       if (!manifest) return;
       const noted = JSON.stringify({ ...manifest, mergedInto: digest });
@@ -106,6 +110,11 @@ export class DocumentFolder {
     return this.#inFolder(async (folder, manifest) => {
       if (!manifest) await getProjectBridge().deletePath(this.#absolute(folder));
     });
+  }
+
+  async #keepUnread(folder: string): Promise<void> {
+    if (this.hasUnreadLayers) await moveToOriginals(this.file.projectRoot, folder);
+    this.hasUnreadLayers = false;
   }
 
   /** Stores a layer's picture unless it is there, and returns its file name. `stored` are the layers before it. */

@@ -41,7 +41,11 @@ export async function openSession(file: ImageFile, onClose: EditorSession['onClo
   const folder = new DocumentFolder(file);
   const [{ width, height }, restored] = await Promise.all([
     loadCanvasImage(url, imageLoadError()),
-    loadLayers(folder).catch((error: unknown) => reportFailedLoad(error) ?? null),
+    loadLayers(folder).catch((error: unknown) => {
+      reportFailedLoad(error);
+      folder.hasUnreadLayers = true;
+      return null;
+    }),
   ]);
 
   const tabKey = LAST_TAB_PREFIX + file.relativePath;
