@@ -71,9 +71,8 @@ const FROZEN_COCOS_PAGE = `<!doctype html><html lang="zh-CN"><meta charset="utf-
 <span>恢复开发时设 VTS_ENABLE_COCOS_PLAYER=1 即可重新启用。</span>`;
 
 /**
- * The page's content security policy. Scripts come from the application itself, and extensions are compiled in the
- * page. `connect-src` is for the bridge's socket and the http form of our addresses, besides web addresses that the
- * page fetches. The origin is named: for the browser, "self" is the address from which the runtime fetches the page.
+ * The page's content security policy. Besides the page's own scripts, it lets compiled extensions run. The origin is
+ * written out, since the browser takes "self" for the address from which the runtime fetches the page.
  */
 const pagePolicy = (pageOrigin: string, pageHtml: string) =>
   [
@@ -94,7 +93,7 @@ function inlineScriptHashes(html: string): string {
   return scripts.map((script) => `'sha256-${createHash('sha256').update(script).digest('base64')}'`).join(' ');
 }
 
-/** Browsers ask before they send any but the simplest ranges (a CORS preflight). */
+/** Answers the CORS preflight that browsers send before some range requests. */
 const RANGES_ALLOWED: SchemeAnswer = {
   status: 204,
   headers: { 'Access-Control-Allow-Origin': '*', 'Access-Control-Allow-Headers': 'Range' },

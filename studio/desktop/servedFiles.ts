@@ -3,7 +3,7 @@ import type { OpenProjects } from './project/openProjects.ts';
 import { realPath, staysInProject } from './project/projectFs.ts';
 import type { SchemeRequest } from './runtime/index.ts';
 
-/** The parts of a project that pages may load. Other hidden folders hold keys, conversations and foreign settings. */
+/** The parts of a project that pages may load. Other hidden folders may hold keys, conversations or settings. */
 const SHOWN_FOLDERS = ['', '.HV/cache', '.HV/edits'];
 
 /**

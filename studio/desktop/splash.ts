@@ -31,7 +31,7 @@ export async function createSplashScreen(runtime: DesktopRuntime, icon?: string)
   let isTimedOut = false;
 
   const handOver = async (target: DesktopWindow) => {
-    // Showing a window that is closing fails or never ends. A splash left behind would keep the studio running.
+    // The splash closes even if `target` is closed meanwhile: left open, it would keep the studio running.
     const closed = new Promise<void>((resolve) => target.on('closed', resolve));
     try {
       if (!target.isDestroyed) await Promise.race([target.show(), closed]);

@@ -75,7 +75,7 @@ export function createStudio(runtime: DesktopRuntime, icon: string | undefined) 
       ? join(app.resourcesFolder, 'mcp/vantoro-mcp.mjs')
       : fileURLToPath(new URL('../mcp/vantoro-mcp.mjs', import.meta.url)),
   });
-  /** Starts the bridge for outside clients. The studio works without it, and each sign-in tries again. */
+  /** Starts the bridge for outside clients. A failure is only logged: the next sign-in tries again. */
   const startMcpBridge = () =>
     mcpBridge.start().catch((error: unknown) => console.error('[mcpBridge] 启动失败:', error));
   /** Tells the windows and services which account is signed in now. */

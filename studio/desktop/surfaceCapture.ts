@@ -44,7 +44,7 @@ export function registerSurfaceCaptureHandlers({ channels, schemes }: DesktopRun
   }
 }
 
-/** Reads a request's options. Null if there are others than `window`: a page never chooses the captured area. */
+/** Reads a request's options. Any but `window` gives null, so that a page can't choose the captured area. */
 function parseRequestOptions(args: unknown[]): { mayWake: boolean } | null {
   const [options = {}] = args;
   if (args.length > 1 || !isRecord(options)) return null;

@@ -5,7 +5,7 @@ import { pathExists, readJsonRecord, writeJson } from './project/projectFs.ts';
 
 type Settings = Record<string, unknown>;
 
-/** Some systems can't replace a file, so it may be written in place. Reads wait, or half a file would seem damaged. */
+/** Keeps reads from meeting a half-written file, which would seem damaged. */
 const inFileOrder = createQueues();
 let damaged: string[] = [];
 

@@ -90,7 +90,7 @@ export class StudioWindows {
     this.waiting.set(window, [...(this.waiting.get(window) ?? []), action]);
   }
 
-  /** Called when the page says that it listens. Its scripts may start long after the page has loaded. */
+  /** Called when the page says that it listens, which may be long after it has loaded. */
   pageIsReady(window: DesktopWindow): void {
     this.ready.add(window);
     const actions = this.waiting.get(window) ?? [];

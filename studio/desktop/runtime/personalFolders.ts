@@ -1,4 +1,4 @@
-// Finds the user's own folders. Many have been moved, as to another drive or into a folder that a cloud keeps.
+// Finds the user's desktop, documents and downloads folders, which may have been moved to another drive.
 import { execFile } from 'node:child_process';
 import { readFile, rm } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
@@ -32,7 +32,7 @@ export async function personalFolder(name: PersonalFolder): Promise<string> {
   return folderOr(found, name);
 }
 
-/** Returns the found or the usual folder. The home folder doesn't count: pages must not write to it. */
+/** Returns the found or the usual folder. Pages may write to it, so the home folder isn't accepted. */
 export const folderOr = (found: string | undefined, name: PersonalFolder): string =>
   found && !isPathInsideRoot(found, homedir()) ? found : join(homedir(), name[0]!.toUpperCase() + name.slice(1));
 

@@ -5,7 +5,7 @@ import type { Session } from './pipeClient.ts';
 
 const USUAL: Rectangle = { x: 0, y: 0, width: 1920, height: 1080 };
 
-/** The usable part of the main screen. Only a page can tell it, so the first window goes by what the last run saw. */
+/** The usable area of the main screen. Only a page can measure it, so the first window uses the last run's value. */
 export class Screen {
   private readonly file: string;
   private area = USUAL;

@@ -39,7 +39,7 @@ function findKey(service: string): Buffer | null {
   try {
     // The package is loaded on first use: it costs start-up time, and its native part may lack a system library.
     const { Entry } = createRequire(import.meta.url)('@napi-rs/keyring') as typeof Keyring;
-    // The kernel's keyring would forget everything when the machine goes off.
+    // Not the kernel's keyring, which is emptied when the machine shuts down.
     const entry = new Entry(service, ACCOUNT, { linux: { store: 'secret-service' } });
     const stored = entry.getPassword();
     if (stored) return Buffer.from(stored, 'base64');

@@ -33,7 +33,7 @@ export async function takeInstanceLock(
   launch: Launch = { argv: process.argv, workingFolder: process.cwd() },
 ): Promise<InstanceLock | null> {
   try {
-    // The user's own folder, closed to others: arguments can hold sign-in codes.
+    // Closed to other users: the socket inside receives sign-in codes.
     mkdirSync(userDataFolder, { recursive: true, mode: 0o700 });
     const lock = await lockFolder(userDataFolder, onLaunch, launch, onSilence);
     if (lock) writeFileSync(join(userDataFolder, PROCESS_FILE), String(process.pid));

@@ -112,7 +112,7 @@ export class TemplateDownloadManager {
       const { assets } = await this.source.fetchManifest(marker.templateId, isReview ? ticket64hex : undefined, cancel);
       for (const [path, asset] of Object.entries(marker.assets)) {
         const fresh = assets[path];
-        // Only unchanged files get a new address: this draft was made with their very bytes.
+        // Changed files get no new address, since this draft refers to the old files.
         if (fresh?.sha256 === asset.sha256 && fresh.size === asset.size) asset.downloadUrl = fresh.downloadUrl;
       }
       marker.signedAt = Date.now();

@@ -97,7 +97,7 @@ export class TemplateSource {
   }
 }
 
-/** Reads a body until the signal fires. `fetch` may lose its signal to a garbage collection, and then hang for ever. */
+/** Reads a body. The signal is passed again, since `fetch` may lose it to a garbage collection and hang for ever. */
 const chunksOf = (body: unknown, signal: AbortSignal): AsyncIterable<Uint8Array> =>
   Readable.fromWeb(body as ReadableStream, { signal });
 

@@ -118,7 +118,7 @@ const progressTo =
     if (!isGone(window)) window.send('templates:download-progress', progress);
   };
 
-/** Makes a check that returns the calling window's id, or throws if its page isn't the studio's. Frames can't call. */
+/** Makes a check that returns the calling window's id, or throws if its page isn't the studio's. */
 function owners(pageOrigin: string, refusal: string, onGone: (owner: number) => void) {
   const watched = new WeakSet<DesktopWindow>();
   return (from: DesktopWindow): number => {

@@ -52,7 +52,7 @@ export async function localizeDraft(
   return { assets: Object.fromEntries(states), failures };
 }
 
-/** Whether an earlier run has downloaded the file without noting it. Throws for other files: they are the author's. */
+/** Whether an earlier run has downloaded the file already. Throws if the author has another file of that name. */
 async function liesThere({ size, sha256 }: RemoteAsset, target: string, path: string): Promise<boolean> {
   const found = await lstat(target).catch((error: unknown) => {
     if (errorCode(error) !== 'ENOENT') throw error;

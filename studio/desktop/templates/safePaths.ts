@@ -1,5 +1,4 @@
-// Checks the folders in a path inside a project, and a file that is read, so that no link can lead a template's read or
-// write out of it.
+// Checks paths of template files, so that no link leads a read or write out of the project.
 import { lstat, mkdir, readFile } from 'node:fs/promises';
 import { isAbsolute, join, resolve } from 'node:path';
 import { isPathInsideRoot, realPath } from '../project/projectFs.ts';

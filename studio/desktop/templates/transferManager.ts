@@ -43,7 +43,7 @@ export class TemplateTransferManager {
   private readonly tasks = new Map<string, TemplateTransferTask>();
   /** How many preparations each window has running. */
   private readonly preparing = new Map<number, number>();
-  /** Settles when folders that a crash has left are deleted. No other studio uses this place. */
+  /** Settles when leftover task folders are deleted. No other studio can be using them. */
   private cleared: Promise<void> | undefined;
 
   constructor(private readonly options: TemplateTransferOptions) {}

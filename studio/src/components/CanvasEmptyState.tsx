@@ -9,7 +9,7 @@ export function CanvasEmptyState({
 }: {
   loading: boolean;
   loadError?: string | null;
-  /** Says how to open a work, for the plain browser, which has no start page. */
+  /** Says how to begin, for the plain browser, which has no start page. */
   hint?: string;
 }) {
   const { t } = useLanguage();

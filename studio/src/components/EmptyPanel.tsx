@@ -25,7 +25,6 @@ export function EmptyPanel({ icon, title, children, actions, footer, isError }: 
   );
 }
 
-/** Fills a panel while its content is loading. */
 export function LoadingPanel({ children }: { children?: ReactNode }) {
   const { t } = useLanguage();
   return (

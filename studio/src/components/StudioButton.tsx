@@ -26,7 +26,6 @@ function studioButtonClassName(
   );
 }
 
-/** The standard button. */
 export function StudioButton({
   variant,
   size,
@@ -51,7 +50,6 @@ export interface IconButtonProps extends Omit<StudioButtonProps, 'title' | 'aria
   label: string;
 }
 
-/** A button that shows only an icon. */
 export function IconButton({ label, className, ...rest }: IconButtonProps) {
   return (
     <StudioButton

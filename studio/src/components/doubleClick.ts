@@ -10,7 +10,7 @@ export const onFirstClick =
 
 const CLICK_EVENTS = ['mousedown', 'mouseup', 'click', 'dblclick'] as const;
 
-/** Swallows the second click of a double click if the first has closed a dialog or menu: it would hit what is below. */
+/** If the first click of a double click closes a dialog or menu, keeps the second from hitting what is below. */
 export function useOwnDoubleClicks(isOpen: boolean): void {
   const { window: view } = useWindowDocument();
   useEffect(() => (isOpen ? () => swallowDoubleClick(view) : undefined), [isOpen, view]);

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { errorText } from '#studio/platform/errorText.ts';
 
-/** Sends a request and returns its value or error; neither while it runs. Memoize `ask`: a new function asks again. */
+/** Sends a request and returns its value or error. Memoize `ask`, since a new function sends the request again. */
 export function useAnswer<T>(ask: () => Promise<T>): { value?: T; error?: string; askAgain: () => void } {
   const [round, setRound] = useState(0);
   const [answer, setAnswer] = useState<{ ask: unknown; round: number; value?: T; error?: string }>();

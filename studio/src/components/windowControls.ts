@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 
-/** The browser's interface for windows in which the page draws the title bar, below the system's window buttons. */
+/** The browser API for a title bar that the page draws, with the system's window buttons on top. */
 interface WindowControlsOverlay extends EventTarget {
   getTitlebarAreaRect: () => DOMRect;
 }

@@ -31,7 +31,7 @@ export interface ConnectivityResult {
   /** Interactions that a viewer can reach, but never leave. */
   blockedInteractionKeys: string[];
   unreachableNodeKeys: string[];
-  /** Whether the search ended early. Then no connection is marked as unreachable, but nodes not yet visited are. */
+  /** Whether the search ended early. Unvisited nodes then count as unreachable, but no connection is marked. */
   incomplete: boolean;
 }
 
@@ -241,7 +241,7 @@ interface ChapterKeys {
   edges: { id: string; color: string; connection: PloqConnection; targetKey: string }[];
 }
 
-/** A cache by chapter. An edit replaces the chapter that it changes, so the others keep their ids. */
+/** A cache by chapter. An edit replaces the chapter that it changes, so the others keep their keys. */
 const chapterKeys = new WeakMap<PloqChapter, ChapterKeys>();
 
 function getChapterKeys(chapter: PloqChapter, chapterIndex: number): ChapterKeys {

@@ -12,7 +12,7 @@ import type { WayByExit } from './chapterGraph.ts';
 /** The variables whose values differ from those at the beginning of the story. */
 export type VariableChanges = ReadonlyMap<string, VariableValue>;
 
-/** Applies conditions and effects in a search. Only changed values are kept, since there can be thousands of states. */
+/** Applies conditions and effects while a search follows the story. Keeps only changed values, to save memory. */
 export class ChangingVariables {
   readonly #initial: StoryVariables;
   readonly #declared: ReadonlyMap<string, PloqVariable>;

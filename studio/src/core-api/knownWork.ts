@@ -8,7 +8,7 @@ import { type StudioApiDefinition, StudioApiError } from '#studio/state/operatio
 
 const chapterIdsOf = ({ chapters }: PloqSnapshot) => chapters.map(({ unitId }) => unitId);
 
-/** Identifies the newer story files on the disk of which a model was last told. */
+/** The id of the last change to the story files that a model was told of. */
 let newerStory: string | null = null;
 
 export const STORY_CHANGED =
@@ -64,7 +64,7 @@ export function assertSameChapter(meant: string | undefined, index: number, chap
   );
 }
 
-/** Updates what a model knows. The model uses the old chapter indexes until it lists, creates or deletes chapters. */
+/** Updates what a model knows. The author's changes to chapters stay unknown until the model lists them. */
 export function knownAfter(
   known: KnownWork | null | undefined,
   apiId: string,

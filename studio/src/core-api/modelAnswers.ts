@@ -85,7 +85,7 @@ function shortened(value: unknown, excess: number, path: string[], report: Repor
     return isArray ? value.slice(0, count) : Object.fromEntries(Object.entries(value).slice(0, count));
   }
   if (isArray) return value.with(Number(name), shortened(heaviest.member, excess, [...path, name], report));
-  // If there are two long lists, both are cut; otherwise one of them would lose nearly all.
+  // If there are two long lists, both are cut, so that neither loses nearly all its items.
   const share = excess < NOTICE_CHARS ? excess : Math.min(excess, Math.max(excess / 2, length - (next?.length ?? 0)));
   return { ...value, [name]: shortened(heaviest.member, share, [...path, name], report) };
 }

@@ -1,11 +1,11 @@
-/** Remembers which version of a text a model has read, so that it doesn't overwrite later changes by others. */
+/** Remembers what a model has read, so that it doesn't overwrite later changes by others. */
 import { type EndingType, resolveActiveTheme } from '#schema';
 import { getLruEntry, setLruEntry } from '#studio/platform/lru.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 
 const MAX_READINGS = 500;
-/** The last read content by caller, work and name. Records of the work can be compared: a change makes a new object. */
+/** The last read content by caller, work and name. Records are compared by identity, since changes copy them. */
 const readings = new Map<string, unknown>();
 
 const keyOf = (name: string, { projectRoot, caller }: StudioExecutionContext): string =>

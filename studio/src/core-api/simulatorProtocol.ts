@@ -17,7 +17,7 @@ import {
 import type { PloqSnapshot, VariableValue } from '#schema';
 
 export interface StoryHandlers {
-  /** The player's page was loaded or reloaded. */
+  /** The player asks for the whole work. */
   onBridgeReady?: () => void;
   onStoryReady?: (bundleId: string) => void;
   onSceneChange?: (sceneId: string) => void;

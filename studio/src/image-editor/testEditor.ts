@@ -15,7 +15,7 @@ export function testPicture(width = 101, height = 60): Promise<Blob> {
   return encodeCanvas(pen.canvas);
 }
 
-/** The nearest pure colour at each place, given in percent, as "f00"; "-" where it is transparent. */
+/** Reads the colours at places in percent, rounded to pure ones such as "f00". "-" is transparent. */
 export async function coloursAt(picture: Blob, ...places: [number, number][]): Promise<string[]> {
   const canvas = shrinkPicture(await loadBlobImage(picture));
   return places.map(([x, y]) => {

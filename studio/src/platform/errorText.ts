@@ -17,7 +17,7 @@ const FILE_FAILURES: Readonly<Record<string, string>> = {
   EEMPTY: 'fileFailure.empty',
 };
 
-/** The message of an error, without the channel and class names that the bridge puts in front of it. */
+/** The message of an error, without technical prefixes such as class names. */
 export const failureMessage = (error: unknown): string =>
   ((error instanceof Error && error.message) || String(error))
     .replace(/^Error invoking remote method '[^']*':\s*/, '')

@@ -5,7 +5,6 @@ import { type EvalContext, evaluateWhen, type WhenClause } from './when.ts';
 
 export interface MenuItemDescriptor {
   id: string;
-  /** The menu that shows the item. */
   menuId: string;
   getLabel: (t: TranslateFn, context: EvalContext) => ReactNode;
   icon?: ReactNode;

@@ -12,10 +12,7 @@ import { switchToFolder } from './switchWork.ts';
 
 const NOTICE = 'changed-elsewhere';
 
-/**
- * Looks for changes by others when the window gets the focus, when a tool asks for it and when files change. While a
- * notice is shown, also after a save, which may have replaced these changes.
- */
+/** Shows a notice while the story's files have changes by others that aren't loaded here. */
 export function useChangesElsewhere(desktopMode: boolean, projectRoot: string | null): void {
   useEffect(() => {
     if (!desktopMode || !projectRoot) return undefined;
@@ -45,7 +42,7 @@ export function useChangesElsewhere(desktopMode: boolean, projectRoot: string | 
   }, [desktopMode, projectRoot]);
 }
 
-/** Tells of replaced or deleted files that were kept, even by a closed work that is still writing. */
+/** Tells the author where replaced or deleted files were kept. */
 export function useKeptFileNotices(desktopMode: boolean): void {
   useEffect(() => (desktopMode ? getProjectBridge().onFileKept(tellOfKeptFile) : undefined), [desktopMode]);
 }

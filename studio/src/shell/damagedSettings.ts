@@ -2,7 +2,7 @@ import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import { ORIGINALS_NOTICE_MS } from '#studio/state/files/originals.ts';
 
-/** Tells the author of reset settings. Works may be missing from the lists, and extensions switched off. */
+/** Tells the author that damaged settings were reset, since works may be missing from the lists. */
 export async function tellOfDamagedSettings(): Promise<void> {
   const copies = (await globalThis.vantoroDesktop?.takeDamagedSettings()) ?? [];
   if (copies.length === 0) return;

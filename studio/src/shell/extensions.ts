@@ -51,8 +51,7 @@ function enterProject(projectRoot: string): () => void {
   lifecycle.activateProjectInstalledRuntimeExtensions(isCurrent).catch(report);
   let loading = lifecycle.activateDevExtensions(projectRoot, isCurrent).catch(report);
 
-  // Changes during a reload cause just one more reload. The simulator takes the new code like any edit and stays at its
-  // node: a new player page would lose the author's place.
+  // Changes during a reload cause just one more reload.
   let isWaiting = false;
   const reload = () => {
     if (isWaiting) return;
@@ -68,7 +67,7 @@ function enterProject(projectRoot: string): () => void {
     timer = setTimeout(reload, RELOAD_DELAY_MS);
   });
 
-  // After an undo or a reverted task, the work may play older code than its extensions have now.
+  // An undo or a reverted task may bring back old extension code, so compile the current code.
   const listPlayed = () =>
     openDocument.current?.runtimeExtensions?.flatMap(({ id, enabled, source }) =>
       enabled ? `${id} ${source.digest}` : [],
@@ -85,8 +84,7 @@ function enterProject(projectRoot: string): () => void {
     clearTimeout(timer);
     stopWatching();
     stopFollowing();
-    // An extension that is both installed and written in this project ran in the latter version, so the installed one
-    // starts now.
+    // The project's own versions of extensions stop now, so start the installed versions instead.
     lifecycle.activateInstalledExtensions(lifecycle.retireDevExtensions(projectRoot)).catch(report);
   };
 }

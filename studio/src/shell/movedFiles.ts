@@ -10,7 +10,7 @@ import { spellAsOnDisk } from '#studio/state/files/renamedPaths.ts';
 
 const warn = (error: unknown) => console.warn('[movedFiles] 引用未能更新', error);
 
-/** Updates file paths that are stored outside the work. The imports load features that weren't used yet. */
+/** Updates file paths that are stored outside the work. */
 pathFollowers.add((projectRoot, changes) => {
   const followers = [
     import('#studio/image-editor/core/host.ts'),

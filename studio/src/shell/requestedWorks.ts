@@ -32,7 +32,7 @@ export function useRequestedWorks(desktopMode: boolean): void {
       leaveField();
       return inOrder(work).finally(() => underWay--);
     };
-    // Refuses an outside client's request while another runs. A work to open at the start waits for its turn.
+    // Serves an outside client's request, or refuses it while a work is being opened or created.
     const serve = (callId: string, whenBusy: string, work: () => Promise<void>) =>
       replyTo(callId, () => (underWay > 0 ? Promise.reject(new Error(whenBusy)) : run(work).then(reportOpenWork)));
     const listening = [
@@ -71,9 +71,9 @@ function tellOfCrash(): void {
 /** Opens another work for an outside client. Throws when the author wants to stay in the open one. */
 const switchOnRequest: typeof switchTo = async (read) => {
   const reason = translate('save.client_leaves', '外部智能体请求打开另一部作品，当前作品会保存并关闭。');
-  // The time limit for both questions together, since the client hangs up soon after.
+  // End unanswered questions before the client hangs up.
   const request = { reason, signal: AbortSignal.timeout(AUTHOR_ANSWER_MS) };
-  // Switching may close an open dialog with what was typed, ends the agent's task and clears the undo history.
+  // Ask an author at work first: switching closes dialogs, ends the agent's task and clears the undo history.
   const hasTask = agentTaskActiveStore.get() > 0;
   const isAtWork = isUnderDialog(window) || hasTask || editHistory.hasOwnStepSince(Date.now() - AT_WORK_MS);
   if (isAtWork && !(await askAuthor({ message: reason, confirmLabel: translate('save.let_client', '切换作品') })))

@@ -32,7 +32,7 @@ export function openProject({ snapshot, projectRoot }: OpenedProject): void {
 export const switchToFolder = (projectRoot: string, title: string): Promise<void> =>
   switchTo(() => openOrGiveUp(projectRoot, openProjectFolderAtPath(projectRoot, title)), projectRoot);
 
-/** Opens the work that `read` gives. The old one stays open meanwhile, unless `folder` is its own folder. */
+/** Replaces the open work with the one that `read` gives. Pass `folder` if both may be the same work. */
 export async function switchTo(read: () => Promise<OpenedProject | null>, folder?: string): Promise<void> {
   if (!(await mayLeave())) return;
   const isOpen = () => folder && normalizeRootKey(folder) === normalizeRootKey(openDocument.work.projectRoot ?? '');

@@ -69,7 +69,7 @@ async function keepStory(projectRoot: string, story: PloqSnapshot, others: Unwri
 
 const tell = (error: unknown) => void notify('error', errorText(error));
 
-/** Asks one question at a time: the answer about a copy may change the id by which kept edits are found. */
+/** Offers kept edits before asking about a copied folder, since a new work id could hide them. */
 export function useOpeningQuestions(desktopMode: boolean, projectRoot: string | null): void {
   useEffect(() => {
     if (!desktopMode || !projectRoot) return;

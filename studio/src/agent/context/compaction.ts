@@ -37,7 +37,7 @@ const MENTION_MAX_CHARS = 4000;
 const RECENT_USER_TOKEN_BUDGET = 20_000;
 const SUMMARY_ATTEMPTS = 3;
 
-/** Context that the task was given beside its prompt, and must keep through a compaction. */
+/** Context that the studio has added to the author's message. It survives a compaction. */
 export interface CompactFragments {
   worldState?: string;
   mentionContext?: string;

@@ -52,7 +52,7 @@ export function measureHistory(
   };
 }
 
-/** Compares the used tokens with the compaction limit, which the tools' descriptions lower by their size. */
+/** Compares the used tokens with the compaction limit, less the size of the tools' descriptions. */
 export function computeContextUsage(
   history: HistoryUsage,
   contextSize: string,

@@ -14,7 +14,7 @@ interface UnwrittenText {
   held?: string | null;
 }
 
-/** Texts by path, being written or refused by the disk. After a work closes, they wait until it is open again. */
+/** Texts that the disk hasn't taken yet, by path. After a work closes, they wait until it is open again. */
 const unwritten = new Map<string, UnwrittenText>();
 onSaved(() => writeRefused());
 

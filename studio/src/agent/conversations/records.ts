@@ -39,7 +39,6 @@ export interface AgentUiMessage {
   queueId?: string;
   queueState?: 'queued' | 'injected';
   taskId?: string;
-  /** When the task began, in milliseconds since 1970. */
   startedAt?: number;
   thinking?: string;
   isThinking?: boolean;
@@ -53,9 +52,8 @@ export interface AgentUiMessage {
   preModificationSnapshot?: PloqSnapshot | null;
   /** The git commit of the extensions' sources before the task. Null if it failed: a revert then leaves them alone. */
   codeCheckpoint?: string | null;
-  /** When that commit was made, in milliseconds since 1970. */
   codeCheckpointAt?: number;
-  /** The folders of the extensions that the task has changed. Absent in a message of an earlier version. */
+  /** The extension folders that the task changed. Older messages lack them: their revert restores all. */
   codeFolders?: string[];
   contextCompacted?: boolean;
   contextCompactWarning?: string;

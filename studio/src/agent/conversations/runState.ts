@@ -62,7 +62,7 @@ export interface SessionTaskHandlers {
   /** The id of the queued text; null when it was refused. */
   enqueueSteering: (text: string) => string | null;
   removeQueued: (queueId: string) => boolean;
-  /** Runs or refuses the waiting calls; `allowed` are approvals that hold from now on. */
+  /** Runs or refuses the waiting calls. Tools in `allowed` need no further approval. */
   decide: (decision: 'approve' | 'reject', allowed: ReadonlySet<string>) => Promise<void>;
 }
 

@@ -147,7 +147,7 @@ export class ConversationStorage {
     return reportTurns(file.path, async () => change(entriesWith<AgentReport>(await readList(file), 'text'), file));
   }
 
-  /** Moves messages out of the list into files of their own: earlier versions kept them inside the list's records. */
+  /** Moves messages out of the list, where earlier versions kept them. */
   #migrate(list: unknown): AgentSessionMeta[] {
     return entriesWith<AgentSessionMeta & { messages?: unknown }>(list, 'id').map(({ messages, ...record }) => {
       const inline = entriesWith<AgentUiMessage>(messages, 'text');

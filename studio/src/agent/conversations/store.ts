@@ -1,4 +1,4 @@
-/** The conversations of the open work. The store follows the document itself, also while the panel is closed. */
+/** Holds the open work's conversations, also while the panel is closed. */
 import { agentBridgeDispatcher } from '#studio/core-api/agent-bridge/dispatcher.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';

@@ -20,7 +20,7 @@ export function applyLoginSession({ user, token, expiresAt }: LoginResponse, set
       avatarUrl: user.avatarUrl,
       isAdmin: user.isAdmin,
     };
-    // If the main process can't save the token, it still holds it until the studio closes.
+    // If saving fails, the main process still keeps the token until the studio closes.
     globalThis.vantoroDesktop?.setToken(session).catch(() => undefined);
   }
   setUser(user);

@@ -59,7 +59,7 @@ export function useLoginForm() {
     const answer = captchaText.trim();
     if (!valid) return setError(malformed);
     if (!captchaId) {
-      // The captcha isn't loaded. If that failed, its field already says so. Try again.
+      // Loads the captcha again. If that fails, its field says so.
       setError('');
       return setCaptchaRefresh((count) => count + 1);
     }

@@ -11,7 +11,7 @@ export function useWechatLogin() {
   const [error, setError] = useState('');
   const authorize = globalThis.vantoroDesktop?.wechatAuthorize;
 
-  /** Gives an error text, or undefined after a success and when WeChat's page gives no result, as when it is closed. */
+  /** Returns an error text, if there is one. Closing WeChat's page isn't an error. */
   async function signIn(): Promise<string | undefined> {
     const { ok, data } = await getWechatLoginUrl();
     const { authUrl, redirectUri = '' } = data;

@@ -53,7 +53,7 @@ function createZoneTracking() {
   const follow = (event: globalThis.DragEvent) => {
     if (!isAssetDrag(event)) return;
     lastActivity = performance.now();
-    // A card takes only one of the work's files, so several always go to the canvas.
+    // A card takes only one asset, so several dragged together go to the canvas.
     const isForCard = !event.dataTransfer?.types.includes(SEVERAL_MIME);
     zone.set(isForCard && (event.target as Element).closest('[data-asset-drop-node]') ? 'node' : 'canvas');
   };
@@ -66,7 +66,7 @@ function createZoneTracking() {
       const options = { capture: true, signal: attached.signal };
       element.addEventListener('dragenter', follow, options);
       element.addEventListener('dragover', follow, options);
-      // After a drop, keys are meant for the canvas and not for the list from which the asset was dragged.
+      // Takes the focus from the list that the asset came from, so that the next keys reach the canvas.
       element.addEventListener('drop', () => (document.activeElement as HTMLElement | null)?.blur(), options);
       element.addEventListener(
         'dragleave',

@@ -17,7 +17,6 @@ import { showNewNodes } from './nodesInView.ts';
 import type { CanvasProps } from './props.ts';
 
 const isVideo = (path: string) => classifyCloudMedia(path) === 'video';
-/** Whether the file is a video, or a picture that isn't an SVG. */
 const isSceneMedium = (path: string) =>
   isVideo(path) || (classifyCloudMedia(path) === 'image' && !path.toLowerCase().endsWith('.svg'));
 
@@ -149,7 +148,7 @@ async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: X
   }
 }
 
-/** Names the skipped files. Otherwise an author who drops a memory card would think that all were copied. */
+/** Names the skipped files, since the author would otherwise think that all were used. */
 function tellOfLeftOut(paths: readonly string[], description = ''): void {
   if (paths.length === 0) return;
   const names = firstNames(paths.map(fileNameOf), 8);

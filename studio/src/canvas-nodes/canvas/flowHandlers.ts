@@ -79,7 +79,7 @@ function createFlowHandlers({ canvas, menu, gestures, consumeRightDrag }: FlowHa
   };
 }
 
-/** Opens the stage of an interaction or an ending. A chapter's first scene doesn't count as an ending here. */
+/** Opens the stage of an interaction or an ending. A chapter's entry doesn't count as an ending here. */
 function handleCanvasNodeDoubleClick({ id, data }: Pick<StoryCanvasNode, 'id' | 'data'>): void {
   if (data.kind === 'interaction') {
     openStageEditor({

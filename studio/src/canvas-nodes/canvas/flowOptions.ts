@@ -19,7 +19,7 @@ export const MAX_ZOOM = 2.5;
 const TOP = 80;
 const CARD_TITLE = 32;
 
-/** Fits the nodes below the toolbar and the checklist. At most at full size, so that small chapters keep free space. */
+/** Fits the nodes below the toolbar and the checklist, at most at full size. */
 export const FIT_VIEW = {
   maxZoom: 1,
   get padding() {

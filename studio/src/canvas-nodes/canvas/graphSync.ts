@@ -45,7 +45,7 @@ export function useCanvasGraphSync(canvas: LiveCanvas, built: BuiltGraph) {
   return { handleFormatLayout };
 }
 
-/** The places to store for nodes that have none: those at which they are shown now. */
+/** The shown places of the nodes that have no stored place yet. */
 function placesToStore(nodes: readonly StoryCanvasNode[]): NodePositionUpdate[] {
   return nodes.filter(({ data }) => !data.canvasPosition).map(({ id, position }) => ({ id, ...position }));
 }

@@ -64,7 +64,7 @@ function sameEdgeForRender(a: StoryCanvasEdge, b: StoryCanvasEdge): boolean {
       (a.label ?? '') === (b.label ?? '') &&
       (a.selected ?? false) === (b.selected ?? false) &&
       (a.animated ?? false) === (b.animated ?? false) &&
-      // The delete button finds the line's connection by the stored handle.
+      // The delete button needs the latest stored handle.
       a.data?.rawSourceHandle === b.data?.rawSourceHandle &&
       a.style?.stroke === b.style?.stroke &&
       a.style?.strokeWidth === b.style?.strokeWidth &&

@@ -4,7 +4,7 @@ import type { NodeFields } from '#studio/state/edits/nodes.ts';
 /** Changes fields of one story node of the open work. */
 export type CanvasNodeUpdate = (nodeId: string, fields: NodeFields) => void;
 
-/** Null for a card that is drawn outside the canvas, which then can't change its node. */
+/** Lets the cards change their nodes. Null outside the canvas. */
 export const CanvasNodeUpdateContext = createContext<CanvasNodeUpdate | null>(null);
 
 export const useCanvasNodeUpdate = (): CanvasNodeUpdate | null => useContext(CanvasNodeUpdateContext);

@@ -24,10 +24,7 @@ export const addNodeInView =
  */
 const waits = new WeakMap<LiveCanvas, () => void>();
 
-/**
- * Moves the view to new nodes once they are drawn, since a menu near the edge places its node outside the
- * view. With several nodes it is enough that one of them can be seen.
- */
+/** Moves the view to new nodes once they are drawn. With several nodes it is enough that one can be seen. */
 export function showNewNodes(canvas: LiveCanvas, ids: readonly string[]): void {
   if (ids.length === 0) return;
   waits.get(canvas)?.();

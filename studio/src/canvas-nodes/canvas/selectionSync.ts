@@ -40,7 +40,7 @@ function createSelectionReport({ nodes }: Pick<LiveCanvas, 'nodes'>) {
     isWaiting = false;
     if (marquee) return;
     const ids = nodes.get().flatMap(({ id, selected }) => (selected ? [id] : []));
-    // The canvas repaints before the inspectors do.
+    // Repaints the canvas before the inspectors.
     if (!isSameSelection(ids, getView().selectedNodeIds)) startTransition(() => selectNodes(ids));
   }
 

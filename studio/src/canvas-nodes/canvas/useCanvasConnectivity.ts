@@ -11,7 +11,7 @@ export interface CanvasConnectivity {
   connectivityColors: Colors | undefined;
 }
 
-/** Computes the colours of the connections, again for each new `assetResolverVersion`, which may change them. */
+/** Computes the colours of the connections, again whenever the work or its media change. */
 export function useCanvasConnectivity(
   connectivitySnapshot: PloqSnapshot | null,
   assetResolverVersion: number,

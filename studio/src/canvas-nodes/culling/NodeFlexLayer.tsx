@@ -11,7 +11,7 @@ interface KeepAlive {
   release: (token: string) => void;
 }
 
-/** Content that holds a token keeps its layer mounted. None does so yet. */
+/** Lets a card's content keep its layer mounted. Unused so far. */
 const FlexKeepAliveContext = createContext<KeepAlive | null>(null);
 
 interface NodeFlexLayerProps {

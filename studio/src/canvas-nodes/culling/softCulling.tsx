@@ -64,10 +64,7 @@ function deliver(): void {
   }
 }
 
-/**
- * The observers' root is the pane, not the canvas around it: a scrolled pane (slidingPan.ts) would clip the
- * canvas's margins.
- */
+/** The pane is the observers' root, since it scrolls (slidingPan.ts) and would clip the margins of a root around it. */
 const rootOf = (element: Element) => element.closest('.react-flow__pane');
 
 function registerCullingTarget(element: Element, onVisibility: OnVisibility): () => void {
@@ -114,7 +111,7 @@ function attachSoftCulling(nodeId: string, onVisibility: OnVisibility): () => vo
   };
 }
 
-/** Makes the observers report every card again. While culling is off, only stops them. */
+/** Makes the observers report every card again, or stops them while culling is off. */
 export function refreshCulling(): void {
   for (const element of registrations.keys()) {
     const observers = getSharedObservers(rootOf(element));
@@ -135,8 +132,8 @@ export function CanvasCullingScope({ children }: { children: ReactNode }) {
 const useInCanvasScope = (): boolean => useContext(CanvasScope);
 
 /**
- * Turns culling off while the view of a large chapter is dragged: only cards in or near the view are
- * mounted then. New cards are drawn in full at once, since each later change would repaint the view.
+ * Turns culling off while the view of a large chapter is dragged, so that new cards are drawn in full at once.
+ * Each later change would repaint the view.
  */
 export function setMountingAhead(isOn: boolean): void {
   if (isOn === isMountingAhead) return;

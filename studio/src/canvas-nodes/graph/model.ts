@@ -74,7 +74,7 @@ export function getVisibleCanvasChapter(snapshot: PloqSnapshot | null | undefine
   return snapshot?.chapters[0] ?? null;
 }
 
-/** Lists the connections to draw, without those that leave the chapter or an interaction's deleted exit. */
+/** Leaves out connections to other chapters and from an interaction's deleted exits. */
 function buildEdges(snapshot: PloqSnapshot, chapterIndex: number): DerivedCanvasEdge[] {
   const nodes = new Map<string, StoryNode>();
   for (const { scenes, interactions } of snapshot.chapters) {

@@ -94,7 +94,7 @@ export function useAssetDropOnNode(nodeId: string, nodeKind: NodeKind = 'scene')
       if (!event.currentTarget.contains(event.relatedTarget as Node | null)) show('idle');
     },
     onDrop: (event: DragEvent) => {
-      // Several assets dragged together have no kind here, so the canvas handles them.
+      // Several assets that are dragged together are left to the canvas.
       if (!draggedKind(event.dataTransfer.types)) return;
       event.preventDefault();
       event.stopPropagation();

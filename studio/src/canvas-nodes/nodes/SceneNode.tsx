@@ -91,7 +91,7 @@ function SceneCard({ id, data, exits }: SceneNodeProps & { exits: readonly PloqH
 
 type StoryMark = 'start' | 'ending' | 'failure';
 
-/** The mark on a scene's card. A chapter's first scene is marked as the start, even if the story ends there. */
+/** The mark on a scene's card. A chapter's entry is marked as the start, even if the story ends there. */
 function storyMark({ isEntry, hasOutgoingConnections, endingType }: SceneNodeData): StoryMark | null {
   if (isEntry) return 'start';
   if (hasOutgoingConnections) return null;
@@ -166,7 +166,7 @@ function ExitMarker({ label = '', time, length }: { label?: string; time: number
 
 interface ExitsRailProps {
   exits: readonly PloqHandle[];
-  /** The scene, if the card shows the times of its exits. Left out where they can't be read. */
+  /** The scene, if the card shows the times of its exits. */
   timesOf?: SceneNodeData;
 }
 

@@ -11,7 +11,6 @@ interface StoryCardProps {
   id: string;
   data: StoryCanvasNode['data'];
   className?: string | undefined;
-  /** The sides on which invisible strips lead to the handles. */
   handleSides?: ComponentProps<typeof HandleHoverCorridor>['sides'];
   children: ReactNode;
 }

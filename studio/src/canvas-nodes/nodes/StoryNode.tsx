@@ -5,7 +5,6 @@ import { type StoryNodeProps, storyNodePropsEqual } from '../graph/redraw.ts';
 import { MemoizedInteractionNode } from './InteractionNode.tsx';
 import { MemoizedSceneNode } from './SceneNode.tsx';
 
-/** Draws every node of the canvas. */
 const StoryNodeComponent = memo(function StoryNode(props: StoryNodeProps) {
   return props.data.kind === 'scene' ? (
     <MemoizedSceneNode {...(props as StoryNodeProps<SceneNodeData>)} />

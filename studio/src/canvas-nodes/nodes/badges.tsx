@@ -27,7 +27,7 @@ function pickZoneColor(audioAssetId: string): string {
   return ZONE_HUES[Math.abs(hash) % ZONE_HUES.length]!;
 }
 
-/** Shows a note under the card's right corner for zone music, which plays on from node to node. */
+/** Marks a node with zone music, which plays on from node to node. */
 export function ZoneMusicBadge({ zoneMusic }: { zoneMusic: PloqZoneMusic | undefined }) {
   const { t } = useLanguage();
   const audioAssetId = zoneMusic?.audioAssetId?.trim();

@@ -11,7 +11,6 @@ const MAX_SCROLL_MARKS = 256;
 
 export interface DetachedWindowPortalProps {
   windowId: string;
-  /** The title of the pop-out window. */
   title: string;
   detached: boolean;
   /** Called when the pop-out window was closed or could not be opened. */

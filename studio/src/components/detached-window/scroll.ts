@@ -1,7 +1,7 @@
 /** Elements lose their scroll positions when they move between documents; these functions carry them along. */
 const BOTTOM_TOLERANCE_PX = 60;
 const MEDIA_SETTLE_MS = 1200;
-/** The most that a passage may begin below the upper edge: more than the gap between two paragraphs. */
+/** How far below the upper edge a passage may begin: more than the gap between two paragraphs. */
 const NEXT_PASSAGE_PX = 32;
 
 export interface ScrollMark {

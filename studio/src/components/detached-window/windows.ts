@@ -50,7 +50,7 @@ export function acquireDetachedWindow(
   }
   const win = window.open('', DETACHED_FRAME_PREFIX + windowId, featuresFor(readGeometry(windowId) ?? defaults));
   if (!win) return null;
-  // `open` is now a window that the user closed and whose holders haven't released it yet.
+  // If `open` is set, the user closed that window before its holders released it.
   open?.noticeClose();
   open?.cleanup();
   const entry = watch(windowId, win);
@@ -60,7 +60,7 @@ export function acquireDetachedWindow(
   return handleFor(entry);
 }
 
-/** Releases one hold on a window; the last release closes it. With `win` given, a newer window of the id stays open. */
+/** Releases a window; the last release closes it. Does nothing if a newer window has taken the place of `win`. */
 export function releaseDetachedWindow(windowId: string, win?: Window): void {
   const entry = entries.get(windowId);
   if (!entry || (win && win !== entry.win)) return;

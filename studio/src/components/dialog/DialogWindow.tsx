@@ -42,7 +42,7 @@ export interface DialogWindowProps {
   className?: string;
 }
 
-/** The movable window in which every dialog of the studio is shown. */
+/** The movable window in which the studio shows its dialogs. */
 export function DialogWindow({
   title,
   icon,
@@ -78,7 +78,7 @@ export function DialogWindow({
 
   useCloseOnEscape(zIndex, onClose, escClosable);
 
-  // React also reports presses in dialogs that were opened from here. They must not raise this dialog above those.
+  // React also reports presses in dialogs opened from this one, which have to stay above it.
   const raiseWhenPressed = ({ currentTarget, target }: MouseEvent) => {
     if (currentTarget.contains(target as Node)) raise();
   };
@@ -90,7 +90,7 @@ export function DialogWindow({
     return isLost && keepsFocus && openerPath.length > 0 && (focusableNear(openerPath) ?? true);
   };
 
-  // When Enter in a field closes the dialog, the opener gets the focus, and the same key press would reopen the dialog.
+  // Keeps an Enter that closes the dialog from also clicking the opener, which has the focus by then.
   const endEnter = (event: ReactKeyboardEvent) => {
     const field = (event.target as Element).closest('input');
     if (event.key === 'Enter' && field && !field.form) event.preventDefault();
@@ -155,7 +155,7 @@ export function DialogWindow({
   );
 }
 
-/** The focused element and its ancestors. Empty without focus, or if nothing had it before the opener's menu. */
+/** The focused element and its ancestors. Empty if nothing is to get the focus back. */
 function pathToOpener(focused: Element | null): HTMLElement[] {
   return focused?.closest('[data-gives-focus-back="false"]') ? [] : withAncestors(focused);
 }
@@ -170,7 +170,7 @@ const FOCUSABLE = 'button:enabled:not([tabindex="-1"]), [tabindex="0"]';
 
 /**
  * Finds the element that gets the focus back: the opener, or a control near it if the opener was deleted. Undefined if
- * the whole menu of the opener is gone; the focus then goes to what had it before the menu.
+ * the whole menu of the opener is gone.
  */
 function focusableNear([opener, ...ancestors]: readonly HTMLElement[]): HTMLElement | undefined {
   if (!opener || opener.isConnected) return opener;

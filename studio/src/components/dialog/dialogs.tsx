@@ -8,7 +8,7 @@ export type DialogComponent = ComponentType<never>;
 export type DialogProps = Readonly<Record<string, unknown>>;
 
 export interface DialogOptions {
-  /** Identifies the dialog. If one with this id is open, no second one opens, and its window comes to the front. */
+  /** Identifies the dialog. Opening an open dialog again brings its window to the front. */
   id?: string;
   zIndex?: number;
   /** Aborting it closes the dialog without an answer. */

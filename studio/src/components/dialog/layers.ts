@@ -34,7 +34,7 @@ function nextDialogZIndex(): number {
   return DIALOG_LAYER_BASE + LAYER_STEP * handedOut;
 }
 
-/** The highest open level, 0 without a dialog. */
+/** The level of the top dialog, 0 without one. */
 export function topDialogZIndex(): number {
   return Math.max(0, ...openLayers.get().map(({ level }) => level));
 }

@@ -104,8 +104,8 @@ export function DropdownMenu({
 }
 
 /**
- * Whether something had the focus when the menu opened. If not, nothing may get it when a context menu closes: the
- * library would focus the last used button, and arrow keys meant for the canvas would open that button's menu.
+ * Whether something had the focus when the menu opened. If not, the library would focus the last used button after a
+ * context menu, and arrow keys meant for the canvas would open that button's menu.
  */
 function useHadFocus(open: boolean): boolean {
   const { document } = useWindowDocument();

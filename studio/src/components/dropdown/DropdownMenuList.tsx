@@ -27,7 +27,7 @@ interface PickProps {
   closeOnPick?: boolean;
 }
 
-/** The items of a menu or submenu. Use it only inside one. */
+/** The items of a menu or submenu. */
 export function DropdownMenuList({ items, ...pick }: { items: readonly DropdownMenuItem[] } & PickProps) {
   const hasIcons = items.some((item) => Boolean(item.icon) || item.checked !== undefined);
   return items.map((item) => {

@@ -1,6 +1,6 @@
 import type { PointerEvent } from 'react';
 
-/** Whether an event hit the shutter, which closes the menu itself. The library must not count it as a press outside. */
+/** Whether an event hit the shutter. The library has to ignore such a press, since the shutter closes the menu. */
 export const isShutter = (target: EventTarget | null): boolean =>
   Boolean((target as Partial<Element> | null)?.classList?.contains('popup-shutter'));
 
@@ -20,7 +20,7 @@ export function PopupShutter({ zIndex, onDismiss }: { zIndex: number; onDismiss:
 
     const trigger = below?.closest('[data-dropdown-trigger]');
     if (!trigger || trigger.querySelector('[data-popup-open]')) return;
-    // Menus open on `mousedown`, so this event is repeated on the trigger once the open menu has gone.
+    // Menus open on `mousedown`, so that event is sent to the trigger once the open menu has gone.
     requestAnimationFrame(() =>
       below?.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, cancelable: true, clientX, clientY })),
     );

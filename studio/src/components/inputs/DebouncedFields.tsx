@@ -151,7 +151,7 @@ export function DebouncedNumberField({
     fromDraft: (text) => {
       const number = Number.parseFloat(text);
       if (Number.isFinite(number)) return Math.min(max, Math.max(min, number));
-      // A number field reports text that it can't read as empty.
+      // A number field reports unreadable text as empty.
       return allowEmpty && !input.current?.validity.badInput ? null : undefined;
     },
   });

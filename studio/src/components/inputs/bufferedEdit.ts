@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 
 export const DEFAULT_DEBOUNCE_MS = 300;
 
-/** How long after a key press a value from outside doesn't replace what is being typed. */
+/** For this long after a key press, no value from outside replaces the typed text. */
 const TYPE_GUARD_MS = 1000;
 
 /**
@@ -35,7 +35,7 @@ export function useTrailingCommit(pauseMs: number) {
 
 interface BufferedEdit<Value, Draft> {
   value: Value;
-  /** Called once for each new value. Late commits call the function passed while typing, so they edit that record. */
+  /** A late commit calls the function that was passed while typing, so it edits the record shown at that time. */
   onCommit: (value: Value) => void;
   pauseMs: number;
   toDraft: (value: Value) => Draft;
@@ -80,8 +80,8 @@ export function useBufferedEdit<Value, Draft>({
     follow();
     return () => window.clearTimeout(timer);
   }, [value, trailing]);
-  // An owner that refuses or limits a typed value may pass the same value as before. That changes no prop, so
-  // the effect above doesn't run.
+  // Shows the owner's value after the edit. If the owner refused the typed value, no prop has changed, so the effect
+  // above doesn't run.
   useEffect(() => {
     if (finishedEdits === 0) return undefined;
     const timer = window.setTimeout(() => takeOver(), committedAt.current + TYPE_GUARD_MS - performance.now());

@@ -16,7 +16,7 @@ export interface UnityComponentProps {
   onRemove?: () => void;
   removeTitle?: string;
   defaultCollapsed?: boolean;
-  /** Shows the chevron on an open card too. A collapsed card always has it. */
+  /** Shows the chevron on an open card too. */
   showChevron?: boolean;
   /** If given, the owner keeps the state, and `onToggleCollapsed` tells it of every toggle. */
   collapsed?: boolean;
@@ -27,7 +27,7 @@ export interface UnityComponentProps {
   onDragOver?: DragEventHandler;
   onDrop?: DragEventHandler;
   onDragEnd?: DragEventHandler;
-  /** Set while the card's item is selected: with the focus on the header, keys such as Delete then act on this item. */
+  /** Set while the card's item is selected, so that Delete acts on it while the header has the focus. */
   'data-shows-selected'?: boolean | undefined;
   /** "default" fills the panel's width, "card" is framed. */
   appearance?: 'default' | 'card';
@@ -90,7 +90,6 @@ export function UnityComponent({
   );
 }
 
-/** A heading over a group of cards. */
 export function InspectorGroupHeader({
   title,
   help,

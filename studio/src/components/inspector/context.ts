@@ -7,9 +7,9 @@ export interface InspectorContextInput extends Omit<
   'nodeId' | 'getValue' | 'setValue' | 'updateFields'
 > {
   nodeId?: string;
-  /** Called with the whole record in which one value is changed, or with some of its fields. The owner merges them. */
+  /** Called with the whole edited record, or with some of its fields. The owner merges them. */
   onUpdateNode: (fields: Record<string, unknown>) => void;
-  /** Writes that `data` doesn't show yet. Callers that make a context on each render always pass the same object. */
+  /** Writes that `data` doesn't show yet. Pass the same object on each render. */
   recentWrites?: RecentWrites;
 }
 

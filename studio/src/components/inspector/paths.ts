@@ -29,8 +29,8 @@ export function changedFields(given: InspectorRecord, edited: InspectorRecord): 
 }
 
 /**
- * Returns the changed fields, merged with the latest record. Controls hand back whole objects as they were drawn, so
- * the fields in them that the author didn't change have to come from the latest record. Lists are replaced whole.
+ * Returns the changed fields, merged with the latest record. Controls hand back whole objects, in which the fields
+ * that the author didn't change may be outdated. Lists are replaced whole.
  */
 export function changesFor(latest: InspectorRecord, given: InspectorRecord, edited: InspectorRecord): InspectorRecord {
   const changes = Object.entries(changedFields(given, edited));

@@ -1,14 +1,11 @@
 /**
  * Remembers writes until the changed record is drawn, so that a second write to the same field starts from the first.
- * Clicking a switch while a text is edited writes both at once.
+ * Clicking a switch, for example, first commits a typed text.
  */
 export class RecentWrites {
   readonly #writes = new Map<string, { nodeId: string; given: unknown; written: unknown }>();
 
-  /**
-   * Forgets writes that the record shows by now, and those to other records. An undo may bring back the old value, and
-   * the write would then seem to be still on its way.
-   */
+  /** Forgets writes that the record shows by now. Otherwise they would count again after an undo. */
   settle(nodeId: string, data: Record<string, unknown>): void {
     for (const [field, write] of this.#writes)
       if (write.nodeId !== nodeId || !Object.is(write.given, data[field])) this.#writes.delete(field);

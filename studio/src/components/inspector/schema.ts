@@ -5,7 +5,7 @@ import type { TranslateFn } from '#studio/i18n/language.tsx';
 
 type InspectorRecord = Record<string, unknown>;
 
-/** What a panel's functions, controls and actions are given: the edited record and its surroundings. */
+/** The edited record and its surroundings, given to a panel's functions, controls and actions. */
 export interface InspectorContext {
   data: InspectorRecord;
   nodeId: string;
@@ -76,7 +76,7 @@ export interface PropertyControlSchema {
   assetType?: 'video' | 'audio' | 'image';
   /** Text of an asset field without an asset. `placeholder` is the hint in its search box. */
   emptyLabel?: string;
-  /** Offers the files below `dir`, or without one the project's files and those named by `knownRefs`. */
+  /** Offers the files below `dir`. Without `dir`, offers the project's files and `knownRefs`. */
   assetScope?: { dir?: string | undefined; knownRefs?: readonly string[] } | undefined;
   variant?: InspectorActionSchema['variant'];
   buttons?: InspectorActionSchema[];

@@ -9,8 +9,7 @@ const BOLD = /^\*\*(?![\s*])[^*\n]*[^\s*]\*\*(?!\*)/;
 
 /**
  * Reads bold text also without a space after it, as in Chinese: "**船长：**". Markdown's own rule would show
- * the stars, and search the rest of the paragraph again for each of them. In `masked`, the stars of code
- * and links are blanked out.
+ * the stars. In `masked`, the stars of code and links are blanked out.
  */
 const emStrong: TokenizerObject['emStrong'] = function (source, masked) {
   const length = BOLD.exec(masked.slice(-source.length))?.[0].length;

@@ -114,7 +114,7 @@ export class AgentBridgeDispatcher {
     return (messages ?? []).map(({ role, text, sender }) => ({ role, text, sender }));
   }
 
-  /** Writes messages into the named or the active conversation. Returns its id; empty without conversations. */
+  /** Adds messages to a conversation, by default the active one, and gives its id. */
   #record(named: string | undefined, messages: BridgeMessage[]): string {
     if (!this.#conversations) return '';
     const sessionId = named || this.#conversations.getActiveSessionId();

@@ -69,7 +69,7 @@ export async function analyzeProjectVideo(request: AnalysisRequest, context: Stu
   return { text, usedFallback, modelKey, ...sent, usage, costCredits, credits };
 }
 
-/** Advice that ends the error message. The reason may end with it too, so it is removed from there first. */
+/** Advice at the end of the error message. It is removed from reasons that contain it already. */
 const SAMPLE_ADVICE = '，请确认时间点在视频时长内';
 
 async function appendFrames(form: FormData, sampling: ReturnType<ProjectBridge['sampleVisionFrames']>) {
@@ -90,7 +90,7 @@ async function appendFrames(form: FormData, sampling: ReturnType<ProjectBridge['
   return { mode: 'frames', frames: frames.map(({ timeSec, bytes }) => ({ timeSec, bytes })), failures };
 }
 
-/** Sends the whole video: only the desktop app can extract frames. */
+/** Sends the whole video if no desktop app can extract frames. */
 async function appendVideo(form: FormData, path: string, { fs }: StudioExecutionContext) {
   const bytes = await fs.readBinaryFileIfExists?.(path);
   if (!bytes) throw new StudioApiError('ASSET_NOT_FOUND', `找不到视频文件: ${path}`);

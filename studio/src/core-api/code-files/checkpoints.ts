@@ -10,11 +10,11 @@ export interface TaskSources {
   codeCheckpoint: string | null;
   /** When that commit was made, in milliseconds since 1970. */
   codeCheckpointAt: number;
-  /** The folders in `extensions-dev` that the task has changed. */
+  /** The folders in `extensions-dev` that a revert restores. */
   codeFolders: string[];
 }
 
-/** Sources by task id. A failed checkpoint is kept too: a second try would contain the task's own first changes. */
+/** Sources by task id. A failed checkpoint isn't tried again: a later one would contain the task's own changes. */
 const taskSources = createSignalStore<ReadonlyMap<string, TaskSources>>(new Map());
 
 const shouldCheckpointPath = (path: string) => isUnderAgentWritableRoot(path.replaceAll('\\', '/').replace(/^\/+/, ''));
@@ -22,7 +22,7 @@ const shouldCheckpointPath = (path: string) => isUnderAgentWritableRoot(path.rep
 /** Undefined while the task has changed no sources. */
 export const sourcesOfTask = (taskId: string): TaskSources | undefined => taskSources.get().get(taskId);
 
-/** Reports changes of `taskSources`. The checkpoint comes before the first write, so a crash can't lose it. */
+/** Subscribes to changes of `taskSources`, so that a task can store them in its message. */
 export const followTaskSources = taskSources.subscribe;
 
 const keepSources = (taskId: string, sources: TaskSources) =>
@@ -34,7 +34,7 @@ function noteFolders(taskId: string, folders: string[]): void {
   if (known && added.length > 0) keepSources(taskId, { ...known, codeFolders: [...known.codeFolders, ...added] });
 }
 
-/** Makes a task's checkpoint before its first write. If this fails, the write goes on, unless the task was stopped. */
+/** Makes a task's checkpoint before its first write. If this fails, the write still goes on. */
 export async function ensureTaskCodeCheckpoint(
   path: string,
   { projectRoot, caller: { taskId }, signal }: StudioExecutionContext,
@@ -62,7 +62,7 @@ export async function restoreCodeCheckpoint(
   return answer?.ok === true;
 }
 
-/** Runs a write into the sources. Code changed by a tool runs only after the author agrees. */
+/** Changes sources. If an agent does so, the new code runs only after the author agrees. */
 export const changeSources = <Result>(
   { projectRoot, caller }: StudioExecutionContext,
   change: () => Promise<Result>,
@@ -71,7 +71,7 @@ export const changeSources = <Result>(
     ? whileToolWrites(projectRoot, change, (folders) => noteFolders(caller.taskId ?? '', folders))
     : change();
 
-/** Runs a command. A revert leaves folders alone that only commands changed: the author may have edited them too. */
+/** Runs a command. Its changes aren't noted for a revert, since the author may edit the same folders meanwhile. */
 export const runBesideSources = <Result>(
   { projectRoot, caller }: StudioExecutionContext,
   run: () => Promise<Result>,

@@ -2,7 +2,7 @@
 import { listZipEntries } from '#studio/state/bundle/zipEntries.ts';
 import { isScriptHeading, MAX_HEADING_CHARS } from './headings.ts';
 
-/** The first bytes of files from old versions of Word, and of all files with a password. */
+/** The first bytes of Word files that are old or have a password. */
 const COMPOUND_FILE = [0xd0, 0xcf, 0x11, 0xe0];
 
 export function parseDocxToMarkdown(bytes: Uint8Array): string {

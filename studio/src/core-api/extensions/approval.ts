@@ -1,4 +1,4 @@
-/** Asks the author before an outside client runs extension code or changes mounts. The client can't ask by itself. */
+/** Asks the author to allow an outside client's operation on extensions. */
 import { getExtensionMutationTrust, setExtensionMutationTrust } from '#studio/extensibility/mutationTrust.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';

@@ -1,4 +1,4 @@
-/** Compiles an extension's folder, into a record of the work for the player or an active extension of the editor. */
+/** Compiles an extension under development, for the player or for the editor. */
 import type { CompileProfile } from '#studio/extensibility/compile/runtimeBundle.ts';
 import { activateExtension } from '#studio/extensibility/host/activation.ts';
 import { getExtensionActivationError, setExtensionActivationOk } from '#studio/extensibility/host/status.ts';
@@ -26,7 +26,6 @@ import { carryReading } from '../readings.ts';
 interface Job {
   folder: string;
   extensionId: string;
-  /** The manifest as its author wrote it. */
   manifest: Record<string, unknown>;
   profile: CompileProfile;
 }
@@ -34,7 +33,7 @@ interface Job {
 const loadCompilers = () => import('#studio/extensibility/compile/index.ts');
 const trimmed = (text: unknown) => (typeof text === 'string' ? text.trim() : '');
 
-/** Compiles a folder, unless it has changed since the author confirmed. Compilations run one after another. */
+/** Compiles a folder, unless a tool has changed it since the author confirmed. */
 export async function compileDevExtension(
   folderSlug: string,
   profile: CompileProfile,

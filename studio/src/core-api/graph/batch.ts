@@ -1,4 +1,4 @@
-/** Creates scenes, a choice and their connections in one call and one undo step; nothing if a part fails. */
+/** Creates scenes, a choice and their connections in one undo step, or nothing if a part fails. */
 import type { EndingType, PloqChapter, PloqScene, PloqSnapshot } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { readExits } from '#studio/state/edits/connections.ts';
@@ -91,7 +91,7 @@ function resolveMount(found: FoundChapter, request: BranchRequest): Mount | unde
 const resolveExistingNodeId = ({ scenes, interactions }: PloqChapter, key: string): string | undefined =>
   [...scenes, ...interactions].find(({ id, label, number }) => [id, label, number].includes(key.trim()))?.id;
 
-/** Finds the new scene to which an option leads. If no scene has the wanted name, the option stays unconnected. */
+/** Finds the new scene to which an option leads. If no name matches, the option stays unconnected. */
 function resolveOptionTargetIndex(option: OptionItem, scenes: readonly SceneItem[]): number | undefined {
   const { label, targetIndex } = option;
   if (targetIndex !== undefined) {

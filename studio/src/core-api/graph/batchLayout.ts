@@ -1,4 +1,4 @@
-/** Lays out a story branch: scenes in a row up to the choice, then a column of branches and one where they meet. */
+/** Lays out a story branch: a row up to the choice, a column of its targets, and a column of later scenes. */
 import type { PloqCanvasPosition, PloqChapter } from '#schema';
 import {
   chapterNodeRects,

@@ -1,4 +1,4 @@
-/** Builds new nodes as the canvas does, from the fields of a call, which are checked. */
+/** Checks the fields of a call, and builds new nodes as the canvas does. */
 import {
   createStageBranch,
   type EndingType,
@@ -35,7 +35,7 @@ export function assertDuration(seconds: number | undefined): void {
   throw new StudioApiError('INVALID_ARGUMENT', `场景时长必须大于 0 秒，收到 ${seconds}`);
 }
 
-/** Measures a scene's video, whose length replaces a given one. Gives a warning if the video can't be read. */
+/** Gives the length of a scene's video, or a warning if the video can't be read. */
 export async function measureVideo(
   videoAssetPath: string | undefined,
   context: StudioExecutionContext,

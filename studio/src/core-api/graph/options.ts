@@ -63,7 +63,7 @@ export function updateInteractionOptions(
   return { success: true, nodeId, optionsCount: options.length, optionIds: options.map(({ id }) => id) };
 }
 
-/** Gives each option an id: by default that of the only exit with the same text, whose connection then stays. */
+/** Gives options without an id the id of the only exit with the same text, so that its connection stays. */
 function withInheritedIds(options: readonly Option[], outputs: readonly StageOutput[]): KnownOption[] {
   const claimed = new Set(options.map(({ id }) => id));
   return options.map((option, position) => {

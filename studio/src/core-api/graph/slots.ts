@@ -17,7 +17,7 @@ import type { ChapterDraft } from './chapterAccess.ts';
 export const canonicalConnectionHandle = (source: StoryNode | undefined, sourceHandle: string): string =>
   (source && resolveRenderHandle(source, sourceHandle)) ?? sourceHandle;
 
-/** Finds an exit by its exact handle or id. Stored handles are read more loosely, but a typo must hit no other exit. */
+/** Finds an exit by its exact handle or id, so that a typo doesn't match another exit. */
 function findInteractionExit(interaction: PloqInteraction, handleId: string) {
   const exits = readExits(interaction);
   return (

@@ -93,7 +93,7 @@ export function resolveAutoConnectFrom(found: FoundChapter, nodeId?: string): Mo
   return end ? { nodeId: end.id, handleId: end.handleId } : undefined;
 }
 
-/** Tells which exit leads to a new node, as the call may name only a node. `found` is the chapter before the change. */
+/** Tells which exit leads to a new node. `found` is the chapter before the change. */
 export function describeMount(found: FoundChapter, { nodeId, handleId }: Mount) {
   const node = requireMountNode(found, nodeId);
   const exits = isScene(node)
@@ -111,7 +111,7 @@ export function describeMount(found: FoundChapter, { nodeId, handleId }: Mount) 
   };
 }
 
-/** Finds the exit that is to lead to the new node: that of the connection it splits, or a free one of `fromId`. */
+/** Finds the exit for a new node: that of the connection that the node splits, or a free exit of `fromId`. */
 export function resolveInsertionMount(found: FoundChapter, targetId: string, fromId?: string): Mount {
   const { chapter } = found;
   requireInsertTarget(found, targetId);

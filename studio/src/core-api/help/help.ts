@@ -56,7 +56,7 @@ export function extractSection(markdown: string, wanted: string): string {
   const lines = linesOf(markdown);
   let isFenced = false;
   const headings = lines.flatMap((line, index) => {
-    // A comment in a code sample looks like a heading.
+    // Skips code, whose comments look like headings.
     if (/^\s*(?:```|~~~)/.test(line)) isFenced = !isFenced;
     const heading = isFenced ? null : readMarkdownHeading(line);
     return heading ? [{ index, level: heading.level, title: heading.title.toLowerCase() }] : [];

@@ -76,7 +76,7 @@ async function materializeResult(taskId: string, result: AiLayerResult, source: 
   const { urls, assetPaths, localizeFailed } = await deliverLayers(order);
   const fileOf = (url: string) => assetPaths.find((file) => toProjectFileUrl(projectRoot, file) === url);
   const files = createStudioFsBridge(projectRoot);
-  // If the work was closed meanwhile, its pictures can't be loaded by address, so their files are read.
+  // Reads the files, since pictures can't be loaded by address once their work is closed.
   const readable = async (url: string, file = fileOf(url)) => {
     const bytes = file && (await files.readBinaryFileIfExists(file));
     return bytes ? URL.createObjectURL(new Blob([new Uint8Array(bytes)])) : url;

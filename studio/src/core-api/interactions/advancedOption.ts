@@ -104,7 +104,7 @@ function migrateOption(node: PloqInteraction, optionId: string, option: PloqOpti
   return { stage, output };
 }
 
-/** Makes the sticker that an older work's picture on this branch would become. New stickers get its anchor. */
+/** Converts a sample picture of the old format, to find the anchor for the branch's stickers. */
 function referenceEntity(
   node: PloqInteraction,
   option: PloqOption | undefined,

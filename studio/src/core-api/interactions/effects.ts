@@ -1,4 +1,4 @@
-/** Sets the cinematic effects of nodes. A given slot is replaced whole; the others stay. */
+/** Sets the cinematic effects of nodes. Effects that a call leaves out stay as they are. */
 import { z } from 'zod';
 import { CinematicClipSchema } from '#schema';
 import { defineStudioApi } from '#studio/state/operations/studioApi.ts';

@@ -1,4 +1,4 @@
-/** Finds the node that an operation names, only in the given chapter, and changes it as the inspector does. */
+/** Finds a node in the given chapter, and changes it as the inspector does. */
 import { z } from 'zod';
 import type { PloqChapter, PloqInteraction, PloqScene, PloqSnapshot } from '#schema';
 import { updateNodeDataInSnapshot } from '#studio/state/edits/nodes.ts';

@@ -22,7 +22,7 @@ const handleFields = {
 };
 const handleId = z.string().describe('打点 ID，见场景的 handles[].id');
 
-/** Puts a handle in order of time, after others with the same time. So the end exit stays the first one at the end. */
+/** Inserts a handle by time, after others with the same time, so that `findEndExit` still finds the end exit. */
 function withHandleAt(scene: PloqScene, handle: Partial<PloqHandle>, seconds: number): PloqHandle[] {
   const timestamp = clamp(seconds, 0, sceneLength(scene) ?? ASSUMED_DURATION);
   const others = scene.handles.filter(({ id }) => id !== handle.id);

@@ -1,4 +1,4 @@
-/** Makes the parts of a sticker's mention, which is "@sticker/", the name of its stage, and its own name. */
+/** Makes the parts of a sticker's mention, as in "@sticker/stage/name". */
 import type { EndingType } from '#schema';
 
 export interface StickerScope {

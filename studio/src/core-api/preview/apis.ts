@@ -148,7 +148,7 @@ export const previewApis: StudioApiDefinition[] = [
       }
       signal?.throwIfAborted();
       const capture = await withCleanCapture('preview', async () => {
-        // A minimised window paints no frames until the main process wakes it.
+        // The wait is short, since a minimised window paints no frames.
         await twoFrames(200);
         return camera((desktop) => desktop.capturePreviewScreenshot({ window }));
       });

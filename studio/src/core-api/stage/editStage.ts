@@ -23,7 +23,7 @@ export type Target = z.output<typeof targetSchema>;
 
 type Change<Result> = (stage: UniversalStageData, draft: PloqSnapshot) => Result;
 
-/** Changes a copy of a stage in one undo step. A stage that the work doesn't store yet is created. */
+/** Changes a stage in one undo step. Creates the stage first if the work doesn't store it yet. */
 export function editOrCreateStage<Result>(
   target: Target,
   context: StudioExecutionContext,

@@ -112,7 +112,7 @@ function impliedBy(
   };
 }
 
-/** A named file replaces a variable that was shown before, and the other way round. */
+/** Gives the source type with which a sticker shows the given file or variable. */
 const sourceOf = (file?: string, variable?: string) => (variable ? 'variable' : file ? 'asset' : undefined);
 
 /** Adds a warning for files that the project lacks, as when a model has guessed a name. */
@@ -161,11 +161,11 @@ function buildEntity(
   return { ...entity, transform: patchStageEntityTransform(stage, entity, entity.transform) };
 }
 
-/** Whether a position or size is given. By default, a button then leaves the theme's layout, as when moved by hand. */
+/** Whether a position or size is given. If so, the theme doesn't place the button by default. */
 const isPlaced = ({ transform: { x, y, w, h } = {} }: NewEntity): boolean =>
   [x, y, w, h].some((value) => value !== undefined);
 
-/** Gives the theme's button size, in pixels only if the call gives no width or height: pixels would win over these. */
+/** Gives the theme's button size, without pixels if the call sets a size, which the pixels would override. */
 function themeSizeFor(given: NewEntity['transform'], themes: PloqTheme[]) {
   const size = buttonSizeFromThemes(themes);
   return given?.w === undefined && given?.h === undefined ? size : { w: size.w, h: size.h };
@@ -207,7 +207,7 @@ export const updateEntity = defineStudioApi({
       const receivers = given.receivers?.map((receiver) =>
         normalizeStageReceiver(receiver, draft, stage, target, notes),
       );
-      // `patchedEntity` gets only the given transform fields, and adds others if a button leaves the theme's layout.
+      // `patched.transform` has only the fields that change, since the patch replaces the whole transform.
       const patched = patchedEntity(draft, target, stage, id, toStickerPatch(before, { ...given, receivers }));
       const transform = patchStageEntityTransform(
         stage,
@@ -224,7 +224,7 @@ export const updateEntity = defineStudioApi({
   toModel: ({ entity, ...result }) => ({ ...result, entity: describeEntity(entity) }),
 });
 
-/** Merges the patch into nested records, which the stage editor replaces whole. A model gives only what changes. */
+/** Merges a model's patch into the nested records, since the stage editor would replace them whole. */
 function toStickerPatch(entity: StageEntity, given: z.output<typeof entityPatchSchema>): StickerPatch {
   const { name, transform, visual, video, progress, dataBinding, draggable, polygonConfig } = given;
   const glow = polygonConfig?.glowEffect;

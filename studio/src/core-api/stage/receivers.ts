@@ -176,7 +176,7 @@ function variablesInReach({ variables }: PloqSnapshot, stage: UniversalStageData
   };
   return {
     has,
-    /** When a story and a stage variable share a name, writes the scope that the running stage would choose. */
+    /** Adds "local:" to a name that the stage and the story share, which is how players read it. */
     makeExplicit: (name: string, notes: string[]): string => {
       if (stageVariableScope(name).scope || !local.includes(name) || !global.includes(name)) return name;
       notes.push(
@@ -238,7 +238,7 @@ export const configureReceiver = defineStudioApi({
   toModel: ({ receiver, ...result }) => ({ ...result, receiver: describeReceiver(receiver) }),
 });
 
-/** Replaces "press_feedback" by two receivers. Stores the release's, returns the press's. */
+/** Expands "press_feedback": stores the release receiver and returns the press receiver. */
 function withPressFeedback(entity: StageEntity, receiver: StageSignalReceiver): StageSignalReceiver {
   if (receiver.actionType !== 'press_feedback' || !receiver.pressFeedback) return receiver;
   const { emitters, receivers } = expandPressFeedback(entity.id, receiver.pressFeedback, entity.visual);

@@ -19,7 +19,7 @@ export interface StageTarget {
 
 const emptyStage = () => UniversalStageDataSchema.parse({ canvasMode: 'letterbox', bgNaturalRatio: 0 });
 
-/** Gives a stage as viewers see it. `autoCreate` stores a missing one in the snapshot itself, so use it on a copy. */
+/** Finds a stage. `autoCreate` stores a missing stage in the snapshot itself, so pass a copy then. */
 export function resolveTargetStage(
   snapshot: PloqSnapshot,
   { targetType, chapterIndex = 0, nodeId = '', endingSlot }: StageTarget,

@@ -1,4 +1,4 @@
-/** Reads and stores the work's themes. Each node type has one active theme, and there is always one for endings. */
+/** Reads and stores the work's themes. A work without an ending theme gets the default one. */
 import { z } from 'zod';
 import { createDefaultThemes, type PloqTheme, PloqThemeSchema, resolveActiveTheme } from '#schema';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';

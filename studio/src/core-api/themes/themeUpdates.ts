@@ -145,7 +145,7 @@ export const updateEndingTheme = defineStudioApi({
 
 const BACKGROUND_ID = 'ending-bg';
 
-/** A default ending stage replaces the whole screen, so only this sticker shows the presentation's background. */
+/** Copies the theme's background into its ending stage, since players show only the stage. */
 function syncEndingThemeBackground(theme: PloqTheme, variant: EndingType): void {
   const stage = theme.endingStage?.[variant];
   if (!stage) return;

@@ -13,7 +13,7 @@ import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 export const variableTypeSchema = z.enum(['boolean', 'number', 'string']);
 export type VariableType = z.infer<typeof variableTypeSchema>;
 
-/** Checks that a record's default value has the record's type. */
+/** Checks that a default value has the variable's type. */
 export function validateTypedVariableValue(
   { type, defaultValue }: { type?: VariableType; defaultValue?: VariableValue },
   context: z.RefinementCtx,

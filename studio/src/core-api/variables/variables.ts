@@ -94,7 +94,7 @@ export function createVariable(
     const message = `变量「${key}」已存在；修改请用 variables.updateVariable（合并语义，不清引用），重建会丢失既有配置`;
     throw new StudioApiError('VARIABLE_ALREADY_EXISTS', message);
   }
-  // Conditions refer to variables and props in the same way, so existing ones would still mean the prop.
+  // Refuses a prop's id as the key, since conditions couldn't tell the variable from the prop.
   if (context.getSnapshot().variables.props.some(({ id }) => id === key)) {
     throw new StudioApiError('VARIABLE_ALREADY_EXISTS', `已有道具的 ID 是「${key}」，请为变量另取键名`);
   }
@@ -223,7 +223,7 @@ export function deleteItem(params: { id: string }, context: StudioExecutionConte
   return { deletedId: id, name, ...countCleaned(snapshot, context.getSnapshot()), ...told };
 }
 
-// Uses on exits
+// Uses
 
 function countCleaned(before: PloqSnapshot, after: PloqSnapshot) {
   const count = ({ chapters }: PloqSnapshot, list: keyof Pick<StageOutput, 'requiredConditions' | 'variableEffects'>) =>

@@ -90,7 +90,7 @@ function notOpened({ targetId }: AddressedStage): StudioApiError {
   return new StudioApiError('STAGE_CAPTURE_TARGET_TIMEOUT', message);
 }
 
-/** Waits for the stage editor: an earlier call may have opened it, and its code loads on first use. */
+/** Waits until the stage editor has loaded, if its tab is open. */
 function waitForEditor(signal: AbortSignal | undefined): Promise<boolean> {
   const isThere = () => getViewportTabMirror() !== 'stage' || findSurfaces('stage').length > 0;
   return waitUntil(isThere, { timeoutMs: EDITOR_TIMEOUT_MS, everyMs: 150, signal });

@@ -1,6 +1,6 @@
 // Checks compiled extensions. The player hands them Vue, so they must not contain a copy of it.
 
-/** Texts that are taken for signs of a copy of Vue in a bundle. */
+/** Texts by which a copy of Vue in a bundle is recognised. */
 const PLAYER_FRAMEWORK_BUNDLE_MARKERS = [
   '__v_isVNode',
   'createRenderer(',

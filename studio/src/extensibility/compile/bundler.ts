@@ -12,7 +12,6 @@ export interface Module {
 
 /** Finds and loads the modules of one build. An error thrown here fails the build with its message. */
 export interface ModuleSource {
-  /** The plugin's name, and the namespace of its modules. */
   name: string;
   namespace: string;
   /** Gives an imported module's path, or null to leave the import in the code. The entry has no importer. */
@@ -85,7 +84,7 @@ function describe({ text, location, detail }: Message, plainPath: (path: string)
   return file.endsWith('.vue') ? `${text}（${file}）` : `${text}（${file} 第 ${location.line} 行）`;
 }
 
-/** Matches both source readers' errors for a path that is a folder or leads through a file. */
+/** Matches a reader's error for a path that isn't a plain file. */
 const NO_FILE_RE = /\bE(?:ISDIR|NOTDIR)\b|扩展源码只允许普通文件/;
 
 /** Caches a reader's texts. For a folder it gives null, so that the bundler goes on to try its index file. */

@@ -64,7 +64,7 @@ function findRefusal({ customBlocks, script, scriptSetup, template, styles }: SF
   return undefined;
 }
 
-/** A cache, since a save compiles unchanged components again. The parser gives their earlier descriptors back. */
+/** Caches compiled code, since a save compiles unchanged components again. The parser caches the descriptors. */
 const compiledCode = new WeakMap<SFCDescriptor, { id: string; code: string }>();
 
 function compileCode(descriptor: SFCDescriptor, id: string): string {

@@ -22,7 +22,7 @@ export const isDependencyPath = (path: string): boolean => /^(node_modules|vendo
 const FNV_OFFSET = 2_166_136_261;
 const FNV_PRIME = 16_777_619;
 
-/** The attribute that scopes a component's styles. The same identity always gives the same one. */
+/** The attribute that scopes a component's styles. */
 export function scopeId(identity: string): string {
   let hash = FNV_OFFSET;
   for (let index = 0; index < identity.length; index += 1) {

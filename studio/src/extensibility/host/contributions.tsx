@@ -57,7 +57,7 @@ function withSafeLooks<Entry extends PanelDescriptor | MenuItemDescriptor>(entry
 
 export const adoptMenuItem = withSafeLooks<MenuItemDescriptor>;
 
-/** The studio's own panels take the work from hooks; an extension's gets it as props. */
+/** Gives an extension's panel the work as props. The studio's own panels use hooks. */
 export function adoptPanel(panel: PanelDescriptor): PanelDescriptor {
   const { render: Panel } = panel;
   const PanelWithWork: PanelDescriptor['render'] = (context) => {

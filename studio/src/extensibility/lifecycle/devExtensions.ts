@@ -66,8 +66,8 @@ async function stateInWork(
 }
 
 /**
- * Whether the folder is an unchanged copy of a package that came with the work. Such a copy isn't compiled: the work
- * keeps the package's code, so that a newer package can still replace it.
+ * Whether the folder is an unchanged copy of a package that came with the work. Such a copy isn't compiled, so
+ * that newer versions of the package still reach the work.
  */
 const isReceivedCopy = async (projectRoot: string, folderPath: string, record: PloqRuntimeExtension) =>
   record.source.channel === 'installed' && (await hasSourcesOf(projectRoot, folderPath, record));

@@ -198,7 +198,7 @@ export const reloadDevExtension = (item: DevExtension): Promise<void> =>
     await loadInTurn(projectRoot, item, reloadExtension, inCompileOrderForAuthor);
   });
 
-/** Stops an extension. If a package and a project's folder share its id, the one that is still on runs instead. */
+/** Stops an extension, and starts another that has the same id and is still on. */
 export async function stopExtension(id: string): Promise<void> {
   deactivateExtension(id);
   const projectRoot = getRuntimeExtensionWorkspaceContext()?.projectRoot;
@@ -243,7 +243,7 @@ function loadEnabledDevExtensions(projectRoot: string, run: Run, isCurrent: Stil
   return inCompileOrder(projectRoot, async () => {
     const items = await listDevExtensions(projectRoot, tellUnreadable);
     if (!isCurrent()) return;
-    // Editor extensions that are off now are stopped. A renamed folder, for example, has lost the author's yes.
+    // Stops extensions whose folder is gone, and editor extensions that are off.
     const staying = items.filter((item) => item.isFollowed || hasRuntimeManifest(item.manifest));
     const gone = reconcileVanishedDevExtensions(projectRoot, new Set(staying.map(({ manifest }) => manifest.id)));
     gone.forEach((id) => tellIfPlayed(id, items));
@@ -274,7 +274,7 @@ function loadEnabledDevExtensions(projectRoot: string, run: Run, isCurrent: Stil
 
 /** Stops the extensions that this project has started and that aren't in `currentIds`. Returns their ids. */
 function reconcileVanishedDevExtensions(projectRoot: string, currentIds: ReadonlySet<string>): string[] {
-  // Stops no others: a folder that is off may share its id with an installed extension, which must go on running.
+  // Ids that the project hasn't started may be those of installed extensions, which must go on running.
   const known = knownDevExtensionIdsByProject.get(projectRoot) ?? new Set();
   const vanished = [...known].filter((id) => !currentIds.has(id));
   for (const id of vanished) {

@@ -26,7 +26,7 @@ export async function loadRuntimeDev({ folderPath, manifest }: DevExtension): Pr
   const { projectRoot } = context;
   const read: SourceReader = (path) => getProjectBridge().readTextFileIfExists(`${folderPath}/${path}`, projectRoot);
   await whileCompiling(manifest.id, () => activateRuntimeManifest(manifest, read, 'dev', context));
-  // From now on the work's record decides. So a reload doesn't bring the extension back after an undo has removed it.
+  // Without this, a reload would bring the extension back after an undo has removed it.
   await setDevExtensionEnabled(projectRoot, manifest.id, false);
 }
 
@@ -69,7 +69,7 @@ async function activateRuntimeManifest(
     );
     throw error;
   }
-  // Until now the folder may have had an editor extension, which would go on running.
+  // Stops the editor extension that the folder may have had until now.
   deactivateExtension(written.id);
 }
 

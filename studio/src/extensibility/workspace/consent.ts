@@ -1,14 +1,14 @@
 /**
- * Decides whether the code of an extension that is written inside a project may run. The main process keeps the answers
- * of the author outside the project's folder, and has each on the disk before the code is written or run.
+ * Decides whether the code of an extension that is written inside a project may run. The main process keeps the
+ * author's answers outside the project's folder.
  *
  * Source written by          | Runtime extension (in the player) | Editor extension (has all the studio's rights)
  * the author, or a stranger  | runs at once                      | runs after a yes to its folder
  * a tool, for an agent       | runs after a yes to this version  | runs after a yes to its folder and this version
  *
- * Queues, the outermost first. A task must never wait for a queue further out, or neither would end: `reverts` (agent),
- * `inCompileOrder` of a project, that of 'installed', `inExtensionOrder`. Also inside a compile: `inWriteOrder`, which
- * file drafts take too, and the queue of `player-extensibility/saving/sink.ts`, then those of the story's save.
+ * Queues, the outermost first: `reverts` (agent), `inCompileOrder` of a project, that of 'installed',
+ * `inExtensionOrder`. Waiting for a queue further out can cause a deadlock. Also inside a compile: `inWriteOrder`,
+ * which file drafts take too, and the queue of `player-extensibility/saving/sink.ts`, then those of the story's save.
  */
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
@@ -111,10 +111,7 @@ const keepTrust = (projectRoot: string, { agreed, ...trust }: SourceTrust): Prom
 const readVersions = async (projectRoot: string): Promise<Record<string, string>> =>
   (await globalThis.vantoroDesktop?.project.readSourceVersions(projectRoot)) ?? {};
 
-/**
- * The waiting versions of all projects. By them a folder's sources are still held back after the folder or its project
- * was renamed, copied or opened by another path.
- */
+/** The waiting versions of all projects, so that sources in a renamed or copied folder still wait for a yes. */
 const waitingVersions = (agreements: Agreements): string[] =>
   Object.entries(agreements).flatMap(([key, text]) =>
     key.startsWith(TRUST_PREFIX) ? Object.values((JSON.parse(text) as SourceTrust).waiting) : [],
@@ -133,8 +130,8 @@ function mayRun(agreements: Agreements, projectRoot: string, name: string, versi
 const inWriteOrder = createQueues();
 
 /**
- * Runs a tool's write into the sources, or a revert. A version that results from it and wasn't allowed before waits for
- * the author's yes. `onWritten` gets the names of the changed folders.
+ * Runs a tool's write into the sources, or a revert. New code waits for the author's yes, unless it was allowed before.
+ * `onWritten` gets the names of the changed folders.
  */
 export const whileToolWrites = <Result>(
   projectRoot: string,

@@ -1,4 +1,4 @@
-/** The project's local state of the extensions that are written inside it. None of it is part of the work. */
+/** The local state of a project's own extensions, which isn't part of the work. */
 import { isPlainObject } from '#schema';
 import { createQueues } from '#studio/platform/queue.ts';
 
@@ -12,7 +12,7 @@ export const devExtensionId = (folderSlug: string): string => `ext.dev.${folderS
 export interface DevExtensionsState {
   /** By extension id. */
   enabled?: Record<string, boolean>;
-  /** The place of each extension, smaller first. An id without an entry takes its folder's place. */
+  /** By extension id, its position in the list. The default is the position of its folder. */
   order?: Record<string, number>;
 }
 

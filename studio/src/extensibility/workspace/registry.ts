@@ -28,7 +28,7 @@ export type RuntimeArtifactSink = (request: RuntimeArtifactRequest) => Promise<R
 /** Gives undefined while no work is open. */
 export type WorkspaceProvider = () => StudioExecutionContext | undefined;
 
-/** Holds one registration at a time. Releasing an earlier one again changes nothing. */
+/** Holds one registration at a time. */
 function createPlace<Holder>(name: string) {
   let holder: Holder | undefined;
   return {

@@ -41,7 +41,7 @@ export function AiLayersPreview({ separation: { layers, base, selectedId } }: { 
   const drag = (press: PointerEvent) => {
     if (!selected || typeof preview !== 'object' || !isMainPress(press)) return;
     press.preventDefault();
-    // Layer pixels for each pixel of the preview, in which the longer side fills the square.
+    // Layer pixels per screen pixel. The preview's longer side fills the square.
     const scale = Math.max(preview.width, preview.height) / preview.scale / press.currentTarget.clientWidth;
     const { x, y } = offsetOf(selected, base);
     followPointer(press, {

@@ -1,4 +1,4 @@
-/** Reports errors of the AI tools to the backend, except harmless ones, and repeated ones ever less often. */
+/** Reports errors of the layer separation to the backend, and repeated errors less and less often. */
 import { API_BASE } from '#studio/auth/fetchProxy.ts';
 import { trimLru } from '#studio/platform/lru.ts';
 

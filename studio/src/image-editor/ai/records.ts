@@ -9,7 +9,6 @@ export interface TextExtractImage {
   url: string;
   size?: Size | undefined;
   box?: OcrBox | undefined;
-  /** The text in the picture. */
   text?: string | undefined;
 }
 

@@ -1,4 +1,4 @@
-/** Runs the text tools. The author can go on editing meanwhile, so results are added to the latest layers. */
+/** Runs the two text tools and puts their results into the layers. */
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -19,7 +19,7 @@ const text = (key: string, fallback: string) => translate(`canvas.image_node.tex
 const setExtraction = (editor: ImageEditor, patch: Partial<EditorState['extraction']>) =>
   editor.set(({ extraction }) => ({ extraction: { ...extraction, ...patch } }));
 
-/** Saves the layer document at once: it copies paid pictures into the project, and their own addresses expire. */
+/** Saves the layer document at once, which copies paid pictures into the project before they expire. */
 const keepAtOnce = ({ layerDocument }: EditorSession) => void layerDocument.flush().catch(reportFailedWrite);
 
 export async function handleExtractText(session: EditorSession): Promise<void> {

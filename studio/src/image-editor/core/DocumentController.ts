@@ -22,7 +22,7 @@ const NO_DOCUMENT = 'null';
 export class DocumentController {
   readonly #editor: ImageEditor;
   #folder: DocumentFolder;
-  /** The folders of the picture's earlier paths. Restored layers are shown from files there until the editor closes. */
+  /** The folders of the picture's earlier paths, kept until the editor closes, since layers still use their files. */
   readonly #formerFolders: DocumentFolder[] = [];
   /** The revision that was last read or written. */
   #known: Pick<ImageEditorDocument, 'revision' | 'changeId'>;
@@ -54,10 +54,10 @@ export class DocumentController {
     });
   }
 
-  /** The layers in relation to the opened picture, whose file isn't cropped or turned yet. */
+  /** The layers as placed on the picture's file, which isn't cropped or turned yet. */
   get #content(): DocumentContent | null {
     const { state } = this.#editor;
-    // After a crop, layers that replace the background cover only that part, so the background is stored as visible.
+    // After a crop, the layers cover only part of the file's picture, so the background is stored as visible.
     return contentOf({ ...editOnOpened(state), bgHidden: state.edit.bgHidden && !isCropped(state) });
   }
 
@@ -92,7 +92,7 @@ export class DocumentController {
   async moveTo(folder: DocumentFolder): Promise<void> {
     const former = this.#folder;
     this.#folder = folder;
-    // Without a document there is nothing to move. A manifest that couldn't be read counts as none, and stays.
+    // Without a document there is nothing to move. An unreadable manifest stays where it is.
     if (this.#isStopped || this.#signature === NO_DOCUMENT) return;
     this.#signature = '';
     await this.flush();
@@ -100,7 +100,7 @@ export class DocumentController {
     this.#formerFolders.push(former);
   }
 
-  /** Runs `write`, which saves the merged picture, then deletes the layer document. `digest` is the picture's. */
+  /** Runs `write`, which saves the merged picture with this `digest`, and then deletes the layer document. */
   async mergeInto(digest: string, write: () => Promise<void>): Promise<void> {
     clearTimeout(this.#timer);
     await this.#folder.noteMerge(digest);

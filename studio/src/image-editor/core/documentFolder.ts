@@ -72,7 +72,7 @@ export class DocumentFolder {
     return this.#inFolder((folder) => moveToOriginals(this.file.projectRoot, folder));
   }
 
-  /** Writes the layer files and then the manifest. After a failure the earlier manifest is still valid. */
+  /** Writes the layer files before the manifest, so that it never names a missing file. */
   save(document: ImageEditorDocument): Promise<void> {
     return this.#inFolder(async (folder) => {
       await this.#keepUnread(folder);
@@ -142,7 +142,7 @@ export class DocumentFolder {
     return name;
   }
 
-  /** Runs `work` with the picture's folder and manifest. If another picture has the plain name, a digest is added. */
+  /** Runs `work` with the picture's folder and manifest. A folder name taken by another picture gets a digest. */
   #inFolder<Result>(work: (folder: string, manifest: string | null) => Promise<Result>): Promise<Result> {
     const { projectRoot, relativePath } = this.file;
     const id = editIdOf(relativePath);

@@ -23,7 +23,7 @@ interface Drag {
 
 export const isMainPress = ({ isPrimary, button }: Press): boolean => isPrimary && button === 0;
 
-/** Starts a drag, unless `begin` returns nothing. Escape cancels it; in a locked editor it changes nothing. */
+/** Starts a drag, unless the editor is locked or `begin` returns nothing. Escape cancels the drag. */
 function dragOnFrame(
   editor: ImageEditor,
   press: Press,

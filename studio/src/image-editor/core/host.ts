@@ -1,4 +1,4 @@
-/** Opens and closes the only image editor. Behind another tab, it stays open for unsaved changes and AI tasks. */
+/** Opens and closes the image editor. Unsaved changes and AI tasks keep it open behind another tab. */
 import { notify } from '#studio/components/notice.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';

@@ -62,7 +62,7 @@ export async function handleStickerFile(editor: ImageEditor, file: File): Promis
   }
 }
 
-/** Adds a picture layer. `url` is the address of a picture of the work. */
+/** Adds a picture layer. `url` is given only for assets of the work. */
 async function addPicture(editor: ImageEditor, blob: Blob, url?: string): Promise<void> {
   const { width, height } = await loadBlobImage(blob, text('not_a_picture', '无法识别的图片内容'));
   const isLasting = url !== undefined && !isVectorPicture(blob);

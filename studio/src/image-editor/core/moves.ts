@@ -18,7 +18,7 @@ export function moveSession({ editor, layerDocument }: EditorSession, relativePa
   return layerDocument.moveTo(new DocumentFolder(editor.file));
 }
 
-/** Updates layers that were made from a moved file, since they are drawn from it until the editor is opened again. */
+/** Updates the addresses of layers whose picture files have moved. */
 export function moveLayerSources(editor: ImageEditor, { oldRelPath, newRelPath }: PathChange): void {
   const plain = (url: string) => url.split('?', 1)[0]!;
   const addressOf = (path: string) => plain(toProjectFileUrl(editor.file.projectRoot, path));

@@ -12,7 +12,7 @@ import { croppedPart, currentImage, type EditorState, frameOf, hasPendingCrop, h
 export const isUnchanged = (state: EditorState): boolean =>
   state.edit.stickerLayers.length === 0 && !hasUnsavedChanges(state);
 
-/** Renders the edit. Without changes, returns the original, an SVG as PNG. Rejects if the editor closes meanwhile. */
+/** Renders the edit. Without changes, returns the original picture, or a PNG of an SVG. */
 export async function renderEdit(editor: ImageEditor): Promise<Blob> {
   const { state, signal } = editor;
   const original = await editor.fetchImageAsBlob(state.opened.url);
@@ -33,7 +33,7 @@ export async function renderEdit(editor: ImageEditor): Promise<Blob> {
 
 export const isVectorPicture = ({ type }: Blob): boolean => type === 'image/svg+xml';
 
-/** Turns an SVG into a PNG, since stored pictures get the extension of a pixel format, under which no SVG loads. */
+/** Turns an SVG into a PNG. As an SVG it would be stored with the extension .png, and then not load. */
 export const asRaster = async (blob: Blob): Promise<Blob> =>
   isVectorPicture(blob) ? encodeCanvas(shrinkPicture(await loadBlobImage(blob))) : blob;
 
@@ -55,6 +55,6 @@ export async function resolveAiSourceImage(editor: ImageEditor): Promise<{ url: 
 
 const isVectorFile = ({ relativePath }: ImageFile) => /\.svg$/i.test(relativePath);
 
-/** Whether a save may replace the file. An SVG can't hold pixels; a cloud file's later download would fail. */
+/** Whether a save may replace the file. It can't be an SVG, or a cloud file that isn't downloaded yet. */
 export const canOverwrite = ({ file, state }: ImageEditor): boolean =>
   !isVectorFile(file) && !isWebUrl(state.opened.url);

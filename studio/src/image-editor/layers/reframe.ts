@@ -120,7 +120,7 @@ function turnBetween(from: TransformSettings, to: TransformSettings) {
   // A mirrored layer is flipped horizontally first, and then turned by the remaining angle.
   const turn = Math.round((Math.atan2(...(isMirrored ? ([-b, -a] as const) : ([b, a] as const))) * 180) / Math.PI);
   const rotated = (rotation: number) => inHalfTurns(isMirrored ? turn - rotation : turn + rotation);
-  /** Text is never mirrored, and a mirror never turns it upside down. */
+  /** Text stays readable when the picture is mirrored. */
   const lettersRotated = (rotation: number) => {
     const next = rotated(rotation);
     return isMirrored && Math.abs(inHalfTurns(next - rotation)) > 90 ? inHalfTurns(next + 180) : next;

@@ -76,7 +76,7 @@ function applyMask(layer: Layer, mask: Layer['mask']): void {
   pen.putImageData(pixels, 0, 0);
 }
 
-/** Cuts a layer to the canvas if its centre is outside or it is over twice as wide, which the editor can't place. */
+/** Cuts a layer to the canvas if it is too large or too far out for the editor to place. */
 function placeable(layer: Layer, width: number, height: number): Layer {
   const { left = 0, top = 0 } = layer;
   const canvas = layer.canvas!;
@@ -98,7 +98,7 @@ async function toImportLayer(layer: Layer): Promise<PsdImportLayer> {
   const scaled = (side: number) => Math.max(1, Math.round(side * Math.min(1, THUMB_MAX / Math.max(width, height))));
   const small = offscreenPen(scaled(width), scaled(height));
   small.drawImage(canvas, 0, 0, scaled(width), scaled(height));
-  // Layers are stored as PNG, since black text would be invisible on the black background of a JPEG.
+  // Image and thumbnail are PNG files, since a JPEG has no transparency.
   const [image, thumbnail] = await Promise.all([canvas.convertToBlob(), small.canvas.convertToBlob()]);
   const place = { left, top, width, height };
   return {

@@ -7,7 +7,6 @@ import { CROP_HANDLES, type CropHandle } from '../layers/crop.ts';
 import { turnedSize } from '../layers/reframe.ts';
 import { useEditor, useEditorState, useTexts } from './context.ts';
 
-/** The position and cursor of a handle at its corner or side. */
 export const handlePlace = (handle: CropHandle) => ({
   left: handle.includes('w') ? '0%' : handle.includes('e') ? '100%' : '50%',
   top: handle.includes('n') ? '0%' : handle.includes('s') ? '100%' : '50%',

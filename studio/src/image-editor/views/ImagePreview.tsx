@@ -65,7 +65,7 @@ export function ImagePreview() {
   );
 }
 
-/** Takes the focus from a text field when the picture is pressed: keys would still go there. A new label keeps it. */
+/** Lets keys act on the picture again after a press on it, unless a new label is being typed. */
 function leaveField(press: PointerEvent, isLabelPending: boolean): void {
   const focused = document.activeElement;
   if (!(focused instanceof HTMLElement) || focused.closest('form')?.contains(press.target as Node)) return;

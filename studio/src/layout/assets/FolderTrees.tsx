@@ -124,7 +124,6 @@ export function FolderTree({ folder, depth = 0, value, onPick }: FolderTreeProps
   );
 }
 
-/** A folder that starts closed. Its content is rendered only while it is open. */
 function FolderSubTree({ folder, depth = 0, ...tree }: FolderTreeProps) {
   const [isOpen, setIsOpen] = useState(false);
   return (

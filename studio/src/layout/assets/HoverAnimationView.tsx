@@ -1,7 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { DotLottiePlayerAdapter, PagPlayerAdapter } from './animation/adapters.ts';
 
-/** Plays an animation in a loop. */
 export function HoverAnimationView({ url, isPag }: { url: string; isPag: boolean }) {
   const box = useRef<HTMLDivElement>(null);
   useEffect(() => {

@@ -1,6 +1,6 @@
 /**
- * Shows a file's path in one line. If it is too long, the folders are cut first, at their start. If almost nothing of
- * the folders would be left, they wrap to a second line, which is hidden.
+ * Shows a file's path in one line. If it is too long, the folders are cut first, at their start. Folders with almost no
+ * room left wrap to a second line, which is hidden.
  */
 export function PathLabel({ path }: { path: string }) {
   const nameStart = path.lastIndexOf('/') + 1;

@@ -36,7 +36,7 @@ export interface AssetScope {
 export interface VideoAssetPickerProps {
   /** The work's own list of assets, for works without a project folder. */
   root: PloqAssetFolder;
-  /** A path below the scope's folder, or an asset id without a project; empty when nothing is linked. */
+  /** The file's path, or its asset id if the work has no project folder. */
   value: string;
   onChange: (value: string) => void;
   kind?: AssetPickerKind;
@@ -179,7 +179,7 @@ const REFUSED_FLASH_MS = 800;
 
 type DropInput = Pick<VideoAssetPickerProps, 'onChange' | 'scope'> & { kind: AssetPickerKind };
 
-/** Accepts dropped files from the disk, and dropped assets of the work if they are of the right kind. */
+/** Links a dropped asset of the work, or a file dropped from the disk, if it is of the right kind. */
 function useAssetDrop({ onChange, scope, kind }: DropInput, projectRoot: string | null) {
   const [drag, setDrag] = useState<'idle' | 'valid' | 'invalid'>('idle');
   const flash = useRef<ReturnType<typeof setTimeout>>(undefined);

@@ -6,7 +6,6 @@ interface WorkAssetPickerProps extends Omit<VideoAssetPickerProps, 'root' | 'kin
   kind: 'images' | 'videos' | 'audios';
 }
 
-/** The asset picker for files of the open work. */
 export function WorkAssetPicker(props: WorkAssetPickerProps) {
   return <VideoAssetPicker {...props} root={useWork(({ resources }) => resources?.[props.kind]) ?? EMPTY_FOLDER} />;
 }

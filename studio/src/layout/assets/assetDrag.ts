@@ -1,4 +1,4 @@
-/** The data of a drag of project files, which the canvas, the asset pickers and the tree read. */
+/** The data of dragged project files, for drops on the canvas, asset pickers and the tree. */
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { parseJson } from '#studio/platform/parseJson.ts';
 import { KIND_EXTENSIONS, matchesKindExtension } from '#studio/state/files/assetKinds.ts';
@@ -30,9 +30,7 @@ export function readDraggedPaths(data: DataTransfer, type: typeof MOVE_MIME | ty
   return Array.isArray(paths) ? paths.filter((path) => typeof path === 'string') : [];
 }
 
-/**
- * Whether files are dragged in from outside. A drag that began on a picture of the page may have the type "Files" too.
- */
+/** Whether files are dragged in from outside. A drag of project files may have the type "Files" too. */
 export const carriesDiskFiles = ({ types }: DataTransfer): boolean =>
   types.includes('Files') && !types.includes(MOVE_MIME);
 

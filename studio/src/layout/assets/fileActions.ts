@@ -1,4 +1,4 @@
-/** Menu commands of grid and tree that leave the files themselves unchanged. */
+/** Commands on project files that leave them unchanged. */
 import { notify } from '#studio/components/notice.tsx';
 import { showFolder } from '#studio/components/showFolder.ts';
 import type { TranslateFn } from '#studio/i18n/language.tsx';

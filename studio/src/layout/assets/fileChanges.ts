@@ -37,7 +37,6 @@ import {
 } from './fsTree.ts';
 import { treeOf } from './useLocalFsTree.ts';
 
-/** The files of the open work. */
 export interface AssetPool {
   work: OpenWork;
   projectRoot: string;

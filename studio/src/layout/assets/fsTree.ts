@@ -37,8 +37,8 @@ interface TreeFilter {
 }
 
 /**
- * Keeps the files of a kind that match a search, and leaves out the studio's own data and folders without such files.
- * Without a filter, folders that are empty on the disk stay, so that files can be put into them.
+ * Keeps the files of a kind that match a search, and their folders. Leaves out the studio's own data. Without a filter,
+ * empty folders stay too, so that files can be put into them.
  */
 export function filterTree(folder: FsFolder, { kind, searchQuery = '' }: TreeFilter): FsFolder {
   const query = nameKey(searchQuery.trim());

@@ -3,7 +3,7 @@
 export interface AssetSelection {
   /** Paths in the project. */
   paths: ReadonlySet<string>;
-  /** The path at which a range begins that is selected with Shift. */
+  /** The path from which Shift selects a range. */
   anchor: string | null;
 }
 

@@ -9,7 +9,7 @@ import { createSignalStore, type SignalStore } from '#studio/platform/signalStor
 import { flattenFiles, type FsFolder, isSameFsTree, mergeCloudPendingNodes } from './fsTree.ts';
 import { classifyWebmTree } from './webmKinds.ts';
 
-/** Folders that aren't read. Exports have as many files as the project itself, and no view shows them. */
+/** Left out for speed: "build" holds the exports, which no view shows. */
 const UNSHOWN_FOLDERS = ['build'];
 const STORY = /^(?:main\.json$|chapters\/)/;
 
@@ -92,7 +92,7 @@ class ProjectTree {
 
 const trees = new Map<string, ProjectTree>();
 
-/** The shared tree of a project folder. While a view subscribes, it follows the disk, also when media are replaced. */
+/** The shared tree of a project folder. It follows the disk only while a view subscribes. */
 export function treeOf(projectRoot: string): ProjectTree {
   const tree = trees.get(projectRoot) ?? new ProjectTree(projectRoot);
   trees.set(projectRoot, tree);

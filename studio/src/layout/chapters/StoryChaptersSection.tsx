@@ -32,7 +32,6 @@ interface OpenMenu {
   at: { x: number; y: number };
 }
 
-/** The chapters of the work in the order of the story. */
 export function StoryChaptersSection(props: StoryChaptersSectionProps) {
   const { chapters, selectedChapterIndex, onAddChapter, onDeleteChapter, onAutoExtractCovers, onUpdateChapter } = props;
   const { t } = useLanguage();

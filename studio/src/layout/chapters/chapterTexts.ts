@@ -1,7 +1,7 @@
 import type { PloqChapter } from '#schema';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
 
-/** Hides the label "prologue": the first chapter of a new work has it for its file name, not for the author. */
+/** Hides "prologue", the label that names the file of a new work's first chapter. */
 const shownLabel = (label = '') => (label === 'prologue' ? '' : label);
 
 /** Joins label and title. A title that contains the label stands alone. */

@@ -1,4 +1,4 @@
-/** The unlock rule of one chapter entry or one exit. */
+/** Edits the unlock rule of a chapter or an exit. */
 import { Popover } from '@base-ui/react/popover';
 import { Lock } from 'lucide-react';
 import { useState } from 'react';

@@ -46,7 +46,7 @@ const PRESET_CARDS = [
   },
 ];
 
-/** Tools for authors of murder mysteries: ready-made story structures, the evidence, and the scenes that ask for it. */
+/** Tools for authors of murder mysteries: ready-made story structures, the evidence and the interrogations. */
 export function DetectiveWorkbenchPane() {
   const { t } = useLanguage();
   return (

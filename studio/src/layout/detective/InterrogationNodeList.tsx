@@ -24,7 +24,7 @@ function collectInterrogations(chapters: readonly PloqChapter[]) {
           id,
           label,
           prompt,
-          // The player goes by the exits' conditions. The record only holds the evidence chosen when the node was made.
+          // The player decides by the exits' conditions, so the evidence in the record may be outdated.
           propId: wanted?.value ?? config.correctPropId,
           chapterIndex,
           chapterTitle: title || translate('mystery.chapter', '第一章'),
@@ -39,7 +39,7 @@ function reveal(nodeId: string, chapterIndex: number): void {
   focusChapterNode(nodeId);
 }
 
-/** Lists the interactions with a detective record, which the interrogation preset makes. */
+/** Lists the interactions that the interrogation preset has made. */
 export function InterrogationNodeList() {
   const { t } = useLanguage();
   const chapters = useWork((work) => work.chapters);

@@ -1,4 +1,4 @@
-/** The recurring structures of a murder mystery, as tables of nodes and the ways between them. */
+/** The recurring structures of a murder mystery, as tables of nodes and their connections. */
 import type { EndingType, PloqProp } from '#schema';
 import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 

@@ -9,7 +9,6 @@ import type { PackagingLogEntry, RunState } from './usePackagingRun.ts';
 interface PackagingProgressPanelProps {
   steps: PackagingStep[];
   run: RunState;
-  /** Whether the log has a heading. */
   hasLogHeader?: boolean;
 }
 

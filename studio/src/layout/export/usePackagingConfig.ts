@@ -12,7 +12,7 @@ import {
 } from '#studio/state/export/packagingConfig.ts';
 import { openSettings } from '#studio/state/files/settingsFile.ts';
 
-/** The props that the export menu gives each of its dialogs. */
+/** The props that all export dialogs share. */
 export interface ExportDialogProps {
   projectRoot: string;
   snapshot: PloqSnapshot;
@@ -30,7 +30,7 @@ export type PackagingSettings = ReturnType<typeof usePackagingConfig>;
 
 /**
  * Reads and changes the project's packaging settings. Each change is saved at once, since the fields already wait for a
- * pause in typing, and hand in their last edit even as the dialog closes.
+ * pause in typing.
  */
 export function usePackagingConfig({ projectRoot, onCancel }: ExportDialogProps, { main: { meta } }: PloqSnapshot) {
   const { title, bundleId } = meta;

@@ -68,7 +68,7 @@ const LogLine = memo(function LogLine({ line: { ts, level, msg } }: { line: Cons
   );
 });
 
-/** Sets the log's maximum length when the field loses the focus. Limits may change the value, which then shows. */
+/** Sets the log's maximum length when the field loses the focus. */
 function MaximumField({ value, onCommit }: { value: number; onCommit: (maximum: number) => void }) {
   const [draft, setDraft] = useState<string | null>(null);
   const commit = () => {

@@ -1,4 +1,4 @@
-/** Ids, limits and rules that several parts of the workbench frame share. */
+/** Ids, limits and rules of the workbench frame. */
 import { ChevronDown, type LucideProps } from 'lucide-react';
 
 /** Element ids of the command palette's list and its options. The search field names the chosen option by its id. */

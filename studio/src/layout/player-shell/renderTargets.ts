@@ -1,4 +1,4 @@
-/** What the skin preview can show: the player's own modules, and every view of an extension. */
+/** What the skin preview can show: the player's own modules, and the views of extensions. */
 import { listOfficialExtensions, type OfficialExtensionDefinition, parseExtensionModuleToken } from '#core';
 import {
   type ConfigSchema,

@@ -67,7 +67,7 @@ export interface HudRow {
   span: number;
   isOfficial: boolean;
   isMounted: boolean;
-  /** Whether the button has a place in the row, and so can be moved. */
+  /** Whether the button has a place in the bar, and so can be moved. */
   isPlaced: boolean;
   setMounted: (isOn: boolean, actions: ExtensionViewMounts) => void;
 }

@@ -5,7 +5,6 @@ import { DEVICE_PRESETS, type DevicePreset } from './device-shell/devices.ts';
 import type { ScaleMode } from './device-shell/geometry.ts';
 
 export interface SimulatorSettings {
-  /** The id of a device preset. */
   presetId: string;
   /** Whether the device is turned from its usual orientation. */
   isRotated: boolean;
@@ -38,7 +37,7 @@ function resolveInitialSimulatorState(
 
 const findPreset = (presetId: string) => DEVICE_PRESETS.find(({ id }) => id === presetId);
 
-/** Stands in for a device that is no longer listed: a phone, in landscape whether it is rotated or not. */
+/** Stands in for a device that is no longer listed: a phone that always lies in landscape. */
 function unlistedDevice(isRotated: boolean): DevicePreset {
   const [phone] = DEVICE_PRESETS;
   return isRotated ? phone : { ...phone, width: phone.height, height: phone.width };

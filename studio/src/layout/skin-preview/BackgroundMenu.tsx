@@ -110,7 +110,7 @@ export function StarChartBackgroundMenu({ starMap }: { starMap: PloqButtonConfig
   );
 }
 
-/** Copies a picture into the project, and returns its path. Without a project folder it is only known by its name. */
+/** Copies a picture into the project, and returns its path. Without a project folder, returns the file's name. */
 async function copyIntoProject(file: File, projectRoot: string | null): Promise<string> {
   if (!projectRoot || !isDesktopRuntime()) return file.name;
   const path = getProjectBridge().getPathForFile(file);

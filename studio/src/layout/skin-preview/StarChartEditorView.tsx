@@ -62,8 +62,8 @@ function SkinPreview({ snapshot }: { snapshot: PloqSnapshot }) {
     [runtimeExtensions, officialExtensions],
   );
   const inspected = resolveInspectViewTarget(target, sources);
-  // For a game layer, the pane edits the settings that new mounts start from. So the preview shows these, not the
-  // settings of the mount whose interaction it is shown with.
+  // The pane for a game layer edits the settings that new mounts start from. So the preview shows these, not those of
+  // an existing mount.
   const template = useMemo(() => {
     const shown = resolveInspectViewTarget(target, sources);
     return shown?.view.slot === 'interaction' ? shown.source.settingsOf(shown.view.id) : undefined;

@@ -52,7 +52,7 @@ export class ModuleHostClient implements PreviewHostBridge {
 
   patchStory = (work: PloqSnapshot): string => {
     const revision = computeStoryRevision(work);
-    // A page that isn't listening yet would miss the story, so the revision counts as sent only once it listens.
+    // Sends nothing before the page listens, since the story would be lost.
     if (this.#isReady && revision !== this.#revision) this.#sendStory(work, revision);
     return revision;
   };

@@ -6,7 +6,7 @@ import { sortStageEntities } from './entities/entityOrder.ts';
 
 const countContent = (stickers: readonly StageEntity[]) => stickers.filter(({ type }) => type !== 'canvas').length;
 
-/** Resolves a drop; gap g lies before row g. Canvases stay below all others. Undefined if nothing would change. */
+/** Finds a dropped sticker's row. Gap g lies before row g; canvases stay last. Undefined if nothing changes. */
 export function resolveInsertion(sorted: readonly StageEntity[], sourceId: string, wantedGap: number) {
   const from = sorted.findIndex(({ id }) => id === sourceId);
   if (from < 0) return undefined;

@@ -29,7 +29,7 @@ function refuseHistory(): void {
   notify('info', text, { id: 'stage-undo' });
 }
 
-/** The stage tab: the stage on its test device, laid out by hand or in trial mode, over its timeline. */
+/** The stage tab: the stage on its test device, to lay out or to try, and the timeline below. */
 export function StageViewEditor() {
   const target = useStageSession((session) => session.context);
   const stageKey = useStageSession((session) => session.stageKey);
@@ -49,7 +49,7 @@ export function StageViewEditor() {
     [story, locals, hostVariables],
   );
 
-  // The loading screen plays only in trial mode, so `play` waits until that mode controls the transport.
+  // The loading screen plays only in trial mode, so `togglePlay` switches to that mode first.
   const startsOnTrial = useRef(false);
   useEffect(() => {
     if (startsOnTrial.current && mode === 'trial') void transport.play();

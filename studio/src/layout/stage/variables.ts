@@ -30,7 +30,7 @@ export function monitorVariableValues(
   ]);
 }
 
-/** The ending's presentation as JSON: equal while the scene's stage is edited, so nothing is drawn again. */
+/** The ending's presentation as JSON, so that an equal one causes no redraw. */
 function endingPresentationOf({ context, snapshot }: StageSession): string {
   if (!context || !snapshot) return '{}';
   const scene = findEndingScene(snapshot, context) ?? {};

@@ -12,7 +12,7 @@ import { WorkAssetPicker } from '#studio/layout/assets/WorkAssetPicker.tsx';
 import { type FieldOf, useStarMap } from './starMapFields.ts';
 
 interface Labelled {
-  /** A key in the dictionaries: `name` is the tooltip, and `name_short`, if there is one, the label. */
+  /** The tooltip's key in the dictionaries. The label's key adds `_short`. */
   name: string;
   label: string;
 }

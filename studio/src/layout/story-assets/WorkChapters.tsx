@@ -5,7 +5,6 @@ import { showChapter } from '#studio/state/view/navigation.ts';
 import { useView } from '#studio/state/view/viewState.ts';
 import { StoryChaptersSection } from '../chapters/StoryChaptersSection.tsx';
 
-/** The chapter list of the open work. */
 export function WorkChapters() {
   const chapters = useWork((work) => work.chapters);
   const images = useWork((work) => work.resources?.images);

@@ -15,7 +15,7 @@ export interface ChangeToastSectionProps {
   hintAnchor?: string;
 }
 
-/** The settings for the notice that tells the viewer of a change. */
+/** Edits the notice that a variable or prop has changed. */
 export function ChangeToastSection({ value, images, onChange: set, hintAnchor }: ChangeToastSectionProps) {
   const { t } = useLanguage();
   const toast = changeToastOf(value);
@@ -60,8 +60,7 @@ export function ChangeToastSection({ value, images, onChange: set, hintAnchor }:
                 className="unity-input"
                 value={shownSeconds(toast.durationMs)}
                 allowEmpty
-                // The field commits only when it is left. Else it would be filled with the default as soon as it is
-                // emptied for another number.
+                // Commits only when the field is left; else an emptied field would be filled with the minimum.
                 debounceMs={Infinity}
                 min={0.5}
                 max={8}

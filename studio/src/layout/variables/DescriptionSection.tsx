@@ -8,7 +8,6 @@ interface DescriptionSectionProps {
   onCommit: (description: string) => void;
 }
 
-/** The description of a variable or prop. Viewers read those of props in the evidence tray. */
 export function DescriptionSection({ title, ...field }: DescriptionSectionProps) {
   return (
     <UnityComponent title={title}>

@@ -21,7 +21,7 @@ export function InventoryTabs({ tabs, activeIndex, addLabel, onSelect, onRemove,
   const { key: activeKey, label: activeLabel } = tabs[activeIndex] ?? {};
   useEffect(() => {
     list.current?.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest' });
-    // The label is listed because a longer name may have moved the tab to the next line.
+    // Depends on the label too, since a longer name may move the tab to the next line.
   }, [activeKey, activeLabel]);
 
   const handleKey = (event: KeyboardEvent) => {

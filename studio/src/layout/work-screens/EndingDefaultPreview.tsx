@@ -12,7 +12,7 @@ import {
 } from '#studio/state/stages/endings.ts';
 
 const PHONE = { short: 390, long: 844 };
-/** The greatest width of an upright phone. As wide as the side bar, it would push everything else out of view. */
+/** Limits the width of an upright phone, which would otherwise be too tall for the side bar. */
 const MAX_UPRIGHT_WIDTH = 150;
 
 function describeDefaultEnding(work: PloqSnapshot, variant: EndingType, lookup: (key: string) => string) {

@@ -39,7 +39,7 @@ export function endingPresentationOf(
   return { ...DEFAULT_ENDING_THEME[copyVariant], ...getActiveEndingTheme(main).ending?.[copyVariant] };
 }
 
-/** A text of the ending: a button's, by its position, or one of the two others. */
+/** Names a text of the ending. A number is the index of a button. */
 export type EndingTextField = 'headline' | 'subtext' | number;
 
 export function withEndingText(

@@ -229,10 +229,7 @@ function TechnicalRows({ meta }: { meta: PloqMeta }) {
   );
 }
 
-/**
- * Edits the work's id. It is committed only when the field is left, since in a browser every new id counts as another
- * work.
- */
+/** Edits the work's id. Commits only when the field is left, since a browser tells works apart by their ids. */
 function BundleIdRow({ bundleId }: { bundleId: string }) {
   const { text, set } = useManifest();
   const [{ refusals, isRefused }, setOutcome] = useState({ refusals: 0, isRefused: false });
@@ -247,7 +244,7 @@ function BundleIdRow({ bundleId }: { bundleId: string }) {
       label={label}
       error={isRefused ? text('id_refused', '只能包含字母、数字、下划线和连字符（1-128 位）') : undefined}
     >
-      {/* A refused id makes the field anew, so that it shows the stored id again. */}
+      {/* A refused id remounts the field, so that it shows the stored id again. */}
       <DebouncedTextField
         key={refusals}
         ariaLabel={label}

@@ -109,7 +109,7 @@ function SummaryCard({ meta, isExpanded, onToggle }: { meta: PloqMeta; isExpande
   );
 }
 
-/** The work's cover. That of a cloud draft gets another address once it has been downloaded into the project. */
+/** The work's cover. A cloud draft's cover gets another URL once it is downloaded. */
 function Cover({ reference }: { reference: string }) {
   const resources = useWork((work) => work.resources);
   const url = useSyncExternalStore(subscribeCloudDraftManifests, () => resolveAssetUrl(resources, 'images', reference));

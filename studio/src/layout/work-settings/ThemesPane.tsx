@@ -16,7 +16,7 @@ import { THEME_PRESETS, type ThemePreset } from '#studio/state/themes/presets.ts
 
 type LayoutPatch = Partial<InteractionLayout>;
 
-/** The look and the music of every interaction without its own. */
+/** The default look and music of interactions. */
 export function ThemesPane() {
   const theme = activeInteractionTheme(useWork(({ main }) => main.themes));
   return (

@@ -111,7 +111,7 @@ function Connection({ children }: { children?: ReactNode }) {
 function useBridgeInfo(): McpBridgeInfo | null {
   const [info, setInfo] = useState<McpBridgeInfo | null>(null);
   useEffect(() => {
-    // Without an answer the status says that no bridge runs.
+    // If this fails, the status says that no bridge runs.
     globalThis.vantoroDesktop?.mcp.getBridgeInfo().then(setInfo, () => setInfo(null));
   }, []);
   return info;

@@ -87,7 +87,7 @@ export function useConnectorKeys(isSignedIn: boolean) {
 
   return {
     activeKeys,
-    /** Why there is no list. Empty if only a later reload failed, since the last list then stays. */
+    /** Empty once a list has loaded, since that list stays when a reload fails. */
     loadError: activeKeys ? '' : loadError,
     load: () => void load(),
     revealed,

@@ -10,7 +10,6 @@ import { uploadAudioBlobToOss } from './audioUpload.ts';
 import type { IntentTestBenchProps } from './IntentTestBench.tsx';
 import { matchVoiceIntentRemotely, type RemoteVoiceIntentResult } from './remoteMatching.ts';
 
-/** The state of a spoken trial. */
 export interface VoiceTrialStep {
   error?: string;
   isMatching?: boolean;

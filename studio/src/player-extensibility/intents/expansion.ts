@@ -5,7 +5,6 @@ export interface ExpansionRequest {
   options: readonly IntentCandidate[];
   hints: Readonly<OptionIntents>;
   prompt?: string;
-  /** How many sentences to write for each option. */
   perOption?: number;
   signal?: AbortSignal;
 }

@@ -50,7 +50,7 @@ export interface VerdictInput {
   isRemoteRunning: boolean;
 }
 
-/** Combines the results of the local rules and of the model into one verdict. Null if there are and will be none. */
+/** Combines the results of the local rules and of the model into one verdict. Null if there is nothing to show. */
 export function resolveVerdict(input: VerdictInput): IntentVerdict | null {
   const { mode, options, leadMargin, local, remote, isRemoteRunning } = input;
   if (!local && !remote && !isRemoteRunning) return null;

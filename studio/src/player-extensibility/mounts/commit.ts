@@ -63,7 +63,7 @@ function storeBindings(draft: PloqSnapshot, { kind, extension, definition }: Man
     extension.bindings = bindings;
     return;
   }
-  // Without a record, an extension that isn't on by default is off.
+  // Without bindings, an off-by-default extension needs no record.
   const isNeeded = bindings.length > 0 || definition.defaultEnabled;
   storeOfficialRecord(draft, extension.id, isNeeded ? { ...extension, version: definition.version, bindings } : null);
 }

@@ -17,10 +17,7 @@ function changeLayout(
   }, meta);
 }
 
-/**
- * Moves a button to the place of `besideId`, or to the end when the row doesn't contain that one. An index would be
- * wrong, since the row may contain buttons that the author doesn't see.
- */
+/** Moves a button to the place of `besideId`. An index could be wrong, since the row may contain hidden buttons. */
 export function moveControlItem(id: string, besideId: string, context: EditContext, t: TranslateFn): void {
   const description = t('inspector.extView.hud_order_commit', '调整控制器按钮顺序');
   changeLayout(context, { description, operationId: 'runtime:hud-order' }, ({ hudItems }) => {

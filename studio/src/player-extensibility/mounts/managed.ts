@@ -174,7 +174,7 @@ export function sanitizeBindingConfig(
   const choices = configOptionChoices(normalizedInteractionNode(snapshot, nodeId));
   try {
     validateRuntimeConfig(schema, Object.fromEntries(kept.filter((entry) => isNew(entry) && !isReserved(entry[0]))), {
-      // Stored values stay allowed: after a branch was deleted, the author corrects the rows one by one.
+      // Accepts stored values too, so that authors can correct rows one by one after deleting a branch.
       optionChoices: choices.length > 0 ? [...choices, ...storedCells(stored)] : [],
     });
   } catch (error) {

@@ -22,7 +22,7 @@ interface Mounting {
   bindings: readonly PloqExtensionBinding[];
 }
 
-/** Finds the view that an official binding puts into a slot. Without a `viewId` it is the first one there. */
+/** Finds the view that a binding puts into a slot. Without a `viewId`, it is the slot's first view. */
 export function resolveOfficialView<View extends PloqExtensionView>(
   { views }: { views: readonly View[] },
   binding: PloqExtensionBinding,
@@ -32,7 +32,7 @@ export function resolveOfficialView<View extends PloqExtensionView>(
   return view?.slot === slot ? view : undefined;
 }
 
-/** Finds the mounts that a new one would replace. A view that isn't on a node yet is not among them. */
+/** Finds the mounts that a new one would replace. */
 export function findSlotOccupiers(
   snapshot: PloqSnapshot,
   slot: PloqExtensionSlot,
@@ -63,7 +63,7 @@ export function findSlotOccupiers(
   ];
 }
 
-/** The mount that occupies each claim key, among the ordinary extensions other than the excluded one. */
+/** Maps each claim key to the ordinary extension's mount that occupies it. */
 export function activeSlotOwners(
   { runtimeExtensions = [] }: PloqSnapshot,
   excludeExtensionId: string,
@@ -76,7 +76,7 @@ export function activeSlotOwners(
   return owners;
 }
 
-/** Lists the claim keys that an extension's enabled bindings occupy while it is switched on. */
+/** Lists the claim keys of an extension's enabled bindings. */
 export function listClaims({ id, bindings, views }: PloqRuntimeExtension): [key: string, claimant: SlotReference][] {
   return bindings.flatMap(({ id: bindingId, viewId, nodeId, enabled }) =>
     views.flatMap((view): [string, SlotReference][] => {

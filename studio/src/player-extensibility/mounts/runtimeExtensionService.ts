@@ -60,7 +60,7 @@ export function upsertBinding(extensionId: string, wanted: PloqExtensionBinding,
   return { ...result, warnings: [] };
 }
 
-/** Removes settings that the view no longer declares, also from those with which new mounts start. */
+/** Removes undeclared settings, also from `viewConfigs`, so that new mounts don't get them. */
 function sanitize(draft: PloqSnapshot, managed: ManagedExtension, wanted: PloqExtensionBinding): PloqExtensionBinding {
   const { binding, undeclared } = sanitizeBindingConfig(draft, managed, wanted);
   const template = managed.kind === 'ordinary' && managed.extension.viewConfigs[binding.viewId ?? ''];
@@ -225,7 +225,7 @@ function requireOfficial(managed: ManagedExtension, advice: string) {
   throw new StudioApiError('RUNTIME_MOUNT_TYPE_MISMATCH', message);
 }
 
-/** Puts the interaction view of an official extension on a node. One that is there already keeps its settings. */
+/** Mounts an official extension's interaction view on a node. A view that is already there keeps its settings. */
 export function mountInteractionLayer(extensionId: string, nodeId: string, context: EditContext): void {
   commit(context, extensionId, (managed, draft) => {
     const { extension, definition } = requireOfficial(managed, '挂载（启用绑定必须带 nodeId）');

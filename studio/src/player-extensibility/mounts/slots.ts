@@ -39,7 +39,7 @@ export function isReplaceableSlot(slot: string): boolean {
   return slot !== 'hudItem' && slot !== 'overlay';
 }
 
-/** Names the place that a mount occupies, which only one can have. Overlays occupy none, so all are shown. */
+/** Names the place that a mount occupies. Each place has room for one mount; overlays occupy none. */
 export function slotClaimKey(
   { id, slot, surface = id, interactionId = '' }: View & Pick<PloqExtensionView, 'surface' | 'interactionId'>,
   nodeId?: string,

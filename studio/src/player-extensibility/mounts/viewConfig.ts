@@ -11,7 +11,7 @@ const asMap = (value: unknown): Manifest | undefined => z.record(z.string(), z.u
 
 const readManifestRuntime = (extension: Sources) => asMap(readExtensionManifest(extension)?.runtime);
 
-/** Records of older studios lack the declarations; the manifest among their sources has them. */
+/** Records of older studios lack the declarations, so these are read from the manifest. */
 function resolveViewConfigSchemas(extension: Declarations): unknown {
   return extension.viewConfigSchemas ?? readManifestRuntime(extension)?.viewConfigSchemas;
 }
@@ -21,7 +21,7 @@ function resolveExtensionConfigSchema(extension: Declarations): unknown {
   return readManifestRuntime(extension)?.configSchema ?? readExtensionManifest(extension)?.configSchema;
 }
 
-/** Reads a view's schema. One for the whole extension counts only if the extension has a single view. */
+/** Reads a view's schema. An extension-wide schema counts only if the extension has a single view. */
 function readRawConfigSchema(extension: Declarations, viewId: string): unknown {
   const ofViews = resolveViewConfigSchemas(extension);
   if (ofViews === undefined) return extension.views.length > 1 ? undefined : resolveExtensionConfigSchema(extension);

@@ -23,7 +23,7 @@ export function setArtifactEnabled(extensionId: string, enabled: boolean, contex
   });
 }
 
-/** Switches off, and returns, other ordinary extensions' mounts that took this one's places while it was off. */
+/** Switches off ordinary extensions' mounts that took this one's places while it was off, and returns them. */
 function takeSlotsBack(draft: PloqSnapshot, extension: PloqRuntimeExtension): (SlotReference & { slot: string })[] {
   const owners = activeSlotOwners(draft, extension.id);
   return listClaims(extension).flatMap(([slot]) => {

@@ -83,7 +83,7 @@ const isInteraction = ({ slot }: PloqExtensionView) => slot === 'interaction';
 const viewsOf = ({ viewId }: PloqExtensionBinding, views: readonly PloqExtensionView[]) =>
   views.filter(({ id }) => !viewId || id === viewId);
 
-/** The first bindings of a new extension: all views that need no node. They are off where a place is taken. */
+/** Binds a new extension's views that need no node. A binding is off if its place is taken. */
 function firstBindings({ id: extensionId, views }: PloqRuntimeExtension, snapshot: PloqSnapshot): Verdict[] {
   const owners = activeSlotOwners(snapshot, extensionId);
   return views

@@ -7,7 +7,7 @@ import { setEnabled } from '../mounts/runtimeExtensionService.ts';
 
 const READING_MS = 60_000;
 
-/** Tells the author that a new extension's start page is shown already. Few expect one from the mini-game template. */
+/** Tells the author that a new extension's start page is already shown, since few expect one in a mini-game. */
 export function tellOfFirstViews({ id, views, bindings }: PloqRuntimeExtension, context: StudioExecutionContext): void {
   const isShown = (slot: string) =>
     bindings.some(({ enabled, viewId }) => enabled && views.some((view) => view.id === viewId && view.slot === slot));

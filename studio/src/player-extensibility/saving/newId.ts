@@ -4,7 +4,7 @@ import { mapMembers } from '#studio/state/export/assetReferences.ts';
 import { listDirectoriesOf, settingsFolderOf } from '#studio/state/files/extensionSources.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 
-/** Gives a folder's record the id that the manifest has now, unless a copy of the folder still has the old one. */
+/** Gives an extension's record the manifest's new id, unless a copy of its folder still has the old id. */
 export async function followNewId(
   { id, source: { directory } }: PloqRuntimeExtension,
   context: StudioExecutionContext,

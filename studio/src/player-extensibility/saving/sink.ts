@@ -97,7 +97,7 @@ async function assertArtifactMatches(
   }
 }
 
-/** Adds an extension's media to the work's pool. Their ids are made from their content, as in the manifest. */
+/** Adds an extension's media to the work's pool, where they get the same ids as in the manifest. */
 async function registerArchivedMedia({ assets, source }: PloqRuntimeExtension, context: StudioExecutionContext) {
   for (const [path, assetId] of Object.entries(assets)) {
     const file = source.files[path];
@@ -150,7 +150,7 @@ function withRecord(state: PloqSnapshot, compiled: PloqRuntimeExtension, media: 
     record.views === earlier?.views &&
     record.bindings === earlier.bindings &&
     record.viewResultVariables === earlier.viewResultVariables;
-  // Most saves change the code alone, and a copy of the whole work takes long.
+  // Most saves change the code alone, so the mounts needn't be updated.
   if (standsAsBefore && missing.length === 0) return { ...state, runtimeExtensions };
 
   return withPatch({ ...state, runtimeExtensions }, (draft) => {

@@ -133,10 +133,7 @@ export type VoiceAnalysisRecord = ReturnType<typeof describe>;
 
 const oneAfterAnother = createQueues();
 
-/**
- * Stores a recording with its analysis, and gives both paths in the project. Null unless both were written, as in a
- * plain browser.
- */
+/** Stores a recording with its analysis, and gives both paths in the project. Null if that fails. */
 export function saveVoiceDebugRecord(
   record: VoiceDebugRecord,
 ): Promise<{ audioRelPath: string; metaRelPath: string } | null> {

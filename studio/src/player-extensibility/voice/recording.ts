@@ -25,7 +25,7 @@ export function recordVoice(stream: MediaStream, onLevels: (levels: readonly num
   return {
     async finish() {
       stopLevels();
-      // When the microphone has gone, the recorder has stopped already. Its last chunk comes before the stop event.
+      // Waits for the stop event, since the recorder delivers its last chunk just before.
       if (recorder.state !== 'inactive') recorder.stop();
       await stopped;
       return chunks.length ? new Blob(chunks, { type: recorder.mimeType || 'audio/webm' }) : null;

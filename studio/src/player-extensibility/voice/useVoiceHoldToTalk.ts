@@ -16,7 +16,7 @@ export interface VoiceHoldToTalkOptions {
   deviceId?: string;
 }
 
-/** One press of the button, with its own recording, so a microphone that opens too late can't join the next press. */
+/** One press of the button. A microphone that opens only after the release records nothing. */
 interface Press {
   startedAt: number;
   isOutside: boolean;

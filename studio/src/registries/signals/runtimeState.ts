@@ -5,7 +5,7 @@ import { createSignalStore } from '#studio/platform/signalStore.ts';
 /** The values of the work's variables and props while the simulator plays it. */
 export interface RuntimeState {
   variables: Readonly<Record<string, VariableValue>>;
-  /** The simulator has loaded the story, which may not have begun or may have ended. */
+  /** Whether the simulator has loaded the story, even if it isn't playing. */
   active: boolean;
 }
 

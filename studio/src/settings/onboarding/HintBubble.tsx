@@ -54,7 +54,7 @@ export function HintBubble({ hint, onDismiss, onComplete = () => onDismiss(true)
   );
 }
 
-/** Keeps the bubble beside its anchor. The anchor can also move without an event, as when the canvas is dragged. */
+/** Keeps the bubble beside its anchor when the page scrolls or the canvas moves. */
 function usePlaceBesideAnchor(bubble: RefObject<HTMLElement | null>, { anchor, placement }: HintDefinition): void {
   useLayoutEffect(() => {
     const element = bubble.current!;

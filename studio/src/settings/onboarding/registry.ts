@@ -8,7 +8,7 @@ export class HintRegistry {
     for (const hint of hints) this.register(hint);
   }
 
-  /** A hint with a known id replaces the old one, and keeps its place in the order. */
+  /** Adds a hint, or replaces the one with the same id. */
   register(hint: HintDefinition): void {
     this.#hints.set(hint.id, hint);
   }

@@ -18,7 +18,7 @@ import {
 export interface HintSchedulerOptions {
   userId?: string | undefined;
   disabled?: boolean;
-  /** The pause after a bubble was closed. The next change of the page or context after it shows another bubble. */
+  /** How long no other bubble appears after one was closed. */
   cooldownMs?: number;
 }
 

@@ -131,7 +131,7 @@ export function markHintDismissed(hintId: string, userId?: string, currentVersio
   return state;
 }
 
-/** Makes all hints come again, also those of features that the user has long known. */
+/** Lets hints come again, even those of features that the user has long known. */
 export function resetOnboardingState(userId?: string): OnboardingState {
   const state = createInitialState(FIRST_VERSION);
   saveOnboardingState(state, userId);

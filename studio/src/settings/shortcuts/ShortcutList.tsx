@@ -29,7 +29,7 @@ export function ShortcutList() {
         }
       : { rebind: shortcuts.rebind, reset: shortcuts.resetAction, overrides: shortcuts.isCustomized };
 
-  // A recorded chord is taken from its former action, which may be far down the list, so the edited row names that.
+  // Remembers which action has lost the recorded chord, so that the edited row can name it.
   const [recorded, setRecorded] = useState<{ actionId: string; chord: string; rival?: ShortcutDefinition }>();
   const [capture, toggleCapture] = useChordCapture(({ actionId, mode }, chord) => {
     setRecorded({ actionId, chord, rival: shortcuts.findConflicts(chord, actionId)[0] });

@@ -10,7 +10,7 @@ const GROUPS = [...new Set(SHORTCUT_DEFINITIONS.map(({ groupKey }) => groupKey))
 export const labelOf = (t: TranslateFn, { labelKey, labelDefault }: ShortcutDefinition): string =>
   t(labelKey, labelDefault);
 
-/** Finds actions by their group, label, id or displayed chords, and mouse gestures by either of their texts. */
+/** Finds actions by their group, label, id or displayed chords, and mouse gestures by their texts. */
 export function findShortcuts(query: string, bindings: ShortcutBindings, t: TranslateFn) {
   const wanted = query.trim().toLowerCase();
   const matches = (...texts: string[]) => texts.some((text) => text.toLowerCase().includes(wanted));

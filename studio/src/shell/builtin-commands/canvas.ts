@@ -31,7 +31,7 @@ type RunOnCanvas = (context: CanvasMenuContext, canvas: Partial<CanvasCommandHan
 
 const CANVAS_COMMANDS: Record<string, RunOnCanvas> = {
   'builtin.canvas.addToChat': (context) => {
-    // Search the whole work: another chapter may have a node of the same name, and the canvas knows only one chapter.
+    // Pass the whole work, since a mention contains the node's id if another node has the same name.
     const { current } = openDocument;
     if (current)
       appendAgentMention(

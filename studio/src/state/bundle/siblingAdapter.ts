@@ -45,7 +45,7 @@ function adaptMain(main: RawRecord, texts: Map<string, string>): void {
   for (const connection of recordsOf(main.globalConnections)) giveHandleText(connection);
 }
 
-/** Adapts a chapter in place. Returns false only if nothing has changed. */
+/** Adapts a chapter in place. Returns whether it may have changed. */
 function adaptChapter(chapter: RawRecord, keepsEmptyHandles: boolean): boolean {
   const scenes = recordsOf(chapter.scenes);
   const interactions = recordsOf(chapter.interactions);
@@ -87,10 +87,7 @@ function sceneHandle(scene: RawRecord, handle: string): unknown {
   return handles.toSorted((a, b) => timeOf(a) - timeOf(b))[0]!.id;
 }
 
-/**
- * Returns the handle of a connection's branch. The sibling product stores it as the branch's id with a prefix of its
- * own.
- */
+/** Gives a branch's handle the studio's prefix, since the sibling product uses another. */
 function interactionHandle({ stage, options }: RawRecord, handle: string): string {
   if (!handle || handle === 'timeout' || handle.startsWith('option-')) return handle;
   const branches = [...recordsOf(isPlainObject(stage) ? stage.outputs : []), ...recordsOf(options)];

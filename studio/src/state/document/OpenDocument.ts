@@ -24,7 +24,7 @@ const COMPILE_DEBOUNCE_MS = 300;
 export interface DocumentView {
   work: OpenWork;
   snapshot: PloqSnapshot | null;
-  /** The work compiled for players that can't read works. Our own players can. Null after a failed compile. */
+  /** The compiled work. Null after a failed compile. */
   vtsResult: VtsPackage | null;
   transpileError: string;
 }
@@ -49,13 +49,13 @@ export interface OpenWork extends DocumentRef {
   readonly projectRoot: string | null;
   /** Changes the work. False when it stayed as it was. */
   edit: (change: WorkChange, meta?: DocumentEditMeta) => boolean;
-  /** Applies to an earlier state the lasting changes made since, such as new file names. */
+  /** Applies later lasting changes, such as new file names, to an earlier state. */
   upToDate: (state: PloqSnapshot) => PloqSnapshot;
 }
 
 /**
  * Gets each new state after an edit, undo or redo, except after edits whose save waits.
- * `mayReplaceOutsideChanges` is false for edits that only follow files, such as the record of a changed extension.
+ * `mayReplaceOutsideChanges` is false for edits that only adapt the work to changed files.
  */
 export type DocumentFollower = (work: OpenWork, snapshot: PloqSnapshot, mayReplaceOutsideChanges: boolean) => void;
 

@@ -14,7 +14,7 @@ export interface DocumentEditMeta {
   coalesceKey?: string | undefined;
   /** The longest pause between edits that `coalesceKey` joins. The default is 1.2 s. */
   coalesceWindowMs?: number | undefined;
-  /** Links the undo step to an operation, so that the step can be removed with it. */
+  /** An id by which the undo step can be found and removed. */
   operationId?: string | undefined;
   /** Adds no undo step. The caller may record its own. */
   skipHistory?: boolean | undefined;
@@ -28,7 +28,7 @@ export interface DocumentEditMeta {
   /**
    * How the save treats the edit. By default a save replaces story files that others have changed.
    * `yields`: replaces none of these, as the edit only adapts the work to changed files.
-   * `waits`: saved only with the next other edit. Each opening makes the edit again, so an unedited work isn't written.
+   * `waits`: saved only with the next other edit, so that opening a work doesn't write its files.
    */
   save?: 'yields' | 'waits' | undefined;
 }
@@ -41,7 +41,7 @@ export interface DocumentEdit {
   apply: (snapshot: PloqSnapshot | null) => void;
   /** Null once the work is closed. */
   getCurrent: () => PloqSnapshot | null;
-  /** Applies to an earlier state the lasting changes made since. */
+  /** Applies later lasting changes to an earlier state. */
   upToDate: (state: PloqSnapshot) => PloqSnapshot;
 }
 

@@ -15,7 +15,7 @@ export interface DerivedData extends BlueprintDurations {
 export function useChapterSnapshot(snapshot: PloqSnapshot | null, chapterIndex: number): PloqSnapshot | null {
   const deferred = useDeferredSnapshot(snapshot);
   const unitId = snapshot?.chapters[chapterIndex]?.unitId;
-  // After chapters were moved, the deferred work still has another one at this index, so look up the id.
+  // The deferred work may still have another chapter at this index, so look up the id.
   const index = deferred?.chapters.findIndex((chapter) => chapter.unitId === unitId) ?? -1;
   const [work, place] = index < 0 ? [snapshot, chapterIndex] : [deferred, index];
   return useMemo(() => reduceToChapter(work, place), [work, place]);

@@ -11,7 +11,7 @@ export class LastingChanges {
   /** For each state, how many changes had been made when it was current. */
   readonly #followed = new WeakMap<PloqSnapshot, number>();
 
-  /** Adds a change. It replaces an earlier one with the same key, since it includes what that one did. */
+  /** Adds a change. An earlier one with the same key is dropped, since the new one does its work too. */
   add(change: Change, key?: string): void {
     const earlier = this.#changes.find((other) => key !== undefined && other.key === key);
     if (earlier) Object.assign(earlier, { change: () => null, key: undefined });

@@ -42,7 +42,7 @@ interface Way {
   toNext: number;
 }
 
-/** A cache by chapter. Changes of other chapters don't matter, since each entry's paths stay within its chapter. */
+/** Results by chapter. Paths are measured within a chapter, so edits of other chapters don't matter. */
 const chapterWays = new WeakMap<PloqChapter, Way & { isFirst: boolean }>();
 
 function* measureChapter(chapter: PloqChapter, isFirst: boolean): Steps<Way> {
@@ -101,8 +101,8 @@ function createPathTrace(maxSteps = MAX_PATH_STEPS): PathTrace {
 }
 
 /**
- * The longest path from a position. A path ends where it would enter a position again, and its length then holds only
- * during the earlier visit. `cutAt` is the latest such visit, 0 for none.
+ * The longest path from a position. A path ends where it loops back to an earlier visit. `cutAt` is the latest such
+ * visit, 0 for none; the result holds only while that visit lasts.
  */
 interface Measure extends Way {
   cutAt: number;
@@ -166,7 +166,7 @@ function* walkScene(story: Story, scene: PloqScene, startIndex: number, offset: 
   return leave(story.trace, key, longer(best, duration - from, end));
 }
 
-/** Where a scene continues after an interaction without another target. */
+/** Where the scene plays on after a choice that leads nowhere. */
 interface Resumption {
   origin: PloqScene;
   resumeIndex: number;
@@ -217,7 +217,7 @@ function leave({ stack, openVisits, memo }: PathTrace, key: string, measured: Me
   const visit = stack.get(key)!;
   stack.delete(key);
   openVisits.delete(visit);
-  // Doesn't cache a result that a loop through this position cut: it holds only for this way into the loop.
+  // A result with a loop back to here holds only for the current path, so it isn't cached.
   const result = measured.cutAt >= visit ? { ...measured, cutAt: NEVER_AGAIN } : measured;
   if (result.cutAt !== NEVER_AGAIN) memo.set(key, result);
   return result;

@@ -11,12 +11,12 @@ import { noticeReturnedFiles } from '../files/missingFiles.ts';
 import { abortAndClearProjectThumbnails } from '../media/thumbnails.ts';
 import { projectFileRewrites, toProjectFileUrl } from '../saving/projectFileUrl.ts';
 
-/** Stands for the open bundle in a plain browser, which has no project folders. */
+/** Takes the place of the project folder, which a plain browser doesn't have. */
 const BROWSER_SIDECAR_ROOT = '__browser_sidecar__';
 
 /**
- * Registers the resolver that turns the open work's references into media addresses. Views must ask again when the
- * version changes. It is null until the resolver is ready, so that the work isn't drawn twice.
+ * Registers the resolver that turns the open work's references into media addresses. Returns a version that changes
+ * with the addresses; null until the resolver is ready.
  */
 export function useProjectAssetResolvers(
   desktopMode: boolean,

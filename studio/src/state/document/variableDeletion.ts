@@ -1,7 +1,4 @@
-/**
- * Deletes variables and props, and the exits' conditions and effects that use them. On the stages of the story, texts,
- * progress bars and animations are unbound from deleted variables.
- */
+/** Deletes variables and props. Exits lose the conditions and effects that use them, and stickers their bindings. */
 import {
   type PloqSnapshot,
   type StageEntity,

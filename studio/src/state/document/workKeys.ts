@@ -18,10 +18,7 @@ const noteOpenedWork = () => {
 noteOpenedWork();
 openDocument.subscribe(noteOpenedWork);
 
-/**
- * Returns a key for the work that was last open in this folder. Tasks that wait for a work compare it, so that they
- * don't reach another work that has replaced it.
- */
+/** Returns a key for the work last open in this folder. A different work in the same folder has a different key. */
 export function workKeyAt(projectRoot: string): string {
   const folder = normalizeRootKey(projectRoot);
   const [firstId] = workIds.get(folder) ?? [];

@@ -28,10 +28,7 @@ export const getCloudDraftManifest = (projectRoot: string): CloudDraftManifest |
 
 export const isCloudDraft = (projectRoot: string): boolean => manifests.has(normalizeRootKey(projectRoot));
 
-/**
- * Marks a project as a cloud draft; null makes it an ordinary project again. The active project stays the same, since
- * this is also called for projects on the start page and after another work has been opened.
- */
+/** Marks a project as a cloud draft; null makes it an ordinary project again. */
 export function setCloudDraftManifest(projectRoot: string, manifest: CloudDraftManifest | null): void {
   const key = normalizeRootKey(projectRoot);
   if (manifest) {

@@ -59,7 +59,7 @@ function createTask(item: CloudDownloadItem): CloudDownloadTask {
   };
 }
 
-/** Queues tasks that are already in the list with the phase "queued". */
+/** Starts tasks that are already in the list as "queued". */
 export function startTasks(tasks: readonly CloudDownloadTask[]): string[] {
   const ids = tasks.map(({ requestId }) => requestId);
   for (const requestId of ids) pendingQueue.add(requestId);

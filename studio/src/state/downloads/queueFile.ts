@@ -20,7 +20,7 @@ const PAUSE_PER_TASK_MS = 2;
 
 type StoredTask = Partial<CloudDownloadTask> & Pick<CloudDownloadTask, 'requestId' | 'name'>;
 
-/** The tasks in each project's file, as last read or written. Only projects whose list was restored are written. */
+/** The tasks in each project's file, as last read or written. Projects without an entry aren't written. */
 const persistedRoots = new Map<string, readonly CloudDownloadTask[]>();
 /** The work whose list was last restored from each folder. */
 const restoredWorks = new Map<string, string>();
@@ -57,7 +57,7 @@ function leaveFormerWork(projectRoot: string): void {
   removeTasks(tasks);
 }
 
-/** Reads the stored list. Throws if the file can't be read, so that it isn't overwritten. A damaged list is empty. */
+/** Reads the stored list, a damaged one as empty. Throws if the file can't be read, so that it isn't overwritten. */
 async function readStoredTasks(projectRoot: string): Promise<StoredTask[]> {
   const text = await getProjectBridge().readTextFileIfExists(`${projectRoot}/${QUEUE_FILE_REL}`);
   try {
@@ -76,7 +76,7 @@ function isStoredTask(entry: unknown): entry is StoredTask {
   return texts.every((text) => typeof (text ?? '') === 'string');
 }
 
-/** Turns a stored entry into a task of this folder. It may name another folder, since works can be moved and copied. */
+/** Turns a stored entry into a task of this folder. The entry may name another, since works are moved and copied. */
 function revive(stored: StoredTask, projectRoot: string): CloudDownloadTask {
   const { phase = 'queued', item } = stored;
   const isResumed = isUnfinished({ phase });

@@ -48,9 +48,7 @@ interface DownloadCenterState {
 
 /** Progress arrives with every chunk, so listeners are notified of it only after this time. */
 const EMIT_THROTTLE_MS = 120;
-/**
- * Drawing thousands of rows is slow, so the time between notifications grows by one millisecond for this many tasks.
- */
+/** Lengthens the time between notifications for long lists, which are slow to draw. */
 const TASKS_PER_MS = 4;
 const MAX_THROTTLE_MS = 500;
 const DEFAULT_CONCURRENCY = 3;

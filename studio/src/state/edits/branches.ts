@@ -1,4 +1,4 @@
-/** Edits a stage's branches: exits with conditions and a button each. Null if a branch can't be found or moved. */
+/** Edits a stage's branches, which are exits with conditions and a button each. */
 import { withoutStageOutput } from '#core';
 import {
   createStageBranch,
@@ -36,10 +36,7 @@ export function withBranch(stage: UniversalStageData, request: StageBranchReques
 /** The gap between two buttons, as a share of the frame's height. */
 const GAP = 0.03;
 
-/**
- * The theme places new buttons itself. If the author has placed all buttons by hand, the new one could cover them, so
- * it copies the last one's size and column, and takes the nearest free place above or below it.
- */
+/** Places a new button near the last one if the author has placed all by hand. Otherwise the theme places it. */
 function placeAmongFreeButtons(entities: readonly StageEntity[]): Partial<StageEntity> {
   const buttons = entities.filter(({ type, triggerBinding }) => type === 'button' && triggerBinding.mode === 'output');
   const last = buttons.at(-1);

@@ -42,7 +42,7 @@ import {
   updateNodePositionsInSnapshot,
 } from './nodes.ts';
 
-/** The window's selection and clipboard. `selectedChapterIndex` may be a getter: each edit reads it anew. */
+/** `selectedChapterIndex` may be a getter: each edit reads it anew. */
 export interface ChapterEditorInput {
   work: OpenWork;
   /** The copied nodes and the folder of their work. Kept when the work closes, for pasting into another one. */
@@ -236,7 +236,7 @@ export class ChapterEditor {
         if (this.restoreDeletedNodes(latest())) this.#input.onNodesRestoredViaUndo?.(record, operationId);
       },
       redo: () => {
-        // The agent may have changed the nodes since the undo.
+        // Keeps changes made to the nodes since the undo.
         before = this.#work ?? before;
         this.#removeNodes(latest(), operationId);
       },

@@ -40,7 +40,7 @@ export function resolveExitHandle(node: StoryNode, sourceHandle: string): string
   return exit && optionHandleId(exit.id);
 }
 
-/** Returns the handle at which the canvas draws a connection: a scene's first one if the stored one is unknown. */
+/** Returns the handle at which a connection is drawn. A scene's first handle stands in for an unknown one. */
 export function resolveRenderHandle(node: StoryNode, sourceHandle: string): string | undefined {
   const handle = resolveExitHandle(node, sourceHandle);
   return handle === undefined && isScene(node) ? (node.handles[0]?.id ?? sourceHandle) : handle;

@@ -90,7 +90,7 @@ export function removeNodesFromSnapshot(
   };
 }
 
-/** Whether any deleted node is missing. If the studio crashed before the deletion was saved, none is. */
+/** Whether any deleted node is missing. After a crash, the chapter may still have them all. */
 export const lacksNodes = (chapter: PloqChapter, { scenes, interactions }: DeletedNodesRecord): boolean =>
   [...scenes, ...interactions].some(({ id }) => !findStoryNode(chapter, id));
 

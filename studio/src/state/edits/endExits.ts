@@ -1,4 +1,4 @@
-/** A scene's end exit is taken when its clip has played to the end. Connections without a named exit use it. */
+/** The end exit of a scene, taken when its clip has ended. New connections use it unless they name another. */
 import type { PloqConnection, PloqHandle, PloqScene } from '#schema';
 import { joined, translate } from '#studio/i18n/language.tsx';
 
@@ -14,7 +14,7 @@ export function createEndExit(sceneId: string, duration: number): PloqHandle {
   return { id: endExitId(sceneId), timestamp: duration, label, loopDuration: 0, loopVolume: 0 };
 }
 
-/** Finds the end exit by its id. In some scenes, such as copies, the id differs, so there its time counts. */
+/** Finds the end exit by its id, or by its time where the id differs, as in copied scenes. */
 export function findEndExit(
   sceneId: string,
   exits: readonly PloqHandle[] | undefined,
@@ -63,10 +63,7 @@ export function handlesPatchFor(
   return handles === stored ? {} : { handles };
 }
 
-/**
- * Removes an exit's loop. A loop at the scene's end makes the end exit earlier by the loop's length, so without the
- * loop the exit moves back to the end; else the rest of the clip would never be played.
- */
+/** Removes an exit's loop. If it ran to the scene's end, an end exit moves there, so that the whole clip plays. */
 export function withoutLoop(
   exit: PloqHandle,
   { id, handles }: Pick<PloqScene, 'id' | 'handles'>,
@@ -80,7 +77,7 @@ export function withoutLoop(
   return { ...exit, timestamp: isLoopToEnd ? duration : exit.timestamp, loopDuration: 0 };
 }
 
-/** Lists the exits that have a shorter loop in `handles` or, except for the end exit, come earlier. */
+/** Lists exits that come earlier in `handles` or loop for less time. The end exit may come earlier. */
 export function describeLostTimes(scene: PloqScene, handles: readonly PloqHandle[] = scene.handles): string {
   const endExit = findEndExit(scene.id, scene.handles, scene.totalDuration);
   const losses = scene.handles.flatMap((exit) => {
@@ -117,7 +114,7 @@ export function resolveSourceHandle(
   return { scenes: ensured.scenes, handleId: ensured.handleId ?? '' };
 }
 
-/** Attaches connections that leave a scene without naming an exit to the scene's end exit. */
+/** Gives connections that name no exit the end exit of their scene. */
 export function attachEndExits(
   scenes: readonly PloqScene[],
   connections: readonly PloqConnection[],

@@ -102,7 +102,7 @@ function makeRoom(slot: NodeRect, placed: readonly NodeRect[], downstream: Reado
 
 const isClear = (rect: NodeRect, others: readonly NodeRect[]) => !others.some((other) => rectsOverlap(rect, other));
 
-/** Returns how far the following nodes must move right, in whole columns to keep the grid; null if too far. */
+/** Returns how far the following nodes must move right: a multiple of the column width. Null if too far. */
 function findPushDistance(slot: NodeRect, pushed: readonly NodeRect[], staying: readonly NodeRect[]): number | null {
   const inTheWay = pushed.filter((rect) => rectsOverlap(rect, slot));
   const needed = Math.max(...inTheWay.map(({ x, width }) => x + width + PLACEMENT_MARGIN - slot.x));

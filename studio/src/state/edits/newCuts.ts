@@ -17,16 +17,16 @@ export const newLengthText = (scenes: readonly PloqScene[], n: number): string =
   });
 
 /**
- * The last known length of each replaced video. While a video is being rendered, some kinds can't be read yet, and
- * others are measured too short, so scenes are adapted again until the video is whole.
+ * The last known length of each replaced video. A half-rendered video is measured too short, so its scenes are
+ * adapted again as it grows.
  */
 const formerLengths = new Map<string, number>();
 /** One measurement of a video at a time, so that the latest counts. */
 const inOrder = createQueues();
 
 /**
- * Gives a replaced video's new length to scenes that were as long as the old one. The author is asked about others:
- * a scene may be shorter on purpose, and where exits or loops would be cut, the video may be only half rendered.
+ * Gives a replaced video's new length to scenes that were as long as the old one, unless exits or loops would be cut
+ * short. Asks the author about the other scenes.
  */
 export const followNewCut = (work: OpenWork, video: string, knownLength = 0): Promise<void> =>
   inOrder(`${work.projectRoot}/${video}`, () => measureAndFollow(work, video, knownLength));

@@ -20,7 +20,6 @@ import { makeIdFactory, makeNumbering } from './ids.ts';
 import type { NodeFields } from './nodes.ts';
 import { enforceSingleEntry, ensureFallbackEntry, withoutVictories } from './sceneRoles.ts';
 
-/** Fields that a new node starts with. */
 export type InitialNodeFields = Omit<NodeFields, 'id' | 'unitId' | 'canvasPosition'> & {
   /** The file name of the scene's video, which names the scene when there is no label. */
   videoAssetName?: string;
@@ -97,7 +96,7 @@ export function buildNewInteractionNode({
 
 export interface NodeRequest {
   kind: 'scene' | 'interaction';
-  /** By default the shown chapter. A long import names the one that was shown when it began. */
+  /** The shown chapter by default. A long import names the chapter in which it began. */
   chapterUnitId?: string | undefined;
   /** The exit that the node continues. */
   connectFrom?: { nodeId: string; handleId?: string | null } | undefined;

@@ -14,7 +14,7 @@ import { mapChanged, withFields } from './records.ts';
 export interface NodeLayer {
   extensionId: string;
   binding: PloqExtensionBinding;
-  /** Files named in the settings. `assetId` is updated after renames while the layer is outside the work. */
+  /** Files named in the settings: `chosen` is the name there, `assetId` the name after later renames. */
   files?: { chosen: string; assetId: string }[];
 }
 
@@ -42,7 +42,7 @@ function filesOf(extension: Extension, binding: PloqExtensionBinding): NodeLayer
 export const canMount = (work: PloqSnapshot, { extensionId }: NodeLayer): boolean =>
   getOfficialExtension(extensionId) !== undefined || extensionsOf(work).some(({ id }) => id === extensionId);
 
-/** Adds layers to the work. They replace their former records, which a compile may have disabled. */
+/** Adds layers to the work. A layer replaces the record that has its id. */
 export function withLayers(work: PloqSnapshot, layers: readonly NodeLayer[]): PloqSnapshot {
   const mount = <T extends Extension>(extension: T): T => {
     const mounted = layers

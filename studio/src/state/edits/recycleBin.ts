@@ -75,7 +75,7 @@ export async function removeRestoredEntry(projectRoot: string, id: string): Prom
   if (restoredIds.delete(id)) await removeRecycleBinEntry(projectRoot, id);
 }
 
-/** Adds changes to the next write. The main process edits the file, which may hold megabytes. */
+/** Adds changes to the project's next write. */
 function change(projectRoot: string, ...next: RecycleBinChange[]): Promise<void> {
   const shared = waiting.get(projectRoot);
   if (shared) {

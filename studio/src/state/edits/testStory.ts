@@ -1,4 +1,3 @@
-/** Small stories for tests. */
 import { ingestPloqEntries, type PloqConnection, type PloqSnapshot } from '#schema';
 import { buildChapter, buildInteraction, buildScene, buildWork } from '#schema/testing/work-builder.ts';
 

@@ -36,7 +36,7 @@ function createEditor(work: OpenWork): ChapterEditor {
   });
 }
 
-/** Updates the selection after edits by undo, redo and tools. Returns a function that stops this. */
+/** Updates the selected chapter after undo, redo and tool edits. Returns a function that stops this. */
 export function keepSelectionInStep(): () => void {
   const editor = () => chapterEditorOf(openDocument.work);
   let { snapshot } = openDocument.getView();

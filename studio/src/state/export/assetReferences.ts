@@ -40,12 +40,12 @@ export function mapMembers<T>(value: T, change: (member: unknown, name: string) 
   return (copy as T | undefined) ?? value;
 }
 
-/** Replaces references in records outside the work, such as copied nodes and presets, also in stages' variables. */
+/** Replaces references in records outside the work, such as copied nodes and presets. */
 export function remapDetachedReferences<T>(value: T, map: ReferenceVisitor): T {
   return mapStages(walkAssetIdFields(value, map), (stage) => visitOwnMediaVariables(stage, map));
 }
 
-/** Visits the files of media variables: first the stages' own, then the story's, also in effects and conditions. */
+/** Visits the files that media variables name, also in effects and conditions. */
 export function visitStageMediaVariableAssets(snapshot: PloqSnapshot, visit: ReferenceVisitor): PloqSnapshot {
   const storyNames = new Set<string>();
   const visited = mapStages(snapshot, (stage) => {

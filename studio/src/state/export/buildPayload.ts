@@ -28,7 +28,7 @@ export interface BuildWork {
   /** The part of the work that viewers can reach. References are still paths in the project. */
   snapshot: PloqSnapshot;
   exportOptions: BuildExportOptions;
-  /** The player's folders of the official extensions that the work needs. `entryDirs` are those with an entry view. */
+  /** Source folders of the official extensions that the work uses. Those in `entryDirs` draw its first screen. */
   keepDirs: string[];
   entryDirs: string[];
 }

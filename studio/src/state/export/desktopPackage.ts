@@ -36,7 +36,7 @@ const STEP_OF_HOST_STAGE: Record<string, string> = {
 export interface DesktopPackagingOptions extends ExportRequest {
   config: PackagingConfig;
   platform: DesktopPlatform;
-  /** The percent may decrease in between, so show the highest one. */
+  /** The percent may go down, so show the highest one. */
   onProgress: ReportPackaging;
 }
 

@@ -3,13 +3,13 @@ import { translate } from '#studio/i18n/language.tsx';
 
 export type BuildTarget = 'standalone-web' | 'platform-web';
 
-/** The author's consent to ship exactly this code, which runs in the player without a sandbox. */
+/** The author's consent to ship the work's extensions, whose code runs without a sandbox. */
 export interface RuntimeExtensionRiskAcknowledgement {
   target: string;
   signature: string;
 }
 
-/** Reads a file beside the extension's sources, such as a package that it uses. */
+/** Reads a file of a package that the extension uses. */
 export type DependencyReader = (extension: PloqRuntimeExtension, path: string) => Promise<string | null>;
 
 /** Prepares the extension code in a work for an export. */

@@ -1,4 +1,4 @@
-/** Visits the media that the settings of extension views name: "asset" fields, and the picture of a button. */
+/** Visits the media in the settings of extension views: "asset" fields, and the picture of a button. */
 import { getOfficialExtension } from '#core';
 import {
   ASSET_REFERENCE,

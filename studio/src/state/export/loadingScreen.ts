@@ -39,7 +39,7 @@ export function resolveStudioStageEntityMedia(
   return { ...media, source: mediaUrl(resources, isVideo ? 'videos' : 'images', media.source) };
 }
 
-/** Replaces the assets that media variables name with addresses, in the stage and in the story's variables. */
+/** Replaces the asset ids in media variables with addresses. */
 export function compileStageMediaPreview(
   stage: UniversalStageData,
   globalVariables: Variables,

@@ -7,7 +7,6 @@ export type ReportPackaging = (event: PackagingProgressEvent) => void;
 
 export interface PackagingStep {
   key: string;
-  /** The key of the label in the dictionaries. */
   labelKey: string;
 }
 
@@ -53,7 +52,7 @@ export async function withPackagingJob<T>(
   }
 }
 
-/** Lets the packager check its inputs before the conversion. Its reports name later stages, so only texts are shown. */
+/** Lets the packager check its inputs before the conversion. Meanwhile, the progress stays at 2 percent. */
 export async function prepareUnderJob(
   { report, signal }: { report: ReportPackaging; signal: AbortSignal | undefined },
   subscribe: (listener: ReportPackaging) => () => void,

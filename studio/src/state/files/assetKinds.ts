@@ -35,14 +35,14 @@ const MADE_FOR_AUTHOR = /^(?:agent-uploads|extensions-dev|assets\/(?:ext|images\
 export const ownFilesFirst = <File>(files: readonly File[], pathOf: (file: File) => string): File[] =>
   files.toSorted((a, b) => Number(MADE_FOR_AUTHOR.test(pathOf(a))) - Number(MADE_FOR_AUTHOR.test(pathOf(b))));
 
-/** A file of the project tree. `mediaKind` is set for a WebM file whose streams have been read. */
+/** A file of the project tree. `mediaKind` is set once a WebM file's kind is known. */
 export interface KnownFile {
   name: string;
   relativePath: string;
   mediaKind?: 'videos' | 'audios' | undefined;
 }
 
-/** Recorded voices are sounds, whatever their container. */
+/** Recorded voices are sounds, even as WebM files. */
 export const isVoiceRecording = (relativePath: string): boolean => /(?:^|\/)temp_audio\//i.test(relativePath);
 
 /** JSON files that are never animations: extension sources, package manifests and voice test records. */

@@ -17,7 +17,7 @@ export async function changeText<Text extends string | null>(
 ): Promise<Text> {
   for (let refused: string | null | undefined; ;) {
     const latest = await files.readTextFileIfExists(path);
-    // The write is refused though the text is the latest: the file isn't UTF-8, and writing would destroy it.
+    // The write was refused, but the text hasn't changed: the file isn't UTF-8, so writing would destroy it.
     if (latest === refused) throw new Error(`不是 UTF-8 编码的文本，没有写入: ${path}`);
     const next = change(latest);
     if (next === null || next === latest || (await files.writeTextIfUnchanged(path, next, versionOf(latest))))

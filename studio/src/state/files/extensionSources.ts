@@ -33,10 +33,7 @@ export interface SourceArchive {
   files: PloqRuntimeExtension['source']['files'];
 }
 
-/**
- * Returns the folder to which the file paths in an extension's settings are relative. Installed extensions have none:
- * their settings use the names in `assets` for the extension's files, and project paths for all others.
- */
+/** Returns the folder to which file paths in an extension's settings are relative. Installed extensions have none. */
 export const settingsFolderOf = ({ source }: Pick<PloqRuntimeExtension, 'source'>): string | undefined =>
   source.channel === 'installed' ? undefined : source.directory;
 
@@ -152,7 +149,7 @@ export async function collectRuntimeArtifactSources(context: ReadContext, extens
   return { directory, files: byPath(files) };
 }
 
-/** Whether the extension was installed by this user as a package, and isn't written in the project. */
+/** Whether this user has installed the extension as a package. */
 export async function isInstalledVersion({
   id,
   source,
@@ -188,7 +185,7 @@ export async function restoreRuntimeExtensionSources(
   }
 }
 
-/** Whether the source folder was renamed. Restoring the old one too would make two, which can't be compiled. */
+/** Whether the source folder was renamed. Restoring it would add a second folder, which the save refuses. */
 async function wasFolderRenamed(projectRoot: string, directory: string, id: string, bridge: RestoringBridge) {
   if (await bridge.pathExists(`${projectRoot}/${directory}/${MANIFEST}`)) return false;
   const folder = await bridge.readDirTreeIfExists(`${projectRoot}/${DEV_DIR}`, projectRoot);

@@ -22,7 +22,7 @@ export interface KeyOptions {
   cacheScope?: string;
 }
 
-/** The background of a JPEG is seldom quite plain. */
+/** Default threshold for JPEGs, which are noisy. */
 const JPEG_NOISE = 8;
 const KEYABLE_IMAGE_EXTENSIONS = ['png', 'jpg', 'jpeg', 'webp', 'bmp'];
 /** Goes into the hash that names each output. Change it with the algorithm, so that new files are made. */

@@ -38,7 +38,7 @@ export function logMove(projectRoot: string, move: Move): Promise<void> {
   });
 }
 
-/** Finds moves that the story has missed because the studio ended, with the changes that really happened. */
+/** Finds moves after which the story wasn't saved, with only those changes that really happened. */
 export async function findInterruptedMoves(projectRoot: string): Promise<Move[]> {
   const moves = await inOrder(projectRoot, () => readMoves(projectRoot));
   const isThere = (path: string) => getProjectBridge().pathExists(`${projectRoot}/${path}`);

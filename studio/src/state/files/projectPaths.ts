@@ -8,7 +8,7 @@ const AGENT_WRITABLE_ROOTS: readonly string[] = ['extensions-dev'];
 const PROTECTED_PATH_PREFIXES: readonly string[] = ['.hv', '.git', 'node_modules'];
 /** Folders at any depth that the agent's code tools may not write into. */
 const WRITABLE_NESTED_BANS: readonly string[] = ['node_modules', 'dist', 'build', 'out'];
-/** The studio's temporary files. The author isn't asked about changes to them, so tools may not use such names. */
+/** The studio's temporary files. Tools may not use such names, since changes to these files need no consent. */
 const UNFINISHED_WRITE_NAME = /\.tmp-\d/;
 // prettier-ignore
 const MEDIA_FILE_EXTS: readonly string[] = [

@@ -127,7 +127,7 @@ function followInPool(resources: PloqResources, follow: (reference: string) => s
       assets: mapChanged(folder.assets, (entry) =>
         entry.url?.startsWith(GAME_ASSET_PREFIX) ? withFields(entry, { url: follow(entry.url) }) : entry,
       ),
-      // A tree that only a newer version knows may lack subfolders.
+      // Asset kinds of newer versions may have no `children`.
       ...(folder.children && { children: mapChanged(folder.children, inFolder) }),
     });
   const isFolder = (tree: unknown): tree is PloqAssetFolder => Array.isArray((tree as PloqAssetFolder | null)?.assets);

@@ -6,11 +6,11 @@ export interface EditCommand {
   mergeKey?: string | undefined;
   /** The command joins the series only if it comes this soon after the last one. */
   mergeWindowMs?: number | undefined;
-  /** Links the step to other records of the operation, so that it can be removed with them (`invalidate`). */
+  /** Lets `invalidate` find the step, such as a deletion whose nodes return from the recycle bin. */
   operationId?: string | undefined;
   /** Set for edits that aren't the author's, such as the agent's. They don't clear the redo stack. */
   isOthers?: boolean | undefined;
-  /** `undo` and `redo` each get what the other returned last: the state before the step. */
+  /** `start` is the state before the step, which the other function returned last. */
   undo: (start?: unknown) => unknown;
   redo: (start?: unknown) => unknown;
 }
@@ -85,7 +85,7 @@ export class EditHistoryManager {
     }
   }
 
-  /** Makes the next edit add no step, for code that has pushed a step of its own. */
+  /** Makes the next edit add no step. */
   suppressNextPush(): void {
     this.#suppressNextPush = true;
   }

@@ -164,7 +164,7 @@ export const lengthUnitOf = ({ width, height }: Size): number => Math.max(width,
 /** Returns the blur radius in pixels. */
 export const blurRadiusOf = ({ blur }: AdjustSettings, lengthUnit: number): number => 2 * blur * lengthUnit;
 
-/** Builds the CSS filter. Without a length unit or an SVG filter's id, it leaves out blur or sharpening. */
+/** Builds the CSS filter. Blur needs a length unit, and sharpening the id of an SVG filter. */
 export function buildCssFilter(adjust: AdjustSettings, preset: FilterKey, lengthUnit = 0, sharpenId = ''): string {
   const { brightness, contrast, saturate, hueRotate, warmth, sharpen } = adjust;
   const blurRadius = blurRadiusOf(adjust, lengthUnit);
@@ -183,7 +183,7 @@ export function buildCssFilter(adjust: AdjustSettings, preset: FilterKey, length
 /** Returns CSS filters for a warmer or colder picture. For a colder one, hues are turned by 180° before and after. */
 function warmthTerms(warmth: number): string {
   const amount = Math.abs(warmth);
-  // Round whole hundredths: as a fraction, a half may be stored slightly too small and would be rounded down.
+  // Takes hundredths, since 0.285 is stored slightly too small and would be rounded down.
   const fixed = (hundredths: number, decimals: number) =>
     (Math.round((hundredths * 10 ** decimals) / 100) / 10 ** decimals).toFixed(decimals);
   const tint = `sepia(${fixed(amount / 2, 2)}) saturate(${fixed(10_000 + 30 * amount, 0)}%)`;

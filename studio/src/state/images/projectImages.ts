@@ -1,4 +1,4 @@
-/** Stores the pictures that the editor, its AI tools and the agent make as ordinary files of the project. */
+/** Stores pictures as files of the project. */
 import { translate } from '#studio/i18n/language.tsx';
 import { blobToBase64 } from '#studio/platform/base64.ts';
 import { sanitizeItemName } from '#studio/platform/desktopBridge.ts';
@@ -28,7 +28,7 @@ export async function persistImageBlob(
   return assetAt(projectRoot, await storePicture(projectRoot, stem + extensionOf(blob), bytes));
 }
 
-/** Stores a picture and returns its path. A taken name gets a number: the author may have edited the other picture. */
+/** Stores a picture and returns its path. Never replaces another picture, which the author may have edited. */
 export async function storePicture(projectRoot: string, path: string, bytes: Uint8Array<ArrayBuffer>): Promise<string> {
   const files = createStudioFsBridge(projectRoot);
   for (let number = 1; ; number++) {

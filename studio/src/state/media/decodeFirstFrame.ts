@@ -1,7 +1,7 @@
 /** Decodes stills of videos in the page, a few at a time. */
 
 export const decoding = {
-  /** The width of the largest still, in pixels. */
+  /** Maximum width of a still, in pixels. */
   width: 480,
   concurrency: 2,
 };
@@ -113,7 +113,7 @@ function drawStill(video: HTMLVideoElement, { width, type, quality }: StillForma
   return still;
 }
 
-/** Releases the video's decoder. There are few decoders, and a removed element could keep its own for a long time. */
+/** Releases the video's decoder, which a removed element could keep for a long time. */
 export function releaseVideo(video: HTMLVideoElement): void {
   video.pause();
   video.removeAttribute('src');

@@ -52,7 +52,7 @@ const SIGNED = /Signature=|x-oss-signature=/;
 const OBJECT_STORAGE = /aliyuncs\.com|oss-/;
 const THUMBNAIL_FOLDER = '.HV/cache/thumbnails/';
 
-/** Returns a thumbnail's address, or an empty text if there is nothing to show. */
+/** Returns a thumbnail's address; empty while thumbnails are switched off. */
 export async function getThumbnailUrl(
   projectRoot: string | null | undefined,
   relativePathOrUrl: string,
@@ -113,7 +113,7 @@ async function requestThumbnail(projectRoot: string, asset: string, width: numbe
 
 const NOTHING: MediaThumbnailDetails = { url: '', loading: false };
 
-/** Returns a file's duration and size. They are reported with a thumbnail, so one is made even if lists show none. */
+/** Returns a file's duration and size, which the main process reports with a thumbnail. */
 export async function getMediaFacts(projectRoot: string, asset: string): Promise<MediaFacts> {
   const key = `${projectRoot}:${asset}`;
   if (!mediaMetaMemoryCache.has(key)) await getProjectStill(projectRoot, asset, settings.width);
@@ -194,8 +194,8 @@ export function registerThumbnailClearHandler(handler: () => void): () => void {
 }
 
 /**
- * Removes the cached thumbnail of a file that was replaced, and returns the previous file's duration and size. A
- * running request continues: while a video is being written, new requests would pile up.
+ * Removes the cached thumbnail of a file that was replaced, and returns the previous file's duration and size.
+ * Running requests stay, or new ones would pile up while a video is being written.
  */
 export function forgetThumbnail(projectRoot: string, asset: string): MediaFacts {
   const key = `${projectRoot}:${asset}`;

@@ -23,7 +23,6 @@ export type StudioApiCategory =
   | 'variables'
   | 'view';
 
-/** How far an operation reaches. */
 export type ApiWriteClass = 'read' | 'workspace' | 'destructive' | 'session-side-effect';
 
 export interface StudioApiDefinition<Parameters extends z.ZodType = z.ZodType, Result = unknown> {

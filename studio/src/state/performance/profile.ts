@@ -45,7 +45,7 @@ const DECODING: Record<HardwareDimensions['gpuClass'], Partial<PerfKnobs>> = {
     'hoverPreview',
     'flowGlowPreview',
   ),
-  // First frames and thumbnails stay on: the main process makes them, and without them all cards would be black.
+  // First frames and thumbnails stay on, since the main process makes most of them.
   software: {
     ...pick(
       ECO_KNOBS,

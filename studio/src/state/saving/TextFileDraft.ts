@@ -47,7 +47,7 @@ const inOrder = createQueues();
 /** Drafts with edits that aren't on the disk yet, by work and path. Saving the story doesn't include them. */
 export const unwrittenTexts = new Map<string, TextFileDraft>();
 
-/** Writes all drafts; rejects if one fails. Drafts wait while another work lies in their work's folder. */
+/** Writes all drafts; rejects if one fails. Skips drafts whose folder now holds another work. */
 export const saveUnwrittenTexts = (): Promise<unknown> =>
   Promise.all([...unwrittenTexts.values()].filter(({ isInPlace }) => isInPlace).map((draft) => draft.flush()));
 lastWrites.add(saveUnwrittenTexts);
@@ -145,7 +145,7 @@ export class TextFileDraft {
     if (problem) throw new Error(problem);
   }
 
-  /** Returns the error message: when the caller reads the state, it may already belong to the next write. */
+  /** Returns this write's error message. The state may already show the next write. */
   async #write(isForced: boolean): Promise<string | null | undefined> {
     clearTimeout(this.#timer);
     if (!this.#isWritable) return undefined;

@@ -57,7 +57,7 @@ export function commitEntriesDelta(projectRoot: string, entries: StoryEntries, c
       const { isRefused, originals } = await commit(projectRoot, Object.fromEntries(changed), [...entries.keys()]);
       // The save was refused, since the files were changed elsewhere: the author must first choose a version.
       if (isRefused) return;
-      // The program that changed files (`originals`) may also have changed ones saved earlier, so these are sent again.
+      // If another program has changed files (`originals`), send earlier saves again: it may have replaced them too.
       const ours = new Set([...written, ...CHECKED_FILES]);
       const earlier = [...entries].filter(([path]) => ours.has(path) && !changed.has(path));
       if (originals && earlier.length > 0) {

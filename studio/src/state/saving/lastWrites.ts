@@ -3,7 +3,7 @@ export const lastWrites = new Set<() => Promise<unknown>>();
 
 export const finishLastWrites = (): Promise<unknown> => Promise.all([...lastWrites].map((write) => write()));
 
-/** A request to leave the work that isn't the author's. The question shows the reason; the signal closes it. */
+/** An outside client's request to open another work. The question shows the reason; the signal closes it. */
 export interface LeavingRequest {
   reason: string;
   signal: AbortSignal;

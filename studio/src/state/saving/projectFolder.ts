@@ -64,7 +64,7 @@ export async function saveSnapshotToProjectFolder(
   }
 }
 
-/** Logs a refused save without chapters, so that its cause can be found. */
+/** Logs that a save was refused because the work has no chapters. */
 function logEmptyChapters(projectRoot: string, { main, chapters }: PloqSnapshot, message: string): void {
   const { bundleId, title } = main.meta;
   const counts = `chapters=${chapters.length} mainChapters=${main.chapters.length}`;

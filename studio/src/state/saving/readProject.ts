@@ -17,7 +17,7 @@ import { sortReturnedChapters } from './returnedChapters.ts';
 
 const MAIN = 'main.json';
 
-/** Texts by the paths of the story files, or their checksums. */
+/** Checksums of story files, by path. */
 type ByPath = Readonly<Record<string, string>>;
 
 /** Reads a project's story files, and remembers them, so that later saves write only changed ones. */
@@ -41,7 +41,7 @@ export async function readSnapshotFromDisk(
   return snapshot;
 }
 
-/** Builds the snapshot, and collects the texts of damaged story files, which hold more than the snapshot does. */
+/** Builds the snapshot, and returns the texts of damaged story files, so that they can be kept. */
 export async function ingestStory(
   entries: StoryEntries,
   checksums: ByPath = {},
@@ -94,7 +94,7 @@ async function readStoryFiles(bridge: ProjectBridge, projectRoot: string): Promi
   return entries;
 }
 
-/** Returns the story files in a manifest, and no others: a foreign one could name any file on this computer. */
+/** Returns a manifest's story files. Ignores other paths, since a foreign manifest could name any file. */
 function namedFiles(mainText: string): { story: string[]; extensions: string[] } {
   const { variables, markdown, resources, chapters, runtimeExtensions, officialExtensions } = parseRecord(mainText);
   const pathsOf = (references: unknown[]) =>

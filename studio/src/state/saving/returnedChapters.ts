@@ -29,8 +29,8 @@ const referencesIn = (main: Record<string, unknown>): Reference[] =>
   Array.isArray(main.chapters) ? main.chapters.filter((entry) => typeof entry?.path === 'string') : [];
 
 /**
- * Puts the right chapter back at each path, if another file or the last-good copy has it. Replaced chapters that belong
- * at no path are added at the end of the work.
+ * Puts the right chapter back at each path, if another file or the last-good copy has it. Chapters left without a path
+ * are added at the end of the work.
  */
 export async function sortReturnedChapters(
   bridge: ProjectBridge,

@@ -25,7 +25,7 @@ export interface ProjectSaveController {
   noteInput: (projectRoot: string, composing?: boolean) => void;
   /** Writes all waiting edits at once, of one project or of all; rejects with the first failure. */
   flush: (projectRoot?: string) => Promise<void>;
-  /** Drops the waiting edits of a work that is closed or reloaded: they are saved, kept elsewhere or given up. */
+  /** Drops the waiting edits of a work that is closed or reloaded. */
   giveUp: (projectRoot: string) => void;
   setDelayMs: (ms: number) => void;
 }

@@ -27,7 +27,7 @@ export async function orWayOut<Result, Choice>(
   }
 }
 
-/** Opens a folder; null also when the author stops waiting for it. */
+/** Waits for a folder to open; null if the author stops waiting. */
 export const openOrGiveUp = <Opened>(folder: string, opening: Promise<Opened | null>): Promise<Opened | null> =>
   orWayOut(opening, async (signal) => {
     const question = {

@@ -1,7 +1,7 @@
 import { normalizeChord } from './chords.ts';
 import { DEFINITION_BY_ID, SCOPE_PRIORITY, SHORTCUT_DEFINITIONS, type ShortcutDefinition } from './definitions.ts';
 
-/** Only the chords of changed actions. An empty list leaves an action without keys. Unknown ids are kept. */
+/** The chords of changed actions, by action id. An empty list leaves an action without keys. */
 export type ShortcutOverrides = Readonly<Record<string, readonly string[]>>;
 
 /** The current chords of every action. */

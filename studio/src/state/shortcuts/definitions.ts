@@ -1,4 +1,4 @@
-/** All keyboard actions, in the settings' order. If actions of one scope share a chord, the first possible one runs. */
+/** The shortcuts that users can change. If several in one scope share a chord, the first possible one runs. */
 export type ShortcutScope = 'global' | 'agent' | 'canvas';
 
 /** The order of precedence when several scopes bind the same chord. */

@@ -64,10 +64,9 @@ export const isKeyOfOthers = (event: KeyboardEvent): boolean =>
   isKeyOfOverlay(event) || (event.key === 'Escape' && stoppableIn.has(event.view ?? window));
 
 /**
- * Whether a key isn't for the selected nodes or sticker, since another view or window has the focus. Views with
- * `data-own-keys` use keys themselves. Views with `data-shows-selected`, such as a sticker's row, leave keys to the
- * selection. Only there, or while nothing has the focus, may a key remove or duplicate (`changesSelected`). Otherwise
- * Delete after a click on a setting would remove the node.
+ * Whether a key belongs to the focused view or window, and not to the selected nodes or sticker. Views with
+ * `data-own-keys` keep all keys, and views with `data-shows-selected` none. Other views keep only keys that remove or
+ * duplicate (`changesSelected`): Delete after a click on a setting must not remove the node.
  */
 export function isAwayFromSelected({ target }: KeyboardEvent, changesSelected = false): boolean {
   const { ownerDocument = document, closest } = target as Partial<Element>;

@@ -1,4 +1,4 @@
-/** An ending shows the scene's own stage, else the theme's, else a template with the presentation of either. */
+/** An ending shows the scene's own stage, else the theme's, else one built from a template. */
 import {
   buildDefaultEndingTemplate,
   resolveAuthoredEndingStage,

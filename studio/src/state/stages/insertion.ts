@@ -169,7 +169,7 @@ function rewire(entity: StageEntity, rename: { sticker: Rename; output: Rename }
 
 type Motion = NonNullable<StageReceiverActionItem['motionSpec']>;
 
-/** Updates the ids of the stickers that a motion moves, which may include other stickers. */
+/** Updates the ids of the stickers that a motion moves. */
 function retarget(motion: Motion, rename: Rename): Motion {
   const steps = motion.steps?.map((step) => ({ ...step, spec: { ...step.spec, target: rename(step.spec.target) } }));
   return { ...motion, target: rename(motion.target), ...(steps && { steps }) };

@@ -1,4 +1,4 @@
-/** Edits the four tone curves, one at a time. Draws them from the same lookup table as the saved picture. */
+/** Edits the four tone curves, one at a time. The drawn line is the lookup table that a save applies. */
 import { type MouseEvent, type PointerEvent, useState } from 'react';
 import { clamp } from '#core';
 import { SegmentedControl } from '#studio/components/inputs/choices.tsx';

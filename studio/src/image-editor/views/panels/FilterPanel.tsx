@@ -44,7 +44,7 @@ export function FilterPanel() {
   );
 }
 
-/** Makes a small copy for the filter tiles, since each of them would scale and filter the full picture. */
+/** Makes a small copy of the picture, so that each filter tile needn't filter the full one. */
 function useSmallCopy(url: string): Blob | undefined {
   const editor = useEditor();
   const [copy, setCopy] = useState<{ of: string; blob: Blob }>();

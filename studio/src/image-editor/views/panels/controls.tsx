@@ -1,4 +1,4 @@
-/** Controls for the editor's panels. Sliders report each change at once; the undo history joins quick changes. */
+/** Controls for the editor's panels. Sliders need no debounce, since the undo history joins quick changes. */
 import clsx from 'clsx';
 import { RotateCcw } from 'lucide-react';
 import type { ComponentProps, CSSProperties, ReactNode } from 'react';

@@ -67,10 +67,7 @@ abstract class AnimationAdapter {
     this.#animation.setFit(options.fit ?? 'contain');
   }
 
-  /**
-   * Loads an animation into its host element. Once this resolves, duration and frame count are known, unless the
-   * loading was interrupted, as by `destroy`.
-   */
+  /** Loads an animation into its host element. Duration and frame count are known once it has loaded. */
   async load(source: AnimationSource, host: HTMLElement, width?: number, height?: number): Promise<void> {
     if (this.#isDestroyed) return;
     this.#release();

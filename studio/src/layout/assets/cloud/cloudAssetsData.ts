@@ -18,7 +18,7 @@ export interface CloudAssetsState {
   /** The bound keys; null until they have been listed. */
   keys: readonly CanvasAssetKey[] | null;
   expandedNodes: ReadonlySet<string>;
-  /** The canvases and folders of each loaded key or folder, with all pages so far joined into one. */
+  /** The listing of each loaded key or folder, with its loaded pages joined into one. */
   pagesByNode: Readonly<Record<string, CloudCanvasPage>>;
   assetsByNode: Readonly<Record<string, CloudListing>>;
   busyIds: ReadonlySet<string>;
@@ -39,7 +39,7 @@ function withMember(set: ReadonlySet<string>, member: string, isMember: boolean)
 }
 
 export class CloudAssetsData {
-  /** Loads a node's content again, by node id. Nodes with several pages loaded are left out: a reload gets one. */
+  /** Reloads a node, by its id. Nodes with several pages are left out, since only the first would be reloaded. */
   readonly #reloads = new Map<string, { keyId: string; reload: () => void }>();
   readonly state = createSignalStore<CloudAssetsState>({
     keys: null,

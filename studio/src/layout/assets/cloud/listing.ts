@@ -24,7 +24,7 @@ function timestampLabelOf(itemId: string): string | undefined {
   return `${month}${day}-${hours}${minutes}`;
 }
 
-/** Display names by asset id. They are made from the whole list, so a filter doesn't change them. */
+/** Adds a suffix to equal names. Needs the unfiltered list, or a filter would change the names. */
 export function buildCloudAssetDisplayNames(items: readonly CloudAssetItem[]): Map<string, string> {
   const totals = new Map<string, number>();
   for (const { name } of items) totals.set(name, (totals.get(name) ?? 0) + 1);

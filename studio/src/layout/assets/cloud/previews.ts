@@ -8,7 +8,7 @@ const PREVIEW_BATCH_MAX = 50;
 type Variant = 'thumb' | 'preview';
 
 const previews = new Map<string, { url: string; expiresAt: number }>();
-/** The running requests, by asset. When a group opens, its first rows wait for these and send none of their own. */
+/** The running requests, by asset, so that no address is requested twice at once. */
 const underWay = new Map<string, Promise<void>>();
 
 const previewKey = ({ nodeId }: CloudSource, assetId: string, variant: Variant) => `${nodeId}:${variant}:${assetId}`;

@@ -10,7 +10,6 @@ interface NameFieldProps {
   onFinish: (name: string) => void;
 }
 
-/** The text field in a row for the name of an entry. */
 export function NameField({ node, onFinish }: NameFieldProps) {
   const { t } = useLanguage();
   const field = useRef<HTMLInputElement>(null);

@@ -1,4 +1,4 @@
-/** Turns the file tree into the list of rows that are visible with the open folders. */
+/** Lists the rows of the file tree, without the content of closed folders. */
 import { type FsFolder, type FsTreeNode, parentPathOf } from '../fsTree.ts';
 import type { OpenFolders } from './useLocalTreeExpanded.ts';
 
@@ -22,7 +22,6 @@ export function openRows(tree: FsFolder, open: OpenFolders, draftParent: string 
   return rows;
 }
 
-/** The nodes among the shown ones that are selected. */
 export function selectedNodes(selected: ReadonlySet<string>, shown: readonly FsTreeNode[]): FsTreeNode[] {
   const byPath = new Map(shown.map((node) => [node.relativePath, node]));
   return [...selected].flatMap((path) => byPath.get(path) ?? []);

@@ -5,7 +5,7 @@ import { getView, setView, useView } from '#studio/state/view/viewState.ts';
 const SAVE_DELAY_MS = 500;
 const NONE: readonly string[] = [];
 
-/** The folders above a file, from the project folder, whose path is empty, downwards. */
+/** The paths of all folders above a file: "", "a" and "a/b" for "a/b/c.mp4". */
 const foldersAbove = (path: string): string[] =>
   path.split('/').map((_, depth, names) => names.slice(0, depth).join('/'));
 
@@ -60,8 +60,7 @@ export function useLocalTreeExpanded(projectRoot: string, kind: string | undefin
     else next.delete(folder);
     setView({ openAssetFolders: next });
     if (!isRemembering.current) return;
-    // The timer isn't cleared with the tree, which a click on a canvas node unmounts at once. Otherwise the change
-    // would be lost.
+    // The timer goes on when the tree unmounts. Otherwise a change made just before would be lost.
     clearTimeout(saveTimer.current);
     saveTimer.current = setTimeout(() => {
       const resourceTree = { expandedPaths: [...next] };

@@ -40,7 +40,7 @@ export function useLocalTreeOps(
   const [lastFilter, setLastFilter] = useState(filter);
   if (filter !== lastFilter) {
     setLastFilter(filter);
-    // Only files stay selected. A folder of which some files were hidden would now be selected with all its files.
+    // Keeps only files selected. A selected folder could now include files that were hidden before.
     const files = new Set(whole && flattenFiles(whole).map(({ relativePath }) => relativePath));
     setSelection({ ...selection, paths: new Set([...selection.paths].filter((path) => files.has(path))) });
   }

@@ -70,7 +70,7 @@ export function AndroidPackageDialog(props: ExportDialogProps) {
     });
   };
   const checkAndStart = () => {
-    // Phones don't install an app with an invalid package name. So the field is shown, which says what is wrong.
+    // With an invalid package name, shows the settings, where the field says what is wrong.
     if (!PACKAGE_NAME_REGEX.test(config.android.packageName)) return showDetails();
     const warning = billingKeyWarning(snapshot, config.billingKeyId);
     return warning ? setQuestion(warning) : start();

@@ -112,7 +112,7 @@ function WebsiteExport(props: ExportDialogProps) {
   );
 }
 
-/** The export of a single project file. It has no settings, so it begins at once. */
+/** Exports the story as one file. Begins at once, since there are no settings. */
 function BundleExport({ projectRoot, snapshot, onCancel }: ExportDialogProps) {
   const { t } = useLanguage();
   const run = usePackagingRun();

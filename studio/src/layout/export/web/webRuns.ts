@@ -54,7 +54,7 @@ export const unfinished = () => ({
     errorMessage: translate('webExport.cancelled', '导出已被用户手动取消'),
     log: warning(translate('export_log.export_was_cancelled', '操作中断：已取消导出')),
   } satisfies RunUpdate,
-  /** The message has a line for each broken file, and so has the log. */
+  /** Logs the message line by line, since it may list broken files. */
   failed: (message: string, error: unknown): RunUpdate => ({
     title:
       error instanceof BuildAssetsError

@@ -31,7 +31,7 @@ interface ExtensionsInstalledTabProps {
 
 const DETAIL_DIALOG = 'builtin.dialog.extensionDetail';
 
-/** Opens a dialog only once. Its code loads at its first use, and until then the button can be pressed again. */
+/** Opens a dialog only once, even if its button is pressed again while the dialog's code loads. */
 const openOnce = (id: string, props: Record<string, unknown>) =>
   dialogRegistry.open(id, props, { id: `extensions:${id}` });
 

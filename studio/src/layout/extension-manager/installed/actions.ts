@@ -55,8 +55,7 @@ interface Version {
 
 async function switchExtension(manifest: DevExtensionManifest, enabled: boolean, t: TranslateFn, version: Version) {
   const { work } = openDocument;
-  // Only the work stores that a runtime extension is off. So when an undo or a crash takes that edit back, the row
-  // shows the extension as on again.
+  // Only the work stores that a runtime extension is off, so an undo also changes what the row shows.
   if (enabled || !hasRuntimeManifest(manifest)) await version.keep();
   if (enabled) await Promise.allSettled([version.load()]);
   const record = findRecord(work, manifest.id);

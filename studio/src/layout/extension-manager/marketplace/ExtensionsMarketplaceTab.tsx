@@ -84,7 +84,7 @@ async function installPackage({ id, name }: MarketplacePackage, onInstalled: () 
   const store = globalThis.vantoroDesktop?.extensions;
   if (!store) throw new Error(translate('extensions.market.desktop_only', '当前环境不支持安装扩展（仅桌面端可用）。'));
   const { downloadUrl, sha256 } = await downloadMarketplacePackage(id);
-  // A package that names another id would replace that extension.
+  // Refuses a package with another extension's id.
   const { manifest } = await store.installFromUrl(downloadUrl, sha256, { allowUpgrade: true, expectedId: id });
   // A failed activation shows on the extension's row, so it isn't reported here.
   await Promise.allSettled([reloadInstalledExtension(manifest.id)]);

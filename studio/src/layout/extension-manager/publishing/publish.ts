@@ -1,4 +1,4 @@
-/** Publishes an extension of the author's: packs it, uploads the package and submits it for review. */
+/** Publishes an extension: packs it, uploads the package and submits it for review. */
 import { deriveExtensionSlotTags, type ExtensionSlotTag } from '#schema';
 import { packageDevExtension, runtimeExtensionLabel } from '#studio/extensibility/workspace/devState.ts';
 import type { TranslateFn } from '#studio/i18n/language.tsx';

@@ -55,7 +55,7 @@ export function LeftSidebar() {
   // The route is set during the render, so that a wrong panel is never drawn.
   if (route !== held) setRoute(route);
 
-  // Clears the request before the screen is painted: while a request stands, it decides the panel, even a missing one.
+  // Clears the request before the screen is painted: a request for a missing panel would show no panel.
   useLayoutEffect(() => {
     if (forceActiveTab) setView({ forceLeftTab: null });
   }, [forceActiveTab]);

@@ -135,8 +135,7 @@ function ResizeHandle({ side, width, limits, onResize, onResized }: ResizeHandle
   return (
     <div
       className={clsx('sidebar-handle', `is-${side}`)}
-      // The handle reaches a little over the viewport, which the skin preview fills to its edge, so screenshots must
-      // hide it.
+      // Hides the handle in screenshots of the skin preview, whose edge it covers.
       data-preview-capture-helper="true"
       role="separator"
       tabIndex={0}

@@ -29,7 +29,7 @@ export function useDrawer(side: SidebarSide) {
     return () => window.removeEventListener('pointerdown', closeUnlessInside);
   }, [isOpen]);
 
-  // React reports presses in menus and dialogs of the panel too, wherever they are in the DOM. They count as inside.
+  // Presses in the panel's menus and dialogs count as inside, since React reports them here too.
   const onPointerDownCapture = () => void (isPressInside.current = true);
   return { isNarrow, isOpen: isNarrow && isOpen, setIsOpen, onPointerDownCapture };
 }

@@ -17,7 +17,7 @@ export interface WidthLimits {
   maxWidthPercent: number;
 }
 
-/** Keeps a width within the limits. If the window is too small for both, the lower limit applies. */
+/** Keeps a width within the limits. In a tiny window, the minimum wins over the maximum. */
 export function limitWidth(width: number, windowWidth: number, { minWidthPercent, maxWidthPercent }: WidthLimits) {
   const lowest = Math.max(MIN_WIDTH, (windowWidth * minWidthPercent) / 100);
   const highest = Math.min(MAX_DRAGGED_WIDTH, (windowWidth * maxWidthPercent) / 100);
@@ -52,10 +52,7 @@ interface SidebarWidthOptions {
   projectRoot: string | null | undefined;
 }
 
-/**
- * The width of a sidebar. Each project remembers its own, and new ones start with the last chosen. A width that can't
- * be stored still holds until the page closes.
- */
+/** The width of a sidebar, stored for each project. A new project starts with the width that was chosen last. */
 export function useSidebarWidth({ side, storageKey, contentWidth, projectRoot }: SidebarWidthOptions) {
   const [width, setWidth] = useState(() => readStoredWidth(storageKey) ?? contentWidth);
 

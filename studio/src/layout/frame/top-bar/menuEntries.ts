@@ -32,7 +32,7 @@ export interface UnifiedMenuInput {
   lang: Lang;
   t: TranslateFn;
   consoleVisible: boolean;
-  /** The shortcuts as the platform writes them; empty without one. */
+  /** The shortcuts as the platform writes them, or an empty text. */
   consoleChord: string;
   settingsChord: string;
 }

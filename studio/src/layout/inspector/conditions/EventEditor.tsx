@@ -19,7 +19,7 @@ export interface EventKind {
   texts: Record<'title' | 'add' | 'none' | 'target' | 'operator' | 'value' | 'remove' | 'removeTitle', Text>;
   /** The operators to choose from. An empty list hides their menu. */
   operatorsFor: (target: EventTarget, operator: string) => readonly { value: string; label: string | Text }[];
-  /** The names of true and false for props; below, for boolean variables. */
+  /** Names of true and false: here for props, below for variables. */
   itemStates: readonly [Text, Text];
   switchStates: readonly [Text, Text];
   placeholderFor: (operator: string | undefined) => Text;
@@ -140,8 +140,7 @@ function EventRow({ kind, event, index, count, optionId, edits, ...targets }: Ev
         />
       )}
       <EventValue
-        // Removing an event makes all fields anew, so text typed for one never ends up in the event that takes its
-        // place.
+        // Remounts the field when an event is removed, so its half-typed text never ends up in the next event.
         key={`${count}/${variableName}/${target.type}`}
         kind={kind}
         event={event}
@@ -213,7 +212,7 @@ function EventValue({ kind, event: { operator, value }, target, ariaLabel, onCha
   );
 }
 
-/** Reads a number. Works that others wrote may hold it as text. */
+/** Reads a number, which some works store as text. */
 function toNumber(value: unknown): number | null {
   const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
   return typeof number === 'number' && Number.isFinite(number) ? number : null;

@@ -37,7 +37,7 @@ const EFFECTS: EventKind = {
     operator === '='
       ? ['inspector.interaction.eff_set_placeholder', '设定值']
       : ['inspector.interaction.eff_delta_placeholder', '变化量'],
-  // Adding 0 turns -0, to which -0.4 is rounded, into 0.
+  // Adding 0 turns -0 into 0.
   readNumber: (typed) => Math.round(typed) + 0,
 };
 

@@ -75,7 +75,6 @@ function findAgain<Event>(events: readonly Event[], drawn: readonly Event[], ind
   return events.length === drawn.length && index < events.length ? index : -1;
 }
 
-/** The comparison of a new condition: at least 0 for a number, true for a boolean or prop, empty for a text. */
 function defaultComparison(target: VariableOption | undefined): Omit<PloqCondition, 'variableName'> {
   if (target?.type === 'number') return { operator: '>=', value: 0 };
   return { operator: '==', value: target?.type === 'boolean' ? true : '' };

@@ -1,4 +1,4 @@
-/** Conditions and effects in words, one line for a branch. */
+/** Describes conditions and effects in words. */
 import type { PloqCondition, PloqVariableEffect } from '#schema';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
 import { asText } from '../declarative/controls/fieldControl.ts';

@@ -28,7 +28,7 @@ export interface BranchTargets {
 
 /**
  * Lists the stage's own variables, then the story's variables and props. A stage variable hides the story's with the
- * same key. A variable that an extension fills counts only while its view is mounted on the node.
+ * same key. Variables that an extension fills are listed only while its view is on the node.
  */
 export function extractVariableOptions(
   variables: WorkVariables,

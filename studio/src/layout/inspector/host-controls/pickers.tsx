@@ -43,7 +43,7 @@ function PickerRow({ value, help, ...rest }: PickerRowProps) {
   );
 }
 
-/** Picks a branch of the interaction that the record belongs to. */
+/** Picks one of the interaction's branches. */
 function OptionPickerHost({ value, onChange, node, config, label, context: { t } }: HostInspectorProps) {
   const isRandom = config.allowRandom === true;
   const none = isRandom ? t('inspector.host.random_option', '未命中时随机选择（保持沉浸）') : unspecified();

@@ -38,7 +38,7 @@ function useLayerTexts({ extensionId, kind, name, help, schema }: InteractionLay
   }, [t, extensionId, kind, name, help, schema]);
 }
 
-/** A game layer on the node: its settings, and why the player doesn't get it, if so. */
+/** A game layer on the node: its settings, and a warning if the player omits it. */
 export function CustomInteractionLayerCard({
   layer,
   nodeId,

@@ -63,8 +63,7 @@ export function ExtensionConfigTableField({ field, value, exits, onChange }: Ext
             </span>
           ))}
           {rows.map((row, index) => (
-            // Removing a row makes all fields anew, so text typed for one never ends up in the row that takes its
-            // place.
+            // Remounts the fields when a row is removed, so its half-typed text never ends up in the next row.
             <div key={`${rows.length}/${index}`} role="group" aria-label={`${field.label} ${index + 1}`}>
               {field.columns.map((column) => (
                 <Cell

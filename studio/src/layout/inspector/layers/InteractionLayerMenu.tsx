@@ -14,7 +14,7 @@ export interface InteractionLayerMenuProps {
   nodeId: string;
   snapshot: PloqSnapshot | undefined;
   close: () => void;
-  /** Called when an extension has several views for the node. */
+  /** Called when the picked extension has several views. */
   onChooseView: (extensionId: string) => void;
 }
 

@@ -23,7 +23,7 @@ export interface LayerInspectorRendererProps {
   onChange: (change: RuntimeExtensionService.ConfigChange) => void;
 }
 
-/** Where an extension's settings look for files. Those of official and installed ones look in the whole project. */
+/** Limits a project extension's settings to files in its own folder. Other extensions may use the whole project. */
 function assetScopeOf({ runtimeExtensions }: PloqSnapshot, extensionId: string): AssetScope | undefined {
   const extension = runtimeExtensions?.find(({ id }) => id === extensionId);
   return extension && { dir: settingsFolderOf(extension), knownRefs: Object.keys(extension.assets) };
@@ -32,7 +32,7 @@ function assetScopeOf({ runtimeExtensions }: PloqSnapshot, extensionId: string):
 /** Completes the settings before they are stored: views don't get the defaults of missing settings. */
 function storedConfig(schema: ConfigSchema, config: Record<string, unknown>): Record<string, unknown> {
   const defaults = defaultConfigFromSchema(Object.entries(schema).map(([key, field]) => ({ ...field, key })));
-  // A removed asset is stored as an empty text only if the setting has a default, which would return otherwise.
+  // Keeps the empty text of a removed asset only where a default would take its place.
   const isChosen = ([key, value]: [string, unknown]) =>
     value !== undefined && (value !== '' || schema[key]?.type !== 'asset' || key in defaults);
   return { ...defaults, ...Object.fromEntries(Object.entries(config).filter(isChosen)) };

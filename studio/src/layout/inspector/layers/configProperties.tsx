@@ -8,7 +8,7 @@ import type { InteractionExit } from '#studio/player-extensibility/mounts/nodeMo
 import { ColorFieldControl } from '../declarative/controls/TypedFieldControls.tsx';
 import { ExtensionConfigTableField } from './ExtensionConfigTableField.tsx';
 
-/** The schema and exits of the view, for rows that draw their own control. */
+/** The view's schema and the interaction's exits, for custom controls. */
 export const LayerFieldsContext = createContext<{ schema: ConfigSchema; exits: readonly InteractionExit[] }>({
   schema: {},
   exits: [],
@@ -58,10 +58,7 @@ function TableControl({ value, onChange, schema: { key } }: CustomControlProps) 
   );
 }
 
-/**
- * Edits a colour and stores it in hexadecimal digits, since views take no other form. The picker writes translucent
- * colours as `rgba()`.
- */
+/** Edits a colour. A view's settings allow only hexadecimal digits, so the picker's `rgba()` is converted. */
 function HexColorControl({ value, onChange, ...row }: CustomControlProps) {
   const shown = typeof value === 'string' && value ? rgbaToCss(parseToRgba(value)) : '';
   return (
@@ -69,7 +66,7 @@ function HexColorControl({ value, onChange, ...row }: CustomControlProps) {
   );
 }
 
-/** Converts a colour to hexadecimal digits. An empty one becomes undefined, so the default applies, if there is one. */
+/** Converts a colour to hexadecimal digits. An empty text becomes undefined, so the default applies. */
 function toHexColor(color: unknown): unknown {
   if (color === '') return undefined;
   if (typeof color !== 'string' || !/^(rgba?\(|transparent$)/.test(color)) return color;

@@ -41,7 +41,7 @@ export function buildExtensionMountMenuEntries(
     }));
 }
 
-/** Mounts the extension's one view, or lets the author choose among several. */
+/** Mounts the only available view, or lets the author choose among several. */
 export function pickExtensionMount(
   { extensionId, action }: ExtensionMountMenuEntry,
   mounts: Pick<ExtensionViewMounts, 'mountView'>,

@@ -2,7 +2,7 @@ import { DEFAULT_ZONE_MUSIC } from '#schema';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
 import type { ComponentSchema, PropertyControlSchema } from '#studio/components/inspector/schema.ts';
 
-/** Shows the card on the node that gets this record. The node is in no zone until the record names some music. */
+/** Adds the music card to a node. The author still has to pick the music. */
 export const ZONE_MUSIC_MOUNT_PATCH = { zoneMusic: { ...DEFAULT_ZONE_MUSIC } };
 
 /** The card for music that plays on while the story moves between nodes with the same piece. */

@@ -1,4 +1,4 @@
-/** Which headings of an inspector stay in view while it scrolls. The stylesheet pins them below the heights given here. */
+/** Decides which headings of an inspector stay in view while it scrolls. The stylesheet pins them. */
 import { type RefObject, useLayoutEffect } from 'react';
 
 /** The height of pinned headings in pixels: a group's alone, and with a section's below it. */

@@ -7,8 +7,8 @@ import { SceneDurationField } from './SceneDurationField.tsx';
 const isLinked = (key: string) => (context: InspectorContext) => Boolean(context.getValue(key));
 
 /**
- * Whether the scene is the entry and also the chapter's first scene. If its mark were removed, it would at once become
- * the entry again.
+ * Whether the scene is the entry and also the chapter's first scene. Such an entry can't be switched off, since the
+ * first scene is the default entry.
  */
 const isFallbackEntry = ({ nodeId, snapshot, getValue }: InspectorContext) =>
   getValue('isEntry') === true && Boolean(snapshot?.chapters.some(({ scenes }) => scenes[0]?.id === nodeId));

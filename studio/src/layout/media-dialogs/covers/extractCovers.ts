@@ -41,7 +41,7 @@ export async function executeAutoExtractCovers(
   for (const [index, video] of videos.entries()) {
     onProgress({ current: index + 1, total: videos.length, currentVideoName: fileNameOf(video) });
     const usual = getCoverPathForVideo(video);
-    // If existing covers are skipped, those in use aren't made anew, since the author may have edited them.
+    // Keeps a cover that another scene uses already, since the author may have edited the picture.
     const isKept = options.skipExistingCover && coversInUse.has(usual);
     const cover = isKept ? usual : await makeCover(work, video, signal).catch(() => null);
     signal.throwIfAborted();

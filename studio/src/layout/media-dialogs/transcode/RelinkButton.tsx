@@ -9,8 +9,8 @@ import { normalizeSlashes } from '../../assets/fsTree.ts';
 type RelinkButtonProps = Pick<TranscodeBatchResult, 'results'> & { projectRoot: string; replacesEarlier?: boolean };
 
 /**
- * Makes the work use the new files instead of their originals, or with `replacesEarlier` instead of earlier
- * conversions. Hidden if the work uses none of these.
+ * Makes the work use the new files instead of the originals, or instead of earlier conversions (`replacesEarlier`).
+ * Hidden if there is nothing to replace.
  */
 export function RelinkButton({ projectRoot, results, replacesEarlier }: RelinkButtonProps) {
   const { t } = useLanguage();

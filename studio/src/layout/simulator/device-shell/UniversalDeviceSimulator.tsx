@@ -133,7 +133,7 @@ export const UniversalDeviceSimulator = memo(function UniversalDeviceSimulator({
   );
 });
 
-/** Follows the size of the shell. Null until the shell is laid out, which happens late while its view still loads. */
+/** Follows the size of the shell. Null until the browser has laid out the shell. */
 function useRoom(shell: React.RefObject<HTMLDivElement | null>): Size | null {
   const [room, setRoom] = useState<Size | null>(null);
   useLayoutEffect(() => {

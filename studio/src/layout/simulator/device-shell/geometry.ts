@@ -22,8 +22,8 @@ export function fitScale(room: Size, device: Size, showRulers = false): number {
 const FILM_RATIO = 16 / 9;
 
 /**
- * Rounds the scale so that the edges of a video fall on whole pixels. Else the video would show as a thin line along
- * the edge of everything that darkens it.
+ * Rounds the scale so that the edges of a video fall on whole pixels. Else a dark layer over the video would leave a
+ * thin bright line at the edge.
  */
 export function wholePixelScale(scale: number, { width, height }: Size): number {
   const [short, long] = width < height ? [width, height] : [height, width];

@@ -53,7 +53,7 @@ export function findSpokenQuestion(snapshot: PloqSnapshot, interactionId: string
 
 export const percent = (share: number): string => `${Math.round(share * 100)}%`;
 
-/** Typed and spoken answers are judged by different models, which the console names. */
+/** The console's texts for the model that judges typed answers, or spoken ones. */
 export interface Judge {
   topic: string;
   name: string;

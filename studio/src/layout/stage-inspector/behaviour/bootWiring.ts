@@ -1,4 +1,4 @@
-/** A tap on the loading screen reaches the player through a click signal and a receiver that runs the boot action. */
+/** Wires a tap on the loading screen: the tap sends a signal, and the sticker's receiver runs the boot action. */
 import {
   BOOT_PLUGIN_ID,
   type StageEntity,

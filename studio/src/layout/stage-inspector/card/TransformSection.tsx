@@ -9,7 +9,7 @@ import { canvasRatioOf } from '../kinds/CanvasInspector.tsx';
 import type { StickerSectionProps } from './edits.ts';
 import { Measure, Section, SelectRow } from './rows.tsx';
 
-/** `layoutMode` keeps a button where the theme places it: its stored size would otherwise count as a resize. */
+/** Rotates a sticker. Passing `layoutMode` too keeps a button in the theme's layout. */
 function rotateSticker({ transform, layoutMode }: StageEntity, degrees: number): StickerPatch {
   const rotation = degrees >= 0 && degrees <= 360 ? degrees : ((degrees % 360) + 360) % 360;
   return { transform: { ...transform, rotation }, ...(layoutMode === 'layout' && { layoutMode }) };

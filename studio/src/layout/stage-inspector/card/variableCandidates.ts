@@ -63,7 +63,7 @@ function named(sourceType: VariableCandidate['sourceType'], rawName: string) {
 export const bindingCandidateKey = (sourceType: string | undefined, name: string): string =>
   /^(global|local):/.test(name) ? name : scoped(sourceType, name);
 
-/** The stage's own variables, the only ones that authors can let signals change. The story's change at exits. */
+/** The stage's own variables, the only ones that the editor lets signals change. */
 export const localCandidates = (candidates: readonly VariableCandidate[]): VariableCandidate[] =>
   candidates.filter(({ sourceType }) => sourceType === 'local_var');
 

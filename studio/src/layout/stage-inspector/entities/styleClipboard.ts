@@ -21,7 +21,6 @@ export const getStickerFormatClipboard = clipboard.get;
 export const setStickerFormatClipboard = (style: StickerStyle | null): void => clipboard.set(style);
 export const useStickerFormatClipboard = (): StickerStyle | null => useSignalStore(clipboard);
 
-/** A style can be pasted only onto stickers of the same kind. */
 export function canPasteStickerStyle(style: StickerStyle | null, target: Pick<StageEntity, 'type'>): boolean {
   return style?.sourceType === target.type;
 }

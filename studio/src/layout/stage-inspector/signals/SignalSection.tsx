@@ -11,7 +11,7 @@ import { createReceiver } from './actionList.ts';
 import { EmitterCard } from './EmitterCard.tsx';
 import { StageReceiverRowItem } from './ReceiverCard.tsx';
 
-/** Wires the sticker to the others of its stage: what it broadcasts, and what it listens to. */
+/** Sets which signals the sticker broadcasts, and what it reacts to. */
 export function StageInspectorSignalSection({ entity, update }: StickerSectionProps) {
   const { t } = useLanguage();
   const count = entity.emitters.length + entity.receivers.length;

@@ -1,4 +1,4 @@
-/** A receiver runs its list of actions, or if it is empty, the one in its own fields. Edits to the list write both. */
+/** A receiver runs its `actions`, or if there are none, the action in its own fields. Edits write both. */
 import {
   BOOT_ACTIONS,
   BOOT_PLUGIN_ID,
@@ -12,7 +12,7 @@ import type { StageKind } from '../card/surroundings.ts';
 
 type Action = StageReceiverActionItem;
 
-/** An ending has no branches, so the inspector shows taking a branch as trying again. */
+/** Shows a branch action as a retry in endings, which have no branches. */
 export const effectiveActionType = (type: StageActionType, stageKind: StageKind): StageActionType =>
   stageKind === 'ending' && type === 'trigger_output' ? 'system_retry' : type;
 
@@ -30,7 +30,7 @@ export function withActions(receiver: StageSignalReceiver, list: Action[]): Part
   return {
     ...Object.fromEntries(MIRRORED_FIELDS.map((name) => [name, first[name]])),
     actions: [first, ...others],
-    // An action that moves into a list takes the receiver's delay along, which must not count twice.
+    // The first action of a new list takes over the receiver's delay, which is then cleared.
     delaySec: receiver.actions.length > 0 ? receiver.delaySec : 0,
   };
 }
@@ -67,7 +67,7 @@ export function chooseActionType(
   choice: string,
   firsts: { outputId: string | undefined; variableName: string | undefined },
 ): Partial<Action> {
-  // The current choice is compared as a whole, since its ids may hold colons, at which the code below splits.
+  // Compares the current choice as a whole, since the split below would break ids with colons.
   if (choice === pluginActionChoice(action.pluginId, action.pluginActionId)) return { actionType: 'plugin_action' };
   const [type, pluginId = '', pluginActionId = ''] = choice.split(':');
   const chosen: Partial<Action> = { actionType: type as StageActionType, pluginId, pluginActionId };

@@ -1,4 +1,4 @@
-/** The menu for a right click on a sticker, on the monitor and in the list, and the keys for the same commands. */
+/** The context menu of stickers, on the monitor and in the list, and the keys for some of its commands. */
 import { Bot, ClipboardPaste, Copy, Paintbrush, Trash2 } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import type { StageEntity } from '#schema';

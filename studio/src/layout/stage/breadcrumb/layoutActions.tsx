@@ -45,7 +45,7 @@ function restoreStageToolbarLayout(
   return { ...stage, entities };
 }
 
-/** Clears or restores the layout. The caller's `key` is the stage, so another stage closes the dialog. */
+/** Clears or restores the layout. The caller is keyed by stage, so another stage closes the dialog. */
 export function useStageViewEditorLayoutActions(target: StageTarget) {
   const { t } = useLanguage();
   const { snapshot, entities, presetEditReady, updateCurrentStage, setSelectedEntityId } = useStageSession();
@@ -83,7 +83,7 @@ export function useStageViewEditorLayoutActions(target: StageTarget) {
 
 interface ClearStageLayoutDialogProps {
   kind: 'clear' | RestoreKind;
-  /** The edits of a preset aren't in the work's history, so they can't be undone. */
+  /** Adds the note that edits of presets can't be undone. */
   isPreset: boolean;
   count: number;
   onConfirm: () => void;

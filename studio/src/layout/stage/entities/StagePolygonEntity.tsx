@@ -84,7 +84,7 @@ function VertexHandles({ of, points, activeId, onMove, onDrop }: VertexHandlesPr
   const { entity, geometry, monitorScale } = of;
   const press = useRef<{ x: number; y: number; point: StagePolygonPoint } | null>(null);
 
-  /** The vertex under the pointer. The pointer's movement is rotated back, since the sticker's box may be rotated. */
+  /** The pressed vertex, moved with the pointer. The movement is rotated back, since the sticker may be rotated. */
   function pointUnder({ clientX, clientY }: PointerEvent): StagePolygonPoint {
     const { x, y, point } = press.current!;
     const moved = new DOMMatrix().rotate(-entity.transform.rotation).transformPoint({ x: clientX - x, y: clientY - y });

@@ -12,7 +12,7 @@ const CLOCK_END_TOLERANCE_SEC = 0.05;
 
 export type LoadingScreenPreview = ReturnType<typeof useLoadingScreenPreview>;
 
-/** Runs the simulated loading with the stage's transport, and gives every stage the player's variables. */
+/** Runs the loading screen's simulation with the transport. Other stages use only `hostVariables`. */
 export function useLoadingScreenPreview({
   previewMode,
   onRequestPreview,
@@ -33,7 +33,7 @@ export function useLoadingScreenPreview({
       if (isPlaying === wasPlaying) return;
       wasPlaying = isPlaying;
       if (isPlaying) requestPreview();
-      // The end of the stage's clock doesn't pause the simulated loading, which may take longer once resumed.
+      // The simulated loading goes on after the stage's clock has ended, since it may need more time.
       else if (videoTime >= duration - CLOCK_END_TOLERANCE_SEC) return;
       dispatch({ type: isPlaying ? 'play' : 'pause' });
     });

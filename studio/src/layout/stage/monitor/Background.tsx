@@ -89,7 +89,6 @@ function Film(props: MediaProps) {
         playsInline
         preload="auto"
         onLoadedMetadata={reportDuration}
-        // Hides the video until it has loaded.
         onLoadedData={() => setState('loaded')}
         onError={reportFailure}
       />

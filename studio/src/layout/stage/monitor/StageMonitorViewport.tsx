@@ -156,7 +156,7 @@ export function StageMonitorViewport({ room, scale, variableValueMap, onTogglePl
   );
 }
 
-/** Returns the same object through edits of stickers; else each edit would draw all of them again. */
+/** Returns the same object while only stickers change, so that one edit doesn't redraw them all. */
 function useSurface() {
   const { currentStage, deviceW, deviceH, bgNaturalRatio } = useStageSession();
   const measures = JSON.stringify(resolveStageSurface(currentStage, deviceW, deviceH, bgNaturalRatio));

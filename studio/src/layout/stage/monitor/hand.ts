@@ -34,7 +34,7 @@ export function createHand() {
       move(dx, dy) {
         if (!patch && Math.max(Math.abs(dx), Math.abs(dy)) <= slip) return;
         const { transform, anchorMode, snapLines: lines } = computeStageMonitorDrag(drag, dx / scale, dy / scale);
-        // Names the box of a button that leaves the theme's layout; else storing the drag might choose another.
+        // A button that leaves the theme's layout names its anchor, or `updateEntity` might choose another.
         const leavesLayout = sticker.layoutMode === 'layout';
         const anchor = (leavesLayout || anchorMode !== sticker.anchorMode) && { anchorMode, anchorCanvasId: undefined };
         patch = { transform, ...anchor, ...(leavesLayout && { layoutMode: 'free' }) };

@@ -73,7 +73,7 @@ export const saveEndingPreset = (
   { victory, failure }: Partial<Record<EndingType, UniversalStageData | undefined>>,
 ): Promise<void> => savePreset(projectRoot, ENDING_PRESETS, name, { endingStage: { victory, failure } });
 
-/** Replaces dots at the start of a name, since listings leave such files out. */
+/** Replaces dots at the start of a name, since listings omit hidden files. */
 const sanitizePresetFileName = (name: string): string =>
   sanitizeItemName(
     name.replace(/^\.+/, (dots) => '_'.repeat(dots.length)),

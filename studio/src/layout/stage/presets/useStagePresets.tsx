@@ -31,7 +31,7 @@ export function useStagePresets() {
   const [presets, setPresets] = useState<readonly StagePresetEntry[]>([]);
   const [saveCount, setSaveCount] = useState(0);
   const listedSaves = useRef(0);
-  /** The open question: whether to insert `preset`, or without one, the name to save under. It belongs to one stage. */
+  /** The open dialog: it inserts `preset`, or without one, saves the stage as a new preset. */
   const [asked, setAsked] = useState<{ stageKey: string; preset?: StagePresetEntry } | null>(null);
   if (asked && asked.stageKey !== stageKey) setAsked(null);
 

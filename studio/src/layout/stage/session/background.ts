@@ -139,6 +139,6 @@ export function measureNaturalRatio(
   return () => releaseVideo(video);
 }
 
-/** Whether stickers have no timing, as over a still of the scene before. An ending page has its own clock. */
+/** Whether the interaction lies over a still of the scene before, where stickers have no timing. */
 export const isUntimed = ({ mode, upstreamScene }: StageMedia): boolean =>
   mode === 'scene_freeze_frame' && Boolean(upstreamScene);

@@ -58,7 +58,7 @@ const deviceFieldsOf = (device: TestDevice) => ({
 export const withDevice = (stage: UniversalStageData, device: TestDevice): UniversalStageData =>
   withFields(stage, { ...deviceFieldsOf(device), ...resolveStageFramePatch(stage, deviceSizeOf(device)) });
 
-/** Stores a new background ratio. The frame and device that followed from the old one are stored too, so they stay. */
+/** Stores a new background ratio, and the current frame and device, which would otherwise change with the ratio. */
 export function withRatio(stage: UniversalStageData, bgNaturalRatio: number, device: TestDevice): UniversalStageData {
   const { width: baseWidth, height: baseHeight } = resolveStageBaseBoxes(stage).devBox;
   return withFields(stage, {

@@ -18,9 +18,9 @@ import { presetWrites, unwrittenPresets } from './presetWrites.ts';
 export class PresetFile {
   stage: UniversalStageData = EMPTY_UNIVERSAL_STAGE;
   loadError: string | null = null;
-  /** The whole file. Edits replace only this stage. */
+  /** The whole file. Edits replace one stage in it. */
   #payload: RawRecord | null = null;
-  /** The text at opening; null once the first write has kept it as the original, since presets have no undo. */
+  /** The text at opening, which the first write keeps as a backup, since presets have no undo. */
   #opened: string | null = null;
   /** The text that the file is known to hold. */
   #written = '';
@@ -38,7 +38,7 @@ export class PresetFile {
     this.#variant = presetKind === 'ending' ? endingVariant : null;
   }
 
-  /** Whether the file holds a good ending alone. That one is opened, since an empty bad one would look unsaved. */
+  /** Whether the file holds only a good ending, which is then opened instead of an empty bad one. */
   get holdsOnlyVictory(): boolean {
     const { victory, failure } = endingStagesOf(this.#payload ?? {});
     return this.#variant !== null && victory != null && failure == null;

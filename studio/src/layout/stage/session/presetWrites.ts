@@ -3,11 +3,11 @@ import { lastWrites } from '#studio/state/saving/lastWrites.ts';
 import { onSaved } from '#studio/state/saving/saveStatus.ts';
 import type { PresetFile } from './presetFile.ts';
 
-/** Preset files aren't part of the work and its journal. Reads and writes of one file take turns. */
+/** Queues the reads and writes of each preset file. The work's journal doesn't cover them. */
 export const presetWrites = createQueues();
 lastWrites.add(() => presetWrites.idle());
 
-/** Presets with edits that their files lack, as after a write that a full disk has refused. */
+/** Presets with edits that aren't in their files, since a write is pending or has failed. */
 export const unwrittenPresets = new Set<PresetFile>();
 
 export const saveUnwrittenPresets = (): Promise<unknown> =>

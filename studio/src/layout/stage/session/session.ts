@@ -1,4 +1,4 @@
-/** The stage editor's state, read from the document. From the views' delayed copy, dropped stickers would jump back. */
+/** Reads the stage editor's state from the document, since in the views' delayed copy a dropped sticker jumps back. */
 import { useSyncExternalStore } from 'react';
 import { isEntityInTimeWindow } from '#core';
 import { normalizeInteractionExits, type StageEntity } from '#schema';
@@ -78,7 +78,7 @@ function refresh(): void {
   session.set(withFields(before, read()));
   steerPlayhead(before, session.get());
   const { selectedEntityId, selectedEntity, presetEditReady } = session.get();
-  // Clears the selection of another stage's sticker, since the side bar names its panel by the selection.
+  // Clears the selection of a missing sticker, or the side bar would still be titled for a sticker.
   if (selectedEntityId && !selectedEntity && presetEditReady) setView({ selectedEntityId: null });
 }
 

@@ -16,7 +16,7 @@ export interface StageRemote {
 
 const SHORTEST_DURATION_SEC = 0.1;
 const END_TOLERANCE_SEC = 0.05;
-/** A video that is further than this before its slice is seeked to the slice's start. */
+/** How far before its slice the video may be without a seek to the slice's start. */
 const SLICE_LEAD_SEC = 0.5;
 
 class Listeners<Value> {

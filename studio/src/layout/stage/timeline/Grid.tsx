@@ -37,7 +37,7 @@ interface GridProps {
   onPressGround: (press: PointerEvent, timeAt: (clientX: number) => number) => void;
 }
 
-/** Clamps a drag to the grid. Past its sides, the library moves the block by itself, and quick drags stop short. */
+/** Clamps a drag to the grid, since past its sides the library stops quick drags short of the start or end. */
 function holdInside(grid: HTMLElement): void {
   const { left, right } = grid.getBoundingClientRect();
   const pressed = new AbortController();
@@ -55,8 +55,8 @@ function holdInside(grid: HTMLElement): void {
 }
 
 /**
- * Keeps the library from holding closed works in memory: it remembers the work drawn at the window's first and last
- * press. So both are made here, on the document: before the author's first press, and when a work closes.
+ * Fakes a press on the document. The library remembers the elements of the first and the last press, so without fake
+ * ones it would keep a closed work in memory.
  */
 function pressNothing(): void {
   for (const pointerType of ['mouse', 'touch', 'pen'])
@@ -139,7 +139,7 @@ export function Grid({
     if (event.button !== 0) return;
     const block = target.closest('.timeline-editor-action')?.querySelector<HTMLElement>('[data-timeline-entity]');
     if (block) {
-      // Dragged blocks snap to the library's own cursor. It is hidden, and put where the playhead is.
+      // Puts the library's own hidden cursor at the playhead, so that dragged blocks snap there.
       library.current!.setTime(transport.getTime());
       holdInside(root.current!);
       return on.onPressBlock(block.dataset.timelineEntity!);

@@ -87,7 +87,7 @@ export async function cutFilmstrip(
     });
     let frames: string[] = [];
     let isWell = await answers(video, 'loadeddata', signal);
-    // At its very end a video may report a finished seek before it shows the picture there.
+    // Stops short of the video's end, where a finished seek may not show its picture yet.
     const last = Math.max(0, video.duration - 0.05);
     for (const time of times.map((wanted) => Math.min(wanted, last))) {
       if (isWell && Math.abs(video.currentTime - time) > 0.001) {

@@ -39,7 +39,7 @@ export class StagePreviewBridgeDriver {
   #hasLoaded = false;
   /** Whether a new page has announced itself before the frame's load event. */
   #isAnnouncedEarly = false;
-  /** The last payload, with the transport commands that came since. */
+  /** The last payload, with the playhead's latest time and state. */
   #payload: StagePreviewPayload | undefined;
 
   constructor(frame: HTMLIFrameElement, receive: (event: StagePreviewEvent) => void, onReload?: () => void) {

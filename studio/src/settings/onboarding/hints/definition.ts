@@ -35,7 +35,7 @@ export interface HintDefinition {
    * to users who began with a studio older than the hint.
    */
   audience: 'firstRun' | 'everyone';
-  /** The id of the hint before this one. Users who have done that hint are offered this one, even if it is no news. */
+  /** Users who have done the hint with this id are offered this one, even if it is no news. */
   follows?: string;
   /** The `data-hint-anchor` of the element that the bubble points at. */
   anchor?: string;

@@ -23,7 +23,7 @@ export const hasAnyBranch: HintTest = (context) => readFirstFlow(firstChapter(co
 export const isSceneSelected: HintTest = ({ selectedNodeId, selectedNodeType }) =>
   Boolean(selectedNodeId) && selectedNodeType === 'scene';
 
-/** Whether the selected node has a connection at either end. Dropping one on the canvas selects the new node. */
+/** Whether a connection leads to or from the selected node. */
 export const selectionIsConnected: HintTest = ({ snapshot, selectedNodeId }) =>
   Boolean(
     selectedNodeId &&

@@ -30,7 +30,7 @@ const DECOMPOSE: TaskKind = {
 export interface AiLayerResult {
   /** Temporary addresses, bottom first. The first is the whole background. */
   layerImages: string[];
-  /** The boxes of the elements in the background, in pixels, by the layer's address. The backend may leave some out. */
+  /** Each layer's box in the background, in pixels, by the layer's address. The backend may leave some out. */
   boxes: Map<string, CropRect>;
 }
 

@@ -1,4 +1,4 @@
-/** Finds where separated layers were in the picture: by the backend's box, else by pixels. Others go into a grid. */
+/** Places separated layers where they were in the picture: by the backend's box, else by comparing pixels. */
 import { drawAtSize, loadCanvasImage, loadImageSize, readPixels } from '../pictures.ts';
 import type { AiLayerResult } from './decompose.ts';
 

@@ -7,7 +7,7 @@ import { type TextValues, translate } from '#studio/i18n/language.tsx';
 
 // The waiting time is the sum of the pauses, so that the time in which the computer sleeps doesn't count.
 const LONGEST_WAIT_MS = 15 * 60_000;
-/** If the time is up but polls get no answer, this many are tried, since the next answer may bring a paid result. */
+/** An unreachable backend gets this many polls, even after the time is up, since a paid result may be ready. */
 const LONGEST_SILENCE = 6;
 /** The tries together last for a minute, so that they outlast a restart of the backend. */
 const RESULT_TRIES = 24;

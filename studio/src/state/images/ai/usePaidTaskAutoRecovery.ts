@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 
-/** Stores paid layers that no project has received yet in the project that is opened next. */
+/** Stores paid layers in the opened project if no project has received them yet. */
 export function usePaidTaskAutoRecovery(projectRoot: string | null): void {
   useEffect(() => {
     if (projectRoot) void import('./recovery.ts').then(({ recoverPendingTasks }) => recoverPendingTasks(projectRoot));

@@ -45,8 +45,7 @@ export function CanvasAssetKeysDialogForm({ onCancel }: { onCancel?: () => void 
 function KeysBody({ scrolls = false }) {
   const { t } = useLanguage();
   const bindings = useKeyBindings();
-  // The backend lists its providers only for signed-in users. As `key` of the form, the user id loads them again after
-  // a sign-in.
+  // The form's `key`, so that a sign-in loads the providers. The backend lists them only for signed-in users.
   const userId = useAuth().user?.userId;
   const [chosenPage, setPage] = useState(1);
   const keys = bindings.keys ?? [];

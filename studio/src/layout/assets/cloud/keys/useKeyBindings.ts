@@ -9,7 +9,7 @@ type Bridge = VantoroDesktop['canvasAssetKeys'];
 const tell = (error: unknown, fallback: string) =>
   notify('error', error instanceof Error && error.message ? error : fallback);
 
-/** The bound keys, and functions that change them, one at a time. They resolve to whether the change was made. */
+/** The bound keys, and functions that change them. Each resolves to false if nothing was changed. */
 export function useKeyBindings() {
   const { t } = useLanguage();
   const bridge = globalThis.vantoroDesktop?.canvasAssetKeys;

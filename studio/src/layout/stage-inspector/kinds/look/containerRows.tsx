@@ -36,7 +36,7 @@ export const pixelPresets = (zeroLabel: string, ...sizes: number[]) => [
   ...sizes.map((value) => ({ value, label: `${value}px` })),
 ];
 
-/** Rows for the look of every drawn kind of sticker. */
+/** Rows for the look of all stickers but canvases. */
 export function StageCommonContainerVisual({
   visual,
   restyle,

@@ -11,7 +11,7 @@ const KINDS = [
 
 const ADDRESS = /^(?:(?:https?|file|vantoro-asset|vantoro-local|game-asset):\/\/|blob:)/i;
 
-/** Lists text variables that may hold a picture or video. Judges the player's by name, others by initial value. */
+/** Lists text variables that may hold a picture or video, judged by value, or by name if the player sets them. */
 export function stageMediaVariableCandidates(
   candidates: readonly VariableCandidate[],
   resources: PloqResources | undefined,

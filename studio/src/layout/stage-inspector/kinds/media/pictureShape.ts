@@ -21,7 +21,7 @@ export async function sizeForPicture(sticker: StageEntity, address: string): Pro
   if (!hasDefaultSize(sticker)) return undefined;
   const picture = new Image();
   picture.src = address;
-  // The sticker itself shows the author that its picture can't be read.
+  // Ignores a failure, since the sticker itself shows it.
   await picture.decode().catch(() => undefined);
   const ratio = picture.naturalWidth / picture.naturalHeight;
   const { layoutBoxes, entities } = getStageSession();

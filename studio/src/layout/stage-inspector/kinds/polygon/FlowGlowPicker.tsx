@@ -31,7 +31,7 @@ interface FlowGlowPickerProps {
   onSelect: (id: CardId) => void;
 }
 
-/** The gallery of effects. At most two previews move: the one under the pointer, and another one every 3 seconds. */
+/** The gallery of effects. Plays the one under the pointer, and one other, which changes every 3 seconds. */
 export function StageFlowGlowPicker({ value, config, onSelect }: FlowGlowPickerProps) {
   const { t, lang } = useLanguage();
   const mode = usePerfState().knobs.flowGlowPreview;

@@ -76,7 +76,7 @@ export const roundShare = (share: number): number => Math.round(share * 1000) / 
 
 type Vertices = Pick<PolygonConfig, 'points' | 'activePointId'>;
 
-/** Adds a vertex halfway from the active one, or else the last, to the next. The new vertex becomes the active one. */
+/** Adds a vertex halfway between the active one (or else the last) and the next, and makes it active. */
 export function insertPointAfter({ points, activePointId }: Vertices): Vertices {
   const index = points.findIndex(({ id }) => id === activePointId) + 1 || points.length;
   const before = points[index - 1]!;
