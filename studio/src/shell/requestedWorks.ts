@@ -1,5 +1,6 @@
 /** Opens a work at the start or after a crash, and opens or creates works for outside clients. */
 import { useEffect } from 'react';
+import { runningTasks } from '#studio/agent/conversations/runState.ts';
 import { isUnderDialog } from '#studio/components/dialog/layers.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { askAuthor } from '#studio/core-api/askAuthor.ts';
@@ -10,7 +11,6 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { createQueue } from '#studio/platform/queue.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { editHistory } from '#studio/state/history/editHistory.ts';
-import { agentTaskActiveStore } from '#studio/state/history/taskActivity.ts';
 import { mayLeave } from '#studio/state/saving/lastWrites.ts';
 import { createNewProjectFolder, openProjectFolderAtPath } from '#studio/state/saving/projectFolder.ts';
 import { openOrGiveUp, orWayOut } from '#studio/state/saving/wayOut.ts';
@@ -74,7 +74,7 @@ const switchOnRequest: typeof switchTo = async (read) => {
   // End unanswered questions before the client hangs up.
   const request = { reason, signal: AbortSignal.timeout(AUTHOR_ANSWER_MS) };
   // Ask an author at work first: switching closes dialogs, ends the agent's task and clears the undo history.
-  const hasTask = agentTaskActiveStore.get() > 0;
+  const hasTask = runningTasks.size > 0;
   const isAtWork = isUnderDialog(window) || hasTask || editHistory.hasOwnStepSince(Date.now() - AT_WORK_MS);
   if (isAtWork && !(await askAuthor({ message: reason, confirmLabel: translate('save.let_client', '切换作品') })))
     throw new Error(translate('save.author_stays', '作者还在编辑当前作品，未切换作品'));
