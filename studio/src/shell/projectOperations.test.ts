@@ -176,6 +176,18 @@ test('what is edited while the next work is read is saved too', async () => {
   expect(commitSnapshot.mock.lastCall).toMatchObject([RAIN, { 'interactive.md': '雨停了。' }, {}, true]);
 });
 
+test('what is edited while the edits are moved aside for a newer version is kept too', async () => {
+  openWork();
+  const kept: string[] = [];
+  const writeTextFile = async (path: string, text: string) => {
+    if (kept.length === 0) openDocument.work.edit((work) => ({ ...work, markdown: '雨停了。' }));
+    if (path.endsWith('interactive.md')) kept.push(text);
+  };
+  Object.assign(vantoroDesktop!.project, { writeTextFile, markOutsideChanges: async () => 'newer' });
+  await switchTo(async () => ({ projectRoot: RAIN, snapshot: createMinimalPloqSnapshot() }), RAIN);
+  expect([kept.at(-1), commitSnapshot.mock.calls]).toEqual(['雨停了。', []]);
+});
+
 test('the open work, opened again, shows the chapter in which the author was, though a note could not be written', async () => {
   const write = () => Promise.reject(new Error('只读'));
   lastWrites.add(write);

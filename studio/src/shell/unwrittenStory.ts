@@ -52,6 +52,8 @@ export async function makeWayForNewerStory(): Promise<void> {
   if (!projectRoot || !current || ['idle', 'saved'].includes(getSaveStatus().status)) return;
   if (!(await markNewerStory(projectRoot))) return;
   const folder = await keepStory(projectRoot, current);
+  // The author has gone on editing meanwhile.
+  if (openDocument.current !== current) return makeWayForNewerStory();
   projectSaveController.giveUp(projectRoot);
   const text = translate('save.edits_kept', '载入新版本前尚未保存的修改保留在作品文件夹的 {folder} 中。', { folder });
   tellOfKeptFiles(text, projectRoot, folder);
