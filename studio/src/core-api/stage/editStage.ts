@@ -34,10 +34,12 @@ export function editOrCreateStage<Result>(
   context.commitSnapshotPatch(
     (draft) => {
       const stage = resolveTargetStage(draft, target, true)!;
-      Object.assign(
-        stage,
-        withWorkOrientation(stage, draft.main.meta.screenOrientation, !interactionOf(draft, target)),
-      );
+      // Players show the loading screen as it is stored, so a new frame would resize its texts.
+      if (target.targetType !== 'loading')
+        Object.assign(
+          stage,
+          withWorkOrientation(stage, draft.main.meta.screenOrientation, !interactionOf(draft, target)),
+        );
       result = change(stage, draft);
     },
     { description },

@@ -90,6 +90,17 @@ test('in a wide work, lengths and places are those of a wide screen, also for a 
   expect(resolveStageBaseDimensions(stage())).toMatchObject({ baseW: 1920, baseH: 1080 });
 });
 
+test('a new sticker on a loading screen without a frame leaves the texts there as large as they were', async () => {
+  const { call, context, onStage, work } = setUp();
+  const turn = ({ main }: PloqSnapshot) => void (main.meta.screenOrientation = 'landscape');
+  context.commitSnapshotPatch(turn, { description: '' });
+  await call('project.updateMeta', { loadingScreen: { stage: {} } });
+  const frame = () => resolveStageBaseDimensions(work().main.loadingScreen!.stage);
+  const before = frame();
+  await onStage('addEntity', { targetType: 'loading', entity: { name: '片名' } });
+  expect(frame()).toEqual(before);
+});
+
 test('a page that follows a default is read as viewers see it, and its first change begins there', async () => {
   const { call, refusal, work } = setUp();
   const page = { nodeId: 'b', endingSlot: 'victory' };
