@@ -176,16 +176,19 @@ test('what is edited while the next work is read is saved too', async () => {
   expect(commitSnapshot.mock.lastCall).toMatchObject([RAIN, { 'interactive.md': '雨停了。' }, {}, true]);
 });
 
-test('what is edited while the edits are moved aside for a newer version is kept too', async () => {
+test('a newer version is loaded as it is, though moving edits aside takes long, and the author goes on meanwhile', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   openWork();
-  const kept: string[] = [];
-  const writeTextFile = async (path: string, text: string) => {
-    if (kept.length === 0) openDocument.work.edit((work) => ({ ...work, markdown: '雨停了。' }));
-    if (path.endsWith('interactive.md')) kept.push(text);
-  };
+  const writeTextFile = vi.fn<(path: string, text: string) => Promise<void>>(async () => {});
+  writeTextFile.mockImplementationOnce(async () => {
+    await vi.advanceTimersByTimeAsync(5000);
+    openDocument.work.edit((work) => ({ ...work, markdown: '雨停了。' }));
+  });
   Object.assign(vantoroDesktop!.project, { writeTextFile, markOutsideChanges: async () => 'newer' });
   await switchTo(async () => ({ projectRoot: RAIN, snapshot: createMinimalPloqSnapshot() }), RAIN);
-  expect([kept.at(-1), commitSnapshot.mock.calls]).toEqual(['雨停了。', []]);
+  expect(writeTextFile.mock.calls.findLast(([path]) => path.endsWith('interactive.md'))?.[1]).toBe('雨停了。');
+  expect(commitSnapshot).not.toHaveBeenCalled();
 });
 
 test('the open work, opened again, shows the chapter in which the author was, though a note could not be written', async () => {

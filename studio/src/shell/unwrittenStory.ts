@@ -48,15 +48,22 @@ export async function keepUnwrittenStory(): Promise<boolean> {
 
 /** Moves unsaved edits to `.HV/originals` before a newer version is loaded, since saving them would replace it. */
 export async function makeWayForNewerStory(): Promise<void> {
-  const { projectRoot, current } = openDocument.work;
-  if (!projectRoot || !current || ['idle', 'saved'].includes(getSaveStatus().status)) return;
+  const { work } = openDocument;
+  const { projectRoot } = work;
+  if (!projectRoot || ['idle', 'saved'].includes(getSaveStatus().status)) return;
   if (!(await markNewerStory(projectRoot))) return;
-  const folder = await keepStory(projectRoot, current);
-  // The author has gone on editing meanwhile.
-  if (openDocument.current !== current) return makeWayForNewerStory();
+  const { current } = work;
+  if (!current) return;
+  // Stop the pending save first: it may fall due while the copy is written, and would replace the newer version.
   projectSaveController.giveUp(projectRoot);
+  const folder = await keepStory(projectRoot, current).catch((error: unknown) => {
+    if (work.current) projectSaveController.schedule(projectRoot, work.current);
+    throw error;
+  });
   const text = translate('save.edits_kept', '载入新版本前尚未保存的修改保留在作品文件夹的 {folder} 中。', { folder });
   tellOfKeptFiles(text, projectRoot, folder);
+  // The author may have gone on editing meanwhile.
+  if (work.current && work.current !== current) await makeWayForNewerStory();
 }
 
 /** Copies a story to `.HV/originals`, without files that are the same in `others`. Returns the new folder. */
