@@ -1,4 +1,4 @@
-// The start of the studio in a fixed order, and what later launches ask of it.
+// Starts the studio in a fixed order, and handles later launches.
 import { resolve } from 'node:path';
 import { hasLoginArg, parseProjectArg } from './backend/launchArgs.ts';
 import { BACKEND_START_HINT, probeBackend, VTS_API_BASE } from './backend/reachability.ts';

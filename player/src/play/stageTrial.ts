@@ -210,7 +210,7 @@ export class StageTrial {
     return bgMediaType === 'video' && !isStill && !this.#isWaitingFilm && this.screen.length !== undefined;
   }
 
-  /** Called with each frame of the page, and the seconds since the last one. */
+  /** Called at each frame of the page, with the seconds since the last one. */
   frame(passed: number): void {
     if (!this.#isPlaying) return;
     this.screen.frame();

@@ -13,7 +13,7 @@ import { isRecord } from '../unknownValues.ts';
 
 const RECENT_COVER_INPUT_MAX_BYTES = 20 * 1024 * 1024;
 const MAIN_MAX_BYTES = 1024 * 1024;
-/** The studio itself writes asset lists of megabytes. */
+/** A large work's asset list takes several megabytes. */
 const RESOURCES_MAX_BYTES = 20 * 1024 * 1024;
 const RECENT_COVER_THUMBNAIL_MAX_DIMENSION = 360;
 const RECENT_COVER_THUMBNAIL_MAX_BYTES = 128 * 1024;

@@ -198,7 +198,7 @@ export class RecentProjects {
         refused.push(entry);
       }
     }
-    // Folders that couldn't be deleted stay in the list: deleting one there shows the author the reason.
+    // Folders that couldn't be deleted stay in the list, where the author can delete them for good.
     const remaining = entries.filter((entry) => !expired.includes(entry) || refused.includes(entry));
     await this.#writeTrash(remaining);
     return remaining;

@@ -61,7 +61,7 @@ export async function prepareWindow(
 
 function reportPage(window: BrowserWindow): void {
   const { session, targetId } = window.page;
-  // The empty page that every window begins with reports nothing.
+  // The empty page of a new window doesn't count as loaded.
   let isFilled = false;
   session.on('Page.frameNavigated', ({ frame }) => {
     if (frame.parentId) return;

@@ -19,7 +19,7 @@ import type { TestRun } from './testRun.ts';
 import { WINDOWS_PROGRAMS } from './windowsPrograms.ts';
 
 const run = promisify(execFile);
-/** The bin's share of a drive. Windows gives small drives a little more. */
+/** The Recycle Bin's share of a drive. Windows gives small drives more. */
 const BIN_SHARE = 0.05;
 
 /** `windows` returns the open windows, since only a page can write to the clipboard. */

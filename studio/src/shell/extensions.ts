@@ -27,7 +27,7 @@ function startExtensions(): void {
     ui: (await import('./inspectorKit.ts')).inspectorKit,
   }));
   startRuntimeArtifactWorkspace();
-  // Damaged settings are reported after the extension list is read, since that file may be damaged too.
+  // Reports damaged settings after the extension list is read, since the list may be damaged too.
   void lifecycle.activateInstalledExtensions().catch(report).then(tellOfDamagedSettings);
   addEventListener('focus', () => void lifecycle.followInstalledExtensions().catch(report));
 

@@ -1,4 +1,3 @@
-/** Parts that the file viewers share. */
 import { CircleAlert, FolderOpen, LoaderCircle, RefreshCw } from 'lucide-react';
 import type { CSSProperties, ReactNode } from 'react';
 import { StudioButton, type StudioButtonProps } from '#studio/components/StudioButton.tsx';

@@ -13,7 +13,7 @@ const HEAD = 4.6;
 /** The text size in pixels for which sheets are made. */
 const USUAL_TEXT = 14;
 
-/** At least one stop always reaches this many pixels into the frame. */
+/** One of `stops` always reaches this many pixels into the frame. */
 const IN_VIEW = 60;
 
 const AREA_STEP = 600;

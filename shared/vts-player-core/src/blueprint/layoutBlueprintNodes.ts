@@ -54,7 +54,7 @@ interface Tree {
   roots: readonly string[];
   depthOf: ReadonlyMap<string, number>;
   childrenOf: ReadonlyMap<string, readonly Child[]>;
-  /** Length of the longest line below a node. */
+  /** Length of the longest path from a node. */
   lineOf: ReadonlyMap<string, number>;
 }
 

@@ -11,7 +11,7 @@ export interface FlowGlowShape {
   animation: string;
   /** Where in its cycle the shape starts, as a fraction. */
   phase?: number;
-  /** May reach beyond the polygon, which clips all shapes. */
+  /** Whether the shape may extend beyond the clip path. */
   clipped?: boolean;
   /** Further style properties, such as the custom properties that the keyframes read. */
   vars?: Attributes;

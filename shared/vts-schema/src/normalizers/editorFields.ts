@@ -1,4 +1,4 @@
-/** Removes fields that only the editor needs from an exported work. */
+/** Removes the editor's own fields from an exported work. */
 const EDITOR_ONLY_KEYS: ReadonlySet<string> = new Set(['isLocked', 'editorHidden']);
 const BACKUP_KEYS: ReadonlySet<string> = new Set(['freeTransform', 'freeAnchor']);
 

@@ -1,4 +1,4 @@
-// Makes an Android package without any SDK: puts the website into the base, changes names and icon, and signs it.
+// Makes an Android package without any SDK: adds the website to a base APK, changes names and icon, and signs it.
 import { mkdir, readFile, stat } from 'node:fs/promises';
 import { extname, join, resolve } from 'node:path';
 import { unzipSync } from 'fflate';

@@ -16,7 +16,7 @@ export class TaskChapter {
     return index < 0 ? getView().selectedChapterIndex : index;
   }
 
-  /** Makes another chapter the task's own, as when the task itself has shown it. */
+  /** Moves the task to another chapter, as when the task itself has shown it. */
   moveTo(index: number): void {
     this.#unitId = this.#work.current?.chapters[index]?.unitId;
   }

@@ -23,7 +23,7 @@ export type CodeTreeNode = { name: string; relativePath: string } & (
   | { isDirectory: false; ext: string }
 );
 
-/** Lists folders and files as a tree. Folders at `maxDepth` are listed without their content. */
+/** Lists folders and files as a tree. Folders beyond `maxDepth` are listed without content. */
 export async function listTree(
   subDir: string,
   { fs }: StudioExecutionContext,

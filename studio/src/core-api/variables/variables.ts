@@ -223,7 +223,7 @@ export function deleteItem(params: { id: string }, context: StudioExecutionConte
   return { deletedId: id, name, ...countCleaned(snapshot, context.getSnapshot()), ...told };
 }
 
-// Uses
+// Usages
 
 function countCleaned(before: PloqSnapshot, after: PloqSnapshot) {
   const count = ({ chapters }: PloqSnapshot, list: keyof Pick<StageOutput, 'requiredConditions' | 'variableEffects'>) =>

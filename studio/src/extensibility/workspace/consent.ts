@@ -82,7 +82,7 @@ export const inCompileOrder = createQueues();
 
 const SILENT_WAIT_MS = 1500;
 
-/** Like `inCompileOrder`, for a click of the author, who is told of a wait: a tool's command may take minutes. */
+/** Like `inCompileOrder`, but tells the author of a long wait: a tool's command may take minutes. */
 export function inCompileOrderForAuthor<Result>(projectRoot: string, run: () => Promise<Result>): Promise<Result> {
   const text = '扩展文件正被 AI 助手、外部工具或另一次编译使用，等它完成后就会继续';
   const tell = () =>

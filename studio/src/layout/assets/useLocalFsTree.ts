@@ -9,7 +9,7 @@ import { createSignalStore, type SignalStore } from '#studio/platform/signalStor
 import { flattenFiles, type FsFolder, isSameFsTree, mergeCloudPendingNodes } from './fsTree.ts';
 import { classifyWebmTree } from './webmKinds.ts';
 
-/** Left out for speed: "build" holds the exports, which no view shows. */
+/** Skips "build" for speed: no view shows the exports in this folder. */
 const UNSHOWN_FOLDERS = ['build'];
 const STORY = /^(?:main\.json$|chapters\/)/;
 

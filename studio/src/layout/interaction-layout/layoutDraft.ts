@@ -4,7 +4,7 @@ import type { InteractionLayout } from '#schema';
 import { type TextValues, useLanguage } from '#studio/i18n/language.tsx';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 
-/** The layout of a branch holds only what its author set. */
+/** A branch's layout has only fields that the author set. */
 export type LayoutPatch = Partial<InteractionLayout>;
 
 const SEND_DELAY_MS = 150;

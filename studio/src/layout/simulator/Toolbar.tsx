@@ -27,7 +27,7 @@ export interface SimulatorToolbarProps extends SimulatorDebugConfigMenuProps {
 
 const SCALES = [0.25, 0.5, 0.75, 1, 1.25, 1.5, 2];
 
-/** The device on which the work is played, and how it is tried out. */
+/** Chooses the simulated device, its zoom and the debug options. */
 export function SimulatorToolbar({
   selectedPresetId,
   onPresetChange,

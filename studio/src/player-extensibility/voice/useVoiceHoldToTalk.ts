@@ -16,7 +16,7 @@ export interface VoiceHoldToTalkOptions {
   deviceId?: string;
 }
 
-/** One press of the button. A microphone that opens only after the release records nothing. */
+/** One press of the button. Has no `recording` if the microphone opens after the release. */
 interface Press {
   startedAt: number;
   isOutside: boolean;

@@ -201,7 +201,7 @@ function renewPoint(
   return [{ ...structuredClone(point), pointId, entitlementKey, target: newTarget }];
 }
 
-/** Moves the copies away from the originals, step by step, until none lies exactly on another node. */
+/** Finds an offset from the originals at which no copy lies exactly on another node. */
 export function findPasteOffset(
   chapter: PloqChapter,
   { scenes, interactions, positions }: NodeClipboardPayload,

@@ -17,7 +17,7 @@ import { findStoryNode, isScene, readExits, resolveExitHandle, type StoryNode } 
 export const NODE_GAP_X = 360;
 /** The distance that two nodes keep, on one axis at least. */
 export const PLACEMENT_MARGIN = 40;
-/** A new node this near to the row of its best place snaps to that row. */
+/** A new node this near to its automatic row snaps to that row. */
 const MAGNET_RADIUS_Y = 120;
 const FALLBACK_ORIGIN: PloqCanvasPosition = { x: 200, y: 220 };
 const SEARCH_COLS = 10;

@@ -71,7 +71,7 @@ const restoredIds = new Set<string>();
 export async function removeRestoredEntry(projectRoot: string, id: string): Promise<void> {
   restoredIds.add(id);
   await projectSaveController.flush(projectRoot);
-  // Meanwhile the nodes may have been deleted again.
+  // Nodes deleted again meanwhile need their entry.
   if (restoredIds.delete(id)) await removeRecycleBinEntry(projectRoot, id);
 }
 

@@ -1,4 +1,4 @@
-/** Removes what viewers can't reach from a work, for a build. */
+/** Removes from a work what viewers can't reach, for a build. */
 import {
   logicalAssetPath,
   pickEntryScene,

@@ -36,7 +36,7 @@ export interface StageExternalExit extends ExitRules {
   handleId: string;
 }
 
-/** An exit of the node: an output of its stage (`local`), or another one (`external`). */
+/** An exit of the node: an output of its stage (`local`) or the timeout (`external`). */
 export interface ResolvableStageExit extends ExitRules {
   origin: 'local' | 'external';
   externalType?: StageExternalExit['type'];

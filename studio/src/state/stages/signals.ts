@@ -31,7 +31,7 @@ function note(stickers: Map<string, string[]>, signalName: string, { id, name }:
   stickers.set(signal, names);
 }
 
-/** Returns the name if it is free, else the name with the next free number: "信号_1" becomes "信号_2". */
+/** Returns the name if it is free, else with the first free number from 2: "信号_1" becomes "信号_2". */
 export function freeName(name: string, taken: ReadonlySet<string>): string {
   const stem = name.replace(/_\d+$/, '');
   let free = name;

@@ -35,7 +35,7 @@ export function extractCurrentStageData(
   return withWorkOrientation(stage, snapshot.main.meta.screenOrientation);
 }
 
-/** Applies an edit to a stage of the work. A default stage becomes the screen's own with the first real change. */
+/** Applies an edit to a stage of the work. Editing a default stage gives the screen its own copy. */
 export function updateStageSessionSnapshot(
   snapshot: PloqSnapshot,
   target: StageAddress,

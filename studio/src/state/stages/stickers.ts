@@ -25,7 +25,7 @@ export type StickerPatch = Partial<Omit<StageEntity, 'visual'>> & { visual?: Par
 /** A patch. If it depends on the sticker, pass a function, which gets the latest sticker. */
 export type StickerChange = StickerPatch | ((latest: StageEntity) => StickerPatch);
 
-/** How the stickers are shown now. A sticker that leaves the theme's layout or style keeps its place or look. */
+/** Needed so that a sticker keeps its place and look when it leaves the theme. */
 export interface StickerSetting {
   boxes: StageAnchorBoxes;
   themeLayout: InteractionLayout | undefined;
@@ -55,7 +55,7 @@ export function updateStageEntity(
 /** Smaller changes of scale are hardly visible in a button's text. */
 const UNSEEN_SCALE = 0.1;
 
-/** Keeps the text size of a button that leaves the theme's layout, by a fixed size if the frame would scale it. */
+/** Gives a button that leaves the theme's layout a fixed size if the frame would scale its text. */
 function keepingTextSize(button: StageEntity, stage: UniversalStageData, boxes: StageAnchorBoxes): StageEntity {
   if (!stage.baseWidth || !stage.baseHeight) return button;
   const baseBoxes = resolveStageBaseBoxes(stage, boxes.contentBox.width / boxes.contentBox.height);
@@ -79,7 +79,7 @@ function patchSticker(
   const mode = resolveStickerLayoutModePatch(sticker, patch, stickers, boxes, themeLayout);
   let base = { ...sticker, ...patch, visual: { ...sticker.visual, ...patch.visual } };
   if (patch.video || patch.visual) base = normalizeBootCoverAssetVisibility(normalizeBootVideoAssetVisibility(base));
-  // A button that leaves the theme's look and layout in one edit has the size that was asked for, not the theme's.
+  // `mode.transform` comes last, so that a size given in the edit wins over the theme's size.
   const patched = { ...base, ...mode, ...style, transform: { ...base.transform, ...size, ...mode.transform } };
   // The sticker as it will be stored: without cleared fields, and the same object when the patch changes nothing.
   return shareUnchanged(sticker, JSON.parse(JSON.stringify(patched)) as StageEntity);

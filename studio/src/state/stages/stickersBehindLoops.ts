@@ -8,13 +8,13 @@ const NOTICE = 'stickers-behind-loops';
 const READING_MS = 15_000;
 let isTold = false;
 
-/** Shows which stickers come after a changed loop's end. Their times stay: a loop may be short only while edited. */
+/** Names the stickers that come after a changed loop's end. They aren't moved, since the loop may grow again. */
 export function tellOfStickersBehindLoops(before: PloqSnapshot, after: PloqSnapshot): void {
   const loops = findChangedLoops(before, after);
   if (loops.size === 0) return;
   const missed = new Set<string>();
   for (const { id, stage, videoAssetId } of after.chapters.flatMap(({ interactions }) => interactions)) {
-    // An interaction with a video of its own uses this video's time.
+    // An interaction with its own video doesn't follow the loop.
     const end = (!videoAssetId && loops.get(id)) || Infinity;
     for (const sticker of stage?.entities ?? []) if (isBehind(sticker, end)) missed.add(sticker.name);
   }
@@ -32,7 +32,7 @@ export function tellOfStickersBehindLoops(before: PloqSnapshot, after: PloqSnaps
   notify('warning', text, { id: NOTICE, duration: READING_MS });
 }
 
-/** Maps the interactions over changed loops to the loops' new lengths in seconds. 0 is a still without an end. */
+/** Returns the new loop length in seconds for each interaction whose loop has changed. 0 means no end. */
 function findChangedLoops(before: PloqSnapshot, after: PloqSnapshot): Map<string, number> {
   const loops = new Map<string, number>();
   const replaced = before.chapters.filter((chapter) => !after.chapters.includes(chapter));

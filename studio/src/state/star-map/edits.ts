@@ -59,7 +59,7 @@ export function toggleStarChartEdgeLabels(work: Work): PloqVariablesFile {
   return patchStarChartPresentation(work, { showEdgeLabels: !presentationOf(work).showEdgeLabels });
 }
 
-/** JSON stores NaN and Infinity as null, which would make the whole record invalid when the work is read again. */
+/** JSON stores NaN and Infinity as null, so the position or region would be lost when the work is read again. */
 const areFinite = (...values: number[]): boolean => values.every(Number.isFinite);
 
 export function moveStarChartNode(work: Work, nodeId: string, { x, y, pinned }: StarChartPosition): PloqVariablesFile {

@@ -10,7 +10,6 @@ import { mapChanged, withFields } from '../edits/records.ts';
 
 const basicInteractionTheme = (): PloqTheme => createDefaultThemes()[0]!;
 
-/** Returns the active interaction theme, or the basic one if the work has none. */
 export function activeInteractionTheme(themes: readonly PloqTheme[] | undefined): PloqTheme {
   return resolveActiveTheme(themes) ?? basicInteractionTheme();
 }

@@ -111,7 +111,7 @@ export function revealLocation(location: StudioLocation): void {
   });
 }
 
-/** Shows the canvas of the selected chapter. Closing the open stage would select its chapter, so drop it first. */
+/** Shows the canvas of the selected chapter. Drops the open stage, since closing it would select its chapter. */
 const TO_CANVAS = { stageContext: null, forceViewportTab: 'blueprint' } as const;
 
 export function showNode({ nodeId, chapterIndex }: { nodeId: string; chapterIndex: number }): void {

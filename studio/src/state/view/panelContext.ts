@@ -4,7 +4,7 @@ import { isScene, type StoryNode } from '../edits/connections.ts';
 import { findSelectedNode } from './selectedNode.ts';
 import { getView } from './viewState.ts';
 
-/** Returns what extension panels, their labels and their `when` clauses can read of the open work. */
+/** Returns what extension panels, their labels and their `when` clauses get from the open work. */
 export function workContextOfPanels(
   work: OpenWork = openDocument.work,
   snapshot: PloqSnapshot | null = openDocument.getView().snapshot,
@@ -29,10 +29,7 @@ export function workContextOfPanels(
   };
 }
 
-/**
- * Caches the record of each node. It must stay the same object while the node does, since panels may use it as a
- * dependency of their effects.
- */
+/** Caches each node's record, so that effects of panels run again only when the node changes. */
 const records = new WeakMap<StoryNode, ReturnType<typeof toRecord>>();
 
 function recordOf(node: StoryNode) {

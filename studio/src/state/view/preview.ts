@@ -72,10 +72,7 @@ function toAbsolutePath(projectRoot: string, path: string): string {
   return `${root.replace(/\/+$/, '')}/${relative.replace(/^\/+/, '')}`;
 }
 
-/**
- * Closes the preview of a file that was deleted by another program. Files of a cloud draft aren't checked, since they
- * may not be downloaded yet.
- */
+/** Closes the preview when its file is deleted. Skips a cloud draft's files, which may not be downloaded yet. */
 function useVanishedFile(projectRoot: string | null, path: string | null): void {
   useEffect(() => {
     if (!projectRoot || !path || !isDesktopRuntime()) return undefined;
@@ -90,7 +87,7 @@ function useVanishedFile(projectRoot: string | null, path: string | null): void 
       if (isShown && file === null) await leaveMissingFile();
     };
     const leaveMissingFile = async () => {
-      // Text that isn't saved yet creates the file again, so save it first.
+      // Save unsaved text first: this creates the file again.
       await TextFileDraft.of(projectRoot, path)
         .flush()
         .catch(() => undefined);

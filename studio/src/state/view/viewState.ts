@@ -16,7 +16,7 @@ export interface StageTarget extends StageEditingContext {
   endingVariant?: EndingType | undefined;
   /** A tool has opened the stage to take a picture of it. Closing it doesn't change the selected chapter. */
   isForPicture?: boolean | undefined;
-  /** Presets are files of their own, with one stage or one for each ending. */
+  /** A preset is a file with one stage, or with one for each ending. */
   presetFilePath?: string | undefined;
   presetKind?: 'interaction' | 'ending' | undefined;
   /** The stage editor shows the sticker of this output. A higher `focusRequestId` repeats the request. */
@@ -32,9 +32,9 @@ const createView = () => ({
   consoleVisibleBeforeFocus: null as boolean | null,
 
   selectedChapterIndex: 0,
-  /** The selected story nodes, all of the shown chapter. */
+  /** The selected nodes of the shown chapter. */
   selectedNodeIds: [] as readonly string[],
-  /** Rises with every click on a node, since a click on the selected one opens its inspector too. */
+  /** Rises when a node is clicked, so that a click on the selected node opens its inspector too. */
   nodeClickToken: 0,
   /** The sticker that is selected on the stage. */
   selectedEntityId: null as string | null,
@@ -49,14 +49,13 @@ const createView = () => ({
   /** Fetches the previewed remote file into the project. */
   previewDownload: null as (() => void) | null,
 
-  // The asset pane's state. Kept here, since a click on a node closes the pane, and the author returns to the same
-  // files.
+  // The asset pane's state. Kept here, so that it isn't lost when a click on a node closes the pane.
   assetSearch: '',
   assetCategory: 'all',
   /** Paths of the open folders in the asset tree. The project folder's path is empty. */
   openAssetFolders: new Set(['']) as ReadonlySet<string>,
 
-  // Requests: the view that serves one sets it back to null.
+  // Requests, reset to null by the view that handles them.
   forceViewportTab: null as ViewportTab | null,
   forceLeftTab: null as string | null,
   forcePaneTab: null as string | null,
@@ -86,7 +85,7 @@ export function setView(changes: Partial<WorkbenchView>): void {
   if (changes.consoleVisible) consoleVisibilityTracker.markOpened();
 }
 
-// The view state is reset in the same task in which the work changes, so that the next work is never drawn with it.
+// Resets the view state as soon as another work is open, so that this work is never drawn with the old state.
 let shownWork = openDocument.work;
 openDocument.subscribe(() => {
   if (shownWork === openDocument.work) return;
@@ -103,7 +102,7 @@ export function selectNodes(nodeIds: readonly string[]): void {
   if (ids.length === 1) exitFocusMode();
 }
 
-/** Leaves out nodes of other chapters. If there are none, the same list is returned. */
+/** Leaves out nodes of other chapters. Returns the same list if nothing is left out. */
 function nodesInChapter(nodeIds: readonly string[], chapterIndex: number): readonly string[] {
   const { scenes = [], interactions = [] } = openDocument.current?.chapters[chapterIndex] ?? {};
   const held = new Set([...scenes, ...interactions].map(({ id }) => id));
@@ -116,7 +115,7 @@ export function isSameSelection(a: readonly string[], b: readonly string[]): boo
 
 /** Shows a chapter and deselects nodes that it doesn't contain. Also call it after a change that removes nodes. */
 export function selectChapter(selectedChapterIndex: number): void {
-  // Draw the latest work now: after chapters were moved, the drawn one still has another chapter at this index.
+  // Draw the latest work now: after chapters were moved, the drawn work still has another chapter at this index.
   openDocument.showLatest();
   const { selectedChapterIndex: before, selectedNodeIds, focusNodeId } = getView();
   setView({
@@ -134,5 +133,5 @@ export function toggleFocusMode(): void {
   else setView({ focusMode: true, consoleVisible: false, consoleVisibleBeforeFocus: consoleVisible });
 }
 
-/** Ends focus mode. The console stays as it is, even if it was open before focus mode. */
+/** Ends focus mode without reopening the console. */
 export const exitFocusMode = (): void => setView({ focusMode: false, consoleVisibleBeforeFocus: null });

@@ -8,7 +8,7 @@ let pendingScreen: WorkScreen | null = null;
 
 export function focusWorkScreen(screen: WorkScreen): void {
   if (typeof window === 'undefined') return;
-  // If the panel isn't open yet, it reads the pending screen once it is.
+  // A panel that isn't open yet reads the pending screen when it opens.
   pendingScreen = screen;
   window.dispatchEvent(new CustomEvent('vts:open-left-panel', { detail: { panelId: WORK_SCREENS_PANEL_ID } }));
   window.dispatchEvent(new CustomEvent(FOCUS_EVENT));

@@ -57,7 +57,7 @@ export function useWelcomeTemplateList<Item>(
     if (!generation) return undefined;
     const request = new AbortController();
     const show = (data: Paged<Item>) => {
-      // Go back to the last page, but only once: a backend that ignores the page number would be asked forever.
+      // If the page no longer exists, load the last one, but only once: the backend may ignore the page number.
       if (data.page <= lastPageOf(data) || isFallback) return setLoaded({ generation, data });
       setAsked((asked) => ({ ...asked, query: { ...generation, page: lastPageOf(data) }, isFallback: true }));
     };

@@ -30,7 +30,7 @@ export function TemplateReviewDecisionDialog({ item, action, onRefresh, onDecide
   const [reason, setReason] = useState('');
   const [error, setError] = useState('');
   const [sending, setSending] = useState<AbortController>();
-  // While the user's right to review is being checked again, the answer to a running request is ignored.
+  // Cancels a running request when the user's right to review is checked again or lost.
   if (sending && !eligible) setSending(undefined);
   useEffect(() => () => sending?.abort(), [sending]);
   const busy = sending !== undefined;

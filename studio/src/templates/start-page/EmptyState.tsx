@@ -1,7 +1,6 @@
 import type { LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 
-/** Shown in place of an empty list. */
 export function EmptyState({ icon: Icon, children }: { icon: LucideIcon; children: ReactNode }) {
   return (
     <div className="flex min-h-60 flex-col items-center justify-center gap-4 rounded-lg border border-dashed border-line px-8 text-center text-muted">

@@ -55,7 +55,7 @@ export function useWelcomeWorkspace(onReady: (project: OpenedProject) => void) {
   };
 }
 
-/** Creates, opens and imports works, one at a time. The banner shows errors. */
+/** Creates, opens and imports works, one at a time. */
 function useOpening(onReady: (project: OpenedProject) => void, refreshRecent: () => Promise<void>, t: TranslateFn) {
   const [busy, setBusy] = useState<BusyAction | null>(null);
   const [openingPath, setOpeningPath] = useState('');

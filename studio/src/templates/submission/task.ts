@@ -52,7 +52,6 @@ export interface SubmissionOptions {
   transcode: (snapshot: PloqSnapshot, projectRoot: string, onProgress: OnTranscodeProgress) => Promise<TranscodedWork>;
 }
 
-/** The state of one file's upload. */
 interface Upload {
   attempts: number;
   sentBytes: number;

@@ -60,7 +60,7 @@ export function AnimationPreview({ url, isRemote, ...file }: ProjectFileProps & 
   const [settings, setSettings] = useState<PlaySettings>({ isLoop: true, speed: 1 });
 
   if (viewMode === 'code') {
-    // Writes what was typed before the player reads the file. The editor itself reports a failed write.
+    // Saves the typed text before the player reads the file. The editor itself reports a failed write.
     const leaveCode = (mode: string) =>
       void saveUnwrittenTexts()
         .catch(() => undefined)

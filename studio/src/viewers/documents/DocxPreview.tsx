@@ -42,8 +42,8 @@ function Pages({ onRetry, ...file }: ProjectFileProps & { onRetry: () => void })
     const show = async () => {
       const pages = await renderDocx(await readBounded(url, reading.signal));
       reading.signal.throwIfAborted();
-      // The shadow root keeps the document's styles and the studio's apart. Only its host can still be restyled
-      // (`:host`), so the host is an element of its own inside the scrolling area.
+      // The shadow root keeps the document's styles out of the studio. They can still change the host through `:host`,
+      // so the host is an element of its own.
       const host = document.createElement('div');
       host.attachShadow({ mode: 'open' }).append(pages);
       area.current!.append(host);

@@ -4,7 +4,7 @@ import { translate } from '#studio/i18n/language.tsx';
 const CLASS_NAME = 'docx-render-doc';
 const OUTSIDE_LINK = /^(?:https?|mailto):/i;
 
-/** Lets the tab scroll to a page that is wider. The renderer centres it, so its left side would be cut off. */
+/** Gives wide pages room: the renderer centres pages, which would cut off the left side of a wide one. */
 const OWN_STYLE = `.${CLASS_NAME}-wrapper { box-sizing: border-box; width: max-content; min-width: 100%; background: none; }`;
 
 /**

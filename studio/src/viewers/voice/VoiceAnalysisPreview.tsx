@@ -11,7 +11,7 @@ import { VoicePlayerCard } from './VoicePlayerCard.tsx';
 
 const COPIED_MS = 1500;
 
-/** Plays a spoken answer, and shows how the model understood it. Callers use the address as `key`. */
+/** Plays a spoken answer, and shows how the model understood it. Callers use the file's URL as `key`. */
 export function VoiceAnalysisPreview({ projectRoot, relativePath }: ProjectFileProps) {
   const { t } = useLanguage();
   const [read, setRead] = useState<{ record: unknown } | null>(null);

@@ -55,7 +55,7 @@ interface Version {
 
 async function switchExtension(manifest: DevExtensionManifest, enabled: boolean, t: TranslateFn, version: Version) {
   const { work } = openDocument;
-  // Only the work stores that a runtime extension is off, so an undo also changes what the row shows.
+  // A runtime extension is switched off only in the work, so that an undo switches it on again.
   if (enabled || !hasRuntimeManifest(manifest)) await version.keep();
   if (enabled) await Promise.allSettled([version.load()]);
   const record = findRecord(work, manifest.id);

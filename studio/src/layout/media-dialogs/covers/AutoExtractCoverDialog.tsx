@@ -16,7 +16,7 @@ import { type CoverOptions, findPending, scanVideoScenes } from './sceneCovers.t
 interface AutoExtractCoverDialogProps {
   /** The chapter for which the dialog was opened. */
   chapterId: string;
-  /** Called with the cover of that chapter if it has got a new one. */
+  /** Called when the chapter `chapterId` has got a new cover. */
   onChapterCover?: (coverAssetId: string) => void;
   onCancel: () => void;
 }

@@ -140,7 +140,7 @@ function trim(change: (window: TimeWindow, time: number, duration: number) => Ti
   }));
 }
 
-/** Makes the rows anew only when they change, and after each drop, since the grid writes into them. */
+/** Rebuilds the rows when a timing changes, and after each drop, since the grid writes into them. */
 function useRows(duration: number, isLocked: boolean) {
   const stickers = useStageSession((session) => session.entities);
   const timings = useMemo(
