@@ -46,7 +46,7 @@ export function ChapterList(props: ChapterListProps) {
     else if (!event.repeat) onReorderChapter?.(index, next);
   };
   return (
-    <ol ref={list} className="chapter-list" data-shows-selected data-hint-anchor="chapter-scene-covers">
+    <ol ref={list} className="chapter-list" data-canvas-keys data-hint-anchor="chapter-scene-covers">
       {chapters.map(({ unitId, label, title, scenes }, index) => (
         <li
           key={unitId}

@@ -160,14 +160,14 @@ test('while a panel beside the canvas has the focus, its keys leave the nodes al
     <>
       <div data-own-keys tabIndex={-1}>
         <p>素材</p>
-        <button data-shows-selected>第一章</button>
+        <button data-canvas-keys>第一章</button>
       </div>
       <Page run={run} />
     </>,
   );
   for (const place of ['素材', '第一章']) {
     await getByText(place).click();
-    await userEvent.keyboard('{Control>}fc{/Control}');
+    await userEvent.keyboard('{Control>}fc{/Control}{Delete}');
   }
   expect(run.mock.calls.flat()).toEqual(['find', 'find', 'copy']);
 });

@@ -65,15 +65,16 @@ export const isKeyOfOthers = (event: KeyboardEvent): boolean =>
 
 /**
  * Whether a key belongs to the focused view or window, and not to the selected nodes or sticker. Views with
- * `data-own-keys` keep all keys, and views with `data-shows-selected` none. Other views keep only keys that remove or
- * duplicate (`changesSelected`): Delete after a click on a setting must not remove the node.
+ * `data-own-keys` keep all keys, and views with `data-shows-selected` none. Other views, also a `data-canvas-keys` one
+ * within `data-own-keys`, keep only keys that remove or duplicate (`changesSelected`): Delete after a click on a setting
+ * must not remove the node.
  */
 export function isAwayFromSelected({ target }: KeyboardEvent, changesSelected = false): boolean {
   const { ownerDocument = document, closest } = target as Partial<Element>;
   const isWithin = (places: string) => closest?.call(target, places) ?? null;
   if (ownerDocument !== document) return true;
   if (changesSelected) return !isWithin('[data-shows-selected]') && Boolean(isWithin('body > *'));
-  return Boolean(isWithin('[data-own-keys], [data-shows-selected]')?.hasAttribute('data-own-keys'));
+  return Boolean(isWithin('[data-own-keys], [data-shows-selected], [data-canvas-keys]')?.hasAttribute('data-own-keys'));
 }
 
 /** The keys that these controls use themselves. All others stay shortcuts, since the controls hold no text. */
