@@ -17,8 +17,8 @@ const readConversions = async (list: string) => ((await readJsonRecord(list)) ??
 const pathIn = (projectRoot: string, path: string): string => relative(projectRoot, path).replaceAll(sep, '/');
 
 /**
- * Compares the file at `path` with the conversion noted for it. "earlier": made from other content of this source,
- * changed since, or never noted. "foreign": made from another source.
+ * Compares the file at `path` with the conversion noted for it. "earlier": made from other content of this source, or
+ * changed since. "foreign": made from another source, or never noted, so that it may show another picture.
  */
 export async function compareConversion(
   projectRoot: string,
@@ -26,8 +26,8 @@ export async function compareConversion(
   path: string,
 ): Promise<'same' | 'earlier' | 'foreign'> {
   const known = (await readConversions(await listOf(projectRoot)))[pathIn(projectRoot, path)];
-  if (known && known.source !== pathIn(projectRoot, source)) return 'foreign';
-  if (known?.sourceSha256 !== (await digestSource(projectRoot, source))) return 'earlier';
+  if (known?.source !== pathIn(projectRoot, source)) return 'foreign';
+  if (known.sourceSha256 !== (await digestSource(projectRoot, source))) return 'earlier';
   return known.sha256 === (await computeFileSha256(path)) ? 'same' : 'earlier';
 }
 

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { copyFile, link, readFile, writeFile } from 'node:fs/promises';
+import { copyFile, link, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { TranscodeBatchItem, TranscodeBatchRequest, TranscodeBatchResult } from '../bridge/records.ts';
@@ -68,6 +68,10 @@ test('a conversion gives way only to the next one of the same content, and only 
   const { results } = await run([image('sea.jpg', { imageOptions: { quality: 50 } })]);
   const at = (n: number) => join(projectRoot, `sea.optimized-${n}.webp`);
   expect(results).toMatchObject([{ targetPath: at(4), earlierPaths: [at(2)] }]);
+
+  // A copy of the work without its cache doesn't know which picture each conversion shows.
+  await rm(join(projectRoot, '.HV/cache'), { recursive: true });
+  expect((await run([image('sea.png')])).results).toMatchObject([{ earlierPaths: [] }]);
 });
 
 test('nothing is written over a source, or outside the allowed folders', async () => {
