@@ -81,8 +81,9 @@ test('choices that are nothing but pictures or an animation come by themselves, 
   });
   const triggerBinding = { mode: 'output', outputId: 'door' };
   const animated = { id: 'wave', type: 'lottie', animated: { assetId: 'wave.json' }, triggerBinding };
-  const handles = [{ id: 'end', timestamp: 1, label: '' }];
-  const scenes = [buildScene('hall', { isEntry: true, totalDuration: 1, handles })];
+  // So short that the choices appear while the animation's library, which fails at first, is still being loaded.
+  const handles = [{ id: 'end', timestamp: 0.2, label: '' }];
+  const scenes = [buildScene('hall', { isEntry: true, totalDuration: 0.2, handles })];
   const interactions = [
     buildInteraction('ask', { timeoutSeconds: -1, stage: { entities: [...entities, animated], outputs } }),
   ];
@@ -96,6 +97,7 @@ test('choices that are nothing but pictures or an animation come by themselves, 
   work.write('index.json', Object.fromEntries(index));
   work.line.silent = /\d\.svg|\.wasm/;
   try {
+    await page.route(/lottie-.*js/, (route) => route.abort(), { times: 2 });
     await page.goto(await work.serve());
     await page.locator('.stage-entity', { hasText: '开始' }).click();
     await expect(page.getByRole('alert')).toBeVisible();

@@ -32,7 +32,9 @@ export class CanvasAnimation {
     this.close();
     const mine = this.#opening;
     try {
-      const [data, { open }] = await Promise.all([bytes, importPlayer(kind)]);
+      // The player is imported last: a game's `bytes` arrive only once it has loaded, after all retries.
+      const data = await bytes;
+      const { open } = await importPlayer(kind);
       if (mine !== this.#opening) return false;
       this.#canvas = canvas;
       this.#fitCanvas();
