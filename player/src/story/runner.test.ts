@@ -176,17 +176,22 @@ test('a new work leaves its length open: its way out stands at the end of the fi
   expect(trial.tell()).toEqual(['choice ask', 'out', 'failure']);
 });
 
-test('a decision that a shorter film has moved to its end comes before that end', () => {
-  const start = film('start', [handle('h-default-start', 4), handle('duck', 4)], { isEntry: true, totalDuration: 4 });
-  const connections = [buildConnection('start', 'h-default-start', 'soup'), buildConnection('start', 'duck', 'ask')];
-  const interactions = [choice('ask', [output('duck')])];
-  const { runner, tell } = play(load([buildChapter({ scenes: [start, film('soup', [])], interactions, connections })]));
-  runner.start();
-  runner.mediaEnded();
-  runner.takeExit('duck', 'stage');
-  runner.mediaEnded();
-  expect(tell()).toEqual(['scene start', 'choice ask', 'out', 'scene soup']);
-});
+test.each(['h-default-start', 'handle-entry-end', 'handle-relay-x-1', 'handle-end-x', 'start#h_default'])(
+  'a decision at the end of a scene comes before that end, %s, though its time is rounded',
+  (end) => {
+    const handles = [handle(end, 4.046), handle('duck', 4.05)];
+    const start = film('start', handles, { isEntry: true, totalDuration: 4.046 });
+    const connections = [buildConnection('start', end, 'soup'), buildConnection('start', 'duck', 'ask')];
+    const interactions = [choice('ask', [output('duck')])];
+    const work = load([buildChapter({ scenes: [start, film('soup', [])], interactions, connections })]);
+    const { runner, tell } = play(work);
+    runner.start();
+    runner.mediaEnded();
+    runner.takeExit('duck', 'stage');
+    runner.mediaEnded();
+    expect(tell()).toEqual(['scene start', 'choice ask', 'out', 'scene soup']);
+  },
+);
 
 test('silent interactions settle at once and never for ever', () => {
   const silent = (id: string) => choice(id, [output('go')], { timeoutSeconds: 0 });

@@ -28,13 +28,20 @@ export interface TimedHandle {
   at: number;
 }
 
-/** Recognises the handle at a scene's end by its id. */
-const isEndHandle = ({ handle }: TimedHandle): boolean => /^(?:h-default-|h-end-|handle-entry-end$)/.test(handle.id);
+/** Recognises the handle at a scene's end by its id, which depends on how the scene was made. */
+export const isEndHandle = ({ id }: Pick<PloqHandle, 'id'>): boolean =>
+  /^h-(?:default|end)-|^handle-(?:entry-end$|relay-|end-)|#h_default$/.test(id);
+
+/** Editors round times to hundredths of a second, but the length of an imported scene may be exact. */
+const inHundredths = (seconds: number): number => Math.round(seconds * 100);
 
 /** Lists the handles that a scene reaches, by time. At equal times the end comes last, or it would skip a decision. */
 export function listTimedHandles(scene: Scene & Pick<PloqScene, 'handles'>, length: number): TimedHandle[] {
   return scene.handles
     .map((handle) => ({ handle, at: handleTime(scene, handle, length) }))
     .filter(({ at }) => hasReached(length, at))
-    .toSorted((a, b) => a.at - b.at || Number(isEndHandle(a)) - Number(isEndHandle(b)));
+    .toSorted(
+      (a, b) =>
+        inHundredths(a.at) - inHundredths(b.at) || Number(isEndHandle(a.handle)) - Number(isEndHandle(b.handle)),
+    );
 }

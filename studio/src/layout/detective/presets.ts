@@ -144,7 +144,7 @@ function insert(
       );
       stage.outputs.forEach((output, index) => connect(optionHandleId(output.id), node.options[index]!.next));
     } else {
-      const exit = { ...createEndExit(id, node.seconds), ...(!node.hasDefaultExit && { id: newId('handle') }) };
+      const exit = { ...createEndExit(id, node.seconds), ...(!node.hasDefaultExit && { id: newId('handle-end') }) };
       const isEntry = chapter.scenes.length === 0 && node === preset[0];
       const endingType = node.endingType ?? 'failure';
       scenes.push(

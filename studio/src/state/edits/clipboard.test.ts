@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { OFFICIAL_VOICE_ID } from '#core';
+import { isEndHandle, OFFICIAL_VOICE_ID } from '#core';
 import type { PloqRuntimeExtension, PloqSnapshot } from '#schema';
 import { choice, lines, scene, story } from './testStory.ts';
 import { newCommercialPoint } from '../commercial/rules.ts';
@@ -59,6 +59,14 @@ test('copies are connected like the nodes that they come from, and touch nothing
   const newTarget = { chapterUnitId: to!.unitId, interactionId: copiedChoice.id, exitId: noHelp };
   expect(renewed).toMatchObject({ label: '求助', policy: { mode: 'free' }, target: newTarget });
   expect(new Set([sold, renewed!].flatMap(({ pointId, entitlementKey }) => [pointId, entitlementKey])).size).toBe(4);
+});
+
+test('the end of a copied scene can still be told from a decision at the same time', () => {
+  const handles = ['h-default-a', 'handle-1'].map((id) => ({ id, timestamp: 10, label: '' }));
+  const work = story({ scenes: [scene('a', [], { handles })] });
+  const payload = extractClipboard(work, 0, ['a'], new Map())!;
+  const { nextSnapshot } = pasteClonedPayloadIntoSnapshot(work, 0, payload, { x: 0, y: 0 })!;
+  expect(nextSnapshot.chapters[0]!.scenes[1]!.handles.map(isEndHandle)).toEqual([true, false]);
 });
 
 test('a copied interaction keeps its game and how it is answered, also after a rename and in a work that never used them', () => {

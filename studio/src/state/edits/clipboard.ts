@@ -10,7 +10,7 @@ import type {
   StageEntity,
   UniversalStageData,
 } from '#schema';
-import { findConnectionExit, optionHandleId, TIMEOUT_HANDLE_ID } from '#core';
+import { findConnectionExit, isEndHandle, optionHandleId, TIMEOUT_HANDLE_ID } from '#core';
 import { newCommercialPoint } from '../commercial/rules.ts';
 import { makeIdFactory, makeNumbering } from './ids.ts';
 import { ensureFallbackEntry } from './sceneRoles.ts';
@@ -99,7 +99,9 @@ function cloneForPaste(
 
   const scenes = new Map<string, Copy<PloqScene>>();
   for (const scene of payload.scenes) {
-    const exitIds = new Map(scene.handles.map(({ id }) => [id, nextId('handle')]));
+    const exitIds = new Map(
+      scene.handles.map((handle) => [handle.id, nextId(isEndHandle(handle) ? 'handle-end' : 'handle')]),
+    );
     const node = renew(scene, nextId('sc'), nextSceneNumber());
     const handles = withNewIds(node.handles, exitIds);
     const isEntry = scene.isEntry && chapter.scenes.length === 0;
