@@ -28,6 +28,9 @@ test('the end exit follows the duration, and the others stay within it', () => {
   ]);
   // Made elsewhere, an end exit is known by its time; of two the first is it.
   expect(times([exit('a', 9.98), exit('b', 9.995), exit('c', 10)], 10, 20).flat()).toEqual([9.98, 0, 20, 0, 10, 0]);
+  // A decision that a shorter film has moved to the end isn't taken for it when a longer one follows.
+  const opening = [exit('late', 8), exit('handle-entry-end', 10)];
+  expect(times(syncExitsToDuration('s', opening, 10, 6), 6, 12).flat()).toEqual([6, 0, 12, 0]);
   expect(times([exit('a', 5), own], undefined, 20).flat()).toEqual([5, 0, 20, 0]);
   expect(times([exit('a', 1.23456)], 10, 10)).toEqual([[1.23456, 0]]);
 });

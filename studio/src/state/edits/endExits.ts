@@ -1,4 +1,5 @@
 /** The end exit of a scene, taken when its clip has ended. New connections use it unless they name another. */
+import { isEndHandle } from '#core';
 import type { PloqConnection, PloqHandle, PloqScene } from '#schema';
 import { joined, translate } from '#studio/i18n/language.tsx';
 
@@ -22,7 +23,8 @@ export function findEndExit(
 ): PloqHandle | undefined {
   const isAtEnd = ({ timestamp }: PloqHandle) =>
     duration !== undefined && Math.abs(timestamp - duration) <= TIME_EPSILON;
-  return exits?.find(({ id }) => id === endExitId(sceneId)) ?? exits?.find(isAtEnd);
+  const atEnd = exits?.filter(isAtEnd);
+  return exits?.find(({ id }) => id === endExitId(sceneId)) ?? atEnd?.find(isEndHandle) ?? atEnd?.[0];
 }
 
 export function round2(seconds: number): number {

@@ -1,4 +1,5 @@
 /** Edits of the story graph. New snapshots share the unchanged records. */
+import { isEndHandle } from '#core';
 import {
   type BackgroundMusic,
   DEFAULT_ZONE_MUSIC,
@@ -111,7 +112,10 @@ export function buildDurationSyncHandlesPatch(
   handles: readonly PloqHandle[],
   duration: number,
 ): { handles: PloqHandle[] } {
-  const last = handles.reduce((latest, handle) => (handle.timestamp > latest.timestamp ? handle : latest));
+  const last = handles.reduce((latest, handle) => {
+    const isLater = handle.timestamp > latest.timestamp;
+    return isLater || (handle.timestamp === latest.timestamp && isEndHandle(handle)) ? handle : latest;
+  });
   return {
     handles: handles.map((handle) => ({
       ...handle,
