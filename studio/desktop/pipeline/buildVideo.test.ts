@@ -100,15 +100,17 @@ test('films of every make keep their colours, also in their stills', async () =>
     'web.webm': '-c:v libvpx-vp9',
     'stream.mp4': '-c:v libsvtav1 -pix_fmt yuv420p',
     'cut.mp4': marked,
+    'slides.mp4': '-pix_fmt yuvj420p',
   };
-  const halves = 'color=0x808080:s=128x720:d=0.1,format=yuv444p,drawbox=w=64:color=0xae0001:t=fill,format=gbrp';
+  const halves = 'color=0x808080:s=128x720:d=0.1,format=yuv444p,drawbox=w=64:color=0x30c830:t=fill,format=gbrp';
   for (const [name, encoding] of Object.entries(makes)) await film(root, name, halves, encoding);
   const names = Object.keys(makes);
   const { files, described } = await exported(root, names);
   expect(described.filter((text) => !/yuv420p\(tv, bt709, /.test(text))).toEqual([]);
   const stills = names.map((name) => join(root, `${name}.jpg`));
   for (const [index, still] of stills.entries()) await extractVideoFrame(join(root, names[index]!), still, {});
-  const isOff = (colours: number[]) => colours.some((part, i) => Math.abs(part - [174, 0, 1, 128, 128, 128][i]!) > 20);
+  const isOff = (colours: number[]) =>
+    colours.some((part, i) => Math.abs(part - [48, 200, 48, 128, 128, 128][i]!) > 10);
   expect([...files, ...stills].map(coloursOf).filter(isOff)).toEqual([]);
 
   // Browsers take an unmarked film for one in BT.601 once it has less than 720 lines.

@@ -76,11 +76,14 @@ async function describeStream(log: string): Promise<VideoStream> {
   };
 }
 
-/** Guesses the colour matrix of a film that names none. ffmpeg converts RGB with BT.601. */
+/**
+ * Guesses the colour matrix of a film that names none. Browsers assume BT.601 for the full range of values ("pc"), which
+ * webcams write. ffmpeg converts RGB with BT.601.
+ */
 function assumeMatrix(line: string, height = 0): VideoStream['assumedMatrix'] {
   if (/, (?:gbr|0?rgb|0?bgr|pal8)/.test(line)) return 'bt601';
   if (/bt709|bt2020|smpte170m|bt470bg[,)]/.test(line)) return undefined;
-  return /Video: (?:mjpeg|vp9|av1)\b/.test(line) ? 'bt601' : height >= 720 ? 'bt709' : undefined;
+  return /Video: (?:mjpeg|vp9|av1)\b|\(pc(?:, [a-z ]+)?\)/.test(line) ? 'bt601' : height >= 720 ? 'bt709' : undefined;
 }
 
 export const videoLine = (log: string): string => /Stream.*Video:.*/.exec(log)?.[0] ?? '';
