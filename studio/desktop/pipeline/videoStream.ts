@@ -83,7 +83,10 @@ async function describeStream(log: string): Promise<VideoStream> {
 function assumeMatrix(line: string, height = 0): VideoStream['assumedMatrix'] {
   if (/, (?:gbr|0?rgb|0?bgr|pal8)/.test(line)) return 'bt601';
   if (/bt709|bt2020|smpte170m|bt470bg[,)]/.test(line)) return undefined;
-  return /Video: (?:mjpeg|vp9|av1)\b|\(pc(?:, [a-z ]+)?\)/.test(line) ? 'bt601' : height >= 720 ? 'bt709' : undefined;
+  if (/Video: (?:mjpeg|vp9|av1)\b|\(pc(?:, [a-z ]+)?\)/.test(line)) return 'bt601';
+  // For other films browsers go by the stored lines, and phones store an upright film lying on its side.
+  const { height: storedLines = 0 } = parseDimensionsFromFfmpegOutput(line);
+  return storedLines >= 720 ? 'bt709' : height >= 720 ? 'bt601' : undefined;
 }
 
 export const videoLine = (log: string): string => /Stream.*Video:.*/.exec(log)?.[0] ?? '';
