@@ -71,7 +71,7 @@ test('footage of every make comes out as films that all targets play', async () 
 
 /** The colours of the left and the right half of a film or a picture. */
 function coloursOf(path: string): number[] {
-  const matrix = extname(path) === '.mp4' ? 'bt709' : 'bt601';
+  const matrix = extname(path) === '.jpg' ? 'bt601' : 'bt709';
   const halves = [
     '-frames:v',
     '1',
@@ -101,6 +101,7 @@ test('films of every make keep their colours, also in their stills', async () =>
     'stream.mp4': '-c:v libsvtav1 -pix_fmt yuv420p',
     'cut.mp4': marked,
     'slides.mp4': '-pix_fmt yuvj420p',
+    'title.mov': '-vf scale=out_color_matrix=bt709,format=yuva444p10le -c:v prores_ks',
   };
   const halves = 'color=0x808080:s=128x720:d=0.1,format=yuv444p,drawbox=w=64:color=0x30c830:t=fill,format=gbrp';
   for (const [name, encoding] of Object.entries(makes)) await film(root, name, halves, encoding);

@@ -28,7 +28,8 @@ export async function videoArtifactCacheOptions(options: VideoTranscodeOptions, 
   const { hasAlpha = false, decoder = 'native', soundTracks = 0, width = 0, height = 0, assumedMatrix } = format;
   const maxSide = resolutionMaxSide(options.resolution) ?? Infinity;
   const isTooTall = isUpright(format) && height > maxSide;
-  const hasLostColours = assumedMatrix === 'bt601' || (assumedMatrix && height * Math.min(1, maxSide / width) < 720);
+  const isSmall = height * Math.min(1, maxSide / width) < 720;
+  const hasLostColours = assumedMatrix === 'bt601' || (assumedMatrix && (hasAlpha || isSmall));
   const isRepaired = format.hdrCurve || format.isMono || format.isInterlaced || hasLostColours;
   return {
     ...options,

@@ -72,7 +72,8 @@ async function describeStream(log: string): Promise<VideoStream> {
     isMono: /Audio:.*, (?:mono|1 channels)/.test(/Stream.*Audio:.*/.exec(log)?.[0] ?? ''),
     isInterlaced: /(?:top|bottom)[a-z ]* first/.test(line),
     hdrCurve: !hasAlpha && (await findToneMapping()) ? /arib-std-b67|smpte2084/.exec(line)?.[0] : undefined,
-    assumedMatrix: hasAlpha ? undefined : assumeMatrix(line, size.height),
+    // Transparent films become WebM, for which browsers assume the matrix that WebM and RGB films have already.
+    assumedMatrix: hasAlpha && (decoder || !line.includes('yuva')) ? undefined : assumeMatrix(line, size.height),
   };
 }
 
@@ -157,13 +158,17 @@ const toneMapping = (curve: string, matrix: string): string =>
   'zscale=p=bt709,tonemap=mobius:param=0.8:peak=5:desat=0,' +
   `zscale=t=bt709:m=${matrix}:r=tv,format=yuv420p`;
 
-function videoColours({ hdrCurve, assumedMatrix }: VideoStream): string[] {
+function videoColours({ hdrCurve, assumedMatrix, hasAlpha }: VideoStream): string[] {
   if (hdrCurve) return [toneMapping(hdrCurve, 'bt709')];
   if (!assumedMatrix) return [];
   // Marks the result as BT.709, since browsers take a small film without marks for BT.601.
   const marks = 'setparams=colorspace=bt709:color_primaries=bt709:color_trc=bt709';
   if (assumedMatrix === 'bt709') return [marks];
-  return ['scale=in_color_matrix=bt601:out_color_matrix=bt709:out_range=tv', 'format=yuv420p', marks];
+  return [
+    'scale=in_color_matrix=bt601:out_color_matrix=bt709:out_range=tv',
+    hasAlpha ? 'format=yuva420p' : 'format=yuv420p',
+    marks,
+  ];
 }
 
 /** The filters for a still: pictures need square pixels, and the colours of BT.601. */
