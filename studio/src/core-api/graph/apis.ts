@@ -6,12 +6,12 @@ import {
   PloqChapterSchema,
   PloqConditionSchema,
   PloqSceneSchema,
-  PloqVariableEffectSchema,
 } from '#schema';
 import { readExits } from '#studio/state/edits/connections.ts';
 import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
 import { GUIDE_NOTE } from '../help/catalog.ts';
 import { startItem } from '../parameters.ts';
+import { variableEffectSchema } from '../variables/references.ts';
 import { withoutDefaults } from '../withoutDefaults.ts';
 import { batchCreateStoryBranch } from './batch.ts';
 import { normalizeBatchCreateStoryBranchInput } from './batchInput.ts';
@@ -308,7 +308,7 @@ export const graphApis: StudioApiDefinition[] = [
             text: z.string().describe('按钮文案'),
             targetNodeId: optionalText('沿用 id 时：省略保留原连线，空字符串断开，其他值改接到该节点'),
             requiredConditions: z.array(PloqConditionSchema).optional().describe('全部满足时该选项才可用'),
-            variableEffects: z.array(PloqVariableEffectSchema).optional().describe('选择该选项时应用的变量变化'),
+            variableEffects: z.array(variableEffectSchema).optional().describe('选择该选项时应用的变量变化'),
           }),
         )
         .min(1)

@@ -19,6 +19,7 @@ import {
 } from '#schema';
 import { patchOf } from '../parameters.ts';
 import { describedElsewhere } from '../toolDescriptors.ts';
+import { variableEffectSchema } from '../variables/references.ts';
 import { stageReceiverInputSchema } from './receivers.ts';
 
 const mediaVariableSchema = (kind: SystemMediaKind) =>
@@ -127,5 +128,13 @@ export const wholeStageSchema = UniversalStageDataSchema.extend({
       ),
     )
     .default([]),
-  outputs: z.array(describedElsewhere(StageOutputSchema, '条件与效果见 stage_addOutput', ['id', 'name'])).default([]),
+  outputs: z
+    .array(
+      describedElsewhere(
+        StageOutputSchema.extend({ variableEffects: z.array(variableEffectSchema).default([]) }),
+        '条件与效果见 stage_addOutput',
+        ['id', 'name'],
+      ),
+    )
+    .default([]),
 });

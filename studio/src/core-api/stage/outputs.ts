@@ -1,12 +1,12 @@
 /** Adds, replaces and removes the exits of a stage. */
 import { z } from 'zod';
 import { removeInteractionStageOutput, withoutStageOutput } from '#core';
-import { PloqConditionSchema, PloqVariableEffectSchema } from '#schema';
+import { PloqConditionSchema } from '#schema';
 import { randomDigits } from '#studio/state/edits/ids.ts';
 import { defineStudioApi, StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { updateStageOutput } from '#studio/state/stages/outputs.ts';
 import { freeId, timeId } from '../parameters.ts';
-import { assertVariableReference } from '../variables/references.ts';
+import { assertVariableReference, variableEffectSchema } from '../variables/references.ts';
 import { editOrCreateStage, editStage, interactionOf, invalidArgument, targetSchema } from './editStage.ts';
 import { resolveTargetStage } from './targets.ts';
 
@@ -24,7 +24,7 @@ export const addOutput = defineStudioApi({
       .string()
       .describe('显示名称，如「拿到钥匙」。给已有输出改名时，仍显示旧名的文字贴片会跟着改，作者改过的文字不会被覆盖'),
     requiredConditions: z.array(PloqConditionSchema).default([]).describe('准入条件'),
-    variableEffects: z.array(PloqVariableEffectSchema).default([]).describe('走此出口时施加的变量效果'),
+    variableEffects: z.array(variableEffectSchema).default([]).describe('走此出口时施加的变量效果'),
   }),
   execute: async ({ outputId, name, requiredConditions, variableEffects, ...target }, context) => {
     if (target.targetType === 'loading') throw invalidArgument('启动画面不支持剧情出口，请使用 vts.boot 动作');

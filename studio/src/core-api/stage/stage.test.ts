@@ -196,6 +196,7 @@ test.each([
     '变量监听来源',
   ],
   ['addOutput', { name: '', variableEffects: [{ variableName: 'x', operator: '+', value: 1 }] }, '未找到变量「x」'],
+  ['addOutput', { name: '', variableEffects: [{ variableName: 'x', operator: '*', value: 0.5 }] }, '必须是整数'],
   ['addLocalVariable', { name: 'n', defaultValue: '1' }, '必须与变量 type 一致'],
   [...receiving({ variableCondition: { variableName: 'trust', value: 1 } }), '必须明确提供 compareValue'],
   [

@@ -4,6 +4,7 @@ import {
   getSystemVariable,
   isPlainObject,
   type PloqSnapshot,
+  PloqVariableEffectSchema,
   stageVariableScope,
   type VariableValue,
   VariableValueSchema,
@@ -21,6 +22,12 @@ export function validateTypedVariableValue(
   if (type === undefined || defaultValue === undefined || typeof defaultValue === type) return;
   context.addIssue({ code: 'custom', path: ['defaultValue'], message: 'defaultValue 必须与变量 type 一致' });
 }
+
+/** An effect as operations may write it. The next loading rounds numbers, so a factor of 0.5 would become 1. */
+export const variableEffectSchema = PloqVariableEffectSchema.refine(
+  ({ value }) => typeof value !== 'number' || Number.isInteger(value),
+  '效果的数值必须是整数；乘以 0.5 请写成除以 2',
+);
 
 /** Finds the variables that a sticker shows, compares or changes. */
 export function* variablesNamedIn(part: unknown): Generator<string> {
