@@ -103,17 +103,19 @@ export class DocumentController {
   /** Runs `write`, which saves the merged picture with this `digest`, and then deletes the layer document. */
   async mergeInto(digest: string, write: () => Promise<void>): Promise<void> {
     clearTimeout(this.#timer);
-    await this.#folder.noteMerge(digest);
+    // After a conflict, the stored layers are somebody else's and stay.
+    const isOurs = !this.#isStopped;
+    if (isOurs) await this.#folder.noteMerge(digest);
     await write();
     this.#isStopped = true;
     this.#hasRemovedManifest = false;
-    await this.#folder.remove('folder').catch(reportFailedWrite);
+    if (isOurs) await this.#folder.remove('folder').catch(reportFailedWrite);
   }
 
   /** Writes the last changes of a closing editor, and deletes files that aren't needed any more. */
   async close(): Promise<void> {
     const written = this.flush();
-    await Promise.all([written, this.#hasRemovedManifest && this.#folder.remove('folder')])
+    await Promise.all([written, this.#hasRemovedManifest && this.#folder.removeLeftovers()])
       .then(() => Promise.all(this.#formerFolders.map((folder) => folder.removeLeftovers())))
       .catch(reportFailedWrite);
   }

@@ -151,7 +151,7 @@ test('a load that fails loses no layers, and a write that fails is tried again',
 });
 
 test('a document changed on the disk is taken over, and one written at the same time is left alone', async () => {
-  const { open, changeManifest } = await withLayer();
+  const { open, changeManifest, namesIn } = await withLayer();
   const { editor, layerDocument, close } = await open();
   await changeManifest(() => ({ revision: 5, backgroundHidden: true }));
   await layerDocument.reload();
@@ -162,6 +162,13 @@ test('a document changed on the disk is taken over, and one written at the same 
   deleteLayer(editor, 'sticker:x');
   await close();
   expect((await open()).editor.state.edit.stickerLayers).toHaveLength(1);
+
+  const late = await open();
+  await changeManifest(() => ({ changeId: 'theirs again' }));
+  await late.layerDocument.reload();
+  await overwriteImage(late);
+  await late.close();
+  expect(namesIn(FOLDER)).toContain('manifest.json');
 });
 
 test('an overwrite drops the document, whose layers are in the picture now', async () => {
