@@ -1,4 +1,4 @@
-// Registers the channels that answer pages.
+// Registers most channels that answer pages.
 //
 // A new module with channels exports `register…Handlers(runtime: DesktopRuntime, …)`, which is called below. In it,
 // `runtime.channels.handle('area:verb-noun', (from, …) => …)` answers one channel of the table in bridge/channels.ts.

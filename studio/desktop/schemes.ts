@@ -72,7 +72,7 @@ const FROZEN_COCOS_PAGE = `<!doctype html><html lang="zh-CN"><meta charset="utf-
 
 /**
  * The page's content security policy. Besides the page's own scripts, it lets compiled extensions run. The origin is
- * written out, since the browser takes "self" for the address from which the runtime fetches the page.
+ * written out, since the browser takes "self" for the address of the runtime's server.
  */
 const pagePolicy = (pageOrigin: string, pageHtml: string) =>
   [
@@ -132,7 +132,7 @@ async function forward({ address }: SchemeRequest, server: string): Promise<Sche
   return { status: answer.status, headers: { 'Content-Type': type }, ...(body && { body }) };
 }
 
-/** Retries for ten seconds, since `npm run dev` starts the development server and the studio at once. */
+/** Retries for ten seconds, since `npm run dev` opens the studio without waiting for the development server. */
 async function fetchPatiently(address: URL, attempts = 40): Promise<Response> {
   try {
     return await fetch(address);

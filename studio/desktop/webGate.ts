@@ -12,7 +12,7 @@ import { readMarker } from './templates/marker.ts';
 import { readSettings, writeSettings } from './userSettings.ts';
 import type { StudioWindows } from './windows.ts';
 
-/** How long hosts are collected: a page asks for several pictures at once, and the author gets one question. */
+/** The least time to collect hosts: a page asks for several pictures at once, and the author gets one question. */
 const GATHER_MS = 150;
 
 /** A question that isn't on show yet, so it still takes more hosts. */
@@ -119,7 +119,7 @@ export class WebGate {
     return answer;
   }
 
-  /** Saves the author's answer before anything is loaded. */
+  /** Saves the author's agreement before anything is loaded. */
   async #takeAnswer(from: DesktopWindow, hosts: string[]): Promise<void> {
     const question = this.#waiting.get(from);
     if (!question) return;

@@ -3,7 +3,7 @@ import { assertEngineRangeCompatible, type PloqRuntimeExtension, sha256DigestHex
 
 const ASSET_ADDRESS = /game-asset:\/\/local\/([^\s"'`()\\$]+)/g;
 
-/** Escapes an address for the author's code. A quote in a folder's name would end the string or `url()`. */
+/** Escapes an address for the author's code. A quote or bracket in a folder's name would end the string or `url()`. */
 const quoted = (address: string): string =>
   address.replace(/[\s"'`()\\{}]/g, (sign) =>
     /['()]/.test(sign) ? `%${sign.charCodeAt(0).toString(16)}` : encodeURIComponent(sign),

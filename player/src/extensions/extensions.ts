@@ -23,7 +23,7 @@ export class Extensions {
     this.#running ??= Promise.all([insist(() => import('./running.ts')), this.#connect()])
       .then(([{ RunningExtensions }, player]) => new RunningExtensions(player, (...failure) => this.#fail(...failure)))
       .catch((error: unknown) => {
-        // The next call fetches the code again.
+        // The next call tries again.
         this.#running = undefined;
         throw error;
       });
@@ -45,7 +45,7 @@ export class Extensions {
     if (plan.ordinary.length > 0 || this.#running) await (await this.#run()).follow(plan);
   }
 
-  /** The work without the extensions that failed. The player's own parts take the places of their views. */
+  /** The work, planned without the extensions that failed. The player's own parts may replace their views. */
   withoutFailed(work: Work): Work {
     const records = work.snapshot.runtimeExtensions ?? [];
     const failed = records.filter((record) => this.#failed.has(ordinaryExtension(record).edition));

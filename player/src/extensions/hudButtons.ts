@@ -62,7 +62,7 @@ export function describeButton({ snapshot }: Work, placed: PlacedView): HudButto
   }
   const name = controlIdOf(placed) === CONTROL_ITEM_EVIDENCE ? say('evidence.title') : extension.name;
   const mode = modeOf(style, button);
-  // Official extensions have no view for their buttons.
+  // Official extensions don't draw their buttons themselves.
   const look =
     mode === 'custom' && extension.artifact
       ? undefined

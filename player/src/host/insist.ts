@@ -27,7 +27,7 @@ export function addressNow(address: string): string {
 let arrivedAt = -Infinity;
 /** Call this when more data of a file has arrived. */
 export const tellArrival = (): unknown => (arrivedAt = performance.now());
-/** How long ago the last data of any file arrived. */
+/** How long ago `tellArrival` was last called. */
 export const silenceMs = (): number => performance.now() - arrivedAt;
 
 /** One attempt to load a file or a script. */

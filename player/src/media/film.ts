@@ -205,7 +205,7 @@ function untilPicture(element: HTMLVideoElement, at: number, { signal, hear }: A
       answer();
     };
     const coax = () => {
-      // Browsers refuse `play` before the first tap. That tap then brings the picture.
+      // Browsers may refuse `play` before the first tap. That tap then brings the picture.
       element.play().catch(() => settle(resolve));
     };
     const look = () => {

@@ -11,14 +11,14 @@ import { say } from '../shell/texts.ts';
 const MAX_FILMS = 6;
 /** If more films than this are prepared, they free their connections: browsers have only six to a server. */
 const MAX_CONNECTED = 3;
-/** The old picture stays until the next one is ready. After this time, the viewer is shown that it is loading. */
+/** The old picture stays until the next one is ready. After this time, the screen reports that it is loading. */
 const PATIENCE_MS = 800;
 /** A film that is this close to the wanted moment plays on from where it is. */
 const PLAYS_ON_SEC = 0.12;
 const SAME_FRAME_SEC = 0.04;
 /** The wait before a pause counts as one from outside: a film may pause before its page learns that it is hidden. */
 const OUTSIDE_MS = 250;
-/** Changing to another film takes two frames of the page, so a loop starts over this much before its end. */
+/** Changing to another film takes two frames of the page, so a looping slice starts over this much before its end. */
 const CHANGE_SEC = 0.033;
 
 /**
@@ -137,8 +137,8 @@ export class FilmScreen implements Screen {
   }
 
   /**
-   * Chooses the video element for a picture: the one on the screen if it is near that moment, else one that is ready,
-   * else a spare or a new one.
+   * Chooses the video element for a picture: the one on the screen if it is near that moment, else one that was
+   * prepared for it, else a spare or a new one.
    */
   #filmFor({ address, from, isStill }: FilmPicture): Film {
     const current = this.#film;

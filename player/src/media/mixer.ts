@@ -10,7 +10,7 @@ const AS_AUTHORED = { gain: 1, isPaused: false };
 class Track {
   readonly element = takeSoundElement();
   readonly assetId: string;
-  /** The factor that viewer and extensions put on the author's volume. */
+  /** A factor on the author's volume. */
   gain = 1;
   #part = 1;
   #volume = 0;

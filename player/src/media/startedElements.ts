@@ -14,7 +14,7 @@ export const takeFilmElement = (): HTMLVideoElement => films.pop() ?? keep(docum
 
 export function takeSoundElement(): HTMLAudioElement {
   const element = sounds.pop() ?? keep(new Audio());
-  // The element still has the volume of its last sound.
+  // A used element still has the volume of its last sound.
   setVolume(element, 1);
   return element;
 }

@@ -92,7 +92,7 @@ export class Entrance {
     this.#onReady();
   }
 
-  /** Goes to the loading screen, or without a request back to the start page. */
+  /** Goes to the loading screen, or without a request back to the start page, if there is one. */
   decide(request: PlaybackRequest | undefined): void {
     this.#request = request;
     this.startNodeId = undefined;

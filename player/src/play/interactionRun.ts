@@ -61,7 +61,7 @@ export class InteractionRun {
     return this.#mounted;
   }
 
-  /** Starts the stage. The layer calls this once, when it is mounted. */
+  /** Starts the stage. Called once, when the layer is mounted. */
   mount(stage: MountedStage): void {
     this.#mounted = stage;
     this.#onMount(stage);

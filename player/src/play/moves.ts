@@ -100,7 +100,7 @@ export class Moves {
     return runner.start(nodeId);
   }
 
-  /** If a node can't be shown, goes back to the last choice, or else the last scene. */
+  /** Goes back from a node that can't be shown to the last choice, or else the last scene. */
   stepBack(): void {
     this.#goBack(() => this.#session.runner.journey.stepBack());
   }

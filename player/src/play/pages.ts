@@ -71,7 +71,7 @@ export class Pages {
     this.#show(findAgain(this.#scenery.work.plan, this.#scenery.surfaces));
   }
 
-  /** Closes whatever is on top. If nothing is open, asks whether to leave. */
+  /** Closes whatever is on top. If nothing is open during play, asks whether to leave. */
   escape(): void {
     const scenery = this.#scenery;
     if (scenery.asksToLeave) return this.stay();

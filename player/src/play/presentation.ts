@@ -207,7 +207,8 @@ export class Presentation {
   #stageHost(background: InteractionView['background']['kind'], hasTimeout: boolean): StageHostOptions {
     const host = this.#host;
     const runner = this.#runner;
-    // If the interaction's own film repeats, stickers follow the interaction's time, which doesn't start over.
+    // With a time limit, stickers over the interaction's own film follow the interaction's time, which doesn't start
+    // over.
     const followsFilm = background === 'slice' || (background === 'video' && !hasTimeout);
     return {
       gameClock: { onTick: (listener) => this.#listenToClock(listener) },

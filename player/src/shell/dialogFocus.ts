@@ -14,7 +14,7 @@ export function keepFocusInDialog(event: KeyboardEvent): void {
   stops[0]?.focus();
 }
 
-/** Focuses an element that has appeared, unless the author is typing in the studio around this page. */
+/** Focuses an element that has appeared, unless the focus is outside this page, such as in the studio around it. */
 export function takeFocus(element: HTMLElement): void {
   if (document.hasFocus()) element.focus({ preventScroll: true });
 }

@@ -8,7 +8,7 @@ export function needsMicrophone({ permissions, meta }: PloqMain): boolean {
   return !isInStudio && [...permissions, ...meta.permissions].includes('record');
 }
 
-/** Makes the browser ask the viewer for the microphone. After a refusal the story goes on without it. */
+/** Asks for the microphone. After a refusal the story goes on without it. */
 export async function askForMicrophone(): Promise<void> {
   try {
     const stream = await navigator.mediaDevices.getUserMedia({ audio: true });

@@ -25,8 +25,8 @@ export function usePatience(isWaiting: () => boolean): { isStuck: Readonly<Ref<b
 }
 
 /**
- * Whether the viewer sees any choice. False while the pictures of all choices, or an extension's view, are still
- * loading. Undefined when the story offers no choice.
+ * Whether the viewer sees any choice or other button. False while the pictures of all of them, or an extension's view,
+ * are still loading. Undefined when there are none.
  */
 export function showsChoices(play: HTMLElement): boolean | undefined {
   const choices = [...play.querySelectorAll<HTMLElement>('.stage-layer:not([inert]) .is-pressable')];

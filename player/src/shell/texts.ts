@@ -1,4 +1,4 @@
-/** The player's own texts for viewers, in Chinese and English. Log lines and messages to extensions are elsewhere. */
+/** Texts that the player shows, in Chinese and English. Log lines and messages to extensions are elsewhere. */
 const TEXTS = {
   'common.and': ['、', ', '],
   'common.back': ['返回', 'Back'],

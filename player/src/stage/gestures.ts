@@ -72,7 +72,7 @@ export class Gestures {
     const box = (event.target as Element).closest('[data-stage-entity]');
     const entity = this.#host.entityOf(box?.getAttribute('data-stage-entity') ?? '');
     if (!box || !entity || event.button !== 0) return;
-    // The picture below the stage must not react to the press too.
+    // Keeps the press from bubbling to the elements around the stage.
     event.stopPropagation();
     box.setPointerCapture(event.pointerId);
     const press: Press = {

@@ -122,7 +122,7 @@ export class StagePicture {
     return this.#views.get(entityId);
   }
 
-  /** Places everything anew only when the surface, the stage or the row of buttons has changed. */
+  /** Places everything anew only when the surface, the stage, the theme or the row of buttons has changed. */
   #place(engine: Engine, visible: StageEntity[], input: PictureInput): void {
     const arranged = visible.filter(({ layoutMode }) => layoutMode === 'layout').map(({ id }) => id);
     const isSame =

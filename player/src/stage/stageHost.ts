@@ -10,7 +10,7 @@ import type {
 import type { InteractionLayout, PloqResources, UniversalStageData } from '#schema';
 import type { StageView } from '../story/choices.ts';
 
-/** The engine's callbacks that belong to the layer. All others go to its host. */
+/** The engine's callbacks that belong to the layer, and not to its host. */
 type DrawingCallback =
   | 'onAnimation'
   | 'onVisualTransition'
@@ -47,7 +47,7 @@ export interface StageLayerProps {
  */
 export interface MountedStage extends StageView {
   readonly engine: StageRuntimeEngine;
-  /** The buttons that can be seen at this moment; `enabled` tells which can be pressed. */
+  /** The visible buttons of a stage that takes input; `enabled` tells which can be pressed. */
   readonly buttons: { id: string; text: string; enabled: boolean }[];
   /** A whole click on an entity, as if the viewer had made it. */
   click(entityId: string): ClickRefusal;

@@ -1,6 +1,6 @@
 /**
- * Sounds that follow the viewer's drag: a tick at each step, and a sound whose speed and pitch depend on the drag's
- * speed.
+ * Sounds that follow a stream, such as a drag: a tick at each step, and a sound whose speed and pitch depend on the
+ * stream's speed.
  */
 import type { StageMotionPayload } from '#core';
 import { takeSoundElement } from '../media/startedElements.ts';

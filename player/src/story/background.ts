@@ -26,7 +26,7 @@ export function chooseBackground(
   return sceneBackground(graph, origin);
 }
 
-/** Shows the scene that led to the interaction: the frame where it was left, or a loop if its handle asks for one. */
+/** Picks the scene that led to the interaction: the frame where it was left, or a loop if its handle asks for one. */
 export function sceneBackground(graph: StoryGraph, origin: Origin | undefined): InteractionBackground {
   const node = origin && graph.find(origin.sceneId);
   if (!origin || node?.kind !== 'scene') return { kind: 'none' };

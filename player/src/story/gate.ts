@@ -43,7 +43,7 @@ export function exitLock(
 interface HeldMove {
   lock: Lock;
   goOn(): void;
-  /** The story came to a lock by itself, so turning back leads to an earlier node. */
+  /** The story came to a lock by itself, so turning back leads to the last choice, or else the last scene. */
   isDeadEnd: boolean;
 }
 

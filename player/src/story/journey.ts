@@ -117,7 +117,7 @@ export class Journey {
     return Object.hasOwn(this.progress.lastEntries, nodeId) || this.#way.some((step) => step.nodeId === nodeId);
   }
 
-  /** Goes back from an ending to the last choice, or else to the beginning of the scene that ended. */
+  /** Goes back to the last choice, or else to the beginning of the present scene. */
   retry(): void {
     const last = this.#lastChoice ?? this.#story.view?.node;
     if (last) this.rewind(last.id);

@@ -102,7 +102,7 @@ export function joinProgress(first: Progress, second: Progress): Progress {
 
 export const toRecord = (variables: StoryVariables): Record<string, VariableValue> => Object.fromEntries(variables);
 
-/** Rebuilds the path by which the viewer last reached a node: each entry's connection names the node before it. */
+/** Rebuilds a path to a node from the latest entries: each entry's connection names the node before it. */
 export function lastWayTo(nodeId: string, lastEntries: Progress['lastEntries']): Checkpoint[] {
   const way = new Map<string, Checkpoint>();
   for (let id: string | undefined = nodeId; id !== undefined && !way.has(id);) {

@@ -40,7 +40,7 @@ export class SceneCourse {
     this.moveTo(this.#cue);
   }
 
-  /** The author has changed the scene: handles that were passed stay passed. */
+  /** Takes over the author's edit. The next handle is the first one ahead that wasn't passed. */
   edit(node: SceneNode, graph: StoryGraph, time: number): void {
     const passed = new Set(this.#exits.slice(0, this.#next).map(({ handle }) => handle.id));
     this.#node = node;

@@ -6,7 +6,7 @@ type Scene = Pick<PloqScene, 'videoAssetId' | 'totalDuration'>;
 /** How long a scene without a video and without a length lasts. */
 const STILL_SECONDS = 5;
 
-/** Seconds after which the scene is over. Undefined while its video's length is unknown. */
+/** Seconds after which the scene is over. Undefined while it depends on a video's unknown length. */
 export function sceneLength({ videoAssetId, totalDuration }: Scene, mediaLength?: number): number | undefined {
   if (totalDuration > 0) return totalDuration;
   return videoAssetId ? mediaLength : STILL_SECONDS;

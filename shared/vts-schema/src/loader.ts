@@ -42,7 +42,7 @@ export class PloqLoadError extends Error {
   }
 }
 
-/** Parts of the work that couldn't be read and were left out. */
+/** Parts of the work that weren't loaded. */
 export interface PloqLoadWarning {
   code: 'schema' | 'checksum';
   message: string;

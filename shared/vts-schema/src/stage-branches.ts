@@ -30,7 +30,7 @@ export function nextStageEntityZIndex(entities?: readonly Partial<StageEntity>[]
   return Math.max(10, layers.reduce((highest, layer) => Math.max(highest, layer), 0) + 1);
 }
 
-/** Returns the lowest button layer, so that the theme places a new button last. */
+/** Finds a layer on which the theme places a new button last. */
 function lastButtonLayer(entities: readonly Partial<StageEntity>[] = []): number {
   const layers = entities.filter(({ layoutMode }) => layoutMode === 'layout').map(({ zIndex = 10 }) => zIndex);
   return layers.length > 0 ? Math.min(...layers) : nextStageEntityZIndex(entities);
@@ -51,7 +51,7 @@ export interface StageBranchRequest {
   transform?: Partial<StageTransform> | undefined;
 }
 
-/** Creates an exit and its button. The caller adds both to a stage. */
+/** Creates an exit and its button, without adding them to a stage. */
 export function createStageBranch(request: StageBranchRequest = {}): { output: StageOutput; button: StageEntity } {
   const outputId = request.outputId ?? createStageBranchOutputId();
   const name = request.name || '分支';

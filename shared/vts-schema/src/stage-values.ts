@@ -108,7 +108,7 @@ export function pressMotion({ scale, backgroundColor, spring }: Partial<StagePre
   };
 }
 
-/** Turns press feedback into ordinary emitters and receivers on the entity. */
+/** Turns press feedback into ordinary emitters and receivers for the entity. */
 export function expandPressFeedback(
   entityId: string,
   feedback: Partial<StagePressFeedback>,

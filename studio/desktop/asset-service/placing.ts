@@ -47,7 +47,7 @@ function upgradeHitFileName({ root, indexKey, baseName, ext }: Wanted, entry: Cl
   return recordDownload(root, indexKey, { ...entry, relPath });
 }
 
-/** Moves a whole file to the first free name. */
+/** Moves a whole file to the first free name, unless an unrecorded copy is found before. */
 export async function placeDownload(wanted: Wanted, finished: string, content: Content): Promise<CloudDownload> {
   const { root, indexKey, folder, baseName, ext } = wanted;
   for (let number = 0; number < MAX_NAME_CANDIDATES; number++) {

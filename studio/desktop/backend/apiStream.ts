@@ -116,7 +116,7 @@ function abort(call: RunningCall, reason: 'user' | 'timeout'): void {
 const abortedStart = (reason: 'user' | 'timeout') =>
   reason === 'timeout' ? gatewayTimeout('请求超时') : failure(499, 'Client Closed Request', '请求已取消');
 
-/** Sends the body to the page part by part. The call ends when the window is closed. */
+/** Sends the body to the page part by part. After the window is closed, the next part ends the call. */
 async function pumpSseBody(
   body: ReadableStream<Uint8Array>,
   page: StreamListener,

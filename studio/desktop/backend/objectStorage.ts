@@ -12,7 +12,7 @@ export const standInStorageOf = (apiBase = VTS_API_BASE): string => `${apiBase.r
 
 export type StorageFetch = (address: string, init?: RequestInit) => Promise<Response>;
 
-/** Maps the stand-in storage's addresses to the development backend, if the studio runs from its sources. */
+/** Returns a function that maps the stand-in storage's addresses to the development backend in an unpackaged studio. */
 export function storageAddresses({ isPackaged }: Pick<Application, 'isPackaged'>, apiBase?: string) {
   return (address: string): string => {
     const isLed = !isPackaged && address.startsWith(STAND_IN_STORAGE);

@@ -50,8 +50,8 @@ const project = {
   ),
   pathExists: call('project:path-exists', type<(absPath: string) => boolean>),
   /**
-   * Writes a file. A version that the writer hasn't seen is copied first. `madeFrom` is the version from which the new
-   * content was made: the SHA-256 of the file, or null for no file.
+   * Writes a file. Outside the studio's own folders, a version that the writer hasn't seen is copied first. `madeFrom`
+   * is the version from which the new content was made: the SHA-256 of the file, or null for no file.
    */
   writeTextFile: call(
     'project:write-text-file',
@@ -126,7 +126,7 @@ const project = {
     'project:keep-unwritten',
     type<(projectRoot: string, edits: Pick<R.UnwrittenStory, 'files' | 'others'>) => void>,
   ),
-  /** The edits of the open work that `keepUnwritten` has stored and that are still missing in its folder. */
+  /** The edits that `keepUnwritten` has stored for the open work; null once its folder has them. */
   findUnwritten: call('project:find-unwritten', type<(projectRoot: string) => R.UnwrittenStory | null>),
   dropUnwritten: call('project:drop-unwritten', type<(projectRoot: string) => void>),
   changeRecycleBin: call(
@@ -136,7 +136,7 @@ const project = {
 
   // Flush before close
   onFlushBeforeClose: event('project:flush-before-close', type<{ id: number; timeoutMs: number }>),
-  /** "saving", sent repeatedly, keeps the window open during a long save; "stays" cancels the close. */
+  /** "saving", sent repeatedly, keeps the window open for up to a minute; "stays" cancels the close. */
   ackFlushBeforeClose: post('project:flush-ack', type<(id: number, ok?: boolean | 'saving' | 'stays') => void>, [
     'id',
     'ok',

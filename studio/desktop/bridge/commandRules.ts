@@ -1,5 +1,5 @@
 // Which commands an agent may run in a project. The page and the main process both check by these rules.
-// They stop slips, not attackers: "node" can do anything.
+// They stop slips, not attackers: "node" can run any code.
 
 // prettier-ignore
 export const SANDBOX_ALLOWED_PROGRAMS = [
@@ -129,7 +129,10 @@ export function gitOptions(args: string[]): string[] {
   return args.slice(0, end);
 }
 
-/** The words up to the subcommand. The word after an option may be its value, so another one is included. */
+/**
+ * The words up to the subcommand, without the values of `OPTIONS_WITH_VALUE`. The word after another option may be its
+ * value, so one more is included.
+ */
 function leadingWords(args: string[]): string[] {
   const words: string[] = [];
   let mayBeValue = false;

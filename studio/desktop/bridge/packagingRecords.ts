@@ -13,7 +13,7 @@ export interface PackagingProgressEvent {
   /** When absent, the detail of the event before stays. */
   detail?: string | undefined;
   log?: PackagingLogLine | undefined;
-  /** Set while the export's launcher is made. A first export may have to compile it, which takes long. */
+  /** Set while the export gets its launcher. A first export may have to compile it, which takes long. */
   buildsLauncher?: boolean | undefined;
   jobId?: string;
 }
@@ -43,7 +43,7 @@ export interface WebArchive {
   sizeBytes: number;
   /** Tells the author why the export has another name than usual, and which earlier files were renamed. */
   notes: string[];
-  /** The unpacked website, ready to run. Only when the author has chosen the output folder. */
+  /** The unpacked website, ready to run. Only when the page names an output folder. */
   folder?: string;
 }
 

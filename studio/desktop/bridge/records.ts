@@ -109,13 +109,13 @@ export interface NewWork {
 export interface SavedSnapshot {
   /** The folder in the work with the outside changes that the save has replaced; null if there were none. */
   originals: string | null;
-  /** Nothing was written, since the save wasn't allowed to replace outside changes. */
+  /** The story wasn't written, since the save wasn't allowed to replace outside changes. */
   isRefused?: boolean;
 }
 
 export interface SnapshotRecovery {
   action: 'none' | 'discard-incoming' | 'replay-install' | 'restore-last-good';
-  /** The folder in the work that keeps the story files which the recovery has replaced. */
+  /** The folder in the work that keeps story files which the recovery has replaced. */
   originals?: string;
 }
 
@@ -242,7 +242,7 @@ export interface TranscodeBatchItem {
 export interface TranscodeBatchRequest {
   projectRoot: string;
   items: TranscodeBatchItem[];
-  /** When absent, the results go to "assets/generated". */
+  /** When absent, results without a `customTargetPath` go to "assets/generated". */
   outputMode?: 'sibling_copy' | 'target_dir';
   targetDir?: string;
 }
@@ -254,7 +254,7 @@ export interface TranscodeBatchResult {
     sourcePath: string;
     /** Absolute. */
     targetPath: string;
-    /** Files that seem converted from earlier versions of the source. They are not deleted. */
+    /** Files that may be earlier conversions of the source. They are not deleted. */
     earlierPaths: string[];
     originalSize: number;
     optimizedSize: number;

@@ -20,9 +20,9 @@ export async function readSourceVersions(projectRoot: string): Promise<Record<st
 }
 
 /**
- * Describes a file or folder in lines that change with it. Sources are described by their content, so a restored
- * version gives the same lines again. Files that checkpoints leave out, such as packages, are described by size and
- * time of change, since there may be tens of thousands.
+ * Describes a file or folder in lines that change with it. Sources up to 8 MiB are described by their content, so a
+ * restored version gives the same lines again. Other files, such as packages, are described by size and time of change,
+ * since there may be tens of thousands.
  */
 async function describe(path: string, isSource = true, above: string[] = []): Promise<string[]> {
   const state = await stat(path).catch(nullWhenMissing);

@@ -137,8 +137,8 @@ export class ExtensionStore {
   }
 
   /**
-   * Deletes what interrupted installs have left behind. When an upgrade stopped between its two renames, the backup is
-   * the only copy of the extension, so it is put back.
+   * Deletes what interrupted installs have left behind. When an upgrade stopped between its two renames, the
+   * extension's own folder is missing, so the backup is put back.
    */
   async #clearLeftovers(): Promise<void> {
     for (const name of await this.#folderNames()) {

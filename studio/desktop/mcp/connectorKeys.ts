@@ -128,7 +128,7 @@ export class ConnectorKeys {
     this.tokens.applyConnectorSession({ jwt, expiresAt, vtsUserId: userId, nickname, isAdmin });
   }
 
-  /** Posts a key. The answer is empty if the backend refuses; this throws only if the backend can't be reached. */
+  /** Posts a key. The answer is empty if the backend refuses; this throws only if the backend doesn't answer. */
   async #post<Answer>(action: 'resolve' | 'session', key: string): Promise<Partial<Answer>> {
     const response = await fetch(`${this.apiBase}/api/connector/keys/${action}`, {
       method: 'POST',

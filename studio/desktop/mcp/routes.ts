@@ -1,4 +1,4 @@
-// Answers the bridge's requests once they are let in. Those about the open work go to the page of the active window.
+// Answers the bridge's requests once they are let in. Those about the work's content go to the active window's page.
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DesktopTokens } from '../backend/token.ts';
 import { NO_PROJECT, OPEN_A_PROJECT, paidFeaturePayload } from '../bridge/mcp.ts';
@@ -168,7 +168,7 @@ async function openProject(needs: RouteNeeds, body: Fields, from: Sender): Promi
   return other ? leadTo(other) : workspace;
 }
 
-/** Shows the window and throws, so the client checks which work has the focus: its next call goes there. */
+/** Shows the window and throws, so that the client checks which work has the focus: its next call goes there. */
 async function leadTo(window: DesktopWindow): Promise<never> {
   await window.show();
   throw new Error(

@@ -29,7 +29,7 @@ export class WorkspaceRegistry {
     return this.#stateOf(this.activeWindow);
   }
 
-  /** Updates what a client knows with the window's work. If none is open, the client still knows the last one. */
+  /** Returns what a client now knows: the window's work, or still the last one if none is open. */
   knownAfter(known: KnownWork | null = null, window = this.activeWindow): KnownWork | null {
     const { projectRoot, title } = this.#stateOf(window);
     if (!window || !projectRoot) return known;

@@ -9,8 +9,8 @@ import { renameWithRetries } from '../project/strictWrite.ts';
 export const CERTIFICATE_FOLDER = `${SYSTEM_DIR}/certs`;
 
 /**
- * Writes certificate files that only the user can read. Older files of the same names move into a folder named after
- * today's date, but only once the new ones are on the disk, so that a full disk never leaves the app without its key.
+ * Writes certificate files. Older files of the same names move into a folder named after the date, but only once the
+ * new ones are on the disk, so that a full disk never leaves the app without its key.
  */
 export async function writeCertificateFiles(projectRoot: string, files: Record<string, string | Buffer>) {
   const folder = await ownFolder(projectRoot, CERTIFICATE_FOLDER);

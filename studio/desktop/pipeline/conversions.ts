@@ -7,7 +7,7 @@ import { readJsonRecord, writeJson } from '../project/projectFs.ts';
 import { digestSource } from './mediaArtifacts.ts';
 import { computeFileSha256 } from './mediaFiles.ts';
 
-/** By the converted file's path in the work. */
+/** By the converted file's path. */
 type Conversions = Record<string, { source: string; sourceSha256?: string; sha256: string } | undefined>;
 
 const inOrder = createQueues();

@@ -27,7 +27,7 @@ export function registerPerformanceIpc({ channels }: DesktopRuntime): void {
 
 const QUIET_AFTER_START_MS = 10_000;
 
-/** Finds the hardware encoder before an author needs it, but not while the first page and work are loading. */
+/** Finds the hardware encoder before an author needs it, after a pause for the first page and work to load. */
 export async function prepareMediaEngine(): Promise<void> {
   await sleep(QUIET_AFTER_START_MS, undefined, { ref: false });
   await findHardwareAccelerators();

@@ -74,7 +74,7 @@ const ONE_FILE = ['-f', 'image2', '-pattern_type', 'none'];
 const FILM = /\.(?:mp4|m4v|mov|webm|mkv|avi)$/i;
 /** A picture counts as black if its brightest spot is no brighter than this. Black itself is 16, white 235. */
 const DARKEST_PICTURE = 48;
-/** Scales a picture and logs its highest brightness, measured on a copy so that the picture keeps its transparency. */
+/** Filters that scale a picture and log its highest brightness, measured on a copy to keep the transparency. */
 const andLook = (scale: string): string =>
   `[0:v]${scale},split[picture][copy];[copy]scale=64:-2,format=yuv420p,signalstats,metadata=print:key=lavfi.signalstats.YMAX,nullsink`;
 const isBlack = (log: string): boolean => Number(/YMAX=(\d+)/.exec(log)?.[1] ?? 255) <= DARKEST_PICTURE;
@@ -234,7 +234,7 @@ export async function transcodeAudio(
   return cutOff ? { ...result, success: false, error: cutOff } : result;
 }
 
-/** A size in a WAV header that is at least this large is only a placeholder. */
+/** A size in a WAV header that is at least this large counts as a placeholder. */
 const UNKNOWN_SIZE = 0x7f_ff_00_00;
 
 /** Length in seconds by the file's header, 0 if that has none. A cut-off OGG file looks like a shorter recording. */

@@ -1,4 +1,4 @@
-// Converts the media that an author picked, one after another, and puts the results among the project's files.
+// Converts the media that an author picked, one after another, and puts the results where the author chose.
 import { copyFile, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import type {

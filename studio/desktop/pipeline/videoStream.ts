@@ -137,7 +137,7 @@ export const PLAYED_TRACKS = ['-map', '0:V:0', '-map', '0:a:0?'];
 /** Drops metadata: phones note where a film or memo was made, which its audience must not learn. */
 export const WITHOUT_METADATA = ['-map_metadata', '-1'];
 
-/** Narrower pictures keep their size. */
+/** Narrower pictures keep their width. */
 export const scaleFilter = (maxWidth: number): string => `scale='min(${maxWidth},iw)':-2`;
 
 export const isUpright = ({ width = 0, height = 0 }: VideoStream): boolean => height > width;
@@ -218,7 +218,7 @@ const formatLevel = (idc: number): string => `${Math.floor(idc / 10)}.${idc % 10
 
 const isAboveZero = (value: number | undefined): value is number => Number.isFinite(value) && value! > 0;
 
-/** Frames between key frames. */
+/** The distance between key frames, in frames. */
 export const gopFramesFor = (seconds: number | undefined, fps: number | undefined): number =>
   Math.max(1, Math.round((isAboveZero(seconds) ? seconds : 1) * (isAboveZero(fps) ? fps : ASSUMED_FPS)));
 

@@ -37,7 +37,7 @@ interface BundleFile {
   open: () => Promise<Readable>;
 }
 
-/** Reads the story files of a bundle. `lost` names damaged ones, and entries whose paths lead out of the work. */
+/** Reads the story files of a bundle. `lost` names damaged ones, and entries with unsafe paths. */
 export async function readBundle(archive: string): Promise<BundleStory> {
   const texts: Record<string, string> = {};
   const renamed: BundleStory['renamed'] = [];

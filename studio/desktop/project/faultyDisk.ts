@@ -16,8 +16,8 @@ const refuse = (code: string, path: string): never => {
 };
 
 /**
- * Replaces Node's file functions until the test ends. `fault` is called before every change and may throw. Deleting a
- * folder makes one change for each file in it, and a write can stop half-way.
+ * Replaces Node's file functions until the test ends. `fault` is called before every change and may throw. A folder is
+ * deleted file by file, and a write can stop half-way.
  */
 export class FaultyDisk {
   fault: Fault = () => undefined;

@@ -148,7 +148,7 @@ async function clear(folder: string): Promise<boolean> {
 
 interface Replacement {
   staged: string;
-  /** In a chosen folder, `isFreeFor` must allow this path. */
+  /** In a chosen folder, this path must be free or hold an export of the same work. */
   target: string;
 }
 
@@ -226,8 +226,8 @@ async function clearLast(target: string, renamed: string[]): Promise<void> {
 }
 
 /**
- * Moves people's files from the last export into the new one. A file that they edited replaces the new one if both
- * exports wrote the same content. Other files whose names are taken get a number, and are listed in `renamed`.
+ * Moves people's files from the last export into the new one. A small file that they edited replaces the new one if
+ * both exports wrote the same content. Other files whose names are taken get a number, and are listed in `renamed`.
  */
 async function bringAlong(from: string, to: string, listed: Listing, renamed: string[], folder = ''): Promise<void> {
   const failures: unknown[] = [];

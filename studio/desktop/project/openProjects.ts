@@ -9,7 +9,7 @@ import { messageOf } from '../unknownValues.ts';
 import { folderExists, realFolder } from './folderAnswers.ts';
 import { realPath } from './projectFs.ts';
 
-/** Changes that pages aren't told of: the studio makes them itself, or they mean nothing to an author. */
+/** Files whose changes cause no `project:dir-changed`: the studio writes them, or they mean nothing to an author. */
 const IGNORED_WATCH_PATTERNS = [
   /^\.HV(\/|$)/i,
   /^chapters(\/|$)/i,

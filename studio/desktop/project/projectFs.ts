@@ -10,7 +10,7 @@ import { errorCode, makeFolder, moveFileAtomicStrict, writeFileFlushed } from '.
 import { dropUnfinished, UNFINISHED_WRITE, unfinishedIn } from './wholeFiles.ts';
 import { isRecord } from '../unknownValues.ts';
 
-/** For settings: replaces a file in one step, so that readers don't see half of it. A power cut may lose the text. */
+/** For settings: replaces a file without flushing it to the disk, so a power cut may lose the text. */
 export const writeFileAtomic = (targetPath: string, content: string): Promise<void> =>
   replaceContent(targetPath, content, fs.writeFile);
 

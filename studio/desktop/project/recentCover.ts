@@ -1,5 +1,5 @@
-// Reads a project's cover for the start page. The folder may come from anywhere, so links, paths that lead out of it,
-// large files and files that change while they are read are refused.
+// Reads a project's cover for the start page. The folder may come from anywhere, so story files and pictures that are
+// links, lie outside it, are too large or change while they are read are refused.
 import { createHash } from 'node:crypto';
 import { constants, type Stats } from 'node:fs';
 import { lstat, open, readFile } from 'node:fs/promises';

@@ -262,7 +262,7 @@ export class RecentProjects {
   }
 }
 
-/** Whether the folder still holds the deleted work, and not another one or none. */
+/** Whether the folder still holds the deleted work, and not another one or none. Assumed if its id is unknown. */
 const isStillThere = async ({ path, workId }: TrashedProject): Promise<boolean> =>
   workId === undefined || workIdIn(await readMain(path)) === workId;
 
@@ -283,7 +283,7 @@ async function readProjects(file: string): Promise<{ path: string }[]> {
 const isRecentProject = (entry: { path: string }): entry is RecentProject =>
   'title' in entry && typeof entry.title === 'string' && 'lastOpenedAt' in entry && Number.isFinite(entry.lastOpenedAt);
 
-/** Keeps a work that another computer still uses: it expires a week after its last save at the earliest. */
+/** Returns the entry. A work that another computer still uses expires a week after its last save at the earliest. */
 async function renewIfInUse(entry: TrashedProject): Promise<TrashedProject> {
   if (Date.now() < entry.expireAt) return entry;
   const main = await askFolder(entry.path, () => stat(join(entry.path, MAIN_FILE)).catch(() => null));

@@ -1,5 +1,5 @@
 // Lets studios that share a folder, as on a network drive, save one after another by a lock file. Two saves at once
-// would mix in the staging folder, and one would be lost although it was reported as saved.
+// would mix in the staging folder, and one could be lost although it was reported as saved.
 import fs from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';

@@ -400,7 +400,10 @@ const discardIncoming = (projectRoot: string) => dropMarkedFolder(journalPaths(p
 
 // The last good copy
 
-/** Whether the last good copy matches the live story: `main.json` is the same, and its checksums fit the files. */
+/**
+ * Whether the last good copy holds the story as this studio last read or saved it: it has the live `main.json`, whose
+ * checksums fit.
+ */
 async function isLastGoodInStep(projectRoot: string): Promise<boolean> {
   const folders = [projectRoot, journalPaths(projectRoot).lastGood];
   const [live, copy] = await Promise.all(
@@ -506,7 +509,7 @@ async function keepOriginals(projectRoot: string, paths: string[]): Promise<stri
   return originals;
 }
 
-/** Whether the live story is damaged or incomplete, or has lost all its chapters while the copy has some. */
+/** Whether `main.json` is damaged, a story file is missing, or all chapters are lost while the copy has some. */
 async function needsLastGoodRestore(projectRoot: string, lastGood: string): Promise<boolean> {
   if (!(await exists(join(projectRoot, MAIN_FILE)))) return true;
   const main = await readMain(projectRoot);

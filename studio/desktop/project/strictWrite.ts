@@ -129,7 +129,7 @@ export async function dropMarkedFolder(folder: string, marker: string): Promise<
   await fs.rm(folder, { recursive: true, force: true, maxRetries: 3 });
 }
 
-/** Works on several items at once. A failure stops the rest. */
+/** Works on several items at once. After a failure, no more are begun. */
 export async function forAll<T>(
   items: Iterable<T>,
   work: (item: T) => Promise<unknown>,

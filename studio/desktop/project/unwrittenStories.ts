@@ -1,5 +1,5 @@
 // Keeps stories that couldn't be saved to their folders when their works were closed, as when a network was away. Each
-// stays with the user's settings until the author opens its work again and decides.
+// stays with the user's settings until the folder has it or the author discards it.
 import { createHash } from 'node:crypto';
 import { readdir, rename, rm, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
@@ -34,7 +34,7 @@ export class UnwrittenStories {
     await writeTextFile(join(this.#folder, `${name}.json`), JSON.stringify(story));
   }
 
-  /** The kept story of an open work. Null if there is none, or if the folder already has it. */
+  /** Finds a kept story of an open work that isn't in the work's folder yet. Null if there is none. */
   async find(projectRoot: string): Promise<UnwrittenStory | null> {
     const kept = await this.#find(projectRoot);
     if (!kept) return null;

@@ -38,7 +38,7 @@ export async function writeWhole<Place>(
     await flush(unfinished);
     // Retries, since virus scanners lock new files for a moment.
     const placed = await withRetries(() => place(unfinished));
-    // Flushes the folder too, or a power cut could lose the new name. Windows can't open folders.
+    // Flushes the folder too, if the drive allows it, or a power cut could lose the new name.
     await flushFile(folder).catch(() => undefined);
     return placed;
   } catch (error) {

@@ -55,7 +55,7 @@ export class WriteGuard {
 
   /**
    * Fails if the path's project is gone, as when it was moved away while open. A write would create its folder anew,
-   * with the story but without the media. A late write to a closed and deleted project fails for the same reason.
+   * with the story but without the media. A late write to the system folder of a closed and deleted project fails too.
    */
   private async assertProjectsExist(path: string): Promise<void> {
     for (const root of this.projectsWrittenTo(path)) {

@@ -30,7 +30,7 @@ export class Loopback {
   private readonly leads = new Map<string, string>();
   /** Whether a window's pages may load an address of the web. */
   mayLoad: WebGuard = async () => true;
-  /** The window of each frame that has asked the web for anything. Outside pages, as a sign-in, may load everything. */
+  /** The window of each frame that has asked the web for anything. For outside pages, the author isn't asked. */
   readonly askers = new Map<string, number | 'outside'>();
   private readonly tickets = new Map<string, (socket: WebSocket) => void>();
   private readonly server = createServer((request, response) => void this.answer(request, response));
@@ -190,5 +190,5 @@ export class Loopback {
   }
 }
 
-/** Ignores the error of a request that a page cut off, as when it closes or seeks in a film. */
+/** Ignores a stream's error, which is usual when a page closes or seeks in a film. */
 function ignoreLeftStream(): void {}

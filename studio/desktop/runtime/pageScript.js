@@ -22,8 +22,8 @@
   Object.defineProperty(globalThis, 'vantoroDesktop', { value: BRIDGE(transport), enumerable: true });
 
   /**
-   * Lets page code use "vantoro-local://…" everywhere, by mapping it to an http address and back. The engine itself
-   * loads this form only for plain images, media, styles and classic scripts.
+   * Lets page code use "vantoro-local://…" by mapping it to an http address and back. The engine itself loads this form
+   * only for plain images, media, styles and classic scripts.
    */
   function mapAddresses(realm) {
     const schemes = config.schemes.join('|');
@@ -376,7 +376,7 @@
       const link = linkOf(event);
       if (!link || event.defaultPrevented) return;
       const leadsWithin = link.hash && link.href.replace(link.hash, '') === location.href.replace(location.hash, '');
-      // A click on a link within the page stays here. Any other button would open a second page of the studio.
+      // A click on a link within the page stays here. The middle button would open a second page of the studio.
       if (leadsWithin && event.type === 'click') return;
       event.preventDefault();
       // A link in an SVG drawing has no origin, and leads nowhere.
@@ -425,7 +425,10 @@
     realm.addEventListener('drop', keepPage);
   }
 
-  /** Hides the browser's menu except in texts: "Copy" and "Paste" help there, but "Back" and "Reload" nowhere. */
+  /**
+   * Hides the browser's menu except in fields and while text is selected: "Copy" and "Paste" help there, but "Back" and
+   * "Reload" nowhere.
+   */
   function refuseBrowserMenu(realm) {
     realm.addEventListener('contextmenu', (event) => {
       const { target } = event;

@@ -19,7 +19,7 @@ export class Screen {
     }
   }
 
-  /** Windows open in the middle unless they name a place, and never larger than the screen. */
+  /** Returns a window's place: in the middle unless the options name one, and never larger than the screen. */
   place({ x, y, width, height }: WindowOptions): Rectangle {
     const fitting = { width: Math.min(width, this.area.width), height: Math.min(height, this.area.height) };
     return {

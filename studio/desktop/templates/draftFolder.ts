@@ -12,7 +12,7 @@ export interface DraftPlan {
   drafts: string;
   title: string;
   fill: (payload: string) => Promise<void>;
-  /** Throws when nobody waits for the draft any more. */
+  /** Throws if the draft was cancelled or timed out, or its window is gone. */
   assertWanted: () => void;
 }
 

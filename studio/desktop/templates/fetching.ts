@@ -97,7 +97,7 @@ export class TemplateSource {
   }
 }
 
-/** Reads a body. The signal is passed again, since `fetch` may lose it to a garbage collection and hang for ever. */
+/** Returns a body's chunks. The signal is passed again, since `fetch` may lose it to a garbage collection and hang. */
 const chunksOf = (body: unknown, signal: AbortSignal): AsyncIterable<Uint8Array> =>
   Readable.fromWeb(body as ReadableStream, { signal });
 

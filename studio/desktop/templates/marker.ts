@@ -22,7 +22,10 @@ export async function readMarker(projectRoot: string): Promise<CloudDraftManifes
 export const writeMarker = (projectRoot: string, marker: CloudDraftManifest): Promise<void> =>
   writeFileAtomicStrict(join(projectRoot, CLOUD_DRAFT_MARKER), JSON.stringify(marker, null, 2));
 
-/** Saves a marker that keeps changing. It can be megabytes long, so all calls during a write share the next one. */
+/**
+ * Returns a function that saves a marker while it keeps changing. The marker can be megabytes long, so all calls during
+ * a write share the next one.
+ */
 export function markerSaver(projectRoot: string, marker: CloudDraftManifest): () => Promise<void> {
   const inOrder = createQueue();
   let next: Promise<void> | undefined;

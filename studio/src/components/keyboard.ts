@@ -8,7 +8,7 @@ export function isComposing(event: { keyCode: number; isComposing?: boolean; nat
 /** Converts full-width digits and points, as Chinese input methods type them, to normal ones: "２。５" to "2.5". */
 export const toHalfWidth = (text: string): string => text.normalize('NFKC').replaceAll('。', '.');
 
-/** Calls `hear` for every key pressed in the window; with `isFirst` before the focused control gets the key. */
+/** Calls `hear` for keys pressed in the window; with `isFirst` before the focused control gets them. */
 export function useWindowKeys(hear: (event: KeyboardEvent) => void, view: Window = window, isFirst = false): void {
   const latest = useEffectEvent(hear);
   useEffect(() => {

@@ -7,6 +7,6 @@ export const STUDIO_TOKEN = {
   ok: '#30d158',
   /** Time limits. */
   warn: '#ffd60a',
-  /** Connections that no viewer can take, or that lead to a dead end. */
+  /** Marks connections that no viewer can take, or that lead to a dead end. */
   err: '#ff453a',
 } as const;

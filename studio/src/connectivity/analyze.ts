@@ -20,7 +20,7 @@ import { ChangingVariables, type VariableChanges } from './variableChanges.ts';
 const HANDLE_EDGE_COLOR = STUDIO_TOKEN.muted;
 const OPTION_EDGE_COLOR = STUDIO_TOKEN.accent;
 const TIMEOUT_EDGE_COLOR = STUDIO_TOKEN.warn;
-/** The colour of connections that no viewer can take, or that lead to a dead end. */
+/** Marks connections that no viewer can take, or that lead to a dead end. */
 export const CONNECTIVITY_UNREACHABLE_COLOR = STUDIO_TOKEN.err;
 
 const DEFAULT_MAX_STATES = 10_000;

@@ -12,7 +12,10 @@ export function knownColors(snapshot: PloqSnapshot | null, version: number): Col
   return known?.version === version ? known.colors : undefined;
 }
 
-/** Computes the colours of a work. If no colour has changed, returns the same map, so the canvas isn't drawn again. */
+/**
+ * Creates a function that computes the colours of a work. If no colour has changed, it returns the same map, so the
+ * canvas isn't drawn again.
+ */
 export function createColorMemo() {
   let last: Colors | undefined;
   return function* colorsOf(snapshot: PloqSnapshot | null, version: number): Steps<Colors | undefined> {

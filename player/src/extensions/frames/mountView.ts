@@ -22,7 +22,7 @@ export async function mountView(
   // Undeclared props would become attributes of the view's root.
   const declared = declaredProps(component);
   const isDeclared = (name: string) => declared?.includes(name) ?? true;
-  // The SDK loads only for views that declare it. Official views don't.
+  // Official views don't declare the SDK, so they don't load it.
   const contexts = isDeclared('sdk') ? await import('../sdk/context.ts') : undefined;
   const { player } = activation;
   const { host } = player;

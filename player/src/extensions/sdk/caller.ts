@@ -81,7 +81,9 @@ export class Activation {
     },
   );
 
-  /** The address of a file of the extension or of an asset of the work; empty when there is none. */
+  /**
+   * The address of a file of the extension or of an asset of the work; empty if an ordinary extension may not load it.
+   */
   addressOf(reference: string): string {
     if (typeof reference !== 'string' || !reference) return '';
     const { snapshot } = this.player.host.work;

@@ -9,7 +9,7 @@ interface Hand {
   drop(): void;
 }
 
-/** Drags a part of the chart, such as a node or region, while the chart itself stays still. */
+/** Follows the drag of a part of the chart, such as a node or region, while the chart itself stays still. */
 export function followHand(event: PointerEvent, scaleNow: () => number, hand: Hand): void {
   if (event.button !== 0) return;
   event.stopPropagation();

@@ -22,7 +22,7 @@ export interface Placement {
   fontSize: number;
 }
 
-/** How far the viewer's drags have moved the entity. */
+/** The entity's offset from its place, which the viewer's drags change. */
 export interface HandOffset {
   x: number;
   y: number;

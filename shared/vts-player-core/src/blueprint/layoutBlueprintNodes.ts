@@ -1,6 +1,6 @@
 /**
- * Places a chapter's graph on the canvas: columns are story depth, and a straight story runs along one row with its
- * branches fanning out above and below.
+ * Computes where a chapter's nodes go on the canvas: columns are story depth, and a straight story runs along one row
+ * with its branches fanning out above and below.
  */
 import { collectFeeders, edgeKey, NONE, withoutLinks } from '../starchart/links.ts';
 import { buildScrollGraphModel } from '../starchart/scrollGraph.ts';
@@ -54,7 +54,7 @@ interface Tree {
   roots: readonly string[];
   depthOf: ReadonlyMap<string, number>;
   childrenOf: ReadonlyMap<string, readonly Child[]>;
-  /** Length of the longest path from a node. */
+  /** Length of the longest chain of children below a node. */
   lineOf: ReadonlyMap<string, number>;
 }
 
@@ -156,7 +156,7 @@ function placeRows(tree: Tree): Map<string, number> {
       placeShape(shapes.get(id)!, rowOf.get(root)! + offset, Math.sign(offset) || 1);
     }
   }
-  // Nodes that no root leads to go below everything, each in a row of its own.
+  // Nodes in no root's subtree go below everything, each in a row of its own.
   let last = [...rowOf.values()].reduce((lowest, row) => Math.max(lowest, row), 0);
   for (const id of tree.nodes) if (!rowOf.has(id)) place(id, ++last);
   return rowOf;

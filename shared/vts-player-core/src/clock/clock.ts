@@ -1,4 +1,4 @@
-// Declares the timers that every host has, since this package is built without page or Node types.
+// Declares the timers that every host has, since this code is built without page or Node types.
 declare function setTimeout(handler: () => void, delayMs: number): unknown;
 declare function clearTimeout(timerId: unknown): void;
 declare function setInterval(handler: () => void, intervalMs: number): unknown;

@@ -7,7 +7,7 @@ interface TimeoutTask {
   key: string;
   handler: () => void;
   startTime: number;
-  /** Time still to run as of `startTime`. */
+  /** Time still to run; while the task counts down, as of `startTime`. */
   remainingMs: number;
   /** Set while the task counts down, absent while it is frozen. */
   timerId?: unknown;

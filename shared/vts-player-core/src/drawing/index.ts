@@ -1,4 +1,4 @@
-/** Draws stages in a page, for the player and the studio. The rest of the core runs without a page. */
+/** The stage drawing that needs a page, for the player and the studio. The rest of the core runs without a page. */
 import './fonts.css';
 import './stage.css';
 

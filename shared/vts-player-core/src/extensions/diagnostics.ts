@@ -1,4 +1,4 @@
-/** The messages about extensions that the extension plan changes, refuses or finds broken. */
+/** The extension plan's messages about extensions. */
 
 export interface ExtensionPlanDiagnostic {
   code: string;

@@ -48,7 +48,7 @@ export interface ExtensionPlanInput {
 export interface PlannedOfficialExtension {
   definition: OfficialExtensionDefinition;
   enabled: boolean;
-  /** Whether the work records the extension, or the catalog adds it by default. */
+  /** Whether the work records the extension, or the catalog adds it. */
   source: 'project' | 'catalog-default';
   /** The views that no ordinary extension replaces. */
   views: OfficialExtensionView[];
@@ -226,8 +226,8 @@ function checkSurfaces(
 }
 
 /**
- * Drops interaction bindings that name no node, or a node that is taken: each interaction node shows one view, that of
- * the first binding.
+ * Drops enabled interaction bindings that name no node, or a node that is taken: each interaction node shows one view,
+ * that of the first binding.
  */
 function claimNodes(
   extension: { id: string; views: readonly PloqExtensionView[]; bindings: PloqExtensionBinding[] },

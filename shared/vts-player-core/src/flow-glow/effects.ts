@@ -2,7 +2,7 @@ import type { FlowGlowConfig } from '#schema';
 
 export type FlowGlowEffectType = FlowGlowConfig['effectType'];
 
-/** Every effect of a polygon's outline with its display names, in the order of the pickers. */
+/** Every effect of a polygon's glow with its display names, in the order of the pickers. */
 export const FLOW_GLOW_EFFECTS: readonly { id: FlowGlowEffectType; name: string; nameEn: string }[] = [
   { id: 'laser_circuit', name: '沿边彗星', nameEn: 'Edge comet' },
   { id: 'neon_pulse', name: '轮廓呼吸', nameEn: 'Contour breath' },

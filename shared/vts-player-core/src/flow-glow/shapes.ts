@@ -11,7 +11,7 @@ export interface FlowGlowShape {
   animation: string;
   /** Where in its cycle the shape starts, as a fraction. */
   phase?: number;
-  /** Whether the shape may extend beyond the clip path. */
+  /** Whether the shape belongs inside the polygon, not on its outline. */
   clipped?: boolean;
   /** Further style properties, such as the custom properties that the keyframes read. */
   vars?: Attributes;

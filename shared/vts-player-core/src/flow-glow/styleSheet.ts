@@ -88,7 +88,7 @@ interface StyleElement {
   setAttribute(name: string, value: string): void;
 }
 
-/** What the style sheet needs of a page; this package is built without DOM types. */
+/** What the style sheet needs of a page; this code is built without DOM types. */
 interface StylePage {
   querySelector?(selector: string): unknown;
   createElement?(tag: 'style'): StyleElement;

@@ -42,7 +42,7 @@ export const hasKeyword = (text: string, keyword: string): boolean =>
     ? findWords(text, keyword) !== undefined
     : normalizeUtterance(text).includes(normalizeUtterance(keyword));
 
-/** A negation counts for a keyword that follows within this many characters. */
+/** A negation counts if it is within this many characters before the keyword. */
 const NEGATION_REACH = 3;
 
 /** Whether the sentence negates the keyword, as "我不想绕过去" does with "绕". */

@@ -16,7 +16,7 @@ const LIGHT_WORDS =
   'our their am is are was were be been do does did will would can could shall should have has had want need going ' +
   'please just ever let s m re ve ll d ';
 
-/** Reads each negation, such as "don't", as "not". Any other apostrophe separates two words: "I'm", "l'ambulance". */
+/** Reads negations like "don't" as "not". Any other apostrophe separates two words: "I'm", "l'ambulance". */
 const readWord = (word: string) => (NEGATION.test(word) ? 'not' : word.split("'").filter(Boolean));
 
 const splitClauses = (text: string): string[][] => {

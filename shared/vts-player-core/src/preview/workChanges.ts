@@ -1,6 +1,6 @@
 /**
- * Sends a work to a page of the player, which follows every edit. A page that has just loaded gets the whole work;
- * later messages carry only what has changed, and the page adds the rest from its own copy.
+ * The messages by which a page of the player gets a work and its edits. A page that has just loaded gets the whole
+ * work; later messages carry only what has changed, and the page adds the rest from its own copy.
  */
 import type { PloqChapter, PloqSnapshot } from '#schema';
 

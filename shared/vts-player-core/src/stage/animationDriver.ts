@@ -174,7 +174,7 @@ export class StageAnimationDriver {
     else this.stay();
   }
 
-  /** Stops on the current frame for good: `resume` won't start the animation again. */
+  /** Stops on the current frame. `resume` won't start the animation again. */
   private stay(): void {
     this.isPlaying = false;
     this.resumeAfterPause = false;

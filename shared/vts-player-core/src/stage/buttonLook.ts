@@ -73,7 +73,7 @@ function frameCss({ visual, hovered, ...input }: StageButtonLookInput): StageCss
   };
 }
 
-/** Blurs an element and what lies behind it. */
+/** The styles that blur an element and what lies behind it. */
 export function stageBlurCss(blurPx: number): StageCss {
   return blurPx > 0 ? { filter: `blur(${blurPx}px)`, backdropFilter: `blur(${blurPx}px)` } : {};
 }
@@ -138,7 +138,7 @@ function borderImageCss({ visual, scaledBorderWidth, borderImageUrl }: StageButt
   };
 }
 
-/** Stretches a picture over an element as a nine-slice border, so that its corners keep their shape. */
+/** The styles that stretch a picture over an element as a nine-slice border. The picture's corners keep their shape. */
 export function nineSliceCss(visual: Partial<StageVisualConfig>, scale: number, imageUrl: string): StageCss {
   const slice = { ...DEFAULT_SLICE, ...visual.nineSlice };
   const drawn = (inset: number) => Math.round(inset * scale);

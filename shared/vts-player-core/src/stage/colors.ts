@@ -1,4 +1,4 @@
-/** Converts looks, as authors set them, to numbers at the scale of a renderer. */
+/** Converts looks, as authors set them, to numbers and CSS at the scale of a renderer. */
 import { DEFAULT_INTERACTION_LAYOUT, type InteractionLayout, type StageVisualConfig } from '#schema';
 import { clamp } from './clamp.ts';
 

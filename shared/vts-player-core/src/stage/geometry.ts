@@ -241,7 +241,7 @@ function stickerGeometry(entity: StageEntity, targetBox: StageBox, baseBox?: Sta
   const isScaled = visual.normalizeVisual !== false && !fixedSize;
   const visualScale = isScaled ? Math.max(0.01, box.height / referenceHeightOf(entity, box, baseBox)) : 1;
 
-  // A progress bar isn't rounded to whole pixels, or it would jitter as it fills.
+  // A progress bar is neither rounded nor enlarged, since it may be as thin as the author likes.
   const isExact = type === 'progress';
   const width = fixedSize?.width ?? numberOr(transform.w, 0.16) * box.width;
   const height = fixedSize?.height ?? numberOr(transform.h, 0.06) * box.height;
@@ -326,7 +326,7 @@ export function centreOf({ x, y }: StagePoint, box: StageBox): StagePoint {
   return { x: box.left + (x + 0.5) * box.width, y: box.top + (y + 0.5) * box.height };
 }
 
-/** Anchors a sticker that is dropped on the picture to the picture, and any other to the device. */
+/** Chooses the anchor for a sticker's centre: the picture if the centre lies on it, else the device. */
 export function resolveStickerInferredAnchor(
   { x, y }: StagePoint,
   { contentBox }: Pick<StageAnchorBoxes, 'contentBox'>,

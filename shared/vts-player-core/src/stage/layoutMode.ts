@@ -133,7 +133,7 @@ export interface StagePresentationContext extends StageLayoutContext {
   themeLayout?: InteractionLayout | null | undefined;
 }
 
-/** The entities as they are drawn. */
+/** Gives the theme's places, sizes and looks to the entities that follow the theme. */
 export function presentStageEntities(
   entities: readonly StageEntity[],
   context: StagePresentationContext,

@@ -43,7 +43,7 @@ export function stageEntityRatio({ progress, animated }: StageEntity, variables:
   return Number.isFinite(value) && max > min ? clamp((value - min) / (max - min), 0, 1) : 0;
 }
 
-/** The colour of stickers whose author chose none. */
+/** Used in place of a missing colour. */
 const WHITE = '#ffffff';
 
 export const isPainted = (color: string | undefined): boolean =>

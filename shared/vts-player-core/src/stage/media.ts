@@ -213,7 +213,7 @@ const coverOf = ({ coverAssetId }: PloqScene, resources: Resources) => ({
   bgMediaType: 'image' as const,
 });
 
-/** The address that a variable holds. Empty if it holds none, or may not be used for this kind of media. */
+/** The address or asset id that a variable holds. Empty if it holds none, or may not be used for this kind of media. */
 export function resolveStageMediaVariable(
   name: string | null | undefined,
   variables: StageVariableStore,

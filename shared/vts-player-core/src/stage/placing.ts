@@ -62,7 +62,7 @@ export interface StagePlacement {
   geometry: StageEntityGeometry;
 }
 
-/** Places one entity. Of `entities` only the canvases matter. */
+/** Computes where one entity lies. Of `entities` only the canvases matter. */
 export function placeStageEntity(
   entity: PresentedEntity,
   { boxes, baseBoxes }: StageSurface,

@@ -420,7 +420,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     });
   }
 
-  /** Whether a visible entity leads only to outputs that can't be taken now. */
+  /** Whether an entity leads only to outputs that can't be taken now, where such entities aren't hidden. */
   isEntityDisabled(entity: StageEntity): boolean {
     return !this.hidesDisabledOutputs && leadsNowhere(entity, this.outputs, this.judgeCondition);
   }

@@ -20,7 +20,10 @@ const heightOf = (text: string, fontSize: number, width: number) =>
 
 const READABLE = 12;
 
-/** Enlarges a text that would be too small to read on a small screen, as far as the given part of its box has room. */
+/**
+ * The font size of a text. If the text would be too small to read on a small screen, the size is larger, as far as the
+ * given part of its box has room.
+ */
 export function readableFontSize(
   { text, paint, geometry }: Pick<StickerLook, 'text' | 'paint' | 'geometry'>,
   part: number,
@@ -34,7 +37,7 @@ export function readableFontSize(
   return Math.max(size, scaledFontSize);
 }
 
-/** The greatest width of a row of choices, as a part of the screen, and of one choice, in Chinese characters. */
+/** How far choices are widened: those of a row together, as a part of the screen, and each, in Chinese characters. */
 const MOST_WIDTH = { part: 0.8, letters: 32 };
 
 /** Makes the theme's buttons larger if a choice's text doesn't fit: first wider, then higher. */

@@ -68,7 +68,7 @@ export function evaluateTimeWatchers(
   }
 }
 
-/** Whether some entity enters or leaves its time window between two moments. */
+/** Whether some entity is in its time window at only one of two moments. */
 function hasEntityVisibilityCrossedBoundary(
   entities: readonly StageEntity[],
   prevWindowTime: number,

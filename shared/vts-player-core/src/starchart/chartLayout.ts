@@ -200,7 +200,7 @@ function readStory(nodes: readonly ChartNode[], links: readonly ChartEdge[], ent
 
 type Nodes = ReadonlyMap<string, ChartNode>;
 
-/** Places each node along the flow, after all nodes that lead to it. */
+/** Places each node along the flow, after all nodes that lead forward to it. */
 function placeAlong(model: ScrollGraphModel, byId: Nodes, sizes: Sizes) {
   const along = new Map<string, number>();
   const inOrder = model.nodes.toSorted((a, b) => model.depthOf.get(a)! - model.depthOf.get(b)!);
@@ -217,7 +217,7 @@ function placeAlong(model: ScrollGraphModel, byId: Nodes, sizes: Sizes) {
   return along;
 }
 
-/** The main line runs straight on; each side branch takes the nearest free row beneath the one it leaves. */
+/** The main line mostly runs straight on; each side branch takes the nearest free row beneath the one it leaves. */
 function placeAsScroll(model: ScrollGraphModel, byId: Nodes, sizes: Sizes): Map<string, Spot> {
   const along = placeAlong(model, byId, sizes);
   const childrenOf = (id: string) => [

@@ -44,7 +44,7 @@ export interface BlueprintToStarChartOptions {
   paddingOffset?: number;
 }
 
-/** Places the star chart's nodes as they lie on the chapter's canvas. */
+/** Computes places for the star chart's nodes that match the chapter's canvas. */
 export function transformBlueprintToStarChartPositions(
   chapter: Pick<PloqChapter, 'scenes' | 'interactions'> | null | undefined,
   { scaleFactor = 0.75, gridSnap = 20, paddingOffset = 60 }: BlueprintToStarChartOptions = {},

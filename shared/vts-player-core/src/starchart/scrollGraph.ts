@@ -130,7 +130,7 @@ function hasDistinctMembers(ids: Iterable<string>): boolean {
 
 type Tree = Pick<ScrollGraphModel, 'heightOf' | 'parentOf' | 'childrenOf' | 'mergeChildrenByParent'>;
 
-/** Chooses a parent for each node. Parents depend on heights and heights on parents; a few rounds settle both. */
+/** Chooses a parent for each node. Parents depend on heights and heights on parents, so a few rounds adapt both. */
 function chooseTree(
   nodes: readonly string[],
   links: ReadonlyMap<string, readonly string[]>,

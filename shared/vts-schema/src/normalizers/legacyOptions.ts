@@ -60,7 +60,7 @@ function readLegacyOption(raw: unknown) {
   return salvageParse(StandardPloqOptionSchema, { ...option, type: 'standard', text });
 }
 
-/** Updates conditions and effects of older works: renames `variableKey` and rounds numbers in effects. */
+/** Updates conditions and effects: copies `variableKey` to a missing `variableName`, and rounds effects' numbers. */
 export function healConsequences<Owner extends RawRecord>(owner: Owner): Owner {
   const named = healList(owner, 'requiredConditions', nameVariable);
   return healList(named, 'variableEffects', (effect) => wholeValue(nameVariable(effect)));

@@ -58,7 +58,7 @@ const HUD_BUTTON_GAP_PX: ReadonlyMap<unknown, number> = new Map([
 /** The most cells of the button row that one button may take. */
 const HUD_BUTTON_MAX_SPAN = 3;
 
-/** The least distance of the button row from the top; a device's status bar may push it further down. */
+/** The default for the button row's least distance from the top. A status bar may push the row further down. */
 export const HUD_MIN_TOP_DEFAULT = 8;
 export const HUD_MIN_TOP_MAX = 120;
 
@@ -129,7 +129,7 @@ function mountedViewIds(extension: Extension): Set<string> {
   return new Set(extension.bindings.flatMap(({ enabled, viewId }) => (enabled && viewId ? [viewId] : [])));
 }
 
-/** Lists the mounted HUD buttons, sorted by the `order` of their views. Buttons without an `order` come last. */
+/** Lists the HUD buttons that enabled bindings name, by the `order` of their views. Those without one come last. */
 function legacyHudEntries(extensions: readonly Extension[]): { id: string; rank: number }[] {
   const entries = extensions.flatMap((extension) => {
     const mounted = mountedViewIds(extension);
@@ -140,7 +140,7 @@ function legacyHudEntries(extensions: readonly Extension[]): { id: string; rank:
   return entries.toSorted((a, b) => (a.rank === b.rank ? a.id.localeCompare(b.id) : a.rank - b.rank));
 }
 
-/** Lists the mounted overlays in the order of their bindings. */
+/** Lists the overlays that enabled bindings name, in the order of the bindings. */
 function legacyOverlayIds(extensions: readonly Extension[]): string[] {
   return extensions.flatMap(({ id, views, bindings }) =>
     bindings.flatMap(({ enabled, viewId }) => {

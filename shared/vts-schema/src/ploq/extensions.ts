@@ -92,7 +92,7 @@ const PloqExtensionViewSchema = z.object({
   lane: z.enum(['content', 'system']).optional(),
   presentation: z.enum(['fullscreen', 'sheet', 'drawer']).optional(),
   interactionPresentation: z.enum(['fullscreen', 'inline']).optional(),
-  /** "hud" overlays lie below the pop-ups, "fullscreen" ones above. */
+  /** "hud" overlays are hidden while a pop-up is open, "fullscreen" ones lie above it. */
   overlayLayer: z.enum(['hud', 'fullscreen']).optional(),
   /** Stands in for a binding's missing `nodeId` in the studio's checks. Players ignore it. */
   interactionId: z.string().optional(),
@@ -136,7 +136,7 @@ const RuntimeExtensionMembersSchema = z.object({
   /** SHA-256 of the compact JSON text of {code, css}. */
   digest: sha256Digest,
   ...declarations,
-  /** Initial settings of new mounts, by view id. */
+  /** The settings of views, by view id. New mounts start with them. */
   viewConfigs: freeMap(settings).default({}),
   trust: z.literal('unknown').default('unknown'),
   capabilities: z.array(PloqExtensionCapabilitySchema).default([]),
@@ -261,7 +261,7 @@ function ownedSurface({ id, slot, surface = id }: PloqExtensionView): string | u
 
 const RuntimeExtensionManifestRuntimeSchema = z.object({
   entry: requiredText,
-  /** Unknown names are refused only when the extension is saved into a work. */
+  /** Unknown names are accepted here, and refused when the extension is compiled. */
   capabilities: z.array(z.string()).optional(),
   ...declarations,
 });

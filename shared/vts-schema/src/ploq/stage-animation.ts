@@ -27,7 +27,7 @@ export const StageDampingConfigSchema = z.object({
   maxStretch: clampedNumber(0.01, 5).default(3),
 });
 
-/** The point around which an entity turns, in entity widths and heights from its own centre. */
+/** How a dragged entity turns. Its pivot is given in entity widths and heights from its own centre. */
 export const StageRadialPivotSchema = z.object({
   pivotX: clampedNumber(-5, 5).default(-0.5),
   pivotY: clampedNumber(-5, 5).default(0),

@@ -253,7 +253,7 @@ export const PloqConditionSchema = z.object({
 });
 export type PloqCondition = z.infer<typeof PloqConditionSchema>;
 
-/** A change of a story variable, made when the viewer takes an option or a stage output. */
+/** A change of a story variable, made when an option or a stage output is taken. */
 export const PloqVariableEffectSchema = z.object({
   variableName: z.string(),
   operator: z.enum(['+', '-', '*', '/', '=']),

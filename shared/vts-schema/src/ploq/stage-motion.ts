@@ -88,7 +88,10 @@ export type StageMotionSpring = z.infer<typeof StageMotionSpringSchema>;
 /** What happens when a motion ends: its last values stay, it runs back to the start, or the entity is reset at once. */
 const StageMotionFillSchema = z.enum(['hold', 'reverse', 'none']);
 
-/** How a motion starts while another one runs: from the current values, from its own start, or not at all. */
+/**
+ * How a motion starts while another one runs: from the current values, from its own start, or not at all. Keyframes
+ * never start from the current values.
+ */
 const StageMotionInterruptSchema = z.enum(['blend', 'restart', 'ignore']);
 
 export const StageMotionLeafSpecSchema = z.object({

@@ -113,7 +113,7 @@ export type StageNumericInput = z.infer<typeof StageNumericInputSchema>;
 
 export const StageProgressConfigSchema = z.object({
   input: StageNumericInputSchema.prefault({}),
-  /** The value at which the bar is full. */
+  /** The value at which the bar is full, or empty with `reverse`. */
   fullValue: StageNumericInputSchema.prefault({ value: 100 }),
   reverse: z.boolean().default(false),
   direction: z.enum(['left_to_right', 'right_to_left', 'bottom_to_top', 'top_to_bottom']).default('left_to_right'),
@@ -170,7 +170,7 @@ export const StageEntitySchema = z.object({
   styleInherit: z.boolean().optional(),
   /** "layout" lets the theme place the button; absent means "free". */
   layoutMode: z.enum(['layout', 'free']).optional(),
-  // The former place, to which the entity returns when it leaves layout mode.
+  // The former place, to which the entity returns when layout mode is switched off.
   freeTransform: StageTransformSchema.optional(),
   freeAnchor: z
     .object({ anchorMode: StageAnchorModeSchema, anchorCanvasId: z.string().optional(), referenceRatio })

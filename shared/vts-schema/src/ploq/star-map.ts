@@ -104,7 +104,7 @@ const RawPloqButtonConfigSchema = z.object({
   lockedLabel: z.string().default(''),
   lockedOverlayColor: z.string().default('rgba(0,0,0,0.4)'),
   lockedFilterGrayscale: clampedNumber(0, 1).default(0),
-  /** If true, locked nodes and unexplored lines are left out, and the gaps closed. */
+  /** If true, the chart is laid out without locked nodes and unexplored lines. */
   lockedHidden: z.boolean().default(true),
   lockedChapterHidden: z.boolean().default(true),
 

@@ -100,7 +100,7 @@ export function buttonVisualFromOptionLayout(parent: Layout, option: OptionLayou
 
 export type ButtonSize = Pick<StageTransform, 'w' | 'h' | 'lockAspectRatio' | 'fixedSize'>;
 
-/** Converts a button's width and height from pixels to fractions. */
+/** Dividing a button's width and height in pixels by this number gives fractions. */
 const REFERENCE_PIXELS = 1080;
 
 export function buttonSizeFromLayout(layout?: Layout): ButtonSize {

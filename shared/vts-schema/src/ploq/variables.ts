@@ -58,7 +58,7 @@ export const PloqPropSchema = z.object({
   description: z.string().default(''),
   defaultValue: VariableValueSchema,
   iconAssetId: z.string().default(''),
-  /** If true, the viewer keeps a found prop when the story goes back to an earlier moment. */
+  /** If true, the viewer keeps a found prop after a jump back or a new start of the chapter. */
   isPersistent: z.boolean().default(true),
   /** Shown when the viewer looks at the prop closely. */
   detailAssetId: z.string().default(''),

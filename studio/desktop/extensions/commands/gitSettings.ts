@@ -20,8 +20,8 @@ const MAY_STAY = new RegExp(`^(?:${[
 ].join('|')})$`, 's');
 
 /**
- * Arguments that switch off hooks and the program that watches files. The last two keep git out of submodules, since
- * not all of them were checked.
+ * Arguments that switch off hooks and the program that watches files. The last two keep git out of submodules that
+ * weren't checked.
  */
 export const HARMLESS_GIT = [
   'core.hooksPath=/dev/null',

@@ -110,7 +110,7 @@ async function spawnOnce(
   const [stdout, stderr] = [capture(child.stdout), capture(child.stderr)];
   const end = () => {
     killTree(child);
-    // A child process that has left the group would keep the streams open, and "close" would never come.
+    // A child process that has left the group would keep the streams open, and "close" might never come.
     child.stdout.destroy();
     child.stderr.destroy();
   };

@@ -17,7 +17,7 @@ export interface ReleaseMaterial {
   privateKeyPem: string;
 }
 
-/** Signs the file in place: only the directory at its end moves. */
+/** Signs the file in place: only the directory and the end record move. */
 export async function signApkV2(path: string, material: ReleaseMaterial, signal?: AbortSignal): Promise<void> {
   const apk = await open(path, 'r+');
   try {

@@ -109,7 +109,7 @@ function encodeUtf8(text: string): Buffer {
   return Buffer.from([...encodeUtf8Len(text.length), ...encodeUtf8Len(bytes.length), ...bytes, 0]);
 }
 
-/** The files of the launcher icon, usually one for each screen density. Empty if the table can't be read. */
+/** The files of the launcher icon. Empty if the table can't be read. */
 export function findLauncherIconResourcePaths(table: Buffer): string[] {
   const chunkAt = (bytes: Buffer, start: number) => bytes.subarray(start, start + bytes.readUInt32LE(start + 4));
   const paths = new Set<string>();

@@ -19,7 +19,7 @@ const safeNsisName = (name: string): string => name.replace(/[\r\n"$]/g, '').tri
 
 /** Escapes each "$" that makensis would expand in any text: "${…}", "$%…%", "$\…" and "$(…)". */
 const unexpanded = (text: string): string => text.replace(/[\r\n]/g, ' ').replace(/\$(?=[{%\\(])/g, '${U+24}');
-/** Quotes a path of this machine, which makensis reads. */
+/** Quotes a path of this machine for makensis. */
 const sourcePath = (path: string): string => `"${unexpanded(path).replaceAll('"', '$\\"')}"`;
 /** Escapes a text for a string that the installer evaluates when it runs. */
 const literal = (text: string): string => unexpanded(text.replaceAll('$', '$$$$')).replaceAll('"', '$\\"');
@@ -179,8 +179,9 @@ function foldersOf(files: string[]): string[] {
 }
 
 /**
- * Finds and removes a version of the game from an older installer, which named folder and keys after the title. Its
- * uninstaller isn't used, since that deletes the whole folder. If another folder is chosen, the older version stays.
+ * Functions that find and remove a version of the game from an older installer, which named folder and keys after the
+ * title. Its uninstaller isn't used, since that deletes the whole folder. If another folder is chosen, the older
+ * version stays.
  */
 function olderVersion(workId: string): string {
   const field = '      "bundleId": ';

@@ -14,7 +14,7 @@ import { copyNumber, pathExists } from '../../project/projectFs.ts';
 import { dropRemains } from '../../project/wholeFiles.ts';
 import { dirSize } from '../shippedFiles.ts';
 
-/** Replaces the last application. If that is running, or isn't this work's, the new one gets a numbered name. */
+/** Replaces the last application. If that can't be moved, or isn't this work's, the new one gets a numbered name. */
 export async function publishOutputDir(staging: string, folder: string, name: string, workId: string) {
   await finishReplacing(folder);
   for (let n = 1; ; n++) {

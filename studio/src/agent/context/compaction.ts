@@ -37,7 +37,7 @@ const MENTION_MAX_CHARS = 4000;
 const RECENT_USER_TOKEN_BUDGET = 20_000;
 const SUMMARY_ATTEMPTS = 3;
 
-/** Context that the studio has added to the author's message. It survives a compaction. */
+/** Context that the studio has added to the author's message. Its beginning goes into the compacted history. */
 export interface CompactFragments {
   worldState?: string;
   mentionContext?: string;
@@ -68,7 +68,7 @@ export const saysTooLong = (error: unknown): boolean =>
     errorText(error),
   );
 
-/** Replaces a history by its summary. Rejects only when stopped; other failures give `failed` and the old history. */
+/** Compacts a history. Rejects only when stopped; other failures give `failed` and the old history. */
 export async function compactHistory(request: CompactRequest): Promise<CompactResult> {
   const { messages, light, fallback, fragments = {}, signal } = request;
   const tokensBefore = estimateChatMessagesTokens(messages);
@@ -96,7 +96,10 @@ function messageForTextSummary(message: AgentChatMessage): AgentChatMessage {
   return { ...rest, content: `${rest.content}\n${note}` };
 }
 
-/** Leaves out the oldest messages until the prompt fits the limit, each tool call together with its results. */
+/**
+ * Leaves out the oldest messages, each tool call together with its results, until the prompt fits the limit or the
+ * history has at most one message left.
+ */
 function buildSummarizationPrompt(messages: readonly AgentChatMessage[], limit: number): AgentChatMessage[] {
   const prompt: AgentChatMessage[] = [
     { role: 'system', content: SUMMARIZATION_PROMPT },

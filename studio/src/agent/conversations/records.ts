@@ -50,7 +50,10 @@ export interface AgentUiMessage {
   hasModifications?: boolean;
   /** The work before the task, kept here only when there is no project folder for the task's checkpoint file. */
   preModificationSnapshot?: PloqSnapshot | null;
-  /** The git commit of the extensions' sources before the task. Null if it failed: a revert then leaves them alone. */
+  /**
+   * The git commit of the extensions' sources before the task first changed them. Null if it failed: a revert then
+   * leaves them alone.
+   */
   codeCheckpoint?: string | null;
   codeCheckpointAt?: number;
   /** The extension folders that the task changed. Older messages lack them: their revert restores all. */

@@ -68,9 +68,9 @@ export interface SessionTaskHandlers {
 
 export const runningTasks = new Map<string, SessionTaskHandlers>();
 
-/** Reverts run one after another. Each changes the whole work, so the next task and a closing work wait for them. */
+/** Reverts run one after another. Each may change the whole work, so the next task and a closing work wait for them. */
 export const reverts = createQueue();
 export const revertsDone = (): Promise<void> => reverts(async () => {});
 
-/** True while a conversation is compacted by hand. No message can be sent in this window meanwhile. */
+/** True while a conversation is compacted by hand. No task can begin in this window meanwhile. */
 export const agentCompactBusy = createSignalStore(false);

@@ -44,7 +44,10 @@ function parseTranscript(text: string): AgentTranscript | null {
 
 const SEAL_KEY = 'halvenor:agent_transcript_key';
 
-/** Seals a history with the user's secret key: a received work could hide instructions for the model in its history. */
+/**
+ * Returns a history's seal, made with the user's secret key: a received work could hide instructions for the model in
+ * its history.
+ */
 function sealOf(text: string): Promise<string> {
   const key = readStoredText(SEAL_KEY) ?? crypto.randomUUID();
   storeText(SEAL_KEY, key);

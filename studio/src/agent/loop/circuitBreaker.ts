@@ -1,4 +1,4 @@
-/** Stops a task that repeats the same calls, makes no progress or costs more than a given budget. */
+/** Detects a task that repeats the same calls, makes no progress or costs more than a given budget. */
 import { translate } from '#studio/i18n/language.tsx';
 import type { BreakReason } from './events.ts';
 

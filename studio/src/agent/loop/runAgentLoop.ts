@@ -186,7 +186,7 @@ class Segment {
     return isDue ? this.#compact(window, fragments, unread) : null;
   }
 
-  /** Replaces the history by a summary. The `unread` messages at its end stay as they are. */
+  /** Compacts the history. The `unread` messages at its end stay as they are. */
   async #compact(
     compactRequestTokenLimit: number,
     fragments?: CompactFragments,

@@ -21,7 +21,7 @@ type ContextFor = (call: AgentToolContext) => StudioExecutionContext;
 
 const descriptors = new WeakMap<StudioApiDefinition, McpToolDescriptor>();
 
-/** Whether a call steers the views or takes a screenshot. Such calls share the views, so they never run in parallel. */
+/** Whether a call uses the views, such as the simulator. Such calls share them, so a task runs them one by one. */
 const usesScreen = ({ id, category }: StudioApiDefinition): boolean =>
   ['view', 'simulator', 'preview'].includes(category) || id === 'stage.captureScreenshot';
 

@@ -11,7 +11,7 @@ import { agentSessionRuntime } from '../conversations/runState.ts';
 import { agentSessionStore } from '../conversations/store.ts';
 import type { AgentSessionControls } from '../task/controls.ts';
 
-/** Gives a conversation's title. The default "新对话 1", stored until the author's first message, is translated. */
+/** Gives a conversation's title. The default "新对话 1", stored until the author's first words, is translated. */
 export function shownTitle(title: string): string {
   if (!title) return translate('agent_sidebar.untitled', '当前对话');
   const [, number] = /^新对话 (\d+)$/.exec(title) ?? [];

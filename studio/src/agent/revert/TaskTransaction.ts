@@ -3,7 +3,7 @@ import type { OpenWork, WorkChange } from '#studio/state/document/openWork.ts';
 import { openCheckpoints, type TaskCheckpoints } from './checkpoints.ts';
 import { noteAgentWrite, noteTaskStart } from './handEdits.ts';
 
-/** Writes a task's changes, with a checkpoint for each step. They form one undo step until the author edits. */
+/** Writes a task's changes, with a checkpoint for each step. They form one undo step until somebody else edits. */
 export class TaskTransaction {
   readonly checkpoints: TaskCheckpoints;
   readonly #work: OpenWork;

@@ -3,7 +3,7 @@ import type { PloqSnapshot } from '#schema';
 import { openDocument } from '#studio/state/document/openWork.ts';
 
 let leftByAgent: WeakRef<PloqSnapshot> | null = null;
-/** Conversation ids by task id. An entry is deleted when anyone but its conversation changes the work. */
+/** Conversation ids by task id. An entry is deleted once a change by anyone but its conversation is noticed. */
 const undisturbed = new Map<string | undefined, string>();
 
 function follow(before: PloqSnapshot | null, after: PloqSnapshot | null): void {

@@ -120,8 +120,8 @@ export function sourcesBefore(takenBack: readonly TakenBack[]): SourceRestore[] 
 }
 
 /**
- * Gives the tool calls whose results are no longer valid, so that the model can be told. Steps with a checkpoint
- * changed the story, so they stay valid when only sources are restored.
+ * Gives the ids of tool calls whose results are no longer valid, so that the model can be told. Steps with a
+ * checkpoint changed the story, so they stay valid when only sources are restored.
  */
 export const revertedCalls = ({ tasks, steps, sources = [] }: TakenBack): Set<string | undefined> => {
   const lost = [

@@ -12,7 +12,7 @@ type Fields = Readonly<Record<string, unknown>>;
 export interface PackedStates {
   steps: Record<string, PackedRecord>;
   parts: unknown[];
-  /** The chapters that the task has changed. The chapter lists of the steps contain indexes into this list. */
+  /** The chapters that differ from before the task. The chapter lists of the steps contain indexes into this list. */
   chapters?: PackedRecord[];
   /** For each of these chapters, its index in the work before the task; -1 for a new one. */
   origins?: number[];
@@ -82,7 +82,7 @@ export function unpackState(
         return [key, at.map((place) => (place < 0 ? list[-1 - place] : parts[place]))];
       }),
     );
-  // In files of the first versions, the chapters are in `parts`.
+  // In some old files, the chapters are in `parts`.
   if (!chapters) return unpack(state) as unknown as PloqSnapshot;
   const { chapters: list, ...sections } = state;
   const chapterAt = (place: number) =>

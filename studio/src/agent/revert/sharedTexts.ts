@@ -1,4 +1,4 @@
-/** Stores the work as it was before each task, in parts. Files are named by checksum, so tasks share unchanged ones. */
+/** Stores the work as it was before a task, in parts. Files are named by checksum, so tasks share unchanged ones. */
 import type { PloqSnapshot } from '#schema';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { checksumAside, prepareChapterTexts } from '#studio/state/bundle/chapterText.ts';

@@ -5,7 +5,7 @@ import STUDIO_SKILL_BOOK from './skillBook.md?raw';
 export interface AgentSkill {
   id: string;
   systemPrompt: string;
-  /** The most model calls in one segment. */
+  /** The most model calls in one segment, apart from summaries. */
   maxIterations: number;
   temperature: number;
   enableThinking: boolean;

@@ -1,4 +1,4 @@
-/** Adds to the author's message the current chapter, the project's folder and the content of mentions. */
+/** Adds to the author's message the content of mentions and, except in chat mode, the current chapter and folder. */
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { type CompactFragments, WORKSPACE_HEADING } from '../context/compaction.ts';
 

@@ -28,7 +28,7 @@ let currentAuthUser: AuthUser | null = null;
 /** The signed-in user for code outside components. */
 export const getCurrentAuthUser = (): AuthUser | null => currentAuthUser;
 
-/** The signed-in user and the two account dialogs. Only a sign-out clears the user, never a failed session check. */
+/** The signed-in user and the two account dialogs. Only the session's end clears the user, never a failed check. */
 export class Account {
   readonly view = createSignalStore(AT_START);
   /** The top-up dialog that is to open after the sign-in. */

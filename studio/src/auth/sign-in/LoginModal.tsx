@@ -201,7 +201,7 @@ const WechatIcon = () => (
   </svg>
 );
 
-/** Gives the focus back to the last field after a request, since fields lose it while they are disabled. */
+/** Gives the focus back after a request, since fields and buttons lose it while they are disabled. */
 function useKeptFocus(busy: boolean): FocusEventHandler {
   const last = useRef<HTMLElement>(null);
   useEffect(() => {

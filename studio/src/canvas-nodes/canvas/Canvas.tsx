@@ -224,7 +224,7 @@ function useBuiltGraph(
   handleDeleteEdge: Parameters<typeof buildGraph>[2],
 ) {
   const { connectivitySource, connectivityColors } = useCanvasConnectivity(connectivitySnapshot, assetResolverVersion);
-  // If `snapshot` is the whole work, draws the version that its colours belong to.
+  // If `snapshot` is the whole work, draws the version from which its colours are computed.
   const shown = snapshot === connectivitySnapshot ? connectivitySource : snapshot;
   return useMemo(
     () => ({ ...buildGraph(shown, null, handleDeleteEdge, connectivityColors, chapterIndex), assetResolverVersion }),

@@ -53,7 +53,7 @@ function createZoneTracking() {
   const follow = (event: globalThis.DragEvent) => {
     if (!isAssetDrag(event)) return;
     lastActivity = performance.now();
-    // A card takes only one asset, so several dragged together go to the canvas.
+    // A card takes only one of the work's assets, so several dragged together go to the canvas.
     const isForCard = !event.dataTransfer?.types.includes(SEVERAL_MIME);
     zone.set(isForCard && (event.target as Element).closest('[data-asset-drop-node]') ? 'node' : 'canvas');
   };

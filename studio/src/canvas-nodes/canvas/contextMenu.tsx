@@ -26,7 +26,7 @@ export function useCanvasContextMenu({ menu }: Pick<LiveCanvas, 'menu'>, isActiv
   return handlers;
 }
 
-/** Whether a key press opens the canvas's menu. In fields and other panels the key opens their own menu. */
+/** Whether a key press asks for the canvas's menu. In fields and other panels the key is left to them. */
 function isMenuKey({ key, shiftKey, target }: KeyboardEvent): boolean {
   if (key !== 'ContextMenu' && !(key === 'F10' && shiftKey)) return false;
   return target === document.body || (target as Element).matches(':has(.react-flow), .react-flow *, .canvas-toolbar *');
@@ -51,7 +51,7 @@ export function createMenuHandlers(menu: LiveCanvas['menu']) {
   return {
     onPaneContextMenu: (event: PointerPlace) => open(event, { targetNodeId: null }),
 
-    /** Opens the menu on the bare canvas only, since cards and the toolbar react to double clicks themselves. */
+    /** Opens the menu on the bare canvas only, since cards and the toolbar react to clicks themselves. */
     onPaneDoubleClick: (event: MouseEvent) => {
       if ((event.target as Element).matches('.react-flow__pane')) open(event, { targetNodeId: null });
     },

@@ -148,7 +148,7 @@ async function dropFiles(canvas: LiveCanvas, files: readonly File[], position: X
   }
 }
 
-/** Names the skipped files, since the author would otherwise think that all were used. */
+/** Names skipped files, since the author would otherwise think that all were used. */
 function tellOfLeftOut(paths: readonly string[], description = ''): void {
   if (paths.length === 0) return;
   const names = firstNames(paths.map(fileNameOf), 8);
@@ -160,7 +160,7 @@ function tellOfLeftOut(paths: readonly string[], description = ''): void {
 
 let drops = 0;
 
-/** Makes a row of scenes in the shown chapter, one for each file. Returns how many have readable media. */
+/** Makes a row of scenes in the shown chapter, one for each file. Returns how many, without unreadable videos. */
 async function makeScenes(
   canvas: LiveCanvas,
   shown: CanvasProps,

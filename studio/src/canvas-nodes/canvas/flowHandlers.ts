@@ -31,7 +31,7 @@ function createFlowHandlers({ canvas, menu, gestures, consumeRightDrag }: FlowHa
   let wayBack: PositionsById | null = null;
   let drag: AbortController | undefined;
 
-  /** Opens no menu after a drag with the right button, which has moved the view. */
+  /** Keeps a menu from opening after a drag with the right button, which has moved the view. */
   const unlessDragged =
     <Rest extends unknown[]>(open: (event: MouseEvent, ...rest: Rest) => void) =>
     (event: MouseEvent | globalThis.MouseEvent, ...rest: Rest) =>

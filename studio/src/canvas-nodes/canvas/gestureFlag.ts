@@ -1,4 +1,4 @@
-/** Knows whether the author is panning, zooming or dragging on the canvas. Until that ends, cards start no videos. */
+/** Knows whether the author is moving the view, a node or a connection. Until that ends, cards start no videos. */
 
 const RESUME_DELAY_MS = 150;
 

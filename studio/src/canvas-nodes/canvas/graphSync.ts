@@ -52,7 +52,7 @@ function placesToStore(nodes: readonly StoryCanvasNode[]): NodePositionUpdate[] 
 
 const nodesOf = ({ scenes, interactions }: PloqChapter) => [...scenes, ...interactions];
 
-/** The heights of the measured cards, but not of the empty shells that stand in for cards out of view. */
+/** The known heights of the cards, but not of the empty shells that stand in for cards out of view. */
 function measuredHeights(nodes: readonly StoryCanvasNode[]): Record<string, number> {
   const shells = new Set(
     [...document.querySelectorAll('.react-flow__node:has([data-node-shell])')].map((node) =>

@@ -15,7 +15,7 @@ export interface CanvasMenu {
   targetNodeId?: string | null;
   /** Given when the menu is about several nodes. */
   selectedNodeIds?: readonly string[];
-  /** Given when a connection was dropped where there is no node. */
+  /** Given when a connection was dropped where there is no other node. */
   connectSource?: ConnectSource;
 }
 

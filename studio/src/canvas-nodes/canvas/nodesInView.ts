@@ -19,8 +19,8 @@ export const addNodeInView =
   };
 
 /**
- * Stops each canvas's wait for new nodes to be drawn. Each new wait stops the one before, which would never end if its
- * nodes were deleted before they were drawn.
+ * Holds the function that stops a canvas's wait for new nodes to be drawn. Each new wait stops the one before, which
+ * would never end if its nodes were deleted before they were drawn.
  */
 const waits = new WeakMap<LiveCanvas, () => void>();
 

@@ -1,7 +1,8 @@
 /**
  * Makes dragging the view fast by scrolling the pane, which the compositor does without painting or styling.
- * The graph library would go through all nodes on every pointer move. So it hears of a move only when the view
- * leaves the drawn area, and is then told of a larger view, so that new cards are mounted ahead in batches.
+ * The graph library would go through all nodes on every pointer move. So until the drag ends, it hears of a move
+ * only when the view leaves the drawn area, and is then told of a larger view, so that new cards are mounted
+ * ahead in batches.
  */
 import { type Transform, useReactFlowStoreApi } from '@xyflow/react';
 import { useEffect } from 'react';

@@ -1,4 +1,4 @@
-/** Lets a connection be dropped anywhere on a node. While it is dragged, its line already shows where it would end. */
+/** Lets a connection from a source handle be dropped anywhere on a node. Its line already shows where it would end. */
 import {
   type ConnectionLineComponentProps,
   getBezierPath,

@@ -6,7 +6,7 @@ const LAYOUT_VARS_SETTLE_MS = 120;
 
 /** Below this zoom the cards have larger texts, and no badges or buttons beside their names. */
 const FAR_ZOOM = 0.7;
-/** Below this zoom the cards of a large chapter show no texts. */
+/** Below this zoom the cards of a large chapter are drawn as plain tiles. */
 const MAP_ZOOM = 0.3;
 
 /** Rounds to twelfths, so that a smooth zoom doesn't restyle the titles on every frame. */

@@ -30,7 +30,7 @@ function estimateHandles(
   return [entry, ...(exits.length > 0 ? exits : [end])];
 }
 
-/** Drops the estimated handles, after which the canvas uses measured ones. */
+/** Drops the estimated handles, so that measured ones can replace them. */
 export function forgetEstimatedHandles(nodes: StoryCanvasNode[]): StoryCanvasNode[] {
   return mapChanged(nodes, (node) => {
     if (!node.handles) return node;

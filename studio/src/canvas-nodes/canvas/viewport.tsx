@@ -20,7 +20,7 @@ interface CanvasViewportProps {
   onFocusNodeConsumed: () => void;
 }
 
-/** Shows the start of the chapter once its nodes have been measured, and later each node that `focusNodeId` names. */
+/** Shows the start of the chapter once its nodes have sizes, and later each node that `focusNodeId` names. */
 export function CanvasViewport({
   isActive,
   expectedNodeCount,

@@ -79,7 +79,7 @@ export const interactionNodePropsEqual = whenDrawnAlike<InteractionNodeData>(
     (a.bgm === b.bgm || haveSame(['audioAssetId', 'volume', 'loop'], a.bgm, b.bgm)),
 );
 
-/** Compares two versions of a card by what it shows, since different data objects may look the same. */
+/** Returns a function that compares two versions of a card by what they show, as different data may look the same. */
 function whenDrawnAlike<Data extends object>(areAlike: (a: Data, b: Data) => boolean) {
   return (previous: StoryNodeProps<Data>, next: StoryNodeProps<Data>): boolean => {
     if (!commonBaseNodePropsEqual(previous, next)) return false;

@@ -94,7 +94,7 @@ export function useAssetDropOnNode(nodeId: string, nodeKind: NodeKind = 'scene')
       if (!event.currentTarget.contains(event.relatedTarget as Node | null)) show('idle');
     },
     onDrop: (event: DragEvent) => {
-      // Several assets that are dragged together are left to the canvas.
+      // Several of the work's assets that are dragged together are left to the canvas.
       if (!draggedKind(event.dataTransfer.types)) return;
       event.preventDefault();
       event.stopPropagation();

@@ -13,7 +13,7 @@ const NODE_VIDEO_ACCEPT = '.mp4,.m3u8,.webm,.mov,.avi,.mkv,video/*';
 
 const stopPropagation = (event: SyntheticEvent) => event.stopPropagation();
 
-/** Picks a video from the disk for a node that has none. */
+/** Lets the author pick a video from the disk for a node that has none. */
 function useNodeVideoUpload(nodeId: string) {
   const projectRoot = useProjectRoot();
   const updateNode = useCanvasNodeUpdate();

@@ -78,7 +78,7 @@ const hasTimeoutHandle = ({ timeoutSeconds, hasTimeoutConnection }: InteractionN
 const factLines = ({ unlockText, conditions, effects }: ExitRow): number =>
   Number(Boolean(unlockText) || conditions.length > 0) + Number(effects.length > 0);
 
-/** Sets a row's height, so that it is the same in the shell as on the card. */
+/** The style that sets a row's height, so that it is the same in the shell as on the card. */
 const rowHeight = (row: ExitRow) => ({ '--fact-lines': factLines(row) }) as CSSProperties;
 
 /** Stands in for a card that is out of view, with the same size and handles, so that connections stay in place. */

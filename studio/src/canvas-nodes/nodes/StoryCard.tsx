@@ -15,7 +15,7 @@ interface StoryCardProps {
   children: ReactNode;
 }
 
-/** The frame of every card: accepts dropped media, shows the handles on hover, and names the node's group and music. */
+/** The frame of every card: accepts dropped media, marks the handles on hover, and names the node's group and music. */
 export function StoryCard({ id, data, className, handleSides, children }: StoryCardProps) {
   const { rootRef, ...hover } = useHandleHoverGrace();
   const { dragState, handlers: dropHandlers } = useAssetDropOnNode(id, data.kind);

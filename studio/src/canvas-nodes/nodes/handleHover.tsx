@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef } from 'react';
 
-/** How long the handles stay, so that the pointer can get from the card to one of them. */
+/** How long the handles stay marked, so that the pointer can get from the card to one of them. */
 const HIDE_DELAY_MS = 180;
 
 /** Marks the card while the pointer is on or near it. The attribute is set on the element, without a React render. */
@@ -30,8 +30,8 @@ type Side = 'left' | 'right' | 'bottom';
 const LEFT_AND_RIGHT: readonly Side[] = ['left', 'right'];
 
 /**
- * Invisible strips between a card and its handles. Being part of the card, they keep it hovered while the
- * pointer is on the way to a handle.
+ * Invisible strips along the outside of a card. Being part of the card, they keep it hovered while the pointer
+ * is on the way to a handle.
  */
 export function HandleHoverCorridor({ sides = LEFT_AND_RIGHT }: { sides?: readonly Side[] }) {
   return sides.map((side) => (

@@ -31,7 +31,7 @@ export const markScroll = (el: Element): ScrollMark => ({
   passage: findPassage(el, el.getBoundingClientRect().top),
 });
 
-/** Finds the innermost element at the upper edge of the view. */
+/** Finds the element at the upper edge of the view. */
 function findPassage(parent: Element, edge: number): Passage | null {
   const element = [...parent.children].find((child) => child.getBoundingClientRect().bottom > edge);
   if (!element) return null;
@@ -66,7 +66,7 @@ export function moveContainerPreservingScroll(container: Element, host: Element,
   }
   const atBottom = marks.filter((mark) => mark.atBottom);
   if (atBottom.length === 0) return;
-  // Images and fonts that load late make the content longer, so the views at the bottom are scrolled down again.
+  // Images and fonts that load late may make the content longer, so the views at the bottom are scrolled down again.
   void settleMedia(host.ownerDocument.documentElement, host.ownerDocument).then(() => {
     for (const { el } of atBottom) if (el.isConnected) el.scrollTop = el.scrollHeight;
   });

@@ -86,7 +86,7 @@ export function closeAllDetachedWindows(): void {
 export const getDetachedWindows = (): Window[] =>
   [...entries.values()].map(({ win }) => win).filter(({ closed }) => !closed);
 
-/** Brings the main window to the front if the author is in a pop-out window. It never covers another program. */
+/** Brings the main window to the front if the author is in a pop-out window, and not in another program. */
 export function raiseOverDetachedWindows(): void {
   if (getDetachedWindows().some(({ document }) => document.hasFocus())) void globalThis.vantoroDesktop?.raiseWindow();
 }

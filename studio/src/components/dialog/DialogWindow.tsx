@@ -83,7 +83,7 @@ export function DialogWindow({
     if (currentTarget.contains(target as Node)) raise();
   };
 
-  // Gives the focus back to the opener, but only if it would be lost otherwise: another dialog may have it.
+  // The opener gets the focus back, but only if the focus would be lost otherwise: another dialog may have it.
   const returnFocus = () => {
     const focused = document.activeElement;
     const isLost = !focused || focused === document.body || windowRef.current?.contains(focused);

@@ -81,7 +81,7 @@ export function DialogHost() {
   return dialogs.map((instance) => <DialogLayer key={instance.id} instance={instance} />);
 }
 
-/** Takes a place in the dialog stack while the dialog's code loads, so that the page behind gets no keys. */
+/** Takes a place in the dialog stack while the dialog's code loads, so that the page behind runs no shortcuts. */
 function KeysOnHold() {
   useDialogLayer();
   return null;

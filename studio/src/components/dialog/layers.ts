@@ -39,14 +39,14 @@ export function topDialogZIndex(): number {
   return Math.max(0, ...openLayers.get().map(({ level }) => level));
 }
 
-/** The dialogs that block a window: its own, and those of the main window, which block the pop-out windows too. */
+/** The dialogs over a window: its own, and those of the main window, which count for the pop-out windows too. */
 const layersOver = (view: Window): DialogLayer[] =>
   openLayers.get().filter((layer) => layer.view === window || layer.view === view);
 
-/** Whether an open dialog takes the keys that are pressed in a window. */
+/** Whether a dialog is open over a window, so that the window's shortcuts don't run. */
 export const isUnderDialog = (view: Window | null): boolean => layersOver(view ?? window).length > 0;
 
-/** Whether a dialog is on top in its window. Only the top dialog closes on Escape and keeps the focus. */
+/** Whether a dialog is the top one over its window. Only the top dialog closes on Escape and keeps the focus. */
 export function isTopDialogLayer(level: number): boolean {
   const layer = openLayers.get().find((open) => open.level === level);
   return !layer || layersOver(layer.view).at(-1) === layer;

@@ -77,7 +77,7 @@ export function DropdownMenu({
             id={trigger.props.id}
             disabled={trigger.props.disabled}
             onKeyDown={(event) => {
-              // Arrows with Ctrl or Alt are shortcuts of the studio.
+              // Arrows with Ctrl or Alt may be shortcuts of the studio.
               if (event.ctrlKey || event.metaKey || event.altKey) event.preventBaseUIHandler();
             }}
           />

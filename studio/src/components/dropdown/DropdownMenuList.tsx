@@ -46,7 +46,7 @@ export function DropdownMenuList({ items, ...pick }: { items: readonly DropdownM
 
 interface RowProps {
   item: DropdownMenuItem;
-  /** Whether any row has an icon. The other rows then leave room for one, so that all labels line up. */
+  /** Whether any row has an icon or can be checked. The other rows then leave room too, so that the labels line up. */
   hasIcons: boolean;
 }
 

@@ -12,7 +12,7 @@ export function resolvePopupZIndex(): number {
   return Math.max(POPUP_BASE_Z_INDEX, topDialogZIndex() + 2);
 }
 
-/** How many menus are open in each window. */
+/** How many open menus and popovers set the class in each window. */
 const openLayerCounts = new WeakMap<Document, number>();
 
 export function useOpenPopupFlag(open: boolean): void {

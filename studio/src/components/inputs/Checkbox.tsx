@@ -5,7 +5,7 @@ export interface CheckboxProps {
   onChange: (checked: boolean) => void;
   /** The text beside the box, which can be clicked too. */
   children?: ReactNode;
-  /** Names a box that has no text, and shows while the pointer rests on it. */
+  /** The box's name for screen readers, and its tooltip if `title` is absent. */
   label?: string;
   /** Explains a box that has a text. */
   title?: string;

@@ -39,7 +39,7 @@ interface LocalColor {
 
 const localColor = (text: string): LocalColor => ({ text, rgba: parseToRgba(text.trim()) });
 
-/** Writes a colour as "#rrggbb". Undefined for a text that is no colour, such as a half-typed one. */
+/** Writes a visible colour as "#rrggbb". Undefined for an unreadable text, such as a half-typed one. */
 function toOpaque(text: string, mayBeNone: boolean): string | undefined {
   if (text === '') return mayBeNone ? text : undefined;
   const rgba = parseToRgba(text.trim());

@@ -13,7 +13,7 @@ export interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'ref' | 
   onChange: (value: string) => void;
 }
 
-/** A search field. Escape first empties it, and only a second Escape closes the dialog or menu around it. */
+/** A search field. Escape first empties it; in an empty field, Escape closes the dialog or menu around it. */
 export function SearchField({ value, clearLabel, onChange, onKeyDown, className, ...input }: SearchFieldProps) {
   const { t } = useLanguage();
   const field = useRef<HTMLInputElement>(null);

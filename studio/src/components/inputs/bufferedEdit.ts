@@ -2,12 +2,12 @@ import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 
 export const DEFAULT_DEBOUNCE_MS = 300;
 
-/** For this long after a key press, no value from outside replaces the typed text. */
+/** For this long after a key press, no value from outside replaces what is being typed. */
 const TYPE_GUARD_MS = 1000;
 
 /**
  * Commits the latest value after a pause or when the edit ends. With a pause of Infinity only the end commits. A field
- * that is removed commits first.
+ * that is removed still commits.
  */
 export function useTrailingCommit(pauseMs: number) {
   const waiting = useRef<{ timer: number; run: () => void }>(null);

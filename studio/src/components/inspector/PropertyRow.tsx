@@ -10,7 +10,7 @@ export interface PropertyRowProps {
   children?: ReactNode;
 }
 
-/** One row of a panel: a label and its control. The controls of all rows line up. */
+/** One row of a panel: a label and its control. The controls of labelled rows line up. */
 export function PropertyRow({ label, tooltip, help, error, children }: PropertyRowProps) {
   return (
     <div className="prop-row" role="group" aria-label={label}>

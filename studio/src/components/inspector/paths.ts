@@ -21,7 +21,7 @@ export function setValueByPath(record: InspectorRecord | undefined, path: string
 }
 
 /**
- * Returns the fields that an edit has changed. Owners store only these: the panel's record also holds fields that were
+ * Returns the fields that an edit has changed. Store only these: the panel's record may also hold fields that were
  * added for display, and the other fields may have been edited elsewhere since.
  */
 export function changedFields(given: InspectorRecord, edited: InspectorRecord): InspectorRecord {

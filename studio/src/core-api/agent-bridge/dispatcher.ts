@@ -72,7 +72,7 @@ export class AgentBridgeDispatcher {
     this.#conversations = conversations;
   }
 
-  /** Runs a task in the panel. If that is closed, the request is only added to the conversation, as an error. */
+  /** Runs a task in the panel. If that is closed, only adds the request and an error to the conversation. */
   async dispatchTask(request: AgentTaskRequest): Promise<AgentTaskResult> {
     if (this.#host) return this.#host.dispatchTask(request);
     const { prompt, sender = DEFAULT_SENDER } = request;

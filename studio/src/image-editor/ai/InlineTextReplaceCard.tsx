@@ -12,7 +12,7 @@ import { handleReplaceStickerText } from './textTools.ts';
 
 interface CardProps {
   layer: StickerLayer;
-  /** The classes that place the card beside the layer. */
+  /** The classes that place the card beside or inside the layer. */
   className: string;
   onClose: () => void;
 }

@@ -16,7 +16,7 @@ const apart = (a: number, b: number) => Math.abs(Math.log(a / b));
 const lowest = <Item>(items: readonly Item[], score: (item: Item) => number): Item | undefined =>
   items.toSorted((a, b) => score(a) - score(b))[0];
 
-/** Matches each cut-out with the text box most like it. The repaired background, if there is one, comes first. */
+/** Matches each cut-out with the most similar free text box. The repaired background, if there is one, comes first. */
 export function resolveExtractImages(images: TextExtractImage[], boxes: OcrBox[], base: Size): TextExtractImage[] {
   const measured = images.filter(({ size }) => size);
   const offBase = ({ size }: TextExtractImage) => apart(areaOf(size!), areaOf(base));

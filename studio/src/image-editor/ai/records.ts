@@ -24,7 +24,7 @@ export const NO_EXTRACTION = {
 };
 
 export interface AiLayerEntry extends PlacedAiLayer {
-  /** The position at which the layer was cut out. */
+  /** The layer as it was first placed. */
   origin: PlacedAiLayer;
   id: string;
   name: string;
@@ -43,7 +43,7 @@ export const NO_SEPARATION = {
   layers: [] as readonly AiLayerEntry[],
   /** The size of the background layer. Offsets are in its pixels. */
   base: { width: 1, height: 1 },
-  /** The frame that the editor showed when the picture was sent. */
+  /** The frame that the editor showed when the picture was sent. For a task from an earlier session it is a guess. */
   sentFrame: undefined as Frame | undefined,
   selectedId: null as string | null,
   isExporting: false,

@@ -179,7 +179,7 @@ export const composeToNewAsset = (editor: ImageEditor): Promise<void> =>
     notify('success', text('toast_compose_saved', '合成图已存为本地素材：{path}', { path }));
   });
 
-/** Adds the layers to the editor as the panel shows them, and hides the background, which they replace. */
+/** Adds the layers to the editor with the settings of the panel, and hides the background, which they replace. */
 export function applyLayersToEditor(editor: ImageEditor): void {
   const { layers, taskId, sentFrame } = editor.state.separation;
   const stickers = layers.map(({ name, url, xPct, yPct, widthPct, opacity, aspect, visible }): StickerLayer => ({

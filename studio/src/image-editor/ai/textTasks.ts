@@ -1,4 +1,4 @@
-/** The backend's two text tools: one extracts text from a picture, the other redraws a cut-out with new text. */
+/** The backend's two text tools: one extracts text from a picture, the other redraws a layer with new text. */
 import { translate } from '#studio/i18n/language.tsx';
 import { fetchLayer } from '#studio/state/images/ai/delivery.ts';
 import {

@@ -24,11 +24,11 @@ export class DocumentController {
   #folder: DocumentFolder;
   /** The folders of the picture's earlier paths, kept until the editor closes, since layers still use their files. */
   readonly #formerFolders: DocumentFolder[] = [];
-  /** The revision that was last read or written. */
+  /** The revision that was last read or used for a write. */
   #known: Pick<ImageEditorDocument, 'revision' | 'changeId'>;
   /** The content last read or written, as text. Empty after a failed write, so that the next flush tries again. */
   #signature: string;
-  /** Set after a conflict, or after a save over the picture. Nothing more is written then. */
+  /** Set after a conflict, or after a save over the picture. The document gets no further edits then. */
   #isStopped = false;
   #hasRemovedManifest = false;
   #timer: number | undefined;
@@ -120,7 +120,7 @@ export class DocumentController {
       .catch(reportFailedWrite);
   }
 
-  /** Loads changes that others made on the disk. If they conflict with the author's, warns and writes nothing more. */
+  /** Loads changes that others made on the disk. If they conflict with the author's, warns and stops saving edits. */
   async reload(): Promise<void> {
     const [known, signature] = [this.#known, this.#signature];
     const incoming = await this.#folder.load();

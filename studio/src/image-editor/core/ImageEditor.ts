@@ -39,7 +39,7 @@ export class ImageEditor {
     return this.#store.get();
   }
 
-  /** Changes state that undo doesn't affect. */
+  /** Changes the state without an undo step. */
   set(change: Change<EditorState>): void {
     if (!this.signal.aborted) this.#store.set((state) => merged(state, change));
   }

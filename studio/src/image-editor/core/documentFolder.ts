@@ -117,7 +117,7 @@ export class DocumentFolder {
     this.hasUnreadLayers = false;
   }
 
-  /** Stores a layer's picture unless it is there, and returns its file name. `stored` are the layers before it. */
+  /** Stores a layer's picture unless it is there. Returns its path in the folder. `stored` are the layers before it. */
   async #storeLayer(folder: string, layer: StickerLayer, stored: StickerLayer[]): Promise<string> {
     const { projectRoot } = this.file;
     const own = [...this.#restored].find((path) => toProjectFileUrl(projectRoot, path) === layer.src);

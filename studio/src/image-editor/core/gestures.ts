@@ -12,7 +12,7 @@ import type { ImageEditor } from './ImageEditor.ts';
 import { selectLayer, updateLayer, updateSticker, updateText } from './layerEdits.ts';
 import { isLocked, NOTHING_BEING_DRAWN } from './state.ts';
 
-/** The class of the element that has the picture's size on the screen. All gestures start inside it. */
+/** The class of the element that has the picture's size on the screen. All gestures start on it or an element in it. */
 export const FRAME_CLASS = 'image-frame';
 
 interface Drag {

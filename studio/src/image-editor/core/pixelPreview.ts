@@ -1,4 +1,4 @@
-/** Renders the base image at screen size for effects that CSS can't show, after a short pause in the changes. */
+/** Renders turned and mirrored pictures, and effects that CSS can't show exactly, after a pause in the changes. */
 import { lengthUnitOf } from '#studio/state/images/adjustments.ts';
 import { drawEffects } from '#studio/state/images/bake.ts';
 import { shrinkPicture } from '#studio/state/images/pictures.ts';
@@ -17,7 +17,7 @@ function inputsOf(state: EditorState): unknown[] {
 export function keepPixelPreview(editor: ImageEditor): void {
   let inputs = inputsOf(editor.state);
   let baking = new AbortController();
-  /** Kept for the next preview, since shrinking a photograph takes longer than applying the effects. */
+  /** Kept for the next preview, since shrinking a large photograph is slow. */
   let small: { of: string; canvas: HTMLCanvasElement } | undefined;
 
   async function bake(signal: AbortSignal): Promise<void> {
@@ -42,7 +42,7 @@ export function keepPixelPreview(editor: ImageEditor): void {
     const signal = AbortSignal.any([baking.signal, editor.signal]);
     setTimeout(() => {
       if (signal.aborted) return;
-      // The CSS preview stays. A save would report the same error.
+      // The CSS preview stays. A save shows such errors to the author.
       bake(signal).catch((error: unknown) => signal.aborted || console.warn('[imageEditor] 预览烘焙失败:', error));
     }, QUIET_MS);
   });

@@ -8,7 +8,7 @@ import { applyCrop } from './cropping.ts';
 import type { ImageEditor, ImageFile } from './ImageEditor.ts';
 import { croppedPart, currentImage, type EditorState, frameOf, hasPendingCrop, hasUnsavedChanges } from './state.ts';
 
-/** Whether a save would give the opened picture unchanged. */
+/** Whether the picture has neither layers nor other edits. */
 export const isUnchanged = (state: EditorState): boolean =>
   state.edit.stickerLayers.length === 0 && !hasUnsavedChanges(state);
 

@@ -43,7 +43,7 @@ export interface BaseImage extends Size {
 }
 
 export const NOTHING_BEING_DRAWN = {
-  /** The stroke being drawn. New points are added to the same array, and a new outer object tells the views. */
+  /** The stroke being drawn. Freehand points are added to the same array, and a new outer object tells the views. */
   currentPath: null as { points: Point[] } | null,
   currentShape: null as DrawShape | null,
   /** The position of a new label whose text is still being typed. */
@@ -60,7 +60,7 @@ export const createEditorState = (opened: BaseImage, edit: EditorHistorySnapshot
   isBaking: false,
   /** The size of the area in which the picture was last shown. */
   bounds: { width: innerWidth, height: innerHeight - 160 },
-  /** The base image with effects that CSS can't show. */
+  /** The rendered preview of the base image, if there is one. */
   bakedPreview: null as HTMLCanvasElement | null,
 
   cropRect: DEFAULT_CROP_RECT,

@@ -20,7 +20,7 @@ export interface StickerLayer extends PlacedLayer {
   name?: string;
   detectedText?: string;
   widthPct: number;
-  /** The picture's width divided by its height. */
+  /** The layer's width divided by its height. */
   aspect: number;
   /** Whether the picture is flipped horizontally, before it is rotated. */
   mirrored?: boolean;
@@ -28,7 +28,7 @@ export interface StickerLayer extends PlacedLayer {
 
 export interface TextLayer extends PlacedLayer {
   content: string;
-  /** In percent of the base image's width. */
+  /** In percent of the shown picture's width. */
   fontSizePct: number;
   fontFamily: string;
   color: string;

@@ -14,7 +14,7 @@ const toTenths = (value: number) => Math.round(value * 10) / 10;
 const snap = (value: number, targets: number[], reach: number) =>
   targets.find((target) => Math.abs(value - target) <= reach) ?? value;
 
-/** Snaps a layer to the picture's centre lines, or else its sides to the picture's sides. */
+/** Snaps a layer's position to the picture's centre lines, or else its sides to the picture's sides. */
 export function snapLayerPosition(x: number, y: number, widthPct: number, heightPct: number) {
   const along = (centre: number, half: number) =>
     toTenths(snap(clamp(centre, 0, 100), half > 0 && half < 50 ? [50, half, 100 - half] : [50], SNAP_PERCENT));
@@ -32,7 +32,7 @@ function scaled(value: number, { minScale, maxScale }: typeof TEXT_TRANSFORM_BOU
   return bounded(snap(bounded(value), targets, SNAP_PERCENT));
 }
 
-/** Scales a picture layer. It snaps when it touches the nearer side of the picture, and at full and half width. */
+/** Scales a layer's width. It snaps when the layer touches the picture's nearer side, and at full and half width. */
 export function scaleSticker({ widthPct, xPct }: StickerLayer, factor: number): number {
   const touching = 2 * Math.min(xPct, 100 - xPct);
   return scaled(widthPct * factor, STICKER_TRANSFORM_BOUNDS, touching > 0 ? [touching, 100, 50] : [100, 50]);

@@ -57,7 +57,7 @@ const named = (layer: PsdImportLayer, index: number): PsdImportLayer => ({
   name: layer.name || translate('canvas.image_node.ai_layers.layer_default_name', '图层 {index}', { index: index + 1 }),
 });
 
-/** Adds the chosen layers. The PSD canvas is fitted into the picture as a whole, so they keep their arrangement. */
+/** Adds the chosen layers. The PSD canvas is fitted into the picture as a whole, so relative positions stay. */
 export function importPsdLayers(editor: ImageEditor, picked: readonly PsdImportLayer[], canvas: Size): void {
   const picture = turnedSize(currentImage(editor.state), editor.state.edit.transform);
   const scale = Math.min(picture.width / canvas.width, picture.height / canvas.height);

@@ -26,7 +26,7 @@ serve(async (file: Blob): Promise<ReadPsd> => {
   return { width, height, layers: [], composite: await offscreen(canvas).convertToBlob() };
 });
 
-/** Lists the layers without groups. The editor has no masks or clipping, so the pixels that they hide are removed. */
+/** Lists the layers without groups, with masks and clipping to other layers applied, since the editor has neither. */
 function collectLeafLayers(nodes: Layer[] = []): Layer[] {
   let base: Layer | undefined;
   return nodes.flatMap((node) => {

@@ -13,7 +13,7 @@ export interface PsdLayerText {
   italic?: boolean;
 }
 
-/** A position in pixels of the document. The layer may reach beyond its edges. */
+/** A layer, placed in pixels of the document. The layer may reach beyond the document's edges. */
 interface Placed {
   name: string;
   left: number;

@@ -31,7 +31,7 @@ const HEIGHT = 190;
 const GAP = 10;
 const MARGIN = 12;
 
-/** Places the preview to the right of the row, or to its left if there is no room on the right. */
+/** Returns the preview's place: to the right of the row, or to its left if there is no room on the right. */
 function placePreview(
   rect: HoverPreviewTarget['rect'],
   view: { innerWidth: number; innerHeight: number },

@@ -52,7 +52,7 @@ const searchPlaceholders = (t: TranslateFn): Partial<Record<AssetPickerKind, str
   images: t('assetPicker.search_images', '搜索图片资源...'),
 });
 
-/** Picks a file of the work for a setting. In spite of the name, it offers files of any kind, not only videos. */
+/** Picks a file of the work for a setting. In spite of the name, it can also offer pictures, sounds or animations. */
 export function VideoAssetPicker(props: VideoAssetPickerProps) {
   const { t } = useLanguage();
   const {
@@ -190,7 +190,7 @@ function useAssetDrop({ onChange, scope, kind }: DropInput, projectRoot: string 
     flash.current = setTimeout(() => setDrag('idle'), REFUSED_FLASH_MS);
   };
 
-  /** Imports all dropped files into the project, and links the first one of the wanted kind. */
+  /** Imports all dropped files if any of them is of the wanted kind, and links the first one of that kind. */
   async function importDropped(files: readonly File[], folder: string): Promise<void> {
     const isWanted = ({ name }: File) => matchesKindExtension(name, kind);
     if (!files.some(isWanted)) return refuse();

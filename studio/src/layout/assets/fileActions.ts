@@ -37,7 +37,7 @@ export function showInFileManager({ path, isDir }: Pick<FsTreeNode, 'path' | 'is
   else getProjectBridge().revealInFileManager(path).catch(tellFailure);
 }
 
-/** Whether a file can be converted for the web. */
+/** Whether the conversion for the web is offered for a file. */
 export const isMedia = ({ isDir, name }: FsTreeNode): boolean =>
   !isDir && (mediaKindOf(name) !== 'other' || isStaticImageFile(name));
 

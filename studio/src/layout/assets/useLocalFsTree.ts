@@ -64,7 +64,10 @@ class ProjectTree {
     this.state.set((state) => (!state.loading && isSameFsTree(tree, state.tree) ? state : { tree, loading: false }));
   };
 
-  /** Updates the length of scenes whose video is newer than the story, as after a change while the work was closed. */
+  /**
+   * Asks the author about scenes whose video is newer than the story and has another length, as after a change while
+   * the work was closed.
+   */
   async #followUnseenCuts(tree: FsFolder): Promise<void> {
     const files = flattenFiles(tree);
     const savedAt = Math.max(...files.map(({ relativePath, mtimeMs = 0 }) => (STORY.test(relativePath) ? mtimeMs : 0)));

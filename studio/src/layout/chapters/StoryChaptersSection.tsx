@@ -21,7 +21,7 @@ export interface StoryChaptersSectionProps {
   /** Called after the author has confirmed. */
   onDeleteChapter?: ((index: number) => void) | undefined;
   onReorderChapter?: ((draggedIndex: number, targetIndex: number) => void) | undefined;
-  /** Makes covers for the chapter's scenes, and calls `onChapterCover` if the chapter itself has got a new one. */
+  /** Opens the dialog that makes scene covers. It calls `onChapterCover` if the chapter itself has got a new one. */
   onAutoExtractCovers?: ((index: number, onChapterCover?: (coverAssetId: string) => void) => void) | undefined;
   images: PloqAssetFolder | undefined;
   onUpdateChapter?: ((index: number, fields: Partial<PloqChapter>) => void) | undefined;

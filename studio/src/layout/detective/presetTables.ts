@@ -15,7 +15,7 @@ interface PresetNode {
 export interface PresetScene extends PresetNode {
   seconds: number;
   next?: string;
-  /** The scene's exit keeps the default id, as in every new scene. */
+  /** The scene's exit keeps the default id. */
   hasDefaultExit?: boolean;
   endingType?: EndingType;
 }

@@ -31,7 +31,10 @@ interface PackagingDialogShellProps {
   onClose: () => void;
 }
 
-/** The frame of every export: settings first, then the progress. The author can't close it while the export runs. */
+/**
+ * The frame of every export: the settings if there are any, then the progress. The author can't close it while the
+ * export runs.
+ */
 export function PackagingDialogShell(props: PackagingDialogShellProps) {
   const { t } = useLanguage();
   const { run, tabs } = props;

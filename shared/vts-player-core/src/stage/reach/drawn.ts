@@ -71,7 +71,7 @@ export function extentOfAll(extents: readonly Extent[]): Extent {
   return { x: left + width / 2, y: top + height / 2, width, height };
 }
 
-/** How far two rectangles overlap along an axis. Negative if there is a gap. */
+/** How far two rectangles must move apart along an axis, so as not to overlap. Negative if there is a gap. */
 export const overlapOf = (a: Extent, b: Extent, axis: 'x' | 'y') =>
   axis === 'x' ? (a.width + b.width) / 2 - Math.abs(a.x - b.x) : (a.height + b.height) / 2 - Math.abs(a.y - b.y);
 

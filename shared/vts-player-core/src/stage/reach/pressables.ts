@@ -1,6 +1,6 @@
 /**
- * Keeps the stickers that viewers can press or drag wholly on the screen and large enough for a finger, on screens of
- * any size. Stickers that already fit stay as they were laid out, unless others need room.
+ * Keeps the stickers that viewers can press or drag wholly on the screen and, where possible, large enough for a
+ * finger, on screens of any size. Stickers that already fit stay as they were laid out, unless others need room.
  */
 import type { InteractionLayout, StageEmitterEvent, StageEntity } from '#schema';
 import { centreOf, resolveEntityTargetBox, type StageBox, type StageSurface } from '../geometry.ts';
@@ -17,7 +17,7 @@ import {
   type Room,
 } from './drawn.ts';
 
-/** The smallest sizes in pixels, in free space and among neighbours. Stickers designed smaller stay smaller. */
+/** The sizes for a finger in pixels, in free space and among neighbours. Stickers designed smaller stay smaller. */
 const FINGER = { free: 48, crowded: 40 };
 /** The gap between stickers that have moved apart, in pixels. */
 const GAP = 8;
@@ -33,7 +33,7 @@ const isDraggable = ({ ignoreEvents, draggable }: StageEntity) => !ignoreEvents 
 interface Obstacle extends Extent {
   /** The sticker's place at the stage's design size. */
   design: Extent;
-  /** The sticker stays where it is, and others make room for it. */
+  /** Others make room for the sticker, never the other way round. */
   isHeld: boolean;
 }
 
@@ -54,7 +54,7 @@ const covers = ({ x, y, width, height }: Extent, { left, top, ...room }: StageBo
 
 function growthOf(sticker: Pressable, all: readonly Pressable[]): number {
   const { entity, stored, design } = sticker;
-  // A draggable sticker has to fit its target, so it keeps its size.
+  // A draggable sticker has to fit its target, so it isn't enlarged.
   if (isDraggable(entity)) return 1;
   const growthTo = (size: number) =>
     Math.max(1, Math.min(size, design.width, design.height) / Math.min(stored.width, stored.height));
@@ -110,7 +110,7 @@ function settle(sticker: Obstacle, other: Obstacle, axis: 'x' | 'y', room: Stage
   Object.assign(sticker, movedInto(room, sticker));
 }
 
-/** Lists the pairs of stickers that overlap, but not by design. */
+/** Lists the pairs of stickers that overlap, but not by design, and can move apart. */
 function listCrowded<Sticker extends Obstacle>(stickers: readonly Sticker[]): [Sticker, Sticker][] {
   const crowded: [Sticker, Sticker][] = [];
   stickers.forEach((a, index) => {

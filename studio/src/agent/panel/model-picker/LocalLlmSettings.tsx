@@ -39,7 +39,7 @@ export function LocalLlmSettings({ config }: { config: LocalLlmPublicConfig }) {
   return (
     <form
       className="agent-form"
-      // Keeps Tab from closing the menu around the form.
+      // Keeps Shift+Tab from closing the menu around the form.
       onKeyDown={(event) => event.key === 'Tab' && event.stopPropagation()}
       onSubmit={(event) => {
         event.preventDefault();

@@ -121,7 +121,7 @@ abstract class AnimationAdapter {
     this.#config.segmentedConfig = segments;
   }
 
-  /** Changes the play mode and starts from the beginning. */
+  /** Changes the play mode and rewinds the animation. */
   setPlayMode(playMode: StagePlayMode): void {
     this.#config.playMode = playMode;
     if (this.getTotalFrames() > 0) this.#begin();

@@ -49,7 +49,10 @@ export function buildCloudAssetDisplayNames(items: readonly CloudAssetItem[]): M
   );
 }
 
-/** Filters assets by kind and search text. Searching for the name of a canvas finds all of its assets. */
+/**
+ * Filters assets by search text and by kind, except that the kind "animation" keeps all. Searching for the name of a
+ * canvas finds all of its assets.
+ */
 export function filterCloudItems(items: readonly CloudAssetItem[], filter: CloudFilter, nodeLabel: string) {
   const wantedType = KIND_TO_TYPE[filter.kind ?? ''];
   const query = filter.searchQuery.trim().toLowerCase();

@@ -15,8 +15,8 @@ const warn = (error: unknown) => console.warn('[assetTree] 无法读写文件夹
 export type OpenFolders = Pick<ReadonlySet<string>, 'has'>;
 
 /**
- * Keeps the set of open folders while the work is open, and stores it in the project. Folders opened within a category
- * aren't stored. During a search all folders are open, except for those that the author closes.
+ * Keeps the set of open folders while the work is open, and stores it in the project. Opening a folder within a
+ * category stores nothing. During a search all folders are open, except for those that the author closes.
  */
 export function useLocalTreeExpanded(projectRoot: string, kind: string | undefined, query: string, revealed = '') {
   const expanded = useView(({ openAssetFolders }) => openAssetFolders);
