@@ -55,10 +55,7 @@ export function SidebarShell({
   const limits = { minWidthPercent, maxWidthPercent };
   if (items.length === 0) return null;
   return (
-    <div
-      className={clsx('sidebar', `is-${side}`, drawer.isOpen && 'is-over')}
-      onPointerDownCapture={drawer.onPointerDownCapture}
-    >
+    <div ref={drawer.panel} className={clsx('sidebar', `is-${side}`, drawer.isOpen && 'is-over')}>
       {showActivityBar && <ActivityBar {...{ side, items, activeId }} collapsed={isHidden} onPick={pick} />}
       {!collapsed && activeId && (
         <>

@@ -17,19 +17,18 @@ function subscribe(onChange: () => void): () => void {
 export function useDrawer(side: SidebarSide) {
   const isNarrow = useSyncExternalStore(subscribe, () => side === 'right' && window.matchMedia(NARROW).matches);
   const [isOpen, setIsOpen] = useState(false);
-  const isPressInside = useRef(false);
+  const panel = useRef<HTMLDivElement>(null);
 
   useEffect(() => {
     if (!isOpen) return undefined;
-    const closeUnlessInside = () => {
-      if (!isPressInside.current) setIsOpen(false);
-      isPressInside.current = false;
+    const closeUnlessInside = ({ target }: PointerEvent) => {
+      // Menus and dialogs aren't in the page's root element. They may belong to the panel, so presses there don't count.
+      const root = panel.current?.closest('body > *');
+      if (root?.contains(target as Node) && !panel.current!.contains(target as Node)) setIsOpen(false);
     };
     window.addEventListener('pointerdown', closeUnlessInside);
     return () => window.removeEventListener('pointerdown', closeUnlessInside);
   }, [isOpen]);
 
-  // Presses in the panel's menus and dialogs count as inside, since React reports them here too.
-  const onPointerDownCapture = () => void (isPressInside.current = true);
-  return { isNarrow, isOpen: isNarrow && isOpen, setIsOpen, onPointerDownCapture };
+  return { isNarrow, isOpen: isNarrow && isOpen, setIsOpen, panel };
 }

@@ -131,7 +131,7 @@ test('in a narrow window a panel lies over the work until the author goes on bes
   const panel = page.getByText('agent 面板');
   await expect.element(panel).not.toBeVisible();
   await button('agent').click();
-  await panel.click();
+  await panel.dblClick();
   await expect.element(panel).toBeVisible();
   await page.getByText('画布').click({ position: { x: 5, y: 5 } });
   await expect.element(panel).not.toBeVisible();
