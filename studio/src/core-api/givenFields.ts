@@ -19,7 +19,7 @@ export function ignoredFields(given: unknown, taken: unknown): string[] {
   );
 }
 
-/** Lists the settings that an extension has ignored, since it doesn't declare them. */
+/** Lists the settings that weren't stored, since the extension doesn't declare them. */
 export function ignoredSettings(given: object, stored: object): { ignoredParameters?: string[] } {
   const ignoredParameters = ignoredFields(given, stored);
   return ignoredParameters.length > 0 ? { ignoredParameters } : {};

@@ -1,4 +1,4 @@
-/** Shortens the results of operations to what a model can take in, with a note on all that is left out. */
+/** Shortens the results of operations to what a model can take in, with a note on what is cut. */
 import { isPlainObject } from '#schema';
 import { linesOf } from './projectTree.ts';
 

@@ -32,5 +32,5 @@ export function freeId(wanted: string, taken: readonly { id?: string | undefined
 
 export const timeId = (prefix: string): string => `${prefix}_${Date.now().toString(36)}`;
 
-/** Results carry `warnings` only when there are some. */
+/** Gives the `warnings` field of a result, or no field when there are none. */
 export const warningsOf = (warnings: string[]): { warnings?: string[] } => (warnings.length > 0 ? { warnings } : {});

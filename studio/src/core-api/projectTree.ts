@@ -15,7 +15,7 @@ export const childPath = (folder: string, name: string): string => (folder ? `${
 /** The folder of exports, which contain copies of the work's files. */
 export const BUILD_FOLDER = 'build';
 
-/** Lists the files below `start`; its subfolders have depth 1. Skips exports, unless `start` is in their folder. */
+/** Lists files below `start`; its subfolders have depth 1. Skips exports, unless `start` is their folder or in it. */
 export async function listProjectFiles(
   fs: StudioFsBridge,
   start: string,

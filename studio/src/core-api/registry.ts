@@ -70,7 +70,7 @@ const NAMING_KEYS = {
   error: (issue: z.core.$ZodRawIssue) => (issue.code === 'invalid_key' ? issue.issues[0]?.message : undefined),
 };
 
-/** Checks the parameters and runs the operation. Errors aren't wrapped, since callers report them differently. */
+/** Checks the parameters and runs the operation. Its errors aren't wrapped, since callers report them differently. */
 export async function runStudioApi(
   definition: StudioApiDefinition,
   rawParameters: unknown,

@@ -21,7 +21,7 @@ export interface StoryHandlers {
   onBridgeReady?: () => void;
   onStoryReady?: (bundleId: string) => void;
   onSceneChange?: (sceneId: string) => void;
-  /** Empty when an interaction was left. */
+  /** Empty when no interaction is shown. */
   onInteractionChange?: (interactionId: string) => void;
   onVariablesChange?: (variables: Record<string, VariableValue>) => void;
   onVoiceAction?: (action: StudioVoiceAction) => void;

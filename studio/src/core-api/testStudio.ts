@@ -6,7 +6,7 @@ import { type Files, folderInMemory } from '#studio/state/operations/testFolder.
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
 import { loadStudioApis } from './loadStudioApis.ts';
 
-/** Opens a work for a test. It is closed when the test ends, and never saved. */
+/** Opens a work for a test. It is closed unsaved when the test ends. */
 export function openTestStudio(snapshot: PloqSnapshot, files: Files = {}) {
   openTestWork(snapshot);
   const context = createStudioExecutionContext(openDocument.work, {

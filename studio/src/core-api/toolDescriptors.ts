@@ -20,7 +20,7 @@ export function apiToMcpTool({ id, category, title, description, parameters }: S
   };
 }
 
-/** Marks a record that another tool describes: its JSON Schema has only `fieldsShown`, but all fields are checked. */
+/** Marks a record whose fields are described elsewhere: its JSON Schema has only `fieldsShown`, but all are checked. */
 export const describedElsewhere = <Schema extends z.ZodObject>(
   schema: Schema,
   description: string,

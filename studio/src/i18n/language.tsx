@@ -112,7 +112,10 @@ export function I18nProvider({ storageKey, children }: { storageKey: string; chi
   return <I18nContext value={state}>{loaded && children}</I18nContext>;
 }
 
-/** The chosen language once its dictionary is loaded. Until then the previous language, or null at the start. */
+/**
+ * The chosen language once its dictionary is loaded, or Chinese if the loading fails. Until then the previous language,
+ * or null at the start.
+ */
 function useLoadedLang(chosen: Lang): Lang | null {
   const [loaded, setLoaded] = useState<Lang | null>(null);
   useEffect(() => {

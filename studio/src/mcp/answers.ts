@@ -13,7 +13,10 @@ import { paidFeaturePayload } from '../../desktop/bridge/mcp.ts';
 const contextOf = (work: OpenWork) =>
   createStudioExecutionContext(work, { caller: { source: 'agent', id: 'mcp-external', name: 'MCP Client' } });
 
-/** The longest answer. The protocol's own client hangs up at 10 MiB, and a character may take several bytes. */
+/**
+ * The longest answer, apart from pictures. The protocol's own client hangs up at 10 MiB, and a character may take
+ * several bytes.
+ */
 const MAX_ANSWER_CHARS = 1_000_000;
 
 export async function callApi(work: OpenWork, { apiId, params, knownWork }: McpApiCall): Promise<McpApiAnswer> {

@@ -23,7 +23,7 @@ export const failureMessage = (error: unknown): string =>
     .replace(/^Error invoking remote method '[^']*':\s*/, '')
     .replace(/^[A-Za-z]*Error:\s*/, '')
     .replace(/^Media artifact generation failed: /, '')
-    // Network failures begin with an error code such as "ECONNREFUSED：", which authors needn't see.
+    // Network failures may begin with an error code such as "ECONNREFUSED：", which authors needn't see.
     .replace(/^[A-Z][A-Z_]+：/, '');
 
 /** Turns an error into the text that the author reads. */

@@ -1,4 +1,4 @@
-/** Saves all that is unsaved before the window closes, and keeps the window open when that fails. */
+/** Saves all that is unsaved before the window closes, and keeps the window open the first time that fails. */
 import { useEffect } from 'react';
 import { dismissNotice, notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';

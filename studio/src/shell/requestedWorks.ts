@@ -1,4 +1,4 @@
-/** Opens a work at the start or after a crash, and opens or creates works for outside clients. */
+/** Opens a work at a launch or after a crash, and opens or creates works for outside clients. */
 import { useEffect } from 'react';
 import { runningTasks } from '#studio/agent/conversations/runState.ts';
 import { isUnderDialog } from '#studio/components/dialog/layers.ts';
@@ -73,7 +73,7 @@ const switchOnRequest: typeof switchTo = async (read) => {
   const reason = translate('save.client_leaves', '外部智能体请求打开另一部作品，当前作品会保存并关闭。');
   // End unanswered questions before the client hangs up.
   const request = { reason, signal: AbortSignal.timeout(AUTHOR_ANSWER_MS) };
-  // Ask an author at work first: switching closes dialogs, ends the agent's task and clears the undo history.
+  // Ask an author at work first: switching may close a dialog, ends the agent's task and clears the undo history.
   const hasTask = runningTasks.size > 0;
   const isAtWork = isUnderDialog(window) || hasTask || editHistory.hasOwnStepSince(Date.now() - AT_WORK_MS);
   if (isAtWork && !(await askAuthor({ message: reason, confirmLabel: translate('save.let_client', '切换作品') })))

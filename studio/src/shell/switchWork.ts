@@ -1,4 +1,4 @@
-/** Opens a work in this window once the one before is saved, watches its folder and stores its title. */
+/** Opens a work in this window once the one before is saved or given up, watches its folder and stores its title. */
 import { useEffect } from 'react';
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';

@@ -46,7 +46,7 @@ export async function keepUnwrittenStory(): Promise<boolean> {
   return isAll;
 }
 
-/** Moves unsaved edits to `.HV/originals` before a newer version is loaded, since saving them would replace it. */
+/** Copies unsaved edits to `.HV/originals` before a newer version is loaded, since saving them would replace it. */
 export async function makeWayForNewerStory(): Promise<void> {
   const { work } = openDocument;
   const { projectRoot } = work;
@@ -78,7 +78,7 @@ async function keepStory(projectRoot: string, story: PloqSnapshot, others: Unwri
 
 const tell = (error: unknown) => void notify('error', errorText(error));
 
-/** Offers kept edits before asking about a copied folder, since a new work id could hide them. */
+/** Offers kept edits, or else asks about a copied folder. Not both, since a new work id could hide the edits. */
 export function useOpeningQuestions(desktopMode: boolean, projectRoot: string | null): void {
   useEffect(() => {
     if (!desktopMode || !projectRoot) return;

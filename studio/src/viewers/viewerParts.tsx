@@ -36,7 +36,7 @@ export function ViewerBar({ icon, relativePath, name, badge, facts, children }: 
 
 export const BarButton = (props: StudioButtonProps) => <StudioButton variant="ghost" size="compact" {...props} />;
 
-/** Colours the track of a slider up to its thumb. */
+/** The style that colours the track of a slider up to its thumb. */
 export const filledTo = (fraction: number) => ({ '--range-fill': `${fraction * 100}%` }) as CSSProperties;
 
 export function RefreshButton({ title, onClick }: { title?: string; onClick: () => void }) {

@@ -90,7 +90,7 @@ async function appendFrames(form: FormData, sampling: ReturnType<ProjectBridge['
   return { mode: 'frames', frames: frames.map(({ timeSec, bytes }) => ({ timeSec, bytes })), failures };
 }
 
-/** Sends the whole video if no desktop app can extract frames. */
+/** Adds the whole video to the request, for when no desktop app can extract frames. */
 async function appendVideo(form: FormData, path: string, { fs }: StudioExecutionContext) {
   const bytes = await fs.readBinaryFileIfExists?.(path);
   if (!bytes) throw new StudioApiError('ASSET_NOT_FOUND', `找不到视频文件: ${path}`);

@@ -19,7 +19,7 @@ export function requireCamera(code: string, subject: string) {
 
 export const isPageHidden = (): boolean => document.visibilityState !== 'visible';
 
-/** Waits until the window has painted two frames; false when it doesn't in time. */
+/** Waits for two animation frames; false when they don't come in time. */
 export function twoFrames(timeoutMs: number): Promise<boolean> {
   const painted = new Promise<boolean>((done) => requestAnimationFrame(() => requestAnimationFrame(() => done(true))));
   return Promise.race([painted, delay(timeoutMs).then(() => false)]);
@@ -27,7 +27,7 @@ export function twoFrames(timeoutMs: number): Promise<boolean> {
 
 const REST_TIMEOUT_MS = 5000;
 
-/** Waits up to 5 s for a surface to stop moving: after it was opened or fitted, it is animated into its place. */
+/** Waits up to 5 s for a surface to stop moving: after it was opened or fitted, it may be animated into its place. */
 export async function waitUntilAtRest(name: CaptureSurface): Promise<void> {
   const placeOf = () => JSON.stringify(findSurfaces(name)[0]?.getBoundingClientRect());
   const isGliding = () =>

@@ -1,4 +1,4 @@
-/** Saves the extensions' sources before an agent task first changes them, so that a revert can restore them. */
+/** Saves the extensions' sources before an agent task first edits them, so that a revert can restore them. */
 import { whileToolRuns, whileToolWrites } from '#studio/extensibility/workspace/consent.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { isUnderAgentWritableRoot } from '#studio/state/files/projectPaths.ts';
@@ -6,7 +6,7 @@ import type { StudioExecutionContext } from '#studio/state/operations/executionC
 
 /** What a task's message stores about the sources that the task has changed. */
 export interface TaskSources {
-  /** The git commit with the sources from before the task. Null when it failed: a revert then leaves them alone. */
+  /** The sources before the task's first edit, as a git commit. Null when that failed: a revert leaves them alone. */
   codeCheckpoint: string | null;
   /** When that commit was made, in milliseconds since 1970. */
   codeCheckpointAt: number;
@@ -19,7 +19,7 @@ const taskSources = createSignalStore<ReadonlyMap<string, TaskSources>>(new Map(
 
 const shouldCheckpointPath = (path: string) => isUnderAgentWritableRoot(path.replaceAll('\\', '/').replace(/^\/+/, ''));
 
-/** Undefined while the task has changed no sources. */
+/** Undefined until the task's checkpoint was tried. */
 export const sourcesOfTask = (taskId: string): TaskSources | undefined => taskSources.get().get(taskId);
 
 /** Subscribes to changes of `taskSources`, so that a task can store them in its message. */

@@ -105,7 +105,7 @@ export const deletePath = (rawPath: string, context: StudioExecutionContext) =>
 
 const MAX_SNIPPET_CHARS = 200;
 
-/** Shows a line of code: whole, or only the part around the match if the line is very long, as in compiled code. */
+/** Gives a line of code: whole, or only the part around the match if the line is very long, as in compiled code. */
 function snippetAround(line: string, place: number): string {
   if (line.length <= MAX_SNIPPET_CHARS) return line.trim();
   const start = Math.max(0, place - MAX_SNIPPET_CHARS / 4);

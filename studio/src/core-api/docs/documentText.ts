@@ -22,10 +22,10 @@ export async function readAsText(path: string, fs: StudioFsBridge): Promise<stri
   }
 }
 
-/** Reads a text file. Replacement characters show that it isn't UTF-8, so the encoding is guessed from its bytes. */
+/** Reads a text file. Replacement characters suggest that it isn't UTF-8, so the encoding is guessed from its bytes. */
 async function readPlainText(path: string, fs: StudioFsBridge): Promise<string | null> {
   const text = await fs.readTextFileIfExists(path);
   const bytes = text?.includes('\uFFFD') ? await fs.readBinaryFileIfExists?.(path) : null;
-  // Removes the byte-order mark, or a heading in the first line would not be found.
+  // Removes the byte-order mark, or a heading in the first line might not be found.
   return (bytes ? decodeText(bytes).content : text)?.replace(/^\ufeff/, '') ?? null;
 }

@@ -20,7 +20,7 @@ const CHANGE = { category: 'extensions', access: 'mutation', writeClass: 'sessio
 const ofExtension = z.strictObject({
   extensionId: z.string().min(1).describe('官方或普通扩展 ID（普通扩展用 compile 保存后的 ID，不是文件夹名）'),
 });
-/** `RuntimeExtensionService` checks the values against the view's own schema. */
+/** `RuntimeExtensionService` checks the values against the extension's schemas. */
 const configValues = z.record(z.string(), z.unknown()).default({}) as z.ZodType<PloqExtensionBinding['config']>;
 
 const binding = z.strictObject({

@@ -8,7 +8,7 @@ const asRecord = (value: unknown): Raw | undefined => (isPlainObject(value) ? va
 const asText = (...candidates: unknown[]): string =>
   candidates.map((candidate) => (typeof candidate === 'string' ? candidate.trim() : '')).find(Boolean) ?? '';
 
-/** Renames a record's aliased fields. A value that isn't a record is left for the schema to refuse. */
+/** Copies aliased fields to their proper names. A value that isn't a record is left for the schema to refuse. */
 function renamed(value: unknown, aliases: Record<string, string[]>): unknown {
   const record = asRecord(value);
   if (!record) return value;

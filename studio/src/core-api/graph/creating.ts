@@ -1,4 +1,4 @@
-/** Adds one node: alone, after an existing node, or between two connected ones. */
+/** Adds one node: alone, after an existing node, or between two others. */
 import type { PloqCanvasPosition } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { readExits } from '#studio/state/edits/connections.ts';

@@ -7,7 +7,7 @@ import type { OpenEnd } from './topology.ts';
 
 type Chapter = ReturnType<typeof getChapter>;
 
-/** Gives a part of a chapter: the nodes from index `from` up to `to`, scenes first, and their outgoing connections. */
+/** Gives a part of a chapter: the nodes from index `from` to `to` - 1, scenes first, and their outgoing connections. */
 export function chapterPart(chapter: Chapter, from: number, to = Infinity): Chapter {
   const { scenes, interactions, connections, openEnds } = chapter;
   const places = new Map([...scenes, ...interactions].map(({ id }, place) => [id, place]));

@@ -1,4 +1,4 @@
-/** Changes a branch through the parameters of older versions. The result is stored as stickers on the node's stage. */
+/** Changes a branch through the parameters of older versions. The result is stored on the node's stage. */
 import { z } from 'zod';
 import {
   AdvancedButtonEntitySchema,

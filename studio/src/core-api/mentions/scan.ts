@@ -24,7 +24,7 @@ const FILE_MENTION_BODY_RE = new RegExp(
   'i',
 );
 
-/** Matches an extension's dot inside a file name, which would end a mention too early. */
+/** Matches an extension's dot inside a file name, which could end a mention too early. */
 export const INNER_ENDING = new RegExp(String.raw`\.(?=(?:${FILE_EXT_GROUP})${MARK})`, 'gi');
 
 const GENERIC_MENTION_RE = /@[\w\u4e00-\u9fa5/.:()（）[\]【】#+?？!！%-]+/g;

@@ -25,7 +25,7 @@ export interface HealthIssue {
   severity: 'error' | 'warn';
   message: string;
   chapterIndex?: number;
-  /** A node, an entity of the loading screen, a variable or a prop. */
+  /** A node, a chapter, an entity of the loading screen, a variable or a prop. */
   nodeId?: string;
 }
 

@@ -177,7 +177,7 @@ function plateOf(type: StageEntityType, { backgroundType }: Partial<StageVisualC
   return { backgroundColor: createDefaultStageEntity(type, 0).visual.backgroundColor };
 }
 
-/** Resolves aliases. If a picture is given, the background type is set to show it. */
+/** Resolves aliases. If a picture is given without a background type, the type is set to show the picture. */
 function withoutAliases({ color, mediaAssetPath, ...visual }: VisualPatch = {}): Partial<StageVisualConfig> {
   const { backgroundAssetId = mediaAssetPath && assertMediaReference(mediaAssetPath), backgroundVariableName } = visual;
   const backgroundSourceType = sourceOf(backgroundAssetId, backgroundVariableName);
@@ -224,7 +224,7 @@ export const updateEntity = defineStudioApi({
   toModel: ({ entity, ...result }) => ({ ...result, entity: describeEntity(entity) }),
 });
 
-/** Merges a model's patch into the nested records, since the stage editor would replace them whole. */
+/** Merges a model's patch into some nested records, since the stage editor would replace them whole. */
 function toStickerPatch(entity: StageEntity, given: z.output<typeof entityPatchSchema>): StickerPatch {
   const { name, transform, visual, video, progress, dataBinding, draggable, polygonConfig } = given;
   const glow = polygonConfig?.glowEffect;

@@ -116,7 +116,7 @@ export const entityPatchSchema = describedElsewhere(
   '要改的字段，写法同 stage_addEntity 的 entity（不含 id、type、triggerBinding）。transform、visual、video、polygonConfig 与现有的值合并；draggable 只合并顶层字段；emitters、receivers 等其余字段整体替换。polygonConfig.glowEffect 只传 effectType 即切换效果，enabled=false 关闭',
 );
 
-/** A stage as it is stored, for the operations that replace it whole. */
+/** A stage as it is stored, for the operation that replaces an ending's default stage whole. */
 export const wholeStageSchema = UniversalStageDataSchema.extend({
   localVariables: z.array(describedElsewhere(StageLocalVariableSchema, '字段见 stage_addLocalVariable')).default([]),
   entities: z

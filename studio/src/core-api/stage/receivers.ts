@@ -106,7 +106,10 @@ export function normalizeStageReceiver(
   return receiver;
 }
 
-/** Refuses a sticker that names a variable or an exit that the work lacks: it would show nothing, or lead nowhere. */
+/**
+ * Refuses a sticker that names a variable or an exit that the work lacks: it would show nothing, or lead nowhere.
+ * Variables for pictures and videos aren't checked.
+ */
 export function assertTargets(
   given: { triggerBinding?: Partial<StageEntity['triggerBinding']> },
   work: PloqSnapshot,

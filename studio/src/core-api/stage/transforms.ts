@@ -30,7 +30,7 @@ export function patchStageEntityTransform(
   return { ...transform, fixedSize: { width: 'w' in place ? pixelW : width, height: 'h' in place ? pixelH : height } };
 }
 
-/** Warns when a patch fixes a size in pixels: a model that unlocks the ratio expects the sticker to keep scaling. */
+/** Warns when a patch fixes a size in pixels: a model that unlocks the ratio may expect the sticker to keep scaling. */
 export function fixedSizeCaptureWarning(given: TransformPatch | undefined, { transform }: StageEntity): string[] {
   if (given?.lockAspectRatio !== false || !transform.fixedSize) return [];
   const size = `${Math.round(transform.fixedSize.width)}×${Math.round(transform.fixedSize.height)}`;

@@ -151,7 +151,7 @@ export function deleteVariable(params: { key: string }, context: StudioExecution
   return { deletedKey: key, displayName, ...countCleaned(snapshot, context.getSnapshot()), ...told };
 }
 
-/** Warns of stickers that use a variable or item, before it is deleted. */
+/** Gives warnings of stickers that use a variable or item. Call it before the deletion. */
 function tellOfStickers(key: string, context: StudioExecutionContext) {
   const uses = findUsages(key, context).filter(({ usageType }) => usageType === 'sticker');
   return warningsOf(uses.map(describeOrphan));

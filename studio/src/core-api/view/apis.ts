@@ -63,7 +63,7 @@ const EDITOR_TIMEOUT_MS = 3000;
 const MEDIA_TIMEOUT_MS = 3000;
 const PAINT_TIMEOUT_MS = 1500;
 
-/** Whether the stage has loaded its videos and pictures: until then, a new stage is black. */
+/** Whether the stage has loaded its videos and pictures: until then, a new stage may be black. */
 function hasItsMedia(): boolean {
   const [surface] = findSurfaces('stage');
   const isLoading = (video: HTMLVideoElement) =>

@@ -87,7 +87,7 @@ function describe({ text, location, detail }: Message, plainPath: (path: string)
 /** Matches a reader's error for a path that isn't a plain file. */
 const NO_FILE_RE = /\bE(?:ISDIR|NOTDIR)\b|扩展源码只允许普通文件/;
 
-/** Caches a reader's texts. For a folder it gives null, so that the bundler goes on to try its index file. */
+/** Caches a reader's texts. For a folder it gives null, so that `findModule` goes on to the next suffix. */
 export function readingOnce(read: SourceReader): SourceReader {
   const texts = new Map<string, Promise<string | null>>();
   const readFile = (path: string) =>

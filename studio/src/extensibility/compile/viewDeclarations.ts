@@ -40,7 +40,7 @@ function findDefaultExport(statements: readonly Statement[]): Node | undefined {
   return exported?.type === 'Identifier' ? constants.get(exported.name) : exported;
 }
 
-/** Removes type assertions around an expression. Parentheses have no node in the syntax tree. */
+/** Removes `as` and `satisfies` with their types from an expression. Parentheses have no node in the syntax tree. */
 const unwrap = (node: Node): Node =>
   node.type === 'TSAsExpression' || node.type === 'TSSatisfiesExpression' ? unwrap(node.expression) : node;
 

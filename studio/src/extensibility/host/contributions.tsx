@@ -1,6 +1,6 @@
 /**
- * Wraps the labels, icons and views that an extension registers. An error in one of them would otherwise crash the
- * whole workbench, at every start.
+ * Checks and wraps what an extension registers. An error in a label, an icon or a status bar item would otherwise crash
+ * the whole workbench.
  */
 import { type ComponentType, isValidElement, type ReactNode } from 'react';
 import { isPlainObject } from '#schema';

@@ -13,7 +13,7 @@ import { patchExtensionState, readExtensionState } from '#studio/registries/sign
 import { wrapRegistryForExtension as own } from '../registries/ownership.ts';
 import { adoptDialog, adoptMenuItem, adoptNodeComponent, adoptPanel, adoptStatusBarItem } from './contributions.tsx';
 
-/** Parts of the API that come from higher floors, which this file can't import. */
+/** Parts of the API that come from folders which this file can't import. */
 export interface UpperParts {
   /** The registry of tool operations. */
   api?: unknown;

@@ -34,7 +34,7 @@ export function setExtensionActivationOk(id: string): void {
 
 const compiling = createSignalStore<readonly string[]>([]);
 
-/** Whether the extension is being compiled. A first compile may take a while without any other sign. */
+/** Whether the runtime extension is being loaded. A first compile may take a while without any other sign. */
 export const useIsExtensionCompiling = (id: string): boolean => useSignalStore(compiling).includes(id);
 
 export async function whileCompiling(id: string, compile: () => Promise<void>): Promise<void> {

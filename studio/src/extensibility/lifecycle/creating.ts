@@ -25,7 +25,7 @@ export const sdkTypingsFor = (isRuntime: boolean): Record<string, string> => ({
   ...(isRuntime && { [RUNTIME_SDK_TYPINGS_FILENAME]: RUNTIME_SDK_TYPINGS_DTS }),
 });
 
-/** The files in the order of writing. The manifest is last: as soon as it exists, the folder is compiled. */
+/** The files in the order of writing. The manifest is last: as soon as it exists, the folder may be compiled. */
 export const firstFilesOf = (template: DevExtensionTemplate, manifest: ExtensionManifest, readme: string) =>
   Object.entries({
     ...template.buildFiles(manifest),

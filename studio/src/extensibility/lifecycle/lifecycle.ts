@@ -102,7 +102,7 @@ export async function followInstalledExtensions(): Promise<void> {
 }
 
 /**
- * Compiles extensions again whose installed package or folder differs from what the open work plays. Leaves out those
+ * Compiles extensions again whose installed version or folder differs from what the open work plays. Leaves out those
  * whose last compile failed.
  */
 export async function followPlayedVersions(): Promise<void> {
@@ -247,7 +247,7 @@ function loadEnabledDevExtensions(projectRoot: string, run: Run, isCurrent: Stil
     const staying = items.filter((item) => item.isFollowed || hasRuntimeManifest(item.manifest));
     const gone = reconcileVanishedDevExtensions(projectRoot, new Set(staying.map(({ manifest }) => manifest.id)));
     gone.forEach((id) => tellIfPlayed(id, items));
-    // If a package with the same id is installed, it runs instead from now on.
+    // If an editor extension with the same id is installed and on, it runs instead from now on.
     await activateInstalledExtensions(gone);
     for (const item of items) {
       if (!isCurrent()) return;

@@ -58,7 +58,7 @@ const yesTo = (folder: TreeNode | null | undefined) => `yes:${(folder?.isDir && 
 export const hasDevExtensionConsent = async (folder: TreeNode, id: string): Promise<boolean> =>
   (await readAgreements())[keyOf(folder.path, id)] === yesTo(folder);
 
-/** Switches one folder off. A copy of it, which has the same id, stays as it is. */
+/** Withdraws the yes to one folder. A copy of it, which has the same id, stays as it is. */
 export const withdrawDevExtensionConsent = (folderPath: string, id: string): Promise<void> =>
   keepAgreement(keyOf(folderPath, id), '');
 

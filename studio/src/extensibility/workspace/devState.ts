@@ -6,7 +6,7 @@ export const EXTENSIONS_DEV_DIR = 'extensions-dev';
 
 export const extensionsDevRoot = (projectRoot: string): string => `${projectRoot}/${EXTENSIONS_DEV_DIR}`;
 
-/** The id of a new extension, which is also its folder's name. */
+/** The id of a new extension, after which its folder is named. */
 export const devExtensionId = (folderSlug: string): string => `ext.dev.${folderSlug}`;
 
 export interface DevExtensionsState {

@@ -9,7 +9,7 @@ export interface RuntimeArtifactRequest {
   /** The project that the compile was made for. */
   projectRoot?: string;
   extensionId: string;
-  /** The manifest that the compile used. */
+  /** The extension's manifest at the time of the compile. */
   manifest: RuntimeManifest;
   artifact: RuntimeArtifact;
   source: PloqRuntimeExtension['source']['channel'];

@@ -18,7 +18,7 @@ export function ExtensionApiReferenceDialog({ open, initialPlace, onCancel }: Do
 
 const isEntry = (heading: Element) => heading.tagName === 'H3';
 
-/** Lists the headings, and marks the entry that is near the top of the text. */
+/** Lists the headings, and marks the current entry. */
 function Outline({ contentRef }: { contentRef: RefObject<HTMLDivElement | null> }) {
   const [headings, setHeadings] = useState<Element[]>([]);
   const [active, setActive] = useState<Element>();

@@ -11,7 +11,7 @@ import { ExtensionsMarketplaceTab } from './marketplace/ExtensionsMarketplaceTab
 import { ExtensionsPublishTab } from './publishing/ExtensionsPublishTab.tsx';
 import { type ExtensionLists, useExtensionLists } from './useExtensionLists.ts';
 
-/** Where the author finds, installs, writes and publishes extensions. */
+/** Where the author finds, installs, creates and publishes extensions. */
 export function ExtensionsPane() {
   const { t } = useLanguage();
   const lists = useExtensionLists();

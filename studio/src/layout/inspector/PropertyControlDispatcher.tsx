@@ -39,7 +39,7 @@ const FIELD_CONTROLS: Partial<Record<PropertyControlType, ComponentType<FieldCon
 export interface PropertyControlDispatcherProps {
   schema: PropertyControlSchema;
   context: InspectorContext;
-  /** Disables the control, as when its whole card is disabled. */
+  /** Disables the control, as when its whole card is disabled. Controls of type "custom" and "host" ignore it. */
   disabled?: boolean;
 }
 

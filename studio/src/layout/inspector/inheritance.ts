@@ -30,7 +30,7 @@ export const CascadingPropertyPipe = {
     return { [config.inheritKey]: true, ...config.onRestore?.(context) };
   },
 
-  /** While a section inherits, shows the parent's values wherever the record has none of its own. */
+  /** Returns a context that gives the parent's values while a section inherits, unless the record has its own. */
   createInheritanceAwareContext(
     context: InspectorContext,
     config: PropertyInheritanceConfig,

@@ -18,7 +18,7 @@ interface Pool {
   resources: PloqResources | null;
 }
 
-/** The settings for the look of an option button. */
+/** The settings of an option button. */
 export function ButtonAppearanceSection({ resources }: Pool) {
   const text = useLayoutText();
   return (

@@ -11,7 +11,7 @@ export interface InteractionLayoutDialogProps {
   layout: LayoutPatch;
   resources: PloqResources | null;
   onUpdate: (patch: LayoutPatch) => void;
-  /** The name of the theme or branch that is edited. */
+  /** Tells which theme or branch is edited. */
   scopeLabel?: string;
   /** Styles the button of one branch, not a whole theme. */
   isBranchScope?: boolean;
@@ -19,7 +19,7 @@ export interface InteractionLayoutDialogProps {
   onCancel: () => void;
 }
 
-/** The full editor of an option menu's layout. Changes apply at once, and closing the dialog doesn't undo them. */
+/** The full editor of an option menu's layout. Changes need no confirmation, and closing the dialog keeps them. */
 export function InteractionLayoutDialog(props: InteractionLayoutDialogProps) {
   const { layout, resources, onUpdate, scopeLabel, isBranchScope = false, optionText = '', onCancel } = props;
   const text = useLayoutText();

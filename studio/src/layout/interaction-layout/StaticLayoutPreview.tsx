@@ -1,4 +1,4 @@
-/** An option menu as a device would show it, without playing anything. All lengths are the device's pixels. */
+/** An option menu as a device would show it, without playing the work. The layout's lengths are the device's pixels. */
 import { presentStageEntities, questionCss } from '#core';
 import { type InteractionLayout, type PloqResources, StageEntitySchema } from '#schema';
 import { Drawn } from '../stage/entities/Drawn.tsx';

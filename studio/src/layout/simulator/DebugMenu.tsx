@@ -28,7 +28,7 @@ function reload(): void {
   triggerSimulatorReload();
 }
 
-/** The menu for trying out the work. It stays open, so that several options can be changed. */
+/** The menu for trying out the work. It stays open when an option is changed, so that the author can change several. */
 export function SimulatorDebugConfigMenu(props: SimulatorDebugConfigMenuProps) {
   const { autoTour, debugProgressBar, showRulers, microphones, selectedMicrophoneId } = props;
   const { t } = useLanguage();

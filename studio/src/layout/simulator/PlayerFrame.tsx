@@ -12,7 +12,7 @@ interface PlayerFrameProps extends StorySessionInput {
   isTurned: boolean;
 }
 
-/** The player's page, with one play-through of the work on it. */
+/** The player's page, on which the work plays. */
 export const SimulatorPlayerFrame = memo(function SimulatorPlayerFrame({
   snapshot,
   projectRoot,

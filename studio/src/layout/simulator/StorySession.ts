@@ -32,13 +32,13 @@ const SEND_DELAY_MS = 300;
 const REASON_LIFETIME_MS = 5000;
 const TOUR_DELAYS_MS = { storyReady: 1500, interaction: 3000, switchedOn: 1000, ending: 3000 };
 
-/** The work whose story was running when the last session ended, and the code of its extensions then. */
+/** The work whose story was running when the last session ended, and the digests of its extensions then. */
 let leftRunning: { scope: string; code: string } | undefined;
 
 const extensionCodeOf = ({ runtimeExtensions = [] }: PloqSnapshot) =>
   runtimeExtensions.map(({ digest }) => digest).join();
 
-/** One play-through of the open work, which follows every edit. */
+/** One session of the simulator, which plays the open work and follows every edit. */
 export class StorySession {
   readonly bridge: StoryBridgeDriver;
   readonly #voice: SimulatorVoiceSession;

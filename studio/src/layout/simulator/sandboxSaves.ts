@@ -6,7 +6,7 @@ export const saveScopeOf = ({ main, chapters }: PloqSnapshot): string =>
 
 const scopesToClear = new Set<string>();
 
-/** Asks the player to delete the work's saves before it plays the work the next time. */
+/** Notes that the player has to delete the work's saves before it plays the work the next time. */
 export const requestSandboxSaveClear = (scope: string): void => void scopesToClear.add(scope);
 
 /** Tells whether there is a request, and removes it so that it counts once. */

@@ -24,7 +24,7 @@ const SOLID_COLORS = {
 
 const PRESET_NAMES = { classic: 'Classic', minimal: 'Minimal', film: 'Warm Film', neon: 'Neon Cyber' };
 
-/** Changes the chart's background in a click. */
+/** The menu for the chart's background. Its presets change other parts of the look too. */
 export function StarChartBackgroundMenu({ starMap }: { starMap: PloqButtonConfig }) {
   const { t } = useLanguage();
   const text = (key: string, values?: TextValues) => t(`starchart.background.${key}`, '', values);

@@ -16,7 +16,7 @@ interface ModuleHostFrameProps {
   ref: Ref<ModuleHostHandle>;
   snapshot: PloqSnapshot;
   address: ModuleAddress;
-  /** Settings to show instead of the view's own. */
+  /** Settings to show instead of those of the view's mount. */
   settings: Record<string, unknown> | undefined;
   projectRoot: string | null;
 }

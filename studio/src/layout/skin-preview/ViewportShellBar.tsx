@@ -15,7 +15,7 @@ interface ViewportShellBarProps {
   background: keyof typeof VIEWPORT_BACKGROUNDS;
   onBackgroundChange: (background: string) => void;
   onReload: () => void;
-  /** Absent if the Escape key opens nothing. */
+  /** Opens the Escape key's dialog. If absent, the bar has no button for it. */
   onEscape: (() => void) | undefined;
 }
 

@@ -6,7 +6,7 @@ import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.
 import { localizeCloudDraft } from '#studio/state/downloads/localize.ts';
 import { usePendingCloudAssetCount } from '#studio/state/downloads/usePendingCloudAssetCount.ts';
 
-/** Download states by project, kept outside the banner since a download outlives it. */
+/** Download states by project, kept outside the banner since a download may outlive it. */
 const downloads = createSignalStore<Record<string, { isRunning?: boolean; error?: string }>>({});
 
 async function downloadAll(projectRoot: string, onLocal: () => void): Promise<void> {

@@ -48,7 +48,7 @@ export interface EntryEdits<Entry> {
 interface InventoryEditorProps<Entry extends object> extends InventoryHost {
   inventory: Inventory<Entry>;
   isHeld?: (entry: Entry) => boolean;
-  /** Deletes the entry, and removes it from everything that refers to it. */
+  /** Deletes the entry, and the exits' conditions and effects that use it. */
   onDelete: (key: string) => void;
   /** The properties of the selected entry. */
   children: (entry: Entry, edits: EntryEdits<Entry>) => ReactNode;

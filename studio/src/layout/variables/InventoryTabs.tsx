@@ -34,7 +34,7 @@ export function InventoryTabs({ tabs, activeIndex, addLabel, onSelect, onRemove,
     }[event.key];
     if (target === undefined && event.key !== 'Delete') return;
     event.preventDefault();
-    // Keeps the key from the canvas, which would move or delete its nodes.
+    // Keeps the key from the canvas's shortcuts.
     event.stopPropagation();
     if (target === undefined) return onRemove(activeIndex);
     onSelect(target);

@@ -1,4 +1,4 @@
-/** The tabs that show how each kind of outside client is connected. */
+/** The tabs that show how outside clients are connected, and which commands they take. */
 import { Briefcase, Info, Puzzle, Zap } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { notify } from '#studio/components/notice.tsx';

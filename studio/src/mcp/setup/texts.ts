@@ -4,7 +4,7 @@ import type { McpBridgeInfo } from '#studio/platform/desktopBridge.ts';
 import { CONNECTOR_KEY_VARIABLE, MCP_SERVER_NAME } from '../../../desktop/bridge/mcp.ts';
 import { MCP_SYSTEM_INSTRUCTION } from './instruction.ts';
 
-/** Writes the configuration for an outside client. Without `info`, it contains a sample path. */
+/** Returns the configuration for an outside client. Without `info`, it contains a sample path. */
 export function createMcpConfigJson(
   info: McpBridgeInfo | null,
   connectorKey?: string,

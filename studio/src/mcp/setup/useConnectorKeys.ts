@@ -30,7 +30,7 @@ async function askBackend<Answer>(path: string, request: RequestInit, failure: s
 export const revealedKey = createSignalStore<CreatedKey | null>(null);
 
 export function useConnectorKeys(isSignedIn: boolean) {
-  /** Null until the backend has answered. */
+  /** Null until the keys have loaded. */
   const [activeKeys, setActiveKeys] = useState<ConnectorKey[] | null>(null);
   const [loadError, setLoadError] = useState('');
   const revealed = useSignalStore(revealedKey);

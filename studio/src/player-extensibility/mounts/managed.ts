@@ -151,7 +151,7 @@ export function assertBindingTarget(
   throw new StudioApiError('RUNTIME_INTERACTION_NOT_FOUND', message);
 }
 
-/** Settings of a button that the studio itself edits, so extensions don't declare them. */
+/** Settings of a button that the studio itself edits, so extensions needn't declare them. */
 const RESERVED_HUD_KEYS: readonly string[] = ['style'];
 
 /** Removes settings that the view's own schema lacks, and throws on new values that don't fit their declaration. */

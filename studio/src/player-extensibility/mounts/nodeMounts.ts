@@ -40,7 +40,7 @@ function listMounts(snapshot: Work, slot: PloqExtensionSlot): Omit<ExtensionView
   );
 }
 
-/** The interaction views on the node, and after them those that could still be bound to it. */
+/** Enabled ordinary extensions' interaction views on the node, and then those that could still be bound to it. */
 export function listExtensionViewMounts(snapshot: Work, nodeId: string): ExtensionViewMount[] {
   const mounts = listMounts(snapshot, 'interaction');
   return [

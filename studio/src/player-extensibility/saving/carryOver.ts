@@ -1,4 +1,4 @@
-/** Carries an extension's bindings and settings over to its newly compiled record, so that no compile loses them. */
+/** Carries an extension's bindings and settings over to its newly compiled record. */
 import {
   isPlainObject,
   type PloqExtensionBinding,
@@ -61,7 +61,8 @@ function reconcileBindings(
   const keep = (before: PloqRuntimeExtension) =>
     before.bindings.flatMap((binding): Verdict[] => {
       const views = viewsOf(binding, compiled.views);
-      // An interaction view's binding that is off and has no node only stores settings. They move to `viewConfigs`.
+      // An interaction view's binding that is off and has no node only stores settings. They move to `viewConfigs`,
+      // unless the view has settings there.
       const standsFor = binding.enabled || binding.nodeId ? [] : views.filter(isInteraction);
       if (standsFor.length === 0) return [[binding, findObstacle(binding, before.views, views, nodeIds)]];
       if (Object.keys(binding.config).length > 0) for (const { id } of standsFor) viewConfigs[id] ??= binding.config;

@@ -47,6 +47,6 @@ export async function buildRecord(
   const { data, error } = PloqRuntimeExtensionSchema.safeParse(written, inChinese);
   if (!data) throw new Error(formatSchemaIssues(error));
   const { source, ...record } = data;
-  // Undefined members are removed, as in a record that was read from the disk. Else the two would never compare equal.
+  // Undefined members are removed, as in a record that was read from the disk. Else the two might not compare equal.
   return { ...(JSON.parse(JSON.stringify(record)) as typeof record), source };
 }

@@ -67,7 +67,7 @@ export function sanitizeFileNameText(text: string, maxLen = 16): string {
     .replace(/\s+/g, '_')
     .replace(/^_+|_+$/g, '')
     .slice(0, maxLen);
-  // The cut may leave half a surrogate pair, which makes a file name invalid.
+  // The cut may leave half a surrogate pair, which isn't a valid character.
   return safe.replace(/[\uD800-\uDBFF]$/, '');
 }
 

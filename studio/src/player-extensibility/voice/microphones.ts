@@ -1,4 +1,4 @@
-// Which microphone the studio records from: the author's choice, else the likeliest device.
+// Lists the microphones, stores the chosen one, and finds the likeliest.
 import { translate } from '#studio/i18n/language.tsx';
 import { readStoredText } from '#studio/platform/storedText.ts';
 

@@ -37,7 +37,7 @@ function showLevels(stream: MediaStream, onLevels: (levels: readonly number[]) =
   const context = new AudioContext();
   const analyser = new AnalyserNode(context, { fftSize: 64, smoothingTimeConstant: 0.45 });
   context.createMediaStreamSource(stream).connect(analyser);
-  // After a short press the context is closed before it runs, which rejects this call.
+  // After a short press the context may be closed before it runs, which rejects this call.
   context.resume().catch(() => undefined);
 
   const spectrum = new Uint8Array(analyser.frequencyBinCount);

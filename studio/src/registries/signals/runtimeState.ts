@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react';
 import type { VariableValue } from '#schema';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 
-/** The values of the work's variables and props while the simulator plays it. */
+/** The values of the work's variables and props in the simulator. */
 export interface RuntimeState {
   variables: Readonly<Record<string, VariableValue>>;
   /** Whether the simulator has loaded the story, even if it isn't playing. */

@@ -33,7 +33,7 @@ export function watchPage(look: () => void): () => void {
   };
 }
 
-/** Matches everything on unselected cards. All cards have the same anchors, but hints are for the selected one. */
+/** Matches everything on unselected cards. Cards may have the same anchor, but hints are for the selected one. */
 const ON_OTHER_CARD = '.react-flow__node:not(.selected) *';
 
 export const findAnchor = (name: string): Element | undefined =>

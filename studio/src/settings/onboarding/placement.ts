@@ -20,7 +20,7 @@ const SIDES_TO_TRY: Record<HintPlacement, HintPlacement[]> = {
   right: ['right', 'left', 'bottom', 'top'],
 };
 
-/** Places a bubble beside its anchor and inside the window, if possible without covering the anchor. */
+/** Finds a bubble's place beside its anchor and inside the window, if possible without covering the anchor. */
 export function placeBubble(
   anchor: Place & Size,
   bubble: Size,

@@ -20,7 +20,7 @@ import { WebHostsGroup } from './WebHostsGroup.tsx';
 /** What the panels know of the open work. */
 export interface SettingsHost {
   projectRoot?: string | null;
-  /** The visible chapter, whose deleted nodes can be restored. */
+  /** The chapter whose deleted nodes can be restored. */
   chapterUnitId?: string | null;
   chapterLabel?: string;
   onRestore?: (entry: RecycleBinEntry) => boolean;

@@ -46,7 +46,7 @@ export async function unzipPloqZip(archive: Uint8Array): Promise<UnpackedBundle>
   return bundle;
 }
 
-/** Opens a bundle in a plain browser. Its media are kept in memory until another work is opened. */
+/** Reads a bundle in a plain browser. Its media are kept in memory until another work is opened. */
 export async function loadPloqBundle(file: Blob): Promise<PloqSnapshot> {
   const { texts, binaries } = await unzipPloqZip(new Uint8Array(await file.arrayBuffer()));
   const snapshot = readStory(isKestrinPloqBundle(texts) ? adaptKestrinPloqEntries(texts) : texts);

@@ -167,7 +167,7 @@ export class OpenDocument implements DocumentRef {
   /** Makes a state current: a new one, or an earlier one that undo or redo restores. */
   #commit = (state: PloqSnapshot | null, { save }: DocumentEditMeta = {}): void => {
     const latest = state && this.#lastingChanges.upToDate(state);
-    // A lasting change makes new objects even for parts that haven't changed, so put the current ones back.
+    // Applied again, lasting changes make new objects that may equal the current ones, so put the current ones back.
     const snapshot = latest === state ? state : shareUnchanged(this.#current, latest);
     if (snapshot && this.#current) tellOfStickersBehindLoops(this.#current, snapshot);
     // Call the followers before the views, since a view may react with the next edit.

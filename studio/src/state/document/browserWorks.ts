@@ -30,7 +30,7 @@ export interface BrowserWorksPage {
 
 /** The open work's record in the store. Each work has its own object, so a late write can't change the next work's. */
 interface StoredWork {
-  /** The record as this tab knows it; null before the first store. */
+  /** The record as this tab knows it; null until a work is opened or stored. */
   known: browserStore.BrowserWork | null;
   /** The snapshot that counts as stored. */
   saved: PloqSnapshot | null;
@@ -49,7 +49,7 @@ export class BrowserWorks {
   #userId: string | undefined;
   #work: StoredWork = { known: null, saved: null };
   #timer: ReturnType<typeof setTimeout> | undefined;
-  /** Writes to the store run one after another, since one may change the id that the next must use. */
+  /** Writes of the open work run one after another, since one may change the id that the next must use. */
   #lastStore: Promise<void> = Promise.resolve();
 
   constructor(document: OpenDocument, page: BrowserWorksPage) {
@@ -175,7 +175,7 @@ export class BrowserWorks {
     await this.refreshRecent();
   }
 
-  /** Opens a work once the last edits are stored, unless the user has signed out meanwhile. */
+  /** Stores the last edits of another open work, then opens this one, unless the user has signed out meanwhile. */
   async #open(userId: string, work: browserStore.BrowserWork, beforeShow?: () => void): Promise<void> {
     const replacesOpenWork = work.bundleId === this.#work.known?.bundleId;
     if (!replacesOpenWork) await this.flush();

@@ -25,7 +25,7 @@ function syncLoadingScreenOrientation(
   return { ...loadingScreen, stage: { ...loadingScreen.stage, ...frame, orientation } };
 }
 
-/** Replaces the asset pool. Cover, game video and scenes lose their references to removed assets. */
+/** Replaces the asset pool. Cover, game video and scene videos lose their references to removed assets. */
 export function withResources(snapshot: PloqSnapshot, resources: PloqResources): PloqSnapshot {
   const { main, chapters, resources: old } = snapshot;
   const images = removedAssets(old?.images, resources.images);

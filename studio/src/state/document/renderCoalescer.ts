@@ -9,8 +9,8 @@ export interface RenderCoalescer<T> {
 }
 
 /**
- * Passes on the first value of a burst at once, and then only the latest value once per window. `now` may be any clock
- * that counts milliseconds.
+ * Passes on the first value of a burst at once, and then only the latest value once per window. `now` gives the time
+ * in milliseconds.
  */
 export function createRenderCoalescer<T>(
   sink: (value: T) => void,

@@ -119,7 +119,7 @@ const longer = (best: Measure, seconds: number, below: Measure): Measure => ({
 /** Marks a result that must not be cached: it holds only for the current path, or the search was cut short. */
 const NEVER_AGAIN = Infinity;
 
-/** A walk yields the walks that it needs and gets their results back: recursion would overflow the call stack. */
+/** A walk yields the walks that it needs and gets their results back: recursion could overflow the call stack. */
 interface Walk extends Generator<Walk, Measure, Measure> {}
 
 function* measure(walk: Walk): Steps<Measure> {
@@ -173,7 +173,7 @@ interface Resumption {
   resumeTime: number;
 }
 
-/** Walks on through a connection; undefined if it leads out of the chapter. */
+/** Returns the walk through a connection; undefined if it leads out of the chapter. */
 function follow(story: Story, { target }: PloqConnection, resumption: Resumption): Walk | undefined {
   const scene = story.graph.scenes.get(target);
   if (scene) return walkScene(story, scene, 0, 0);
@@ -200,7 +200,7 @@ function* walkInteraction(story: Story, interaction: PloqInteraction, resumption
   return leave(trace, key, best);
 }
 
-/** Returns a position's result if it is known. Else the position counts as visited until `leave`. */
+/** Returns a position's result if it is known or no steps are left. Else the position is on the path until `leave`. */
 function enter({ stack, openVisits, memo, budget, maxSteps }: PathTrace, key: string): Measure | undefined {
   const isAllowed = consumeBudget(budget, maxSteps);
   const visit = stack.get(key);

@@ -35,7 +35,7 @@ export function usePloqProject(): void {
   usePublishedStory(useShownWork());
 }
 
-/** Shows the edited work in the debug bench. Changes are announced, but the work is sent only on request. */
+/** Gives the edited work to the debug bench. Changes are announced, but the work is sent only on request. */
 function usePublishedStory(snapshot: PloqSnapshot | null): void {
   useEffect(() => {
     const server = globalThis.vantoroDesktop?.extDebugServer;

@@ -1,4 +1,7 @@
-/** Deletes variables and props. Exits lose the conditions and effects that use them, and stickers their bindings. */
+/**
+ * Deletes variables and props. Exits lose the conditions and effects that use them; texts, progress bars and animations
+ * lose their bindings to a deleted variable.
+ */
 import {
   type PloqSnapshot,
   type StageEntity,

@@ -9,7 +9,7 @@ import { toProjectFileUrl } from '../saving/projectFileUrl.ts';
 
 export { CLOUD_DRAFT_MARKER, type CloudDraftManifest };
 
-/** Signed addresses expire, so they are renewed after this time. */
+/** Signed addresses expire, so the next opening or download renews them if they are older than this. */
 const CLOUD_SIGN_REFRESH_AFTER_MS = 6 * 60 * 60 * 1000;
 
 export const TEMPLATE_DRAFT_CREATED_EVENT = 'vts:template-draft-created';
@@ -40,7 +40,7 @@ export function setCloudDraftManifest(projectRoot: string, manifest: CloudDraftM
   notifyManifestChange();
 }
 
-/** Creates a resolver that reads the current manifest on every call, so a downloaded file is found locally at once. */
+/** Creates a resolver that reads the current manifest on every call, so a new manifest takes effect at once. */
 export function createCloudDraftResolver(projectRoot: string): AssetResolver {
   return (reference) => {
     const path = reference.trim();

@@ -43,7 +43,7 @@ export async function localizeCloudDraft(projectRoot: string, onlyPaths?: string
     setCloudDraftManifest(projectRoot, null);
     announceTemplateDraft();
   } else if (failures.some(({ error }) => error.includes('HTTP 403'))) {
-    // The storage has refused an address as expired. Without `signedAt`, the next try renews all addresses first.
+    // An address has probably expired. Without `signedAt`, the next try renews the addresses first.
     setCloudDraftManifest(projectRoot, { ...manifest, signedAt: undefined });
   }
   return { fullyLocalized, remainingRemote: listPendingCloudAssets(projectRoot).length, failures };

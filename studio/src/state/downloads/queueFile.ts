@@ -1,4 +1,4 @@
-/** Saves each project's download list, so that unfinished downloads continue when the project is opened again. */
+/** Saves each project's download list, so that unfinished cloud downloads start again at its next opening. */
 import { isPlainObject } from '#schema';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import { createQueues } from '#studio/platform/queue.ts';

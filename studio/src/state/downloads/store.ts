@@ -46,7 +46,7 @@ interface DownloadCenterState {
   tasks: readonly CloudDownloadTask[];
 }
 
-/** Progress arrives with every chunk, so listeners are notified of it only after this time. */
+/** Progress arrives often, so listeners are notified of it only after this time. */
 const EMIT_THROTTLE_MS = 120;
 /** Lengthens the time between notifications for long lists, which are slow to draw. */
 const TASKS_PER_MS = 4;

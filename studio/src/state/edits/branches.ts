@@ -1,4 +1,4 @@
-/** Edits a stage's branches, which are exits with conditions and a button each. */
+/** Edits a stage's branches: its exits with their conditions and buttons. */
 import { withoutStageOutput } from '#core';
 import {
   createStageBranch,
@@ -36,7 +36,7 @@ export function withBranch(stage: UniversalStageData, request: StageBranchReques
 /** The gap between two buttons, as a share of the frame's height. */
 const GAP = 0.03;
 
-/** Places a new button near the last one if the author has placed all by hand. Otherwise the theme places it. */
+/** Finds room for a new button near the last one if the author has placed all by hand. Else the theme places it. */
 function placeAmongFreeButtons(entities: readonly StageEntity[]): Partial<StageEntity> {
   const buttons = entities.filter(({ type, triggerBinding }) => type === 'button' && triggerBinding.mode === 'output');
   const last = buttons.at(-1);

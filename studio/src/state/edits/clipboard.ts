@@ -203,7 +203,7 @@ function renewPoint(
   return [{ ...structuredClone(point), pointId, entitlementKey, target: newTarget }];
 }
 
-/** Finds an offset from the originals at which no copy lies exactly on another node. */
+/** Finds an offset from the originals at which no copy lies exactly on a node with a stored position. */
 export function findPasteOffset(
   chapter: PloqChapter,
   { scenes, interactions, positions }: NodeClipboardPayload,

@@ -1,4 +1,4 @@
-/** Ids for new records of the story: a prefix and random digits, never one that is in use. */
+/** Ids for new records of the story: a prefix and random digits, never one of `usedIds`. */
 export function makeIdFactory(usedIds: Pick<Set<string>, 'has'>): (prefix: string, length?: number) => string {
   const made = new Set<string>();
   return (prefix, length = 7) => {

@@ -21,7 +21,7 @@ import type { NodeFields } from './nodes.ts';
 import { enforceSingleEntry, ensureFallbackEntry, withoutVictories } from './sceneRoles.ts';
 
 export type InitialNodeFields = Omit<NodeFields, 'id' | 'unitId' | 'canvasPosition'> & {
-  /** The file name of the scene's video, which names the scene when there is no label. */
+  /** The file name of the scene's video or picture, which names the scene when there is no label. */
   videoAssetName?: string;
 };
 

@@ -52,7 +52,7 @@ export function interactionNodeSize(exitCount: number, hasVideo = true): NodeSiz
   };
 }
 
-/** The height of an interaction's card before it has been drawn. */
+/** Estimates the height of an interaction's card before it has been drawn. */
 function estimateCanvasInteractionHeight(interaction: PloqInteraction): number {
   const { height } = interactionNodeSize(interactionExitCount(interaction), Boolean(interaction.videoAssetId));
   return normalizeInteractionExits(interaction).reduce((sum, { requiredConditions, variableEffects }) => {
@@ -94,7 +94,7 @@ export function roundPosition({ x, y }: PloqCanvasPosition): PloqCanvasPosition 
   return { x: Math.round(x), y: Math.round(y) };
 }
 
-/** Returns the node's position, or else the middle of the rightmost column. */
+/** Returns the node's position, or else the average one in the rightmost column. */
 export function resolveLayoutOrigin(chapter: PloqChapter, nodeId?: string): PloqCanvasPosition {
   const position = nodeId === undefined ? undefined : findStoryNode(chapter, nodeId)?.canvasPosition;
   if (position) return position;
@@ -136,13 +136,13 @@ function exitOrder(node: StoryNode, handleId: string | undefined): number {
 
 const SCENE_RAIL_INSET = 14;
 
-/** Returns the `y` of a new node whose centre is level with the exit that it continues. */
+/** Returns the `y` of a new node whose centre is about level with the exit that it continues. */
 function exitRowTop(chapter: PloqChapter, mount: NodeRect, handleId: string | undefined, size: NodeSize): number {
   const node = findStoryNode(chapter, mount.id);
   return mount.y + (node ? exitRowCentre(node, mount, handleId) : mount.height / 2) - size.height / 2;
 }
 
-/** Returns how far below the top of its card an exit is drawn. */
+/** Estimates how far below the top of its card an exit is drawn. */
 export function exitRowCentre(node: StoryNode, { height }: Pick<NodeSize, 'height'>, handleId?: string): number {
   const order = exitOrder(node, handleId);
   if (isScene(node)) {
@@ -183,7 +183,7 @@ function extendDesiredPosition(
   return { x: mount.x + NODE_GAP_X, y: exitRowTop(chapter, mount, handleId, size) };
 }
 
-/** Places a new node: at the wanted point, else after the node that it continues, else to the right of all nodes. */
+/** Finds a new node's place: near the wanted point, else after the node that it continues, else right of all nodes. */
 export function placeCreatedNode(
   chapter: PloqChapter,
   mountNodeId?: string,
@@ -204,7 +204,7 @@ export function placeCreatedNode(
   return placeFreeRect(isNear ? { x: Math.max(wanted.x, mount.x + NODE_GAP_X), y: row } : wanted, size, placed);
 }
 
-/** Places nodes without a position as the automatic layout does, but clear of nodes that have one. */
+/** Finds places for nodes without a position: as in the automatic layout, but clear of nodes that have one. */
 export function placeUnplacedNodes(chapter: PloqChapter): Map<string, PloqCanvasPosition> {
   const unplaced = [...chapter.scenes, ...chapter.interactions].filter(({ canvasPosition }) => !canvasPosition);
   const places = new Map<string, PloqCanvasPosition>();
@@ -222,7 +222,7 @@ export function placeUnplacedNodes(chapter: PloqChapter): Map<string, PloqCanvas
   return places;
 }
 
-/** Lays out the whole chapter along its story. */
+/** Returns a layout of the whole chapter along its story. */
 export function formatLayout(
   chapter: PloqChapter,
   heights: Readonly<Record<string, number>> = {},

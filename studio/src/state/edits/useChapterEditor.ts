@@ -63,7 +63,7 @@ export const restoreRecycleBinEntry = (work: OpenWork, entry: RecycleBinEntry): 
 const inBackground = (task: Promise<unknown>) =>
   void task.catch((error: unknown) => console.warn('[recycleBin] 回收池写入失败', error));
 
-/** Puts deleted nodes into the project's recycle bin, and removes them when their deletion is undone. */
+/** Returns callbacks that put deleted nodes into the project's recycle bin, and remove them when that is undone. */
 function recycleBinOf(
   projectRoot: string | null,
 ): Pick<ChapterEditorInput, 'onNodesDeleted' | 'onNodesRestoredViaUndo'> {

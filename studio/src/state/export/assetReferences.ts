@@ -156,7 +156,7 @@ export function collectLocalAssetReferences(snapshot: PloqSnapshot): string[] {
 
 const work = (t: TranslateFn) => t('export_log.project', '工程');
 
-/** Tells the author in which places of the work each failed file is used. */
+/** Describes the failed files, and the places of the work in which each is used. */
 export function describeBuildAssetFailures(snapshot: PloqSnapshot, failures: BuildAssetsResult['failures']): string {
   const places = new Map(failures.map(({ relativePath }): [string, string[]] => [relativePath, []]));
   findPlaces(snapshot, places, [], '');

@@ -43,9 +43,9 @@ export interface BuildDistOptions {
   /** Whether the packager will add an "app-config.json". If not, the player doesn't request this file. */
   hasAppConfig?: boolean | undefined;
   splash?: BootSplash | undefined;
-  /** The folder for the web archive, if it isn't the project's "build" folder. */
+  /** The folder for the web archive; by default the project's "build" folder. */
   outputDirectory?: string | undefined;
-  /** The packaging job. Cancelling it also cancels the conversion of media. */
+  /** The packaging job. Cancelling it also cancels the export of media. */
   cancellationId?: string | undefined;
   /** All other options set how media are converted. */
   [setting: string]: unknown;
@@ -125,7 +125,7 @@ export async function exportBuildDistToFolder(
     }),
   });
   return {
-    // "build/dist" also holds the media of earlier exports, which should not go online.
+    // "build/dist" may also hold the media of earlier exports, which should not go online.
     targetDir: archive?.folder ? normalizeNativePath(archive.folder) : build.folder,
     ...(archive && {
       zipPath: archive.zipPath,
@@ -277,7 +277,7 @@ class BuildFolder {
     );
   }
 
-  /** Reads the splash picture. A photo is replaced by a scaled copy, since the original may tell where it was taken. */
+  /** Reads the splash picture. A JPEG is replaced by a converted copy, since a photo may tell where it was taken. */
   async #readSplash(source: string): Promise<string | null> {
     const at = (path: string) => normalizeNativePath(`${this.projectRoot}/${path}`);
     if (!/\.jpe?g$/i.test(source)) return this.bridge.readBinaryFileIfExists(at(source), this.projectRoot);

@@ -25,7 +25,7 @@ export interface BuildExportOptions {
 }
 
 export interface BuildWork {
-  /** The part of the work that viewers can reach. References are still paths in the project. */
+  /** The part of the work that viewers can reach. References don't name the exported files yet. */
   snapshot: PloqSnapshot;
   exportOptions: BuildExportOptions;
   /** Source folders of the official extensions that the work uses. Those in `entryDirs` draw its first screen. */

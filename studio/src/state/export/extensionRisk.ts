@@ -48,7 +48,7 @@ export function inspectRuntimeExtensionTarget(snapshot: PloqSnapshot, target: Bu
   });
 }
 
-/** Records the author's consent to ship exactly the work's present extensions in their present places. */
+/** Returns the author's consent to ship exactly the work's present extensions in their present places. */
 export const acknowledgeRuntimeExtensionRisk = (
   snapshot: PloqSnapshot,
   target: BuildTarget,

@@ -57,6 +57,6 @@ function withBuildAssets(resources: PloqResources | undefined, assets: readonly 
   return { ...resources, ...Object.fromEntries(folders) } as PloqResources;
 }
 
-/** Whether a file is of this kind. Animations count as images too, since image stickers can show them. */
+/** Whether a file is of this kind. Animations count as images too, since a sticker's variable may name either. */
 const matchesKind = (fileName: string, kind: string): boolean =>
   matchesKindExtension(fileName, kind) || (kind === 'images' && matchesKindExtension(fileName, 'animation'));

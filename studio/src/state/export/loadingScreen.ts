@@ -78,7 +78,7 @@ export const loadingPreviewStates = (t: TranslateFn) =>
   ] as const;
 export type LoadingPreviewState = ReturnType<typeof loadingPreviewStates>[number]['id'];
 
-/** Returns the variables that the player gives the loading screen in this state. */
+/** Returns the variables that the player gives the loading screen in this state, with sample texts. */
 export function loadingPreviewVariables(
   state: LoadingPreviewState,
   progress: number,
@@ -193,7 +193,10 @@ function receiverEnabled(
   return judgeNamedConditions(variableConditions, judge) ?? evaluator.evaluateCondition(variableCondition);
 }
 
-/** Lists the boot actions that a click triggers without delay. Empty if signals trigger each other in a cycle. */
+/**
+ * Lists the boot actions that a click triggers, except through signals with a delay of their own. Empty if signals
+ * trigger each other in a cycle.
+ */
 function clickActions(entity: StageEntity, entities: readonly StageEntity[], evaluator: StageRuntimeEngine): string[] {
   const reached: string[] = [];
   const sending = new Set<string>();

@@ -3,7 +3,7 @@ import { resolveAssetUrl } from '#schema';
 
 export type StageMediaKind = 'images' | 'videos';
 
-/** A variable from which an entity takes the address of its picture or clip. */
+/** A variable from which an entity takes its picture or clip. */
 export interface StageMediaBinding {
   variableName: string;
   kind: StageMediaKind;

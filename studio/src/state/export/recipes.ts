@@ -5,7 +5,7 @@ import { openSettings } from '../files/settingsFile.ts';
 
 export interface CustomRecipe {
   resolution: string;
-  /** As typed by the author. Empty to encode by quality instead of bitrate. */
+  /** Such as "3500k"; invalid input stays as typed. Empty to encode by quality instead of bitrate. */
   bitrate: string;
   /** A lower value gives a better picture. */
   cq: number;
@@ -16,7 +16,7 @@ export interface CustomRecipe {
 
 /** The video settings that are passed to the main process. */
 export interface BuildTranscodeOptions {
-  /** The media engine's preset, which sets the key frame interval and the highest bitrate. */
+  /** The media engine's preset, which sets the key frame interval and, for encoding by quality, the highest bitrate. */
   preset: string;
   videoResolution: string;
   videoBitrate?: string | undefined;

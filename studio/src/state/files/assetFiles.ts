@@ -1,4 +1,4 @@
-/** Tells media, sources and other files apart, and names files in a work's asset pool. */
+/** Tells media, sources and other files apart. Also holds helpers for a work's asset pool. */
 import { createEmptyPloqResources, type PloqAssetFolder, type PloqResources } from '#schema';
 
 // The asset pool
@@ -56,7 +56,7 @@ export const jsonDigest = (value: unknown): Promise<string> =>
 // Source folders of runtime extensions
 
 const RUNTIME_SOURCE_TEXT_RE = /\.(?:[cm]?[jt]sx?|vue|json|md|txt|css|scss|html|ya?ml|map)$/i;
-/** Backups and temporary files of text editors. */
+/** Backups and temporary files of editors and merge tools. */
 const EXTENSION_ENTRY_DEBRIS_RE = /(?:\.bak(?:[-_.][^\\/]*)?|\.orig|\.old|\.swp|\.tmp|\.rej|~)$/i;
 
 export const isRuntimeSourceTextFile = (path: string): boolean => RUNTIME_SOURCE_TEXT_RE.test(path);

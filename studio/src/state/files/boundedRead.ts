@@ -1,6 +1,6 @@
 import { translate } from '#studio/i18n/language.tsx';
 
-/** File viewers hold whole files in memory, so files above these sizes aren't opened. */
+/** Some file viewers hold whole files in memory, so they don't open files above these sizes. */
 
 export const TEXT_LIMIT_MB = 20;
 const FILE_LIMIT_MB = 100;
@@ -17,7 +17,7 @@ export class HttpStatusError extends Error {
   }
 }
 
-/** Reads a file, but stops and throws at the size limit. */
+/** Reads a file, but stops and throws above the size limit. */
 export async function readBounded(
   address: string,
   signal?: AbortSignal,

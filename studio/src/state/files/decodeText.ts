@@ -1,4 +1,4 @@
-/** Older Chinese texts are in GBK, which is a part of GB18030, or in UTF-16, which Windows calls "Unicode". */
+/** Older Chinese texts may be in GBK, which is a part of GB18030, or in UTF-16, which Windows calls "Unicode". */
 const ENCODINGS = ['UTF-8', 'GB18030', 'UTF-16LE', 'UTF-16BE'] as const;
 export type TextEncodingName = (typeof ENCODINGS)[number];
 

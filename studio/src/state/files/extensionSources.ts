@@ -149,7 +149,7 @@ export async function collectRuntimeArtifactSources(context: ReadContext, extens
   return { directory, files: byPath(files) };
 }
 
-/** Whether this user has installed the extension as a package. */
+/** Whether the work's record comes from a package that this user has installed. */
 export async function isInstalledVersion({
   id,
   source,

@@ -57,7 +57,7 @@ export function tellOfKeptFile({ projectRoot, place, isDeleted }: KeptFile): voi
   tellOfKeptFiles(text, projectRoot, place);
 }
 
-/** Tells of changes from elsewhere that a save has replaced. `place` is their copy's folder in the project. */
+/** Tells of changes from elsewhere that a save has replaced. `place` is the path of their copy or of its folder. */
 export function tellOfOutsideChanges(projectRoot: string, place: string): void {
   const { projectRoot: openRoot, current } = openDocument.work;
   const title = (openRoot === projectRoot && current?.main.meta.title) || fileNameOf(projectRoot);

@@ -87,7 +87,7 @@ export function assertAgentWritablePath(raw: unknown): string {
   return path;
 }
 
-/** Writes a path with the system's own separators. */
+/** Returns a path with the system's own separators. */
 export function normalizeNativePath(path: string | null | undefined): string {
   if (!path) return '';
   const isWindows =

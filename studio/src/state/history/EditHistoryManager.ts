@@ -90,7 +90,7 @@ export class EditHistoryManager {
     this.#suppressNextPush = true;
   }
 
-  /** Whether an edit must add no step. Call it only for edits that would add one: each call uses up a suppression. */
+  /** Whether an edit must add no step. Call it only for edits that would add one: a call can use up a suppression. */
   shouldSuppressPush(): boolean {
     if (this.isApplying()) return true;
     const isSuppressed = this.#suppressNextPush;

@@ -1,5 +1,5 @@
 /**
- * Gives the first frame of each video on the canvas. The main process makes those of project files and keeps them on
+ * Gives the first frames of videos on the canvas. The main process makes those of project files and keeps them on
  * disk; the page decodes all others. Cards that show the same video share one still.
  */
 import { useEffect, useEffectEvent, useState } from 'react';
@@ -64,7 +64,7 @@ async function generateThumbnail(src: string, root: string | null, signal: Abort
 
 export interface ThumbnailRequest {
   promise: Promise<string>;
-  /** Withdraws this request. Decoding stops when no other request for the video is left. */
+  /** Withdraws this request. The page stops decoding when no other request for the video is left. */
   cancel: () => void;
 }
 

@@ -1,6 +1,6 @@
 /**
  * Thumbnails of media, for cards and lists. The main process makes those of project files, and reports the file's
- * duration and size with them. Pictures in object storage are scaled by the storage.
+ * duration and size with them. Pictures in object storage are scaled by the storage, unless their addresses are signed.
  */
 import { useEffect, useState } from 'react';
 import { resolveProjectAsset } from '../files/assetResolvers.ts';

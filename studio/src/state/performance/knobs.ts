@@ -8,7 +8,7 @@ export interface PerfKnobs {
   thumbnailQuality: number;
   thumbnailConcurrency: number;
   thumbnailCacheSize: number;
-  /** When a story node shows the first frame of its video: never, under the pointer, or at once. */
+  /** When a story node loads the first frame of its video: never, under the pointer, or at once. */
   firstFrame: 'off' | 'hover' | 'mount';
   firstFrameWidth: number;
   firstFrameConcurrency: number;

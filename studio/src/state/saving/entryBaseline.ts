@@ -55,7 +55,7 @@ export function commitEntriesDelta(projectRoot: string, entries: StoryEntries, c
       const changed = diffDirtyEntries(projectRoot, entries);
       const written = new Set([...(writtenHere.get(key) ?? []), ...changed.keys()]);
       const { isRefused, originals } = await commit(projectRoot, Object.fromEntries(changed), [...entries.keys()]);
-      // The save was refused, since the files were changed elsewhere: the author must first choose a version.
+      // The save was refused, since the files were changed elsewhere. The next save sends the changes again.
       if (isRefused) return;
       // If another program has changed files (`originals`), send earlier saves again: it may have replaced them too.
       const ours = new Set([...written, ...CHECKED_FILES]);

@@ -9,7 +9,7 @@ export interface LeavingRequest {
   signal: AbortSignal;
 }
 
-/** Functions that run before the work or an edited picture is closed, such as questions. False keeps it open. */
+/** Functions that run before this window leaves its work or edits another picture. False prevents that. */
 export const leavingQuestions = new Set<(request?: LeavingRequest) => Promise<boolean>>();
 
 /** Runs all `leavingQuestions` one by one; false as soon as the author wants to stay. */

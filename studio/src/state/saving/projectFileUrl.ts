@@ -11,7 +11,7 @@ const DRIVE = /^[A-Za-z]:\//;
  */
 const rewrittenAt = new Map<string, number>();
 
-/** Counts up whenever a file's address changes. */
+/** Counts up whenever a rewritten file gets a new address. */
 export const projectFileRewrites = createSignalStore(0);
 
 export function markProjectFileRewritten(projectRoot: string, relativePath: string): void {

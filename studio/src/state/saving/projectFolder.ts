@@ -75,7 +75,7 @@ function logEmptyChapters(projectRoot: string, { main, chapters }: PloqSnapshot,
     .catch(() => undefined);
 }
 
-/** Renames the work; its folder keeps its name. */
+/** Stores the work's title for the start page; the folder keeps its name. */
 export async function renameOpenedProject(projectRoot: string, title: string): Promise<string> {
   const bridge = getProjectBridge();
   const name = title.trim() || UNTITLED;
@@ -212,7 +212,10 @@ function tellOfRecovery(projectRoot: string, { action, originals }: SnapshotReco
   tellOfKeptFiles(text, projectRoot, originals);
 }
 
-/** Says how to repair a damaged file. It isn't restored by itself, since it may hold newer edits than its copy. */
+/**
+ * Names a damaged file, and says how to restore it if there is a copy. The file isn't restored by itself, since it may
+ * hold newer edits than the copy.
+ */
 async function explainDamagedFile(projectRoot: string, error: unknown): Promise<unknown> {
   if (!(error instanceof PloqLoadError && error.cause instanceof SyntaxError)) return error;
   const file = error.path;

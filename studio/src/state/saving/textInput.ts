@@ -5,7 +5,7 @@ import { type ProjectSaveController, projectSaveController } from './saveControl
 
 const TEXT_INPUT_TYPES = ['text', 'search', 'email', 'url', 'tel', 'password', 'number'];
 
-/** Delays saves of the open work while the author types in any field. */
+/** Delays saves of the open work while the author types in a text field of the page. */
 export function useSavesBesideTyping(): void {
   const work = useOpenWork();
   useEffect(() => bindProjectSaveInput(work, projectSaveController), [work]);

@@ -1,5 +1,6 @@
 /**
- * Loads and saves chords. The user's own are kept on this device and in the account, the site's only on the backend.
+ * Loads and saves chords. The user's own are kept on this device and, unless sync is off, in the account; the site's
+ * only on the backend.
  */
 import { isPlainObject } from '#schema';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';

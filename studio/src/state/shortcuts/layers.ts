@@ -26,7 +26,8 @@ interface LayersState {
 }
 
 /**
- * Combines the user's chords with those of the site, and keeps them in sync with this device's storage and the account.
+ * Combines the user's chords with those of the site, and keeps them in sync with this device's storage and, unless
+ * switched off, with the account.
  */
 export class ShortcutLayers {
   readonly state = createSignalStore<LayersState>({

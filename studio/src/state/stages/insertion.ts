@@ -1,4 +1,7 @@
-/** Inserts a preset's stage into another stage. The parts get new ids, and new names where theirs are taken. */
+/**
+ * Inserts a preset's stage into another stage. The parts get new ids. The author's signals and variables get new names
+ * where theirs are taken.
+ */
 import { fixedSizeOf, resolveStageBaseDimensions } from '#core';
 import {
   normalizeUniversalStageData,
@@ -31,7 +34,7 @@ export function appendStageDataContents(stage: UniversalStageData, source: unkno
   };
 }
 
-/** Renames the preset's signals and variables that the stage has too: else one tap could trigger stickers of both. */
+/** Renames the preset's own signals and variables that the stage has too: else a tap could trigger stickers of both. */
 function withOwnNames(preset: UniversalStageData, stage: UniversalStageData): UniversalStageData {
   const [sent, wiring] = [collectSignalWiring(preset.entities).senders, collectSignalWiring(stage.entities)];
   const ownSignals = [...sent.keys()].filter((name) => !/^(?:SYS|BOOT|ENDING):/.test(name));

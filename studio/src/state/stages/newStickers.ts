@@ -20,7 +20,7 @@ interface StickerKind {
   size: Size;
   /** The sticker shows a text of its own. */
   hasText?: boolean;
-  /** The size of the zone to which the sticker may be dragged. */
+  /** The size of the target zone for dragging. */
   zone?: Size;
   visual?: Partial<StageVisualConfig>;
   fields?: object;
@@ -54,11 +54,11 @@ const KINDS: Record<StageEntityType, StickerKind> = {
   },
 };
 
-/** Whether the sticker still has the name that it was created with. */
+/** Whether the sticker has the name that new ones of its kind get, apart from the number. */
 export const hasDefaultName = ({ type, name }: StageEntity): boolean =>
   Object.values(DICT).some((texts) => lookup(texts, `new_sticker.${type}`) === name.replace(/ \d+$/, ''));
 
-/** Whether the sticker still has the size that it was created with. */
+/** Whether the sticker has the size that new ones of its kind get. */
 export const hasDefaultSize = ({ type, transform: { w, h, fixedSize } }: StageEntity): boolean =>
   !fixedSize && w === KINDS[type].size[0] && h === KINDS[type].size[1];
 
@@ -147,7 +147,10 @@ export function withOwnSignal(copy: StageEntity, sourceId: string): StageEntity 
 const OFFSET_STEP_PX = 10;
 const MAX_OFFSET_STEPS = 20;
 
-/** Copies a sticker, and places the copy beside it. `box` is the area in which the source is placed, in pixels. */
+/**
+ * Copies a sticker, and places the copy beside it, unless the theme places both. `box` is the area in which the source
+ * is placed, in pixels.
+ */
 export function cloneStageEntity(
   source: StageEntity,
   stickers: Stickers,

@@ -35,7 +35,7 @@ export function extractCurrentStageData(
   return withWorkOrientation(stage, snapshot.main.meta.screenOrientation);
 }
 
-/** Applies an edit to a stage of the work. Editing a default stage gives the screen its own copy. */
+/** Applies an edit to a stage of the work. A scene that shows a default ending gets its own copy. */
 export function updateStageSessionSnapshot(
   snapshot: PloqSnapshot,
   target: StageAddress,

@@ -1,4 +1,4 @@
-/** Lists the media that a sticker uses, by the kind of sticker. */
+/** Lists the media that a sticker uses, by the kind of sticker. Leaves out border picture and click sound. */
 import type { StageActionType, StageEntity, StageEntityType, StageSignalReceiver } from '#schema';
 
 const AUDIO_ACTIONS = new Set<StageActionType>(['play_audio', 'stream_audio_pulse', 'stream_audio_varispeed']);

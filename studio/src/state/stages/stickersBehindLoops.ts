@@ -1,4 +1,4 @@
-/** Warns of stickers that never appear over a loop, since the loop starts again before it reaches their time. */
+/** Warns of stickers that wait for a time that the loop behind them doesn't reach. */
 import type { PloqSnapshot, StageEntity } from '#schema';
 import { dismissNotice, notify } from '#studio/components/notice.tsx';
 import { joined, translate } from '#studio/i18n/language.tsx';
@@ -8,7 +8,7 @@ const NOTICE = 'stickers-behind-loops';
 const READING_MS = 15_000;
 let isTold = false;
 
-/** Names the stickers that come after a changed loop's end. They aren't moved, since the loop may grow again. */
+/** Names the stickers whose time a changed loop doesn't reach. They aren't moved, since the loop may grow again. */
 export function tellOfStickersBehindLoops(before: PloqSnapshot, after: PloqSnapshot): void {
   const loops = findChangedLoops(before, after);
   if (loops.size === 0) return;

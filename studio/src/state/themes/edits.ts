@@ -1,4 +1,4 @@
-/** Edits of the interaction theme, which interactions without a layout of their own follow. */
+/** Edits of the interaction theme: its layout and its music. */
 import {
   createDefaultThemes,
   type InteractionLayout,

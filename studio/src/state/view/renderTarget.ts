@@ -41,6 +41,6 @@ const PANE_TITLES: Readonly<Record<string, [key: string, title: string]>> = {
   escapeDialog: ['left_sidebar.escape_dialog.title', 'Esc 弹窗'],
 };
 
-/** Returns the title of the pane that contains the target's settings. */
+/** Returns the sidebar's label for the target's settings. */
 export const renderTargetTitle = (target: string, t: TranslateFn): string =>
   t(...(PANE_TITLES[target] ?? ['left_sidebar.inspect_ext.title', '扩展配置']));

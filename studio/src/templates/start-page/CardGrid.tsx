@@ -1,6 +1,6 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
 
-/** Arranges cards in the start page's columns. If the focused card is removed, the next card gets the focus. */
+/** Arranges cards in the start page's columns. If the focused card is removed, a neighbour gets the focus. */
 export function CardGrid({ children }: { children: ReactNode }) {
   const gridRef = useRef<HTMLDivElement>(null);
   const focusedIndex = useRef<number | null>(null);

@@ -73,7 +73,7 @@ export function WelcomeHeroCta({
 interface HeroCardProps {
   primary?: boolean;
   icon: LucideIcon;
-  /** The action of this card. Its icon turns while the action runs. */
+  /** The action of this card. A spinner replaces its icon while the action runs. */
   action: BusyAction;
   busy: BusyAction | null;
   title: string;

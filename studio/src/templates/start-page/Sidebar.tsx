@@ -26,7 +26,7 @@ export interface WelcomeSidebarProps {
   trashedCount?: number;
   /** Whether the user may review templates. */
   reviewEligible?: boolean;
-  /** Whether the user's right to review is being checked again. */
+  /** Whether the user's right to review is being checked. */
   reviewPending?: boolean;
   updateStatus: UpdateStatus | null;
   onOpenAbout: () => void;

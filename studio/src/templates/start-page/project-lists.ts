@@ -4,7 +4,7 @@ import type { RecentProject, TrashedProject } from '#studio/platform/desktopBrid
 import { TEMPLATE_DRAFT_CREATED_EVENT } from '#studio/state/downloads/cloudDrafts.ts';
 import { preloadCloudDraftManifest } from '#studio/state/saving/projectFolder.ts';
 
-/** The loading text appears only if reading the list again takes longer than this. */
+/** While a list is read again, the loading text appears only after this time. */
 const SLOW_LOAD_MS = 150;
 /** When to check unreachable folders again: a sleeping disk needs some seconds, and a network may return. */
 const LOOK_AGAIN_MS = 5000;

@@ -55,7 +55,7 @@ export interface SubmissionOptions {
 interface Upload {
   attempts: number;
   sentBytes: number;
-  /** The upload's token, kept until the backend has confirmed the upload. */
+  /** The upload's token. A later run can still confirm the upload with it. */
   token?: string;
   isComplete?: boolean;
 }

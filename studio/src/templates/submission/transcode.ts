@@ -65,8 +65,8 @@ export async function transcodeSubmissionAssets(
 }
 
 /**
- * Assigns paths in the template. Some disks ignore letter case, so files whose names differ only in case get a number,
- * and such folders become one.
+ * Assigns paths in the template. Some disks ignore letter case, so of files whose names differ only in case, all but
+ * the first get a number, and such folders become one.
  */
 class TemplatePaths {
   readonly #files = new Set<string>();

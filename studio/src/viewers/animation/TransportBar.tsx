@@ -49,8 +49,8 @@ function Scrubber({ frame, duration, totalFrames, startScrub, scrubTo, endScrub 
   const { t } = useLanguage();
   const currentFrame = useSignalStore(frame);
   const lastFrame = Math.max(1, totalFrames - 1);
-  // The slider has finer steps than the animation has frames, so the thumb stays where it was put until the frame
-  // changes.
+  // The slider may have finer steps than the animation has frames, so the thumb stays where it was put until the
+  // frame changes.
   const [put, setPut] = useState(0);
   const fraction = Math.round(put * lastFrame) === currentFrame ? put : Math.min(1, currentFrame / lastFrame);
   const frames = formatFrameCount(totalFrames);

@@ -46,7 +46,7 @@ export function CodeEditorPanel(file: ProjectFileProps) {
     return <ViewerFailure title={title} detail={loadError} onRetry={draft.reloadFromDisk} />;
   }
   return (
-    // `tabIndex` gives the viewer the focus after a click anywhere in it, so undo and redo change the text.
+    // With `tabIndex`, a click anywhere in the viewer puts the focus into it, so undo and redo change the text.
     <div className="viewer" tabIndex={-1}>
       <ViewerBar
         icon={<FileCode />}

@@ -1,4 +1,4 @@
-/** Reads the analysis of a voice recording. It may hold any JSON, so values of a wrong type count as missing. */
+/** Reads the analysis of a voice recording. It may hold any JSON, so the type of each value is checked. */
 import { isPlainObject } from '#schema';
 import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import { fileNameOf } from '#studio/state/files/assetKinds.ts';

@@ -29,7 +29,7 @@ export async function decodeWaveform(url: string, signal: AbortSignal): Promise<
   return { bars: waveBarsOf(sound.getChannelData(0)), duration: sound.duration };
 }
 
-/** Formats a time as 01:05.3. Tenths are cut off, not rounded. */
+/** Formats a time as 01:05.3. Hundredths are cut off, not rounded. */
 export function formatSec(seconds: number): string {
   const time = Number.isFinite(seconds) && seconds > 0 ? seconds : 0;
   const clock = [time / 60, time % 60].map((part) => String(Math.floor(part)).padStart(2, '0'));

@@ -1,6 +1,6 @@
 /**
- * The actions of the rows in the installed tab. A failure is thrown, but a failed activation only shows as the row's
- * badge.
+ * The actions of the rows in the installed tab. A failure is thrown, except for a failed activation: the row's badge
+ * shows it.
  */
 import type { PloqRuntimeExtension } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
@@ -90,7 +90,9 @@ export async function uninstallExtension({ manifest }: InstalledExtension) {
   triggerSimulatorReload();
 }
 
-/** Deletes an extension's folder and the work's record of it; else the next opening would restore the folder. */
+/**
+ * Deletes an extension's folder. Also removes the work's record if the next opening would restore the folder from it.
+ */
 export async function deleteDevExtension(projectRoot: string, { manifest, folderPath }: DevExtension) {
   const { work } = openDocument;
   // Waits for a running compile, which would put the extension into the work again.

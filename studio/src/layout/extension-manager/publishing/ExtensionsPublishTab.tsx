@@ -34,7 +34,7 @@ const fieldsOf = ({ manifest: { version, description } }: PublishSource) => ({
 
 /**
  * The fields of the form. They are filled in when the author picks a source, not when the lists are read again, which
- * happens while the author types.
+ * can happen while the author types.
  */
 function usePublishForm(first: PublishSource) {
   const [chosen, setChosen] = useState(first);

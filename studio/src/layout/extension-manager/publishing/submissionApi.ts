@@ -1,4 +1,4 @@
-/** The backend's requests for publishing: submissions, and their state of review. */
+/** The requests to the backend for publishing: submissions, and their state of review. */
 import { z } from 'zod';
 import type { ExtensionSlotTag } from '#schema';
 import { API_BASE } from '#studio/auth/fetchProxy.ts';

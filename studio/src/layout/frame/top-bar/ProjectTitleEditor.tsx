@@ -19,7 +19,7 @@ export function ProjectTitleEditor({ value, onCommit }: ProjectTitleEditorProps)
   const title = value.trim() || t('topbar.untitled_project', '未命名作品');
   return (
     <div className={clsx('relative flex items-center', isEditing ? 'min-w-64' : 'min-w-0')}>
-      {/* The title keeps its place under the field, so that nothing beside it moves. */}
+      {/* The title keeps its place under the field, so that the field is at least as wide. */}
       <div className={clsx('flex min-w-0 items-center gap-1', isEditing && 'invisible')}>
         <button
           type="button"

@@ -72,7 +72,7 @@ const install: Step = async () => {
   throw new Error(translate('update.not_installing', '安装未启动，请手动重启应用后重试'));
 };
 
-/** Downloads or installs the update. A failure hides the button, so a notice gives the reason and a way to retry. */
+/** Downloads or installs the update. A failure can hide the button, so a notice gives the reason and a way to retry. */
 async function takeStep(step: Step): Promise<void> {
   const tellFailure = (message = '') =>
     notify('error', translate('topbar.update.failed', '更新失败：{reason}', { reason: failureReason(message) }), {

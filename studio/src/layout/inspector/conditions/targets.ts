@@ -22,7 +22,7 @@ export interface VariableOption {
 
 export interface BranchTargets {
   variableOptions: readonly VariableOption[];
-  /** Names by key, also of variables that are no longer offered. */
+  /** Names by key, also of extensions' variables that aren't offered now. */
   variableDisplayNames: ReadonlyMap<string, string>;
 }
 

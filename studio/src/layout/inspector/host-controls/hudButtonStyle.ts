@@ -20,7 +20,7 @@ export function allowedModesFromConfig({ modes }: Record<string, unknown>): read
   return allowed.length ? allowed : MODES;
 }
 
-/** Reads a stored style, leaving out invalid fields. */
+/** Reads a stored style, leaving out or correcting invalid fields. */
 export function readHudButtonStyle(value: unknown, allowed: readonly HudButtonMode[] = MODES): HudButtonStyle {
   const stored = asRecord(value) ?? {};
   const style: HudButtonStyle = { mode: allowed.find((mode) => mode === stored.mode) ?? allowed[0] ?? 'icon' };

@@ -38,7 +38,7 @@ function useLayerTexts({ extensionId, kind, name, help, schema }: InteractionLay
   }, [t, extensionId, kind, name, help, schema]);
 }
 
-/** A game layer on the node: its settings, and a warning if the player omits it. */
+/** A game layer on the node: its settings, and a warning if its extension is off or in conflict with another. */
 export function CustomInteractionLayerCard({
   layer,
   nodeId,

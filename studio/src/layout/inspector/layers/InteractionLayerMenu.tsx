@@ -14,7 +14,7 @@ export interface InteractionLayerMenuProps {
   nodeId: string;
   snapshot: PloqSnapshot | undefined;
   close: () => void;
-  /** Called when the picked extension has several views. */
+  /** Called when the picked extension has several views that can be mounted. */
   onChooseView: (extensionId: string) => void;
 }
 
@@ -69,7 +69,7 @@ interface ExtensionMountMenuSectionProps {
   onPick: (entry: ExtensionMountMenuEntry) => void;
 }
 
-/** The work's own extensions. Those that can't be mounted here are listed with the reason. */
+/** The work's own extensions that are on. Those that can't be mounted here are listed with the reason. */
 function ExtensionMountMenuSection({ entries, onPick }: ExtensionMountMenuSectionProps) {
   const { t } = useLanguage();
   const slot = t('inspector.interaction.custom_layer_tag', '交互游戏层');

@@ -16,7 +16,7 @@ export interface LayerInspectorRendererProps {
   extensionId: string;
   schema: ConfigSchema;
   config: Record<string, unknown>;
-  /** The interaction that the view is for; empty for a view of the whole work. */
+  /** The interaction in whose inspector the form is; empty elsewhere. */
   nodeId: string;
   resources?: PloqResources | undefined;
   snapshot: PloqSnapshot;

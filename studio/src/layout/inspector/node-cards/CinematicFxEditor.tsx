@@ -43,10 +43,10 @@ const INTENSITY_LABELS: Readonly<Record<CinematicIntensity, Label>> = {
 const ALL_SLOTS = Object.keys(SLOT_LABELS) as FxSlot[];
 const INTENSITIES = Object.keys(INTENSITY_LABELS) as CinematicIntensity[];
 
-/** Moments that pass at once, so lasting effects can't play there. */
+/** Moments that pass at once, so lasting effects aren't offered there. */
 const ONE_SHOT_SLOTS: ReadonlySet<FxSlot> = new Set<FxSlot>(['enter', 'hit', 'exit']);
 
-/** Sets another effect. The intensity stays, but the length was chosen for the old effect and goes. */
+/** Sets an effect, or removes it. A new effect keeps the intensity, but not the length chosen for the old one. */
 function withFxPreset(fx: CinematicFx, slot: FxSlot, preset: CinematicPreset): CinematicFx {
   if (preset === 'none') return withoutField(fx, slot);
   return { ...fx, [slot]: { preset, intensity: fx[slot]?.intensity ?? 'm' } };

@@ -145,7 +145,7 @@ interface AddSceneComponentProps extends Pick<SceneNodeComponentProps, 'data' | 
 
 function AddSceneComponent({ data, onUpdateNode, onAddHandle }: AddSceneComponentProps) {
   const { t } = useLanguage();
-  /** Disables the menu entry of a card that the scene already has. */
+  /** The props that disable the menu entry of a card that the scene already has. */
   const single = (isMounted: boolean) =>
     isMounted && { disabled: true, badge: t('inspector.common.added', '已添加'), badgeTone: 'muted' as const };
   return (

@@ -1,4 +1,4 @@
-/** Exits in the middle of a scene's video. A loop that plays after an exit never runs past the scene's end. */
+/** Exits in the middle of a scene's video. A part of the video may loop after an exit. */
 import { sceneLength } from '#core';
 import type { PloqHandle, PloqScene } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';

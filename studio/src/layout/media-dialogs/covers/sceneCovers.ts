@@ -48,8 +48,8 @@ export function withCovers(
 }
 
 /**
- * The path for a video's cover. It contains a hash of the video's path, since two folders may have videos of the same
- * name.
+ * The path proposed for a video's cover. It contains a hash of the video's path, since two folders may have videos of
+ * the same name.
  */
 export function getCoverPathForVideo(videoAssetId: string): string {
   const id = videoAssetId.replaceAll('\\', '/');

@@ -87,7 +87,7 @@ export class BatchRun {
 
   readonly #follow = ({ current, total, currentFile, percent, stage, fps, speed, detail }: TranscodeProgress): void => {
     if (stage === 'done') this.#log('success', translate('export_log.done', '[完成] {currentFile}', { currentFile }));
-    // After a cancellation the remaining files are reported as failed, which isn't worth showing.
+    // After a cancellation, files that weren't converted are reported as failed, which isn't worth showing.
     if (this.#isCancelled) return;
     const speedLine = [fps && `FPS: ${fps}`, speed && translate('transcode.run.speed', '速度: {speed}', { speed })]
       .filter(Boolean)

@@ -2,7 +2,7 @@ import type { TranscodeBatchItem, TranscodeBatchRequest } from '#studio/platform
 import { type MediaKind, mediaKindOf } from '#studio/platform/mediaKinds.ts';
 import { type BuildTranscodeSelection, resolveBuildTranscodeOptions } from '#studio/state/export/recipes.ts';
 
-/** What the author can set for a batch. */
+/** The settings of a batch. */
 export type BatchChoice = BuildTranscodeSelection & Required<Pick<TranscodeBatchRequest, 'outputMode' | 'targetDir'>>;
 
 /** Chooses how to convert a file. Unknown files are tried as pictures; if one fails, the others still go on. */

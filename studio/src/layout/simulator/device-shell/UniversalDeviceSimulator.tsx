@@ -32,7 +32,7 @@ export interface UniversalDeviceSimulatorProps extends Size {
 
 const CENTRED = { x: 0, y: 0 };
 const ROOM_BEFORE_MEASURING: Size = { width: 800, height: 500 };
-/** Presses on these elements belong to the screen's content, so they don't move the device. */
+/** On these elements the left button is for the screen's content, so it doesn't move the device. */
 const CONTENT = 'button, select, input, textarea, .sim-screen, .sim-naked-landscape-viewport';
 
 /** Shows a page at the size of a device, scaled to fit or by a fixed factor. */

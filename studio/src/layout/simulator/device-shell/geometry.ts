@@ -10,7 +10,7 @@ export const RULER_SIZE = 24;
 /** Room for the device's body and a margin, both sides together. */
 const MARGIN = 56;
 const LEAST_ROOM = 80;
-/** The largest automatic scale. A larger one would show the pixels of small devices. */
+/** The largest automatic scale. The author can choose a larger one. */
 const MAX_FIT_SCALE = 1.5;
 
 export function fitScale(room: Size, device: Size, showRulers = false): number {
@@ -22,8 +22,8 @@ export function fitScale(room: Size, device: Size, showRulers = false): number {
 const FILM_RATIO = 16 / 9;
 
 /**
- * Rounds the scale so that the edges of a video fall on whole pixels. Else a dark layer over the video would leave a
- * thin bright line at the edge.
+ * Rounds the scale so that a 16:9 video in the device's orientation spans whole pixels between the sides that it
+ * reaches. Else a dark layer over the video would leave a thin bright line at the edge.
  */
 export function wholePixelScale(scale: number, { width, height }: Size): number {
   const [short, long] = width < height ? [width, height] : [height, width];

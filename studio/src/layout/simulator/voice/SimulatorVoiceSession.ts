@@ -307,7 +307,7 @@ export class SimulatorVoiceSession {
     });
   }
 
-  /** Takes the fallback branch, or a random one, when no option fits the answer, so that the story goes on. */
+  /** Takes the fallback branch, or a random one, when no option was found for the answer, so that the story goes on. */
   executeFallback({ candidates, fallbackOptionId }: SpokenQuestion, answer: Answer): void {
     const preset = candidates.find(({ id }) => id === fallbackOptionId);
     const option = preset ?? candidates[Math.floor(Math.random() * candidates.length)];

@@ -17,13 +17,13 @@ const isBootAction = ({ actionType, pluginId }: StageReceiverActionItem) =>
 const bootReceiverOf = ({ receivers }: StageEntity) =>
   receivers.find((receiver) => actionsOf(receiver).some(isBootAction));
 
-/** The sticker's boot action; empty if a tap triggers none. */
+/** The sticker's boot action; empty if there is none. */
 export function bootActionOf(entity: StageEntity): string {
   const receiver = bootReceiverOf(entity);
   return (receiver && actionsOf(receiver).find(isBootAction)?.pluginActionId) ?? '';
 }
 
-/** Sets the sticker's boot action; an empty one removes the wiring. Other effects of the tap, such as a sound, stay. */
+/** Sets the sticker's boot action; an empty one removes it. The receiver's other actions, such as a sound, stay. */
 export function wireBootAction(entity: StageEntity, pluginActionId: string): StickerPatch {
   const old = bootReceiverOf(entity);
   const signalName = old?.listenSignal || `BOOT:editor:${entity.id}`;

@@ -12,7 +12,7 @@ import type { StageKind } from '../card/surroundings.ts';
 
 type Action = StageReceiverActionItem;
 
-/** Shows a branch action as a retry in endings, which have no branches. */
+/** Reads a branch action as a retry in endings, which have no branches. */
 export const effectiveActionType = (type: StageActionType, stageKind: StageKind): StageActionType =>
   stageKind === 'ending' && type === 'trigger_output' ? 'system_retry' : type;
 
@@ -61,7 +61,7 @@ export function createReceiver(stageKind: StageKind, listenSignal = '', firstOut
 
 export const pluginActionChoice = (pluginId = '', actionId = ''): string => `plugin_action:${pluginId}:${actionId}`;
 
-/** Changes the type of an action. The old type's settings stay, in case the author returns to it. */
+/** The edit that gives an action another type. Most settings stay, in case the author returns to the old type. */
 export function chooseActionType(
   action: Action,
   choice: string,

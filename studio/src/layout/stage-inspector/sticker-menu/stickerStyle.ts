@@ -17,7 +17,7 @@ export function pickStickerStyle(source: StageEntity, themeLayout: InteractionLa
   };
 }
 
-/** Applies a copied style. The sticker keeps its text, its position and its behaviour; in layout mode its size too. */
+/** The patch for a copied style. The sticker keeps its text, position and behaviour; in layout mode its size too. */
 export function buildStickerStylePatch(
   { layoutMode, transform }: StageEntity,
   { visual, size }: StickerStyle,

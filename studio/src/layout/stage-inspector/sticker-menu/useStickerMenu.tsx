@@ -59,7 +59,7 @@ interface OpenMenu {
   stickerId: string;
 }
 
-/** The stickers' context menu. Only one view may register its keys, else a key would run its command twice. */
+/** The stickers' context menu. Only one view may register its keys, else closing one would remove them for both. */
 export function useStageEntityContextMenu({ registerShortcuts = true } = {}) {
   const [open, setOpen] = useState<OpenMenu | null>(null);
   useEffect(() => {

@@ -35,7 +35,7 @@ export interface StickerHandlers {
 
 /** Makes the layer editable. A new object redraws every sticker, so callers memoize it. */
 export interface LayerEditor extends StickerEditor, StickerHandlers {
-  /** The sticker that is being dragged, as it looks now. Only its own box is drawn again when it moves. */
+  /** The sticker that is being dragged, as it looks now. Other stickers aren't drawn again for each of its moves. */
   dragged: SignalStore<StageEntity | null>;
 }
 

@@ -9,7 +9,7 @@ import { MissingPicture } from './Placeholder.tsx';
 import { StageFlowGlowOverlay } from './StageFlowGlowOverlay.tsx';
 import type { StageEntityProps } from './stickerProps.ts';
 
-/** A faint fill, so that the author sees a hot zone that is invisible to viewers. */
+/** A faint fill, so that the author sees a hot zone that may be invisible to viewers. */
 const FAINT_FILL = 'rgba(255, 255, 255, 0.08)';
 
 export const hasEditablePoints = ({ type, isLocked, polygonConfig }: StageEntity): boolean =>

@@ -28,7 +28,7 @@ export interface StageMonitorDrag {
   /** The drawn size, as shares of the box. */
   initialW: number;
   initialH: number;
-  /** The factors by which the sticker is drawn larger than it is stored. */
+  /** The factors from the stored to the drawn size. */
   grown: { width: number; height: number };
   /** Set if the sticker may switch between the box of the picture and that of the device. */
   anchorBoxes: StageAnchorBoxes | undefined;
@@ -117,7 +117,7 @@ function followDrag(drag: StageMonitorDrag, pixelDx: number, pixelDy: number, re
   return follow(across, down, drag.mode, pixelDx / box.width, pixelDy / box.height, least, reach);
 }
 
-/** Moves the sticker to the box that contains its centre, unless the sticker is larger than that box. */
+/** Anchors the drag to the picture while the sticker's centre is over it, else to the device, if the sticker fits. */
 function reanchor(drag: StageMonitorDrag, pixelDx: number, pixelDy: number): StageMonitorDrag {
   const { anchorBoxes, targetBox: from } = drag;
   if (!anchorBoxes) return drag;
@@ -136,7 +136,7 @@ function reanchor(drag: StageMonitorDrag, pixelDx: number, pixelDy: number): Sta
   };
 }
 
-/** Places the dragged sticker. The deltas are device pixels since the press, even if its box has changed. */
+/** Finds the dragged sticker's place. The deltas are device pixels since the press, even if its box has changed. */
 export function computeStageMonitorDrag(
   pressed: StageMonitorDrag,
   pixelDx: number,

@@ -6,7 +6,7 @@ import { isUntimed } from '../session/background.ts';
 import { useStageSession } from '../session/session.ts';
 import type { VariableValues } from '../variables.ts';
 
-/** Stands for the playhead's time, but changes only when a sticker comes or goes, so few frames redraw the monitor. */
+/** Stands for the playhead's time, but seldom changes, so few frames redraw the monitor. */
 function useVisibilityTime(stickers: readonly StageEntity[], isStill: boolean): number {
   const transport = useStageSession((session) => session.transportController);
   const edges = useMemo(() => {

@@ -5,7 +5,7 @@ import { followPointer } from '../followPointer.ts';
 /** Screen pixels that the pointer may move during a click. */
 const SLIP = 3;
 
-/** Pans by dragging the background, with the middle button, or with Space held. Space alone plays. */
+/** Pans by dragging the background, with the middle button, or with Space held. Space alone plays or pauses. */
 export function usePan({ onGroundClick, onSpace }: { onGroundClick: () => void; onSpace: () => void }) {
   const [isPanning, setIsPanning] = useState(false);
   const [isSpaceHeld, setIsSpaceHeld] = useState(false);

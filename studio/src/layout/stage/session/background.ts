@@ -77,7 +77,7 @@ export function resolveStageDuration(background: StageMedia, timeoutSeconds: num
 
 const PAGE_SECONDS = 10;
 
-/** An ending page stays until the viewer leaves it, so its timeline is as long as the author's timings need. */
+/** An ending page stays until the viewer leaves it, so its timeline is long enough for the author's timings. */
 export function lengthOfEndingPage(stickers: readonly StageEntity[]): number {
   const moments = stickers.flatMap(({ timeWindow }) => (timeWindow ? [timeWindow.from, timeWindow.to] : []));
   return Math.ceil(Math.max(PAGE_SECONDS, ...moments) / PAGE_SECONDS) * PAGE_SECONDS;
@@ -139,6 +139,6 @@ export function measureNaturalRatio(
   return () => releaseVideo(video);
 }
 
-/** Whether the interaction lies over a still of the scene before, where stickers have no timing. */
+/** Whether the interaction lies over a still of the scene before. The timeline is locked then. */
 export const isUntimed = ({ mode, upstreamScene }: StageMedia): boolean =>
   mode === 'scene_freeze_frame' && Boolean(upstreamScene);

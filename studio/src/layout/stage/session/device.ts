@@ -38,12 +38,12 @@ export function orientationOn(presetId: string, stage: UniversalStageData, now: 
   return isChosen ? now.orientation : (naturalOrientationOf(presetId) ?? now.orientation);
 }
 
-/** Whether a sticker's size depends on the frame. Buttons that the theme lays out have the same size on every frame. */
+/** Whether a sticker isn't laid out by the theme: its fonts and borders may then be relative to the frame. */
 const needsFrame = (stage: UniversalStageData) => stage.entities.some(({ layoutMode }) => layoutMode !== 'layout');
 
 const lacksFrame = (stage: UniversalStageData) => !hasValidFrame(stage) && needsFrame(stage);
 
-/** The frame to store. Sizes of stickers and fonts are relative to it, so it never changes once a sticker needs it. */
+/** The frame to store. Fonts and borders are relative to it, so it stays once a sticker needs it. */
 function resolveStageFramePatch(stage: UniversalStageData, next: { width: number; height: number }) {
   if (needsFrame(stage) && hasValidFrame(stage)) return { baseWidth: stage.baseWidth, baseHeight: stage.baseHeight };
   const { width, height } = needsFrame(stage) ? resolveStageBaseBoxes(stage).devBox : next;

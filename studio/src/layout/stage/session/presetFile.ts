@@ -124,7 +124,7 @@ export class PresetFile {
     this.stage = follow(this.stage);
   }
 
-  /** Settles when the file has every edit, and rejects when it can't be written. */
+  /** Writes the edits that the file lacks. Rejects when that isn't possible. */
   async saveEdits(): Promise<void> {
     if (!this.isReady)
       throw new Error(this.loadError ?? translate('stage.preset.preset_still_loading', '预制件尚未加载完成'));
@@ -134,7 +134,7 @@ export class PresetFile {
 
 const endingStagesOf = ({ endingStage }: RawRecord): RawRecord => (isPlainObject(endingStage) ? endingStage : {});
 
-/** Tells authors that edits of presets can't be undone. */
+/** The note for authors that edits of presets can't be undone. */
 export const presetUndoNote = (): string =>
   translate('stage.action.preset_no_undo', '预制件的修改不能撤销。打开时的版本保留在作品文件夹的 {folder} 中。', {
     folder: '.HV/originals',

@@ -63,7 +63,7 @@ function pressNothing(): void {
     for (const type of ['pointerdown', 'pointerup']) document.dispatchEvent(new PointerEvent(type, { pointerType }));
 }
 
-/** Waits while a menu is open: an artificial press beside the menu would close it before it gets the author's press. */
+/** Ignores presses in a menu: an artificial press beside the menu would close it before it gets the author's press. */
 function prepareFirstPress({ target }: globalThis.PointerEvent): void {
   if (target instanceof Element && target.closest('[data-base-ui-portal]')) return;
   window.removeEventListener('pointerdown', prepareFirstPress, true);

@@ -20,7 +20,7 @@ interface TimelineTransportPanelProps {
   onReset: () => void;
   stepFrame: (direction: number) => void;
   zoom: TimelineZoom;
-  /** Absent on stages without stickers, and where stickers can't have times. */
+  /** Absent on stages without stickers, and while the timeline is locked. */
   trimming: Trimming | undefined;
 }
 

@@ -34,14 +34,14 @@ export const PlaceholderBlock = () => (
   </div>
 );
 
-/** Whether a sticker begins after the end of the loop under the stage, and so never shows. */
+/** Whether a sticker begins no earlier than the loop under the stage ends, and so never shows by itself. */
 const isBehindLoop = ({ bgContext, entities, duration }: StageSession, entityId: string): boolean =>
   bgContext.mode === 'scene_loop_slice' &&
   entities.some(({ id, timeWindow = WHOLE_SPAN }) => id === entityId && timeWindow.from >= duration);
 
 interface StickerBlockProps {
   entityId: string;
-  /** The stored length; during a drag the block shows another. */
+  /** The length at rest; during a drag the block shows another. */
   length: number;
   onMenu: (event: MouseEvent, entityId: string) => void;
 }

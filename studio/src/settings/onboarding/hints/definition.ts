@@ -31,8 +31,8 @@ export interface HintDefinition {
   /** Only bubbles are shown by the scheduler; the others belong to their own views. */
   kind: 'bubble' | 'checklist' | 'empty';
   /**
-   * "firstRun" hints teach the basics and are offered to every user. "everyone" hints are news: they are offered only
-   * to users who began with a studio older than the hint.
+   * "firstRun" hints teach the basics and are offered to every user. "everyone" hints are news: they are offered if
+   * they are newer than the user's `baselineAppVersion`.
    */
   audience: 'firstRun' | 'everyone';
   /** Users who have done the hint with this id are offered this one, even if it is no news. */

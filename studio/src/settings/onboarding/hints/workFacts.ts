@@ -3,7 +3,7 @@ import { type PloqChapter, type PloqInteraction, type PloqScene, resolveActiveTh
 import { readFirstFlow } from '../firstFlow.ts';
 import type { HintContext, HintTest } from './definition.ts';
 
-/** Tests whether any chapter fits. The answers are cached, since hints ask after every edit and few chapters change. */
+/** Makes a test that any chapter can pass. Caches the answers: hints ask after every edit, and few chapters change. */
 function inAnyChapter(test: (chapter: PloqChapter) => boolean): HintTest {
   const answers = new WeakMap<PloqChapter, boolean>();
   const answer = (chapter: PloqChapter) => {

@@ -1,4 +1,4 @@
-/** Places separated layers where they were in the picture: by the backend's box, else by comparing pixels. */
+/** Places separated layers by the backend's box, else where their pixels match the picture, else in a grid. */
 import { drawAtSize, loadCanvasImage, loadImageSize, readPixels } from '../pictures.ts';
 import type { AiLayerResult } from './decompose.ts';
 

@@ -13,7 +13,7 @@ function choiceRow({ schema, context }: FieldControlProps, current: unknown, cho
   return { label, tooltip, help: explained };
 }
 
-/** Options are matched by their text, so the number 5 also matches a stored text "5". */
+/** Options are matched by their value as text, so the number 5 also matches a stored text "5". */
 export function SelectFieldControl(props: FieldControlProps) {
   const { schema, value, disabled, onChange, context } = props;
   const options = resolveOptions(schema, context);

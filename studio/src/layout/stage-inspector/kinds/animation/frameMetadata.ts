@@ -1,4 +1,4 @@
-/** How many frames an animation has and how fast they pass, read once for each file. */
+/** How many frames an animation has and how fast they pass, cached for each file. */
 import { useEffect, useState } from 'react';
 import type { StageEntity } from '#schema';
 

@@ -81,7 +81,7 @@ export function TextRows({ visual, restyle }: LookProps) {
   );
 }
 
-/** Ways to fit a picture that only themes can set. They are listed only while in use, and can't be chosen. */
+/** Ways to fit a picture that themes offer. Here they are listed only while in use, and can't be chosen. */
 const themeFits = (t: TranslateFn) =>
   optionsOf({ repeat: t('stage.kinds.repeat', '平铺 (Repeat)'), center: t('stage.kinds.center_2', '居中 (Center)') });
 

@@ -38,7 +38,7 @@ export function NineSliceEditor({ visual, update }: { visual: StageVisualConfig;
   const insets = visual.nineSlice;
   const setInset = (side: NineSliceSide, inset: number) =>
     update((latest) => {
-      // A button that follows the theme shows the theme's insets, not its own, so the edit starts from the shown ones.
+      // A button that follows the theme has no insets of its own, so the edit starts from the shown ones.
       const base = latest.styleInherit ? insets : latest.visual.nineSlice;
       return { visual: { nineSlice: { ...base, [side]: clampNineSliceInset(inset) } } };
     });

@@ -16,7 +16,7 @@ export function sizeInShape(
   return { w: roundTo(w * stretch * shrink, 4), h: roundTo((h / stretch) * shrink, 4) };
 }
 
-/** Sizes a new sticker by its first picture. Undefined if the author has sized it already, or the picture is broken. */
+/** A new sticker's size for its first picture. Undefined if the author has sized it, or the picture is broken. */
 export async function sizeForPicture(sticker: StageEntity, address: string): Promise<Size | undefined> {
   if (!hasDefaultSize(sticker)) return undefined;
   const picture = new Image();

@@ -31,7 +31,7 @@ interface FlowGlowPickerProps {
   onSelect: (id: CardId) => void;
 }
 
-/** The gallery of effects. Plays the one under the pointer, and one other, which changes every 3 seconds. */
+/** The gallery of effects. May play the one under the pointer, and one other, which changes every 3 seconds. */
 export function StageFlowGlowPicker({ value, config, onSelect }: FlowGlowPickerProps) {
   const { t, lang } = useLanguage();
   const mode = usePerfState().knobs.flowGlowPreview;
@@ -125,7 +125,7 @@ function moveFocus(event: KeyboardEvent<HTMLElement>, index: number): void {
   const step = steps[event.key];
   if (step === undefined) return;
   event.preventDefault();
-  // Keeps the key from the stage, where it would move the playhead.
+  // Keeps the key from the stage, where the left and right arrows move the playhead.
   event.stopPropagation();
   (gallery.children[clamp(index + step, 0, CARD_ORDER.length - 1)] as HTMLElement).focus();
 }

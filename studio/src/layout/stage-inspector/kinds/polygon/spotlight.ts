@@ -1,4 +1,4 @@
-/** Tells which cards of the glow gallery are drawn, and which one moves. */
+/** Tells which cards of the glow gallery are drawn, and which one moves by itself. */
 import { type RefObject, useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react';
 
 const PREVIEW_SPOTLIGHT_MS = 3000;
@@ -29,7 +29,7 @@ export function useSpotlight(
   return isOn ? order[index] : undefined;
 }
 
-/** Watches which cards are on the screen, and which have ever been near it. `data-card` holds a card's id. */
+/** Watches which cards are on the screen, and which were ever near the gallery's view. `data-card` is a card's id. */
 export function useCardsInView(gallery: RefObject<HTMLElement | null>) {
   const [near, setNear] = useState<ReadonlySet<string>>(new Set());
   const [onScreen, setOnScreen] = useState<ReadonlySet<string>>(new Set());
