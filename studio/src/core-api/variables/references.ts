@@ -23,6 +23,12 @@ export function validateTypedVariableValue(
   context.addIssue({ code: 'custom', path: ['defaultValue'], message: 'defaultValue 必须与变量 type 一致' });
 }
 
+/** An effect as operations may write it. The next loading rounds numbers, so a factor of 0.5 would become 1. */
+export const variableEffectSchema = PloqVariableEffectSchema.refine(
+  ({ value }) => typeof value !== 'number' || Number.isInteger(value),
+  '效果的数值必须是整数；乘以 0.5 请写成除以 2',
+);
+
 /** Finds the variables that a sticker shows, compares or changes, except those for pictures and videos. */
 export function* variablesNamedIn(part: unknown): Generator<string> {
   if (Array.isArray(part)) for (const item of part) yield* variablesNamedIn(item);

@@ -30,7 +30,5 @@ export function useDrawer(side: SidebarSide) {
     return () => window.removeEventListener('pointerdown', closeUnlessInside);
   }, [isOpen]);
 
-  // Presses in the menus of an extension's panel count as inside, since React reports them here too.
-  const onPointerDownCapture = () => void (isPressInside.current = true);
-  return { isNarrow, isOpen: isNarrow && isOpen, setIsOpen, onPointerDownCapture };
+  return { isNarrow, isOpen: isNarrow && isOpen, setIsOpen, panel };
 }
