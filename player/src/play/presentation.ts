@@ -46,7 +46,7 @@ export class Presentation {
   readonly #scenery: Scenery;
   readonly #host: PresentationHost;
   readonly #clockListeners = new Set<(reading: { active: boolean }) => void>();
-  /** The view whose picture is on the screen. A view's time doesn't run before that. */
+  /** The view whose picture is on the screen. Only this view's time runs. */
   #shown: StoryView | null = null;
   /** Where to begin a scene whose picture is still to come. */
   #seekTo: number | undefined;

@@ -114,8 +114,7 @@ export class StoryRunner {
   }
 
   /**
-   * Takes an exit of the interaction that is on. False: it is closed, hidden, locked or unknown, or the moment has
-   * passed.
+   * Takes an exit of the current interaction. False: it is closed, hidden, locked or unknown, or the moment has passed.
    */
   takeExit(exitId: string, by: ExitAuthor): boolean {
     const { view } = this;

@@ -149,7 +149,7 @@ export async function transcodeImage(
     const filter = stillFilter(stream, maxDimension);
     const first = await run(reading, '-filter_complex', andLook(filter), '-map', '[picture]');
     if (!first.result.success || !isBlack(first.log)) return first;
-    // Measuring the brightness would remove the transparency.
+    // `AFTER_BLACK` would remove the film's transparency.
     const choice = stream.hasAlpha ? LATER : AFTER_BLACK;
     const later = await run([...reading, ...OPENING], '-vf', `${filter},${choice}`);
     // A film that stays black, or ends before it has faded in, gets its first frame after all.

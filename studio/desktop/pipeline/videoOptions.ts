@@ -43,7 +43,7 @@ const PRESET_OF_SIZE: Record<string, string> = { '4k': 'ultra_4k', '2k': 'cinema
 const MAX_SIDES: Record<string, number> = { '4k': 3840, '2k': 2560, '1080p': 1920, '720p': 1280 };
 export const resolutionMaxSide = (resolution: string): number | undefined => MAX_SIDES[resolution];
 
-/** The build cache is keyed by these fields in this very order. */
+/** Adds defaults. Build cache keys depend on the fields' order. */
 export function resolveVideoTranscodeOptions(wanted: Partial<VideoTranscodeOptions> = {}): VideoTranscodeOptions {
   const ownSize = wanted.preset === 'custom' && PRESET_OF_SIZE[wanted.resolution ?? ''];
   const preset = ownSize || wanted.preset || 'standard_web';

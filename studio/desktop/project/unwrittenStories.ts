@@ -34,7 +34,7 @@ export class UnwrittenStories {
     await writeTextFile(join(this.#folder, `${name}.json`), JSON.stringify(story));
   }
 
-  /** Finds a kept story of an open work that isn't in the work's folder yet. Null if there is none. */
+  /** Finds a kept story that an open work's folder doesn't have yet. Null if there is none. */
   async find(projectRoot: string): Promise<UnwrittenStory | null> {
     const kept = await this.#find(projectRoot);
     if (!kept) return null;

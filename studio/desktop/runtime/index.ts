@@ -84,7 +84,7 @@ export interface WindowOptions extends Partial<Rectangle> {
   background?: string;
   icon?: string;
   show?: boolean;
-  /** A wish that the installed browser ignores: its windows have their own frame. */
+  /** The wanted frame. The installed browser ignores this and draws its own. */
   frame?: 'system' | 'overlay' | 'none';
   /** Only "studio" pages get the bridge and the custom addresses; "outside" pages have a storage of their own. */
   kind?: 'studio' | 'plain' | 'outside';

@@ -114,7 +114,7 @@ function answerDialogs(window: BrowserWindow, isPackaged: boolean): void {
     // Leaves alert, confirm and prompt to the user, and "beforeunload" during an agreed close.
     if (type !== 'beforeunload' || window.isLeaving) return;
     const isNavigation = Date.now() - navigating < ANNOUNCED_MS;
-    // A "beforeunload" that follows belongs to a close.
+    // Keeps a later close from counting as a navigation.
     navigating = 0;
     const accept = isNavigation && window.mayGoTo(destination);
     void session

@@ -86,7 +86,7 @@ export class TemplateDownloadManager {
     });
   }
 
-  /** Downloads a cloud draft's media, without a time limit. The page deletes the marker when no media are remote. */
+  /** Downloads a cloud draft's media, without a time limit. The page deletes the marker file once all are local. */
   async localize(
     owner: number,
     projectRoot: string,

@@ -83,7 +83,7 @@ export function shouldStreamApiRequest(address: string, body?: string): boolean 
   return (parseJson(body) as { stream?: unknown } | null | undefined)?.stream !== false;
 }
 
-/** Makes a streamed request. The call returns status and headers; the body arrives as events, maybe before them. */
+/** Makes a streamed request. The call returns status and headers; events bring the body, and may arrive earlier. */
 async function desktopStreamFetch(
   bridge: VantoroDesktop,
   payload: ApiRequestPayload,

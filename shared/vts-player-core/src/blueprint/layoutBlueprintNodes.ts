@@ -180,7 +180,7 @@ function buildShapes(tree: Tree): Map<string, Shape> {
   return shapes;
 }
 
-/** Extends the shape of the child that continues the line. Copying it instead would be slow in a long chain. */
+/** Builds a node's shape by extending its main child's, since a copy would be slow in a long chain. */
 function shapeOf(id: string, { depthOf, childrenOf }: Tree, shapes: ReadonlyMap<string, Shape>): Shape {
   const children = childrenOf.get(id)!.toSorted((a, b) => Math.abs(a.offset) - Math.abs(b.offset));
   const [mainLine, ...branches] = children;

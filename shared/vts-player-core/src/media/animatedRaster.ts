@@ -8,7 +8,7 @@ export function sniffAnimatedRaster(header: Uint8Array): boolean {
   return text.startsWith('RIFF') && text.slice(8, 16) === 'WEBPVP8X' && (header[20]! & HAS_ANIMATION) !== 0;
 }
 
-/** Looks for a loop or a frame delay, which stills seldom have. The second frame may lie beyond the bytes at hand. */
+/** Looks for a loop or a frame delay, which stills seldom have: a second frame may lie beyond the first bytes. */
 function isAnimatedGif(text: string): boolean {
   if (text.includes('NETSCAPE2.0')) return true;
   // oxlint-disable-next-line no-control-regex -- a frame's control block

@@ -1,7 +1,4 @@
-/**
- * A number of a keyframe: a plain "value", a percentage as a "fraction", or a "factor" of the length in a custom
- * property.
- */
+/** A number of a keyframe: a plain "value", a percentage as a "fraction", or a "factor" of a CSS variable. */
 export interface KeyframeArgument {
   value: number;
   unit: 'value' | 'fraction' | 'factor';

@@ -5,7 +5,7 @@ import type { StoryCanvasNode } from '../graph/model.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
 import type { PositionsById } from './mergeGraph.ts';
 
-/** Room for a card's title and the labels of its exits. */
+/** Gap at the view's edge, for titles and exit labels. */
 const MARGIN = 48;
 /** Height at the top of the canvas that the toolbar and a card's name take, in pixels. */
 const HEADROOM = 72;

@@ -64,7 +64,7 @@ function deliver(): void {
   }
 }
 
-/** The pane is the observers' root, since it scrolls (slidingPan.ts) and would clip the margins of a root around it. */
+/** Finds the observers' root: the pane, which scrolls (slidingPan.ts) and would clip the margins of any outer root. */
 const rootOf = (element: Element) => element.closest('.react-flow__pane');
 
 function registerCullingTarget(element: Element, onVisibility: OnVisibility): () => void {

@@ -25,7 +25,7 @@ interface DialogLayer {
   view: Window;
 }
 
-/** The dialogs now shown, the latest raised last. */
+/** The open dialogs in stacking order, top last. */
 const openLayers = createSignalStore<readonly DialogLayer[]>([]);
 
 /** Returns a level above every dialog so far. */

@@ -100,7 +100,7 @@ export async function createScene(params: Joining & SceneFields, context: Studio
     draft.chapter.scenes = withNewScene(draft.chapter.scenes, scene);
     if (!scene.isEntry) join(draft, scene.id, site);
   });
-  // A scene with outgoing connections can't be a victory, even if the call asks for it.
+  // Reads the scene again: with an outgoing connection, a victory becomes a failure.
   const { chapter } = findAgain(found, context);
   const stored = chapter.scenes.find(({ id }) => id === scene.id) ?? scene;
   const warnings = [

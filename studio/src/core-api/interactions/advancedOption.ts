@@ -104,7 +104,7 @@ function migrateOption(node: PloqInteraction, optionId: string, option: PloqOpti
   return { stage, output };
 }
 
-/** Converts a sample picture of the old format, to find the anchor for the branch's stickers. */
+/** Converts a picture of the old format as a sample: the branch's stickers get its anchor. */
 function referenceEntity(
   node: PloqInteraction,
   option: PloqOption | undefined,

@@ -165,7 +165,7 @@ function buildEntity(
 const isPlaced = ({ transform: { x, y, w, h } = {} }: NewEntity): boolean =>
   [x, y, w, h].some((value) => value !== undefined);
 
-/** Gives the theme's button size, without pixels if the call sets a size, which the pixels would override. */
+/** Gives the theme's button size. If the call sets a size, omits `fixedSize`, which would override it. */
 function themeSizeFor(given: NewEntity['transform'], themes: PloqTheme[]) {
   const size = buttonSizeFromThemes(themes);
   return given?.w === undefined && given?.h === undefined ? size : { w: size.w, h: size.h };

@@ -134,7 +134,7 @@ function compileRender(descriptor: SFCDescriptor, id: string, script: ReturnType
 
 type NodeTransform = NonNullable<NonNullable<SFCTemplateCompileOptions['compilerOptions']>['nodeTransforms']>[number];
 
-/** Not a closure: the compiler keeps its last options in memory, with all that they refer to. */
+/** Corrects file names. A closure would stay in memory: the compiler caches its last options. */
 const transformFileNames: NodeTransform = (node, { root }) => {
   if (node === root) makeFileNamesRelative(root.children);
 };

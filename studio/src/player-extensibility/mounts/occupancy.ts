@@ -76,7 +76,7 @@ export function activeSlotOwners(
   return owners;
 }
 
-/** Lists the claim keys of an extension's enabled bindings. */
+/** Lists the places taken by an extension's enabled mounts. */
 export function listClaims({ id, bindings, views }: PloqRuntimeExtension): [key: string, claimant: SlotReference][] {
   return bindings.flatMap(({ id: bindingId, viewId, nodeId, enabled }) =>
     views.flatMap((view): [string, SlotReference][] => {

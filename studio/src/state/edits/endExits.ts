@@ -116,7 +116,7 @@ export function resolveSourceHandle(
   return { scenes: ensured.scenes, handleId: ensured.handleId ?? '' };
 }
 
-/** Gives connections that name no exit the end exit of their scene. */
+/** Attaches connections without an exit to their scene's end exit. */
 export function attachEndExits(
   scenes: readonly PloqScene[],
   connections: readonly PloqConnection[],

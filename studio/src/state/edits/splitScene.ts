@@ -26,7 +26,7 @@ const makeId = (prefix: string) => `${prefix}-${Date.now().toString(36)}-${rando
 
 const sceneNotFound = (sceneId: string) => new StudioApiError('SCENE_NOT_FOUND', `未找到待切分场景: ${sceneId}`);
 
-/** Sets the length of a scene that has neither a length nor a video, as the opening scene of a new work. */
+/** Sets the length of a scene with neither length nor video, such as the opening scene of a new work. */
 function withStatedLength(scene: PloqScene): PloqScene {
   const totalDuration = sceneLength(scene) ?? 0;
   const handles = syncExitsToDuration(scene.id, scene.handles, scene.totalDuration, totalDuration);

@@ -7,7 +7,7 @@ import { isSavableInspectorTab } from '../frame.tsx';
 const OUTLINE = 'builtin.panel.outline';
 export const INSPECTOR = 'builtin.panel.inspector';
 
-/** The tab, the selection and the request that decide the panel. */
+/** The state that decides which panel the sidebar shows. */
 export interface WorkFocus {
   viewportTab: ViewportTab;
   /** A panel that another part of the workbench asks for. */
