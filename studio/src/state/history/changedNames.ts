@@ -3,7 +3,7 @@ import { translate } from '#studio/i18n/language.tsx';
 
 type Part = [part: unknown, name: string, id?: string];
 
-/** Lists the parts of a work with their names. A chapter that the compared work lacks is a single part. */
+/** Lists a work's parts with their names. A chapter that the compared work lacks is one part, an equal one none. */
 function partsOf({ main, chapters, variables, ...others }: PloqSnapshot, compared: PloqSnapshot): Part[] {
   const partsOfChapter = (chapter: PloqSnapshot['chapters'][number]): Part[] => {
     const { scenes, interactions, connections, coverImageAssetId, ...settings } = chapter;
@@ -23,7 +23,7 @@ function partsOf({ main, chapters, variables, ...others }: PloqSnapshot, compare
     [main.meta.gameCoverAssetId, translate('stage.boot_cover', '作品封面')],
     [main.meta.gameVideoAssetId, translate('stage.boot_video', '启动视频')],
     [main.loadingScreen, translate('canvas.start_screen', '开始画面')],
-    ...chapters.flatMap(partsOfChapter),
+    ...chapters.filter((chapter) => !compared.chapters.includes(chapter)).flatMap(partsOfChapter),
     ...main.themes.map((theme): Part => [theme, theme.name, theme.id]),
     ...variables.props.map((prop): Part => [prop, prop.name, prop.id]),
     ...variables.importantInfo.map((one): Part => [one, one.displayName || one.name, `variable ${one.name}`]),
