@@ -22,14 +22,20 @@ export interface Choices {
 
 /**
  * Adds the stage's own variables to the story's, since the conditions of an exit may name them, with or without the
- * prefix "local:".
+ * prefix "local:". "global:" still means the story's variable, even if the stage has one of the same name.
  */
-function knownVariables(variables: StoryVariables, stage: StageView | null): StoryVariables {
-  if (!stage) return variables;
-  const locals = [...stage.locals()];
-  const bare = locals.map(([name, value]) => [name.replace(/^local:/, ''), value] as const);
-  return new Map([...variables, ...bare, ...locals]);
+export function withStageVariables(
+  variables: StoryVariables,
+  locals: Iterable<readonly [string, VariableValue]>,
+): StoryVariables {
+  const scoped = [...locals];
+  const bare = scoped.map(([name, value]) => [name.replace(/^local:/, ''), value] as const);
+  const ofStory = [...variables].map(([name, value]) => [`global:${name}`, value] as const);
+  return new Map([...variables, ...ofStory, ...bare, ...scoped]);
 }
+
+const knownVariables = (variables: StoryVariables, stage: StageView | null): StoryVariables =>
+  stage ? withStageVariables(variables, stage.locals()) : variables;
 
 function seenOptions({ interaction }: InteractionNode, stage: StageView | null) {
   const isOffered = stage ? (id: string, entities: string[]) => stage.isExitOffered(id, entities) : undefined;

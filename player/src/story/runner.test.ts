@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { ingestPloqEntries, type PloqSnapshot } from '#schema';
+import { ingestPloqEntries, type PloqInteraction, type PloqSnapshot } from '#schema';
 import {
   buildChapter,
   buildConnection,
@@ -7,7 +7,9 @@ import {
   buildScene,
   buildWork,
 } from '#schema/testing/work-builder.ts';
+import { listChoices } from './choices.ts';
 import type { StoryEvent } from './events.ts';
+import { readInteraction } from './graph.ts';
 import { StoryRunner } from './runner.ts';
 
 type Raw = Record<string, unknown>;
@@ -84,6 +86,19 @@ test('a choice gives, comes back into its scene, and closed exits refuse', () =>
 
   runner.journey.retry();
   expect(tell()).toEqual(['gold=0', 'choice ask']);
+});
+
+test('a condition reads the variable of the stage before that of the story, unless it says "global:"', () => {
+  const ifRich = (id: string, variableName: string) =>
+    output(id, { requiredConditions: [{ variableName, operator: '>=', value: 1 }] });
+  const exits = [ifRich('bare', 'gold'), ifRich('stage', 'local:gold'), ifRich('story', 'global:gold')];
+  const node = readInteraction(choice('ask', exits) as unknown as PloqInteraction, 0);
+  const openWith = (ofStage: number, ofStory: number) => {
+    const locals = () => [['local:gold', ofStage]] as [string, number][];
+    const stage = { locals, isExitOffered: () => true, hasCountdownEndReceiver: () => false };
+    return listChoices(node, new Map([['gold', ofStory]]), stage).open;
+  };
+  expect([openWith(1, 0), openWith(0, 1)]).toEqual([['bare', 'stage'], ['story']]);
 });
 
 test('the countdown stands still while the story does, and ends in its own way', () => {

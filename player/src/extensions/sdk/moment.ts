@@ -2,6 +2,7 @@
 import type { StoryDataSource } from 'vts-runtime-sdk';
 import { isOptionEnabled, type StoryVariables, TIMEOUT_HANDLE_ID } from '#core';
 import type { VariableValue } from '#schema';
+import { withStageVariables } from '../../story/choices.ts';
 import type { InteractionNode, StoryGraph, StoryNode } from '../../story/graph.ts';
 import type { DeclaredVariables } from '../../story/variables.ts';
 import type { Moment } from './player.ts';
@@ -39,7 +40,7 @@ export function describeInteraction(
 ): NonNullable<Moment['currentInteraction']> {
   const { label, timeoutSeconds, transitionTiming } = node.interaction;
   const scoped = Object.entries(locals).map(([name, value]) => [`local:${name}`, value] as const);
-  const known = new Map([...variables, ...Object.entries(locals), ...scoped]);
+  const known = withStageVariables(variables, scoped);
   const timeout = graph.connectionsFrom(node.id).find(({ sourceHandle }) => sourceHandle === TIMEOUT_HANDLE_ID);
   const copy = (rules: readonly { variableName: string; operator: string; value: VariableValue }[]) =>
     rules.map(({ variableName, operator, value }) => ({ variableName, operator, value }));

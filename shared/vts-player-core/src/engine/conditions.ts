@@ -17,7 +17,8 @@ export function evaluateCondition(
   { variableName, operator, value }: PloqCondition,
   variables: StoryVariables,
 ): boolean {
-  const current = variables.get(storyVariableKey(variableName)) ?? neutralValue(value);
+  const known = variables.get(variableName) ?? variables.get(storyVariableKey(variableName));
+  const current = known ?? neutralValue(value);
   if (current === undefined) return false;
   if (operator === '==' || operator === '!=') {
     const isEqual =
