@@ -140,11 +140,13 @@ test('half pictures become whole ones, and stills have the shape and the transpa
 test('a picture keeps the colours, the size and the stand that the author sees', async () => {
   const root = await folderWith();
   const red = sharp({ create: { width: 5, height: 3, channels: 3, background: 'red' } });
+  await red.clone().resize(8, 20_000, { fit: 'fill' }).png().toFile(join(root, 'comic.png'));
   await red.withMetadata({ orientation: 6 }).withIccProfile('p3').png().toFile(join(root, 'phone.png'));
-  const { files } = await exported(root, ['phone.png']);
+  const { files } = await exported(root, ['phone.png', 'comic.png']);
   const { data, info } = await sharp(files[0]).raw().toBuffer({ resolveWithObject: true });
   expect(info).toMatchObject({ width: 3, height: 5 });
   expect(data[1]).toBeLessThan(9);
+  expect(await sharp(files[1]).metadata()).toMatchObject({ width: 7, height: 16_383 });
 });
 
 test('an animated WebP goes as it is, and a broken film says what is wrong with it', async () => {
