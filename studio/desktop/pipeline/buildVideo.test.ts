@@ -84,6 +84,13 @@ function coloursOf(path: string): number[] {
   return [...execFileSync('ffmpeg', ['-v', 'error', '-i', path, ...halves])];
 }
 
+test('a film that a phone has recorded without a steady rate gets one that phones play', async () => {
+  const root = await folderWith();
+  const uneven = 'testsrc=16x16:r=120:d=1,select=lt(mod(n*7\\,29)\\,7)';
+  await film(root, 'phone.mp4', uneven, '-vsync vfr -video_track_timescale 600');
+  expect((await exported(root, ['phone.mp4'])).described[0]).toContain(' 30 fps, 30 tbr');
+});
+
 test('films of every make keep their colours, also in their stills', async () => {
   const root = await folderWith();
   const hdr = (curve: string) =>

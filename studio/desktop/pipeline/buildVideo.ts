@@ -30,7 +30,7 @@ export async function videoArtifactCacheOptions(options: VideoTranscodeOptions, 
   const isTooTall = isUpright(format) && height > maxSide;
   const isSmall = height * Math.min(1, maxSide / width) < 720;
   const hasLostColours = assumedMatrix === 'bt601' || (assumedMatrix && (hasAlpha || isSmall));
-  const isRepaired = format.hdrCurve || format.isMono || format.isInterlaced || hasLostColours;
+  const isRepaired = format.hdrCurve || format.isMono || format.isInterlaced || format.evenFps || hasLostColours;
   return {
     ...options,
     // Older studios converted repaired, tall or multi-track films differently. `edition` keeps those results unused.
@@ -54,7 +54,9 @@ export async function transcodeBuildVideo(
   if (!format.hasAlpha) return transcodeVideo(inputPath, outputPath, options, onProgress, cancelToken, format);
   const begin = Date.now();
   const maxSide = resolutionMaxSide(options.resolution);
-  const filters = [...filmFilters(format, maxSide ? [fitFilter(maxSide, format)] : []), ...holdLastFrame(options)];
+  const rate = format.evenFps && Math.min(format.evenFps, 30);
+  const sizing = [...(maxSide ? [fitFilter(maxSide, format)] : []), ...(rate ? [`fps=${rate}`] : [])];
+  const filters = [...filmFilters(format, sizing), ...holdLastFrame(options)];
   const args = [
     ...words`-y -hide_banner`,
     ...decoding(format),
@@ -63,7 +65,7 @@ export async function transcodeBuildVideo(
     ...(filters.length > 0 ? ['-vf', filters.join(',')] : []),
     ...soundFilters(format, options.tailPadSec),
     ...words`-c:v libvpx-vp9 -pix_fmt yuva420p -auto-alt-ref 0 -deadline good -cpu-used 4`,
-    ...words`-crf ${options.cq} -b:v ${options.videoBitrate ?? 0} -g ${gopFramesFor(options.gopSeconds, format.fps)}`,
+    ...words`-crf ${options.cq} -b:v ${options.videoBitrate ?? 0} -g ${gopFramesFor(options.gopSeconds, rate ?? format.fps)}`,
     ...WITHOUT_METADATA,
     // The Opus encoder refuses most surround layouts.
     ...words`-c:a libopus -b:a ${options.audioBitrate} -ac 2 -f webm ${outputPath}`,

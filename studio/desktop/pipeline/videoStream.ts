@@ -6,6 +6,8 @@ import { stateOf } from './sourceDigests.ts';
 
 export interface VideoStream {
   fps?: number;
+  /** Set for a film without a steady rate: the rate to convert it to. */
+  evenFps?: number;
   /** In pixels, after rotation. */
   width?: number;
   height?: number;
@@ -63,8 +65,10 @@ async function describeStream(log: string): Promise<VideoStream> {
   const size = parseDimensionsFromFfmpegOutput(log);
   const hasAlpha = /\b(?:(?:yuva|gbrap|rgba|bgra)\w*|argb|abgr)\b/i.test(line) || /alpha_mode\s*:\s*1\b/i.test(log);
   const decoder = /Video: vp9\b/.test(line) ? 'libvpx-vp9' : /Video: vp8\b/.test(line) ? 'libvpx' : undefined;
+  const fps = parseFpsFromFfmpegOutput(log);
   return {
-    fps: parseFpsFromFfmpegOutput(log),
+    fps,
+    evenFps: findEvenFps(line, fps),
     ...size,
     hasAlpha,
     decoder: hasAlpha ? decoder : undefined,
@@ -95,6 +99,19 @@ export const videoLine = (log: string): string => /Stream.*Video:.*/.exec(log)?.
 export function parseFpsFromFfmpegOutput(log: string): number | undefined {
   const fps = Number((/([\d.]+)\s+fps\b/.exec(videoLine(log)) ?? /([\d.]+)\s+tbr\b/.exec(log))?.[1]);
   return fps > 0 && fps <= 1000 ? fps : undefined;
+}
+
+/**
+ * Finds a rate for a film that has no steady one, such as a phone's or a browser's recording. Without it ffmpeg repeats
+ * frames to match the shortest distance between two ("tbr"), up to 1000 a second, which phones can't play.
+ */
+function findEvenFps(line: string, fps?: number): number | undefined {
+  const [, number, thousands] = /([\d.]+)(k?) tbr\b/.exec(line) ?? [];
+  const finest = Number(number) * (thousands ? 1000 : 1);
+  if (!finest || (fps && finest < fps * 1.1)) return undefined;
+  // Interlaced films count their half pictures.
+  const isDoubled = fps && Math.abs(finest / fps - 2) < 0.02;
+  return isDoubled ? fps : Math.min(finest, 60);
 }
 
 /** The size after turning: phones store an upright film lying on its side, with a note to turn it. */
@@ -238,11 +255,13 @@ export interface H264Wishes {
 }
 
 export function planH264Compat(
-  { width = ASSUMED_WIDTH, height = ASSUMED_HEIGHT, fps = ASSUMED_FPS }: VideoStream,
+  { width = ASSUMED_WIDTH, height = ASSUMED_HEIGHT, evenFps, fps = ASSUMED_FPS }: VideoStream,
   { maxSide = Infinity, maxFps = 30, levelOverride = 'auto' }: H264Wishes = {},
 ): H264Plan {
-  const needsFpsCap = maxFps > 0 && fps > maxFps;
-  const effectiveFps = needsFpsCap ? maxFps : fps;
+  const rate = evenFps ?? fps;
+  const isTooFast = maxFps > 0 && rate > maxFps;
+  const needsFpsCap = isTooFast || evenFps !== undefined;
+  const effectiveFps = isTooFast ? maxFps : rate;
   const scale = Math.min(1, maxSide / Math.max(width, height));
   // Hardware encoders refuse a level that is too low for the picture, so the author's choice can only raise it.
   const chosenIdc = Math.round(Number(levelOverride) * 10) || 0;
