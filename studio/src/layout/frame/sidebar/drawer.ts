@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { usePanelRequest } from './panels.ts';
 import type { SidebarSide } from './width.ts';
 
 /** Windows this narrow have no room for two panels beside the work. `workbench.css` has the same limit. */
@@ -11,13 +12,14 @@ function subscribe(onChange: () => void): () => void {
 }
 
 /**
- * In a narrow window the right panel lies over the work: a click on its button opens it, a press outside closes it. The
- * left panel stays beside the work, since it follows the selection.
+ * In a narrow window the right panel lies over the work: a click on its button or a request from elsewhere opens it, a
+ * press outside closes it. The left panel stays beside the work, since it follows the selection.
  */
 export function useDrawer(side: SidebarSide) {
   const isNarrow = useSyncExternalStore(subscribe, () => side === 'right' && window.matchMedia(NARROW).matches);
   const [isOpen, setIsOpen] = useState(false);
   const panel = useRef<HTMLDivElement>(null);
+  usePanelRequest(`vts:open-${side}-panel`, () => setIsOpen(true));
 
   useEffect(() => {
     if (!isOpen) return undefined;

@@ -5,6 +5,7 @@ import { page, userEvent } from 'vitest/browser';
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
 import { closeAllDetachedWindows, getDetachedWindows } from '#studio/components/detached-window/windows.ts';
 import { panelRegistry } from '#studio/registries/registries.ts';
+import { appendAgentMention } from '#studio/registries/signals/agentMention.ts';
 import type { PanelDescriptor } from '#studio/registries/views.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { openTestWork } from '#studio/state/saving/testWork.ts';
@@ -135,6 +136,8 @@ test('in a narrow window a panel lies over the work until the author goes on bes
   await expect.element(panel).toBeVisible();
   await page.getByText('画布').click({ position: { x: 5, y: 5 } });
   await expect.element(panel).not.toBeVisible();
+  appendAgentMention('@scene/雨夜');
+  await expect.element(panel).toBeVisible();
 });
 
 function Assistant({ isDetached, onDetachPanel }: { isDetached?: boolean; onDetachPanel?: () => void }) {
