@@ -141,6 +141,7 @@ export class DocumentController {
       const kept = editOf(incoming);
       const { stickerLayers } = reframed({ ...state.edit, ...kept }, openedFrameOf(state), frameOf(state));
       this.#editor.change({ ...kept, stickerLayers });
+      this.#folder.hasUnreadLayers = false;
       this.#known = incoming;
       this.#signature = this.#currentSignature();
     } else if (incoming.revision >= known.revision && incoming.changeId !== known.changeId) {

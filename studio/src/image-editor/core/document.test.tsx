@@ -135,6 +135,11 @@ test('a load that fails loses no layers, and a write that fails is tried again',
   blind.editor.change({ filterPreset: 'bw' });
   await blind.close();
   expect(namesIn(FOLDER)).toEqual(['layers/x.png', 'manifest.json']);
+  const back = await openBlind();
+  await back.layerDocument.reload();
+  updateSticker(back.editor, 'x', { xPct: 10 });
+  await back.close();
+  expect(await bytesOf((await open()).editor.state.edit.stickerLayers[0]!)).toBe('x');
   const painted = await openBlind();
   appendStickerLayers(painted.editor, [layerOf('y')]);
   await painted.close();
