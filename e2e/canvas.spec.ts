@@ -74,6 +74,8 @@ test('a story of three videos and a choice is built, changed, undone and found a
 
   await page.keyboard.press('Control+a');
   await page.keyboard.press('Control+c');
+  await page.getByRole('button', { name: '作品与资产' }).click();
+  await page.locator('.chapter-list button').click();
   await page.keyboard.press('Control+v');
   await expect(cards).toHaveCount(10);
   await expect(lines).toHaveCount(6);

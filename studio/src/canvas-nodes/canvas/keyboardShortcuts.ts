@@ -35,21 +35,22 @@ export function useCanvasKeyboardShortcuts({ canvas, props, nodeCount, onOpenFin
 
   useShortcut('canvas.deleteSelected', () => editHistory.inOneStep(() => deleteSelected(canvas)), whileActive());
 
-  const show = (nodeIds: string[]) => showNewNodes(canvas, nodeIds);
+  const show = (copyNodes: () => string[]) => {
+    dropFocus();
+    showNewNodes(canvas, copyNodes());
+  };
   const withPositions = () => {
     const { selectedNodeIds: ids } = getView();
     return [ids, positionsOf(canvas, ids)] as const;
   };
   // With no node selected, the browser's own copy stays in force.
   useShortcut('canvas.copy', () => canvas.editor.copyNodes(...withPositions()), whileActive(hasSelection));
-  useShortcut('canvas.paste', () => show(canvas.editor.pasteNodes()), whileActive());
-  useShortcut('canvas.duplicate', () => show(canvas.editor.duplicateNodes(...withPositions())), whileActive());
+  useShortcut('canvas.paste', () => show(canvas.editor.pasteNodes), whileActive());
+  useShortcut('canvas.duplicate', () => show(() => canvas.editor.duplicateNodes(...withPositions())), whileActive());
   useShortcut(
     'canvas.selectAll',
     () => {
-      // Drops the selected text and the focus, so that the next key acts on the nodes.
-      getSelection()?.removeAllRanges();
-      (document.activeElement as HTMLElement | null)?.blur();
+      dropFocus();
       selectNodes(canvas.nodes.get().map(({ id }) => id));
     },
     whileActive(nodeCount > 0),
@@ -59,6 +60,12 @@ export function useCanvasKeyboardShortcuts({ canvas, props, nodeCount, onOpenFin
   useNudges('', NUDGE_STEP, canvas, whileActive());
   useNudges('Large', NUDGE_STEP_LARGE, canvas, whileActive());
   useNudges('Fine', NUDGE_STEP_FINE, canvas, whileActive());
+}
+
+/** Drops the selected text and the focus, so that the next key acts on the selected nodes. */
+function dropFocus(): void {
+  getSelection()?.removeAllRanges();
+  (document.activeElement as HTMLElement | null)?.blur();
 }
 
 function useNudges(suffix: string, step: number, canvas: LiveCanvas, options: { enabled: boolean }): void {
