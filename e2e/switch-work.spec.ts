@@ -60,12 +60,13 @@ test('what somebody else has made of the open work is told of, and shown when it
   await page.evaluate(() => dispatchEvent(new Event('focus')));
   await expect(page.getByRole('button', { name: '载入新版本' })).toBeVisible();
   await page.getByText('同事的场景').first().click();
-  await page.keyboard.press('Delete');
-  await page.getByRole('button', { name: '载入新版本' }).click();
+  await page.getByRole('textbox', { name: '编辑节点名称' }).fill('作者的场景');
+  // A hand takes a moment, in which leaving the field could have saved.
+  await page.getByRole('button', { name: '载入新版本' }).click({ delay: 100 });
   await expect(page.getByText('第二稿').first()).toBeVisible();
   const kept = join(folder, '.HV/originals');
   const place = readdirSync(kept).find((name) => existsSync(join(kept, name, 'main.json')));
-  expect(readFileSync(join(kept, place!, 'chapters/01-night.json'), 'utf8')).not.toContain('同事的场景');
+  expect(readFileSync(join(kept, place!, 'chapters/01-night.json'), 'utf8')).toContain('作者的场景');
 
   changeElsewhere('第二稿', '第三稿');
   await page.keyboard.press('Control+o');

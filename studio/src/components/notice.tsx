@@ -29,6 +29,9 @@ export function dismissNotice(id: string | number): void {
   toast.dismiss(id);
 }
 
+export const isInNotice = (target: EventTarget | null): boolean =>
+  target instanceof Element && target.closest('.notice') !== null;
+
 const ICONS = {
   success: <CircleCheck size={16} className="text-ok" />,
   info: <Info size={16} className="text-accent" />,

@@ -47,6 +47,15 @@ test('what was typed is written as soon as the field is left', async () => {
   await vi.waitFor(() => expect(commit).toHaveBeenCalledExactlyOnceWith(ROOT, opened.current, true));
 });
 
+test('a press in a notice finds what was typed unsaved, since it may ask for the newer version on the disk', async () => {
+  controller.setDelayMs(30_000);
+  other.className = 'notice';
+  await userEvent.type(field, '雨');
+  await userEvent.click(other);
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(commit).not.toHaveBeenCalled();
+});
+
 test('a field that goes away while text is being composed in it does not hold the save back', async () => {
   field.focus();
   field.dispatchEvent(new CompositionEvent('compositionstart', { bubbles: true }));

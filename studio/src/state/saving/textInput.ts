@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import type { PloqSnapshot } from '#schema';
+import { isInNotice } from '#studio/components/notice.tsx';
 import { type OpenWork, useOpenWork } from '../document/openWork.ts';
 import { type ProjectSaveController, projectSaveController } from './saveController.ts';
 
@@ -24,12 +25,12 @@ export function bindProjectSaveInput(work: OpenWork, controller: ProjectSaveCont
   const baselines = new WeakMap<Element, PloqSnapshot | null>();
   let composing = false;
 
-  const listen = (type: keyof DocumentEventMap, act: (field: Element) => void) =>
+  const listen = (type: keyof DocumentEventMap, act: (field: Element, event: Event) => void) =>
     document.addEventListener(
       type,
-      ({ target }) => {
-        const field = textTarget(target);
-        if (field) act(field);
+      (event) => {
+        const field = textTarget(event.target);
+        if (field) act(field, event);
       },
       { capture: true, signal: listening.signal },
     );
@@ -42,9 +43,11 @@ export function bindProjectSaveInput(work: OpenWork, controller: ProjectSaveCont
     composing = isComposing;
     type(field);
   };
-  const leave = (field: Element) => {
+  const leave = (field: Element, event: Event) => {
     composing = false;
     controller.noteInput(projectRoot);
+    // The notice may offer a newer version of the story, which a save before the click would replace.
+    if (isInNotice((event as FocusEvent).relatedTarget)) return;
     // Wait for the field's own handlers, which may still make the last change.
     const timer = setTimeout(() => {
       leaving.delete(timer);
