@@ -201,6 +201,7 @@ test.each(['h-default-start', 'handle-entry-end', 'handle-relay-x-1', 'handle-en
     const work = load([buildChapter({ scenes: [start, film('soup', [])], interactions, connections })]);
     const { runner, tell } = play(work);
     runner.start();
+    runner.scrub(9);
     runner.mediaEnded();
     runner.takeExit('duck', 'stage');
     runner.mediaEnded();

@@ -32,16 +32,14 @@ export interface TimedHandle {
 export const isEndHandle = ({ id }: Pick<PloqHandle, 'id'>): boolean =>
   /^h-(?:default|end)-|^handle-(?:entry-end$|relay-|end-)|#h_default$/.test(id);
 
-/** Editors round times to hundredths of a second, but the length of an imported scene may be exact. */
-const inHundredths = (seconds: number): number => Math.round(seconds * 100);
-
-/** Lists the handles that a scene reaches, by time. At equal times the end comes last, or it would skip a decision. */
+/**
+ * Lists the handles that a scene reaches, by time. At equal times the end comes last, or it would skip a decision.
+ * Editors round times, so a decision at the end may be a little later than the exact length of an imported scene.
+ */
 export function listTimedHandles(scene: Scene & Pick<PloqScene, 'handles'>, length: number): TimedHandle[] {
   return scene.handles
     .map((handle) => ({ handle, at: handleTime(scene, handle, length) }))
     .filter(({ at }) => hasReached(length, at))
-    .toSorted(
-      (a, b) =>
-        inHundredths(a.at) - inHundredths(b.at) || Number(isEndHandle(a.handle)) - Number(isEndHandle(b.handle)),
-    );
+    .map(({ handle, at }) => ({ handle, at: Math.min(at, length) }))
+    .toSorted((a, b) => a.at - b.at || Number(isEndHandle(a.handle)) - Number(isEndHandle(b.handle)));
 }
