@@ -60,8 +60,14 @@ test('only a new video takes the loops away', () => {
     { timestamp: 4 },
   ]);
   // A short take has moved a decision to the end. A longer one moves the end on, and not the decision.
-  const atEnd = ['late', 'h-default-a'].map((id) => ({ ...handles[0]!, id, timestamp: 4 }));
-  expect(buildDurationSyncHandlesPatch(atEnd, 12).handles.map(({ timestamp }) => timestamp)).toEqual([4, 12]);
+  const exits = (end: number) => [
+    { ...handles[0]!, timestamp: 4 },
+    { ...handles[0]!, id: 'h-default-a', timestamp: end },
+  ];
+  // An opening scene without a length has its end at 0.
+  for (const end of [4, 0]) {
+    expect(buildDurationSyncHandlesPatch(exits(end), 12).handles.map(({ timestamp }) => timestamp)).toEqual([4, 12]);
+  }
 });
 
 test.each([

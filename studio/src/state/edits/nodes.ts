@@ -107,15 +107,18 @@ function keepsExit(before: StoryNode, after: StoryNode, sourceHandle: string): b
   return exit !== undefined && exit === (resolveExitHandle(before, sourceHandle) ?? exit);
 }
 
-/** Fits exits to a new video: the last one moves to its end, and all loops go, since they belong to the old video. */
+/**
+ * Fits exits to a new video: the end exit, or else the last one, moves to its end. All loops go, since they belong to
+ * the old video.
+ */
 export function buildDurationSyncHandlesPatch(
   handles: readonly PloqHandle[],
   duration: number,
 ): { handles: PloqHandle[] } {
-  const last = handles.reduce((latest, handle) => {
-    const isLater = handle.timestamp > latest.timestamp;
-    return isLater || (handle.timestamp === latest.timestamp && isEndHandle(handle)) ? handle : latest;
-  });
+  const ends = handles.filter(isEndHandle);
+  const last = (ends.length > 0 ? ends : handles).reduce((latest, handle) =>
+    handle.timestamp > latest.timestamp ? handle : latest,
+  );
   return {
     handles: handles.map((handle) => ({
       ...handle,
