@@ -140,6 +140,13 @@ test('a load that fails loses no layers, and a write that fails is tried again',
   updateSticker(back.editor, 'x', { xPct: 10 });
   await back.close();
   expect(await bytesOf((await open()).editor.state.edit.stickerLayers[0]!)).toBe('x');
+  const stuck = await openBlind();
+  movePaths.mockRejectedValueOnce(new Error('EBUSY'));
+  appendStickerLayers(stuck.editor, [layerOf('y')]);
+  await expect(stuck.layerDocument.flush()).rejects.toThrow('EBUSY');
+  deleteLayer(stuck.editor, 'sticker:y');
+  await stuck.close();
+  expect(namesIn(FOLDER)).toEqual(['layers/x.png', 'manifest.json']);
   const painted = await openBlind();
   appendStickerLayers(painted.editor, [layerOf('y')]);
   await painted.close();

@@ -100,9 +100,11 @@ export class DocumentFolder {
 
   /** Deletes the folder or just its manifest: an open editor needs the layer files, since undo can restore layers. */
   remove(what: 'manifest' | 'folder'): Promise<void> {
-    return this.#inFolder((folder) =>
-      getProjectBridge().deletePath(this.#absolute(what === 'folder' ? folder : `${folder}/manifest.json`)),
-    );
+    return this.#inFolder(async (folder) => {
+      // Unread layers are still here if moving them to the originals has failed.
+      if (this.hasUnreadLayers) return;
+      await getProjectBridge().deletePath(this.#absolute(what === 'folder' ? folder : `${folder}/manifest.json`));
+    });
   }
 
   /** Deletes the folder if it has no manifest, since its layer files are then unused. */
