@@ -6,7 +6,7 @@ import { encodeLocalUrlPath } from '#studio/platform/localUrl.ts';
 import { parseJson } from '#studio/platform/parseJson.ts';
 import { createQueues } from '#studio/platform/queue.ts';
 import { digestHex } from '#studio/state/files/assetFiles.ts';
-import { moveToOriginals } from '#studio/state/files/originals.ts';
+import { moveToOriginals, tellOfKeptFiles } from '#studio/state/files/originals.ts';
 import { joinProjectRelativePath } from '#studio/state/files/projectPaths.ts';
 import { readImageBlob } from '#studio/state/images/projectImages.ts';
 import { markProjectFileRewritten, toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
@@ -115,8 +115,13 @@ export class DocumentFolder {
   }
 
   async #keepUnread(folder: string): Promise<void> {
-    if (this.hasUnreadLayers) await moveToOriginals(this.file.projectRoot, folder);
+    if (!this.hasUnreadLayers) return;
+    const { projectRoot } = this.file;
+    const kept = await moveToOriginals(projectRoot, folder);
     this.hasUnreadLayers = false;
+    if (!kept) return;
+    const text = editorText('unread_layers_kept', '无法读取的图层保留在作品文件夹的 {folder} 中。', { folder: kept });
+    tellOfKeptFiles(text, projectRoot, kept);
   }
 
   /** Stores a layer's picture unless it is there. Returns its path in the folder. `stored` are the layers before it. */
