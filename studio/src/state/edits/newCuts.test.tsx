@@ -48,20 +48,3 @@ test('scenes follow a new cut by themselves, unless an exit would be lost or the
   await followNewCut(opened.work, 'cut.webm');
   expect(times()[0]).toEqual([4, 4]);
 });
-
-test('a scene that is shorter on purpose stays so, though the video is as short for a while as it is rendered', async () => {
-  const opened = new OpenDocument(new EditHistoryManager());
-  const film = { videoAssetId: 'film.webm' };
-  const scenes = [
-    scene('whole', [4], { ...film, totalDuration: 4 }),
-    scene('part', [2], { ...film, totalDuration: 2 }),
-  ];
-  opened.open(story({ scenes }), null);
-  for (const url of [TEST_VIDEO, TEST_VIDEO.replace('iECf', 'iECv')]) {
-    const resources = createEmptyPloqResources();
-    resources.videos.assets.push({ id: 'film.webm', name: 'film', ossKey: '', url, createdAt: 0 });
-    opened.work.edit((work) => ({ ...work, resources }));
-    await followNewCut(opened.work, 'film.webm', 4);
-  }
-  expect(opened.current!.chapters[0]!.scenes.map(({ totalDuration }) => totalDuration)).toEqual([4, 2]);
-});

@@ -21,11 +21,6 @@ export const newLengthText = (scenes: readonly PloqScene[], n: number): string =
  * adapted again as it grows.
  */
 const formerLengths = new Map<string, number>();
-/**
- * The lengths of scenes that were shorter than their video, by scene id. Such a scene must not follow the video when
- * that is as short for a while, as during a rendering.
- */
-const ownLengths = new Map<string, number>();
 /** One measurement of a video at a time, so that the latest counts. */
 const inOrder = createQueues();
 
@@ -53,11 +48,7 @@ async function measureAndFollow(work: OpenWork, video: string, knownLength: numb
 
   const changesOf = (scene: PloqScene) => ({ totalDuration, ...handlesPatchFor(scene, { totalDuration }, false) });
   const lossesOf = (scene: PloqScene) => describeLostTimes(scene, changesOf(scene).handles);
-  for (const scene of scenes())
-    if (scene.totalDuration < formerLength - 0.1) ownLengths.set(scene.id, scene.totalDuration);
-  const hasOwnLength = (scene: PloqScene) => ownLengths.get(scene.id) === scene.totalDuration;
-  const follows = (scene: PloqScene) =>
-    Math.abs(scene.totalDuration - formerLength) <= 0.1 && !hasOwnLength(scene) && !lossesOf(scene);
+  const follows = (scene: PloqScene) => Math.abs(scene.totalDuration - formerLength) <= 0.1 && !lossesOf(scene);
   const align = (isMeant: (scene: PloqScene) => boolean) => (state: PloqSnapshot) =>
     updateNodes(state, (node) => (isOfVideo(node) && isMeant(node) ? { ...node, ...changesOf(node) } : node));
   work.edit(align(follows), { undo: 'lasting', save: 'yields' });
