@@ -91,6 +91,14 @@ test('a film that a phone has recorded without a steady rate gets one that phone
   expect((await exported(root, ['phone.mp4'])).described[0]).toContain(' 30 fps, 30 tbr');
 });
 
+test('a silent film whose last picture stands for a while keeps its length', async () => {
+  const root = await folderWith();
+  await film(root, 'steady.mp4', 'testsrc=16x16:r=30:d=3', '-bf 0');
+  const standing = ['-c', 'copy', '-bsf:v', 'setts=duration=if(gte(N\\,89)\\,0.25/TB\\,DURATION)'];
+  execFileSync('ffmpeg', ['-v', 'error', '-i', join(root, 'steady.mp4'), ...standing, join(root, 'screen.mp4')]);
+  expect((await exported(root, ['screen.mp4'])).described[0]).toMatch(/Duration: 00:00:03\.2/);
+});
+
 test('films of every make keep their colours, also in their stills', async () => {
   const root = await folderWith();
   const hdr = (curve: string) =>

@@ -103,12 +103,13 @@ export function parseFpsFromFfmpegOutput(log: string): number | undefined {
 
 /**
  * Finds a rate for a film that has no steady one, such as a phone's or a browser's recording. Without it ffmpeg repeats
- * frames to match the shortest distance between two ("tbr"), up to 1000 a second, which phones can't play.
+ * frames to match the shortest distance between two ("tbr"), up to 1000 a second, which phones can't play. Older
+ * versions also end such a film with its last frame, even if that stands for seconds.
  */
 function findEvenFps(line: string, fps?: number): number | undefined {
   const [, number, thousands] = /([\d.]+)(k?) tbr\b/.exec(line) ?? [];
   const finest = Number(number) * (thousands ? 1000 : 1);
-  if (!finest || (fps && finest < fps * 1.1)) return undefined;
+  if (!finest || (fps && finest < fps * 1.01)) return undefined;
   // Interlaced films count their half pictures.
   const isDoubled = fps && Math.abs(finest / fps - 2) < 0.02;
   return isDoubled ? fps : Math.min(finest, 60);
