@@ -35,6 +35,7 @@ const project = {
   writeTextFile: async (path: string, text: string) => void texts.set(path, text),
   writeTextIfUnchanged: async (path: string, text: string) => Boolean(texts.set(path, text)),
   changeRecycleBin: changeRecycleBinIn(texts),
+  getOrGenerateThumbnail: async () => null,
 };
 const bin = () => texts.get('/rain/.HV/recycle-bin.json') ?? '';
 const fileOf = (name: string): FsTreeNode => ({

@@ -2,9 +2,10 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { createMinimalPloqSnapshot, type PloqSnapshot } from '#schema';
 import { OpenDocument } from '../document/OpenDocument.ts';
 import { EditHistoryManager } from '../history/EditHistoryManager.ts';
+import type { measureSceneVideo } from '../media/sceneVideo.ts';
 import { ChapterEditor, type ChapterEditorInput } from './chapterEditor.ts';
 
-const measure = vi.fn<(address: string) => Promise<number | null>>();
+const measure = vi.fn<typeof measureSceneVideo>();
 const onNodesDeleted = vi.fn<(record: unknown, operationId: string) => void>();
 const onNodesRestoredViaUndo = vi.fn<(record: unknown, operationId: string) => void>();
 
@@ -152,6 +153,15 @@ test('a scene takes the length of its video in one step with it, but not that of
   expect(scenes()[0]).toMatchObject({ totalDuration: 12.3, handles: [{ timestamp: 12.3 }] });
   history.undo();
   expect(scenes()[0]).toMatchObject({ videoAssetId: '', totalDuration: 0 });
+});
+
+test('a scene takes the length of a video that only the main process can read, such as an AVI', async () => {
+  const getOrGenerateThumbnail = async () => ({ success: true, thumbnailRelativePath: 'still.webp', duration: 20 });
+  vi.stubGlobal('vantoroDesktop', { project: { getOrGenerateThumbnail } });
+  document.open(createMinimalPloqSnapshot(), '/work');
+  new ChapterEditor(input(), history).updateNodeData('scene-entry', { videoAssetId: 'assets/old.avi' });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(scenes()[0]).toMatchObject({ totalDuration: 20, handles: [{ timestamp: 20 }] });
 });
 
 test('the chapter selection stays on its chapter, also for the edits of the same moment', () => {

@@ -1,12 +1,12 @@
 import type { PloqChapter, PloqConnection, PloqScene, PloqSnapshot } from '#schema';
-import { resolveSceneVideoUrl } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import type { DocumentEditMeta } from '../document/commitDocumentEdit.ts';
 import type { OpenWork } from '../document/OpenDocument.ts';
 import { editHistory } from '../history/editHistory.ts';
 import type { EditHistoryManager } from '../history/EditHistoryManager.ts';
-import { detectVideoDuration, roundVideoDurationSeconds } from '../media/durationProbe.ts';
+import { roundVideoDurationSeconds } from '../media/durationProbe.ts';
+import { measureSceneVideo } from '../media/sceneVideo.ts';
 import {
   addChapterToSnapshot,
   deleteChapterFromSnapshot,
@@ -83,9 +83,9 @@ export class ChapterEditor {
   readonly #input: ChapterEditorInput;
   #shownChapter: { index?: number; unitId?: string | undefined } = {};
   readonly #history: EditHistoryManager;
-  readonly #measureVideo: typeof detectVideoDuration;
+  readonly #measureVideo: typeof measureSceneVideo;
 
-  constructor(input: ChapterEditorInput, history = editHistory, measureVideo = detectVideoDuration) {
+  constructor(input: ChapterEditorInput, history = editHistory, measureVideo = measureSceneVideo) {
     this.#input = input;
     this.#history = history;
     this.#measureVideo = measureVideo;
@@ -106,10 +106,10 @@ export class ChapterEditor {
   /** Fits a scene's length to its new video, and tells the author which exits and loops were cut short. */
   async #alignToVideo(before: PloqScene, videoAssetId: string): Promise<void> {
     const { id: sceneId } = before;
-    const address = resolveSceneVideoUrl(this.#work?.resources, videoAssetId);
-    const seconds = address ? await this.#measureVideo(address) : null;
+    const { projectRoot } = this.#input.work;
+    const seconds = await this.#measureVideo(this.#work?.resources, projectRoot, videoAssetId);
     const scene = this.#work && findScene(this.#work, sceneId);
-    if (seconds === null || scene?.videoAssetId !== videoAssetId) return;
+    if (seconds === 0 || scene?.videoAssetId !== videoAssetId) return;
     const duration = roundVideoDurationSeconds(seconds);
     const handles = scene.handles.length > 0 ? buildDurationSyncHandlesPatch(scene.handles, duration) : {};
     // Lets this change join the undo step of the video, however long the measuring took.
