@@ -9,7 +9,14 @@ import {
   type PloqSnapshot,
   type UnifiedLogicalExit,
 } from '#schema';
-import { connectivityEdgeSource, findOptionConnection, groupBy, moveConnectivityEdge, sceneLength } from '#core';
+import {
+  connectivityEdgeSource,
+  findOptionConnection,
+  groupBy,
+  handleTime,
+  moveConnectivityEdge,
+  sceneLength,
+} from '#core';
 
 export interface SceneNode {
   kind: 'scene';
@@ -106,8 +113,9 @@ export class StoryGraph {
       if (node?.kind === 'interaction' && !seen.has(source)) before.push(node);
       if (!connection || node?.kind !== 'scene') continue;
       const { handles } = node.scene;
+      const end = sceneLength(node.scene) ?? 0;
       const handle = handles.find(({ id }) => id === connection.sourceHandle) ?? handles[0];
-      return { sceneId: source, handleId: handle?.id ?? '', time: handle?.timestamp || (sceneLength(node.scene) ?? 0) };
+      return { sceneId: source, handleId: handle?.id ?? '', time: handle ? handleTime(node.scene, handle, end) : end };
     }
     for (const { id, interaction } of before) {
       const origin = this.originOf(id, seen);

@@ -191,6 +191,18 @@ test('a new work leaves its length open: its way out stands at the end of the fi
   expect(trial.tell()).toEqual(['choice ask', 'out', 'failure']);
 });
 
+test('a title picture may ask at once: a decision at 0 s stays there, whatever stands at the end', () => {
+  const handles = [handle('handle-entry-end', 0), handle('menu', 0)];
+  const title = buildScene('title', { isEntry: true, totalDuration: 0, handles });
+  const connections = [buildConnection('title', 'menu', 'ask')];
+  const interactions = [choice('ask', [output('play')])];
+  const { runner, tell } = play(load([buildChapter({ scenes: [title], interactions, connections })]));
+  runner.start();
+  runner.tick(0.1);
+  expect(tell()).toEqual(['scene title', 'choice ask']);
+  expect(runner.graph.originOf('ask')).toMatchObject({ time: 0 });
+});
+
 test.each(['h-default-start', 'handle-entry-end', 'handle-relay-x-1', 'handle-end-x', 'start#h_default'])(
   'a decision at the end of a scene comes before that end, %s, though its time is rounded',
   (end) => {

@@ -12,9 +12,17 @@ export function sceneLength({ videoAssetId, totalDuration }: Scene, mediaLength?
   return videoAssetId ? mediaLength : STILL_SECONDS;
 }
 
-/** When a handle comes, in seconds. If scene length and handle are both 0, the handle is at the scene's end. */
-export function handleTime(scene: Scene, { timestamp }: Pick<PloqHandle, 'timestamp'>, length: number): number {
-  return scene.totalDuration === 0 && timestamp === 0 ? length : timestamp;
+/**
+ * When a handle comes, in seconds. A scene without a set length (0) stores its end handle at 0 too. Other handles at 0
+ * are at the beginning, unless the scene has no end handle.
+ */
+export function handleTime(
+  { totalDuration, handles }: Pick<PloqScene, 'totalDuration' | 'handles'>,
+  handle: PloqHandle,
+  length: number,
+): number {
+  const isAtEnd = totalDuration === 0 && handle.timestamp === 0 && (isEndHandle(handle) || !handles.some(isEndHandle));
+  return isAtEnd ? length : handle.timestamp;
 }
 
 /** Video frames seldom fall exactly on a handle, so it counts as reached this much earlier. */
