@@ -100,6 +100,15 @@ test('a slot leads to one node, however it was written and in whichever chapter 
   expect(work().main.globalConnections).toEqual([]);
 });
 
+test('what follows an opening scene leaves by its end, not by a decision before it', async () => {
+  const handles = Object.entries({ 'handle-entry-end': 0, menu: 1 }).map(([id, timestamp]) => {
+    return { id, timestamp, label: id, loopDuration: 0, loopVolume: 0 };
+  });
+  const { call, work } = openTestStudio(story({ scenes: [entry('a', { totalDuration: 0, handles }), next('b')] }));
+  await call('graph.connectNodes', { sourceNodeId: 'a', targetNodeId: 'b' });
+  expect(work().chapters[0]!.connections).toEqual(connect(['a handle-entry-end b']));
+});
+
 test('an answer says in which chapter and on which exit a node was made, and a refusal where the node is', async () => {
   const asked = { scenes: [entry('b')], interactions: [choice('q', ['key', 'code'])], connections: ['b at-10 q'] };
   const { call, refusal } = openTestStudio(story({ scenes: [entry('a')] }, asked));

@@ -1,6 +1,6 @@
 /** Connects nodes through slots. A slot is an exit of a node, and leads to one node. */
-import { TIMEOUT_HANDLE_ID } from '#core';
-import type { PloqChapter, PloqConnection, PloqInteraction } from '#schema';
+import { handleTime, TIMEOUT_HANDLE_ID } from '#core';
+import type { PloqChapter, PloqConnection, PloqHandle, PloqInteraction } from '#schema';
 import {
   findStoryNode,
   isScene,
@@ -42,7 +42,8 @@ export function normalizeOutgoingHandle(chapter: PloqChapter, sourceId: string, 
   if (isScene(source)) {
     const ids = source.handles.map(({ id }) => id);
     if (!requested) {
-      const [latest] = source.handles.toSorted((a, b) => b.timestamp - a.timestamp);
+      const timeOf = (handle: PloqHandle) => handleTime(source, handle, Number.MAX_VALUE);
+      const [latest] = source.handles.toSorted((a, b) => timeOf(b) - timeOf(a));
       return latest?.id ?? fail(`无法在源节点 ${sourceId} 上找到可连出的锚点`);
     }
     if (ids.includes(requested)) return requested;
