@@ -125,6 +125,7 @@ test('an asset arrives once, under a free name, and keeps the name that scenes m
     'cat-1.png': 'lion',
     'cat-2.png': 'cat',
     'owl.png': 'owl',
+    '素材.png': 'owl',
   });
 });
 

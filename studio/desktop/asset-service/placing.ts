@@ -1,6 +1,8 @@
 /** Finds the place of a downloaded asset: the file of an earlier download, or a free name. */
+import { existsSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { join, posix } from 'node:path';
+import { publishMediaArtifact } from '../pipeline/mediaArtifacts.ts';
 import { computeFileSha256 } from '../pipeline/mediaFiles.ts';
 import { type CloudDownload, loadDownloadIndex, recordDownload } from '../project/downloadIndex.ts';
 import { staysInProject } from '../project/projectFs.ts';
@@ -33,13 +35,16 @@ export async function findEarlierDownload(wanted: Wanted): Promise<CloudDownload
   return (await staysInProject(root, file)) && (await holds(file, entry)) ? upgradeHitFileName(wanted, entry) : null;
 }
 
-/** Renames a file that has only the fallback name. Other names may be the author's choice. */
-function upgradeHitFileName({ root, indexKey, baseName, ext }: Wanted, entry: CloudDownload): CloudDownload {
+/** Copies a file that has only the fallback name to the wanted one. The old name stays, since scenes may show it. */
+async function upgradeHitFileName(
+  { root, indexKey, baseName, ext }: Wanted,
+  entry: CloudDownload,
+): Promise<CloudDownload> {
   const { dir, base, ext: ownExt } = posix.parse(entry.relPath);
-  if (!baseName.trim() || !hasFallbackName(base)) return entry;
   const relPath = posix.join(dir, sanitizeBaseName(baseName) + (ext || ownExt));
+  if (!baseName.trim() || !hasFallbackName(base) || existsSync(join(root, relPath))) return entry;
   try {
-    if (!moveIfFree(join(root, entry.relPath), join(root, relPath))) return entry;
+    await publishMediaArtifact(join(root, entry.relPath), join(root, relPath));
   } catch (error) {
     console.warn('[canvasAssetDownload] 命中文件名升级失败（保留旧名继续复用）:', (error as Error).message);
     return entry;
