@@ -68,6 +68,16 @@ test('a scene that has no film and no length yet is cut within the time that it 
   expect(scene2).toMatchObject({ totalDuration: 3, handles: [{ id: 'handle-entry-end', timestamp: 3 }] });
 });
 
+test('a picture stays to its end, and no effect interrupts it at the cut', () => {
+  const [enter, leave] = [{ preset: 'shake' }, { preset: 'dipBlack' }];
+  const picture = buildScene('a', { coverAssetId: 'a.png', fx: { enter, exit: leave }, handles: [exit('end', 10)] });
+  const opened = ingestPloqEntries(buildWork({ chapters: [buildChapter({ scenes: [picture] })] }));
+  const request = { sceneId: 'a', splitTime: 4, part1VideoAssetId: '', part2VideoAssetId: '' };
+  const { scene1, scene2 } = splitSceneInWork(opened, request);
+  expect([scene1, scene2].map(({ coverAssetId }) => coverAssetId)).toEqual(['a.png', 'a.png']);
+  expect([scene1, scene2].map(({ fx }) => Object.keys(fx!))).toEqual([['enter'], ['exit']]);
+});
+
 test('a cut behind the last exit gives the second half one of its own', () => {
   expect(split(6, 'next').scene2).toMatchObject({ totalDuration: 4, handles: [{ timestamp: 4 }] });
 });

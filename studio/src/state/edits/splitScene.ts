@@ -8,7 +8,7 @@ import { StudioApiError } from '../operations/studioApi.ts';
 import { createEndExit, round2, syncExitsToDuration } from './endExits.ts';
 import { randomDigits } from './ids.ts';
 import { applyPlacementMoves, planNodePlacement } from './insertion.ts';
-import { mapChanged, withFields } from './records.ts';
+import { mapChanged, withFields, withoutField } from './records.ts';
 
 export interface SceneHalves {
   part1VideoAssetId: string;
@@ -68,8 +68,12 @@ export function splitSceneGraph(chapter: PloqChapter, request: SplitSceneRequest
       fixedNodeIds: [scene.id],
     });
 
+  const { fx } = scene;
+  const isLeftEarly = scene.handles.some((handle) => !isLater(handle));
   const scene1: PloqScene = {
     ...scene,
+    // Effects at the cut would interrupt the shot. An earlier exit still needs the one for leaving.
+    ...(fx && { fx: isLeftEarly ? fx : withoutField(fx, 'exit') }),
     totalDuration: cut,
     videoAssetId: request.part1VideoAssetId,
     handles: [...scene.handles.filter((handle) => !isLater(handle)).map(endsInTime), relayHandle],
@@ -81,6 +85,7 @@ export function splitSceneGraph(chapter: PloqChapter, request: SplitSceneRequest
     .map((handle) => ({ ...handle, timestamp: roundSec(roundSec(handle.timestamp) - cut) }));
   const scene2: PloqScene = {
     ...scene,
+    ...(fx && { fx: withoutField(fx, 'enter') }),
     id: secondId,
     number: `${scene.number || 'SC'}-2`,
     label:
@@ -93,7 +98,8 @@ export function splitSceneGraph(chapter: PloqChapter, request: SplitSceneRequest
     // Without an exit the author couldn't continue the story from here.
     handles: laterExits.length > 0 ? laterExits : [createEndExit(secondId, rest)],
     isEntry: false,
-    coverAssetId: '',
+    // Without a video, the cover is what viewers see.
+    coverAssetId: request.part2VideoAssetId ? '' : scene.coverAssetId,
     ...(plan && { canvasPosition: plan.position }),
   };
   const relayConnection: PloqConnection = { source: scene.id, sourceHandle: relayHandle.id, target: secondId };
