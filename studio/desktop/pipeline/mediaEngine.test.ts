@@ -234,11 +234,15 @@ test('animated pictures stay animated, and sound is taken out of films', async (
   const endings: Record<string, string | undefined> = {
     'moving.gif': '.gif',
     'moving.png': '.gif',
+    // Shadows and soft edges would get lost in a GIF.
+    'ghost.png': undefined,
     'moving.webp': undefined,
     'still.png': '.webp',
   };
   for (const name of Object.keys(endings)) {
-    const output = name === 'moving.png' ? ['-f', 'apng'] : name.startsWith('still') ? ['-frames:v', '1'] : [];
+    const isStill = name.startsWith('still');
+    const moving = name.endsWith('.png') ? ['-f', 'apng', '-pix_fmt', name === 'ghost.png' ? 'rgba' : 'rgb24'] : [];
+    const output = isStill ? ['-frames:v', '1'] : moving;
     execFileSync('ffmpeg', ['-v', 'error', '-i', at('film.mkv'), '-an', '-r', '5', ...output, at(name)]);
     const shape = await resolveImageArtifactShape(at(name));
     expect([name, shape?.targetExt]).toEqual([name, endings[name]]);

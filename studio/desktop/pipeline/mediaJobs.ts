@@ -45,15 +45,19 @@ interface ImageArtifactShape {
 }
 
 /**
- * What a picture is converted to: GIF if it is animated, else WebP or JPEG. Null for an animated WebP, which is copied:
- * ffmpeg can't read it, and every target plays it.
+ * What a picture is converted to: GIF if it is animated, else WebP or JPEG. Null for animated pictures that are copied,
+ * since every target plays them: ffmpeg can't read WebP, and a GIF has no soft edges or shadows.
  */
 export async function resolveImageArtifactShape(imagePath: string): Promise<ImageArtifactShape | null> {
-  const animated = await readMediaHeader(imagePath).then(sniffAnimatedRaster, () => false);
-  if (animated && /\.webp$/i.test(imagePath)) return null;
+  const header = await readMediaHeader(imagePath).catch(() => new Uint8Array());
+  const animated = sniffAnimatedRaster(header);
+  if (animated && (/\.webp$/i.test(imagePath) || isTranslucentPng(header))) return null;
   if (animated) return { animated, targetExt: '.gif', operation: 'image-animated-gif' };
   return { animated, targetExt: await stillEnding(), operation: 'image-v2' };
 }
+
+/** Reads the colour type from the first block of a PNG: 4 and 6 have an alpha channel. */
+const isTranslucentPng = (header: Uint8Array): boolean => header[0] === 0x89 && [4, 6].includes(header[25]!);
 
 export const stillEnding = async (): Promise<'.webp' | '.jpg'> => ((await findLibwebpSupport()) ? '.webp' : '.jpg');
 

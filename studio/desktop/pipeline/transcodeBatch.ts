@@ -211,7 +211,12 @@ async function planJob(source: string, item: TranscodeBatchItem, token: CancelSo
     const options = { format: 'webp', quality, maxDimension } as const;
     const shape = await resolveImageArtifactShape(source);
     if (!shape)
-      return { operation: 'copy', extension: '.webp', options: {}, run: (output) => copyAsItIs(source, output) };
+      return {
+        operation: 'copy',
+        extension: extname(source),
+        options: {},
+        run: (output) => copyAsItIs(source, output),
+      };
     const { operation, targetExt: extension } = shape;
     return { operation, extension, options, run: halfWay((output) => transcodeImage(source, output, options, token)) };
   }
