@@ -52,6 +52,7 @@ test('footage of every make comes out as films that all targets play', async () 
     ],
     ['50%d off.png', 'testsrc=64x64', '-frames:v 1', /Video: webp/],
     ['tone.wav', 'sine=d=0.3', '-metadata title=location', /Audio: aac.*44100 Hz, stereo/],
+    ['voice.webm', 'sine=d=0.3', '-c:a libopus', /Audio: aac/],
     ['two sounds.mov', 'testsrc=16x16:d=0.3[out0];sine=d=0.3[out1];anullsrc=cl=5.1:d=0.3[out2]', '-map 0', /aac/],
   ] as const;
   for (const [name, source, encoding] of footage) await film(root, name, source, encoding);

@@ -13,7 +13,7 @@ import type { TranscodeResult } from './ffmpegJob.ts';
 import { getOrCreateMediaArtifact } from './mediaArtifacts.ts';
 import { resolveImageArtifactShape, transcodeAudio, transcodeImage } from './mediaJobs.ts';
 import { resolveVideoTranscodeOptions } from './videoOptions.ts';
-import { probeBuildVideo } from './videoStream.ts';
+import { probeBuildVideo, probeVideoStream } from './videoStream.ts';
 
 type Notify = (message: string) => void;
 
@@ -102,6 +102,9 @@ type PlanJob = (...source: Parameters<PrepareBuildMedia>) => Promise<MediaJob | 
 
 const JOBS: Record<ReturnType<typeof mediaKindOf>, PlanJob> = {
   async video(sourcePath, relativePath, wanted, cancelToken) {
+    // Browsers record voices as WebM files too.
+    const { width, soundTracks } = await probeVideoStream(sourcePath);
+    if (!width && soundTracks) return JOBS.audio(sourcePath, relativePath, wanted, cancelToken);
     const format = await probeBuildVideo(sourcePath, cancelToken);
     const { hasAlpha } = format;
     const video = resolveVideoTranscodeOptions({
