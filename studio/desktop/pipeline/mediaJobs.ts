@@ -109,9 +109,9 @@ async function scaleStill(
   const { default: sharp } = await import('sharp');
   try {
     const picture = sharp(await readFile(source));
-    const { width, height } = await picture.metadata();
-    const scaled = await picture
-      .rotate()
+    const { width, height, format } = await picture.metadata();
+    // Browsers turn a photo as its metadata say, except for WebP.
+    const scaled = await (format === 'webp' ? picture : picture.rotate())
       .resize({ width: maxDimension, height: TALLEST_WEBP, fit: 'inside', withoutEnlargement: true })
       .toFormat(extname(output) === '.webp' ? 'webp' : 'jpeg', { quality })
       .toBuffer();
