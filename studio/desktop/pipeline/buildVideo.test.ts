@@ -168,18 +168,18 @@ test('a picture keeps the colours, the size and the stand that the author sees',
   expect(await sharp(files[2]).metadata()).toMatchObject({ width: 5, height: 3 });
 });
 
-test('an animated WebP goes as it is, and a broken film says what is wrong with it', async () => {
+test('an animated WebP goes as it is, whatever its name, and a broken film says what is wrong with it', async () => {
   const root = await folderWith({ 'broken.mp4': 'no film' });
   const frame = (background: string) => sharp({ create: { width: 8, height: 8, channels: 3, background } }).png();
   const frames = await Promise.all(['red', 'blue'].map((colour) => frame(colour).toBuffer()));
   const animated = sharp(frames, { join: { animated: true } }).webp();
-  await writeFile(join(root, 'wave.webp'), await animated.toBuffer());
+  await writeFile(join(root, 'wave.png'), await animated.toBuffer());
   const halves = { 'half.mp4': '-g 1 -movflags +faststart', 'half.mkv': '-g 1' };
   for (const [name, encoding] of Object.entries(halves)) {
     await film(root, name, 'testsrc=32x32:d=3', encoding);
     await truncate(join(root, name), (await stat(join(root, name))).size >> 1);
   }
-  const { failures, files } = await exported(root, ['wave.webp', 'broken.mp4', ...Object.keys(halves)]);
+  const { failures, files } = await exported(root, ['wave.png', 'broken.mp4', ...Object.keys(halves)]);
   expect((await sharp(files[0]).metadata()).pages).toBe(2);
   expect(failures).toEqual([
     { relativePath: 'broken.mp4', error: expect.stringContaining('Invalid data') },

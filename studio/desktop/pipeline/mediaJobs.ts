@@ -51,10 +51,13 @@ interface ImageArtifactShape {
 export async function resolveImageArtifactShape(imagePath: string): Promise<ImageArtifactShape | null> {
   const header = await readMediaHeader(imagePath).catch(() => new Uint8Array());
   const animated = sniffAnimatedRaster(header);
-  if (animated && (/\.webp$/i.test(imagePath) || isTranslucentPng(header))) return null;
+  if (animated && (isWebp(header) || isTranslucentPng(header))) return null;
   if (animated) return { animated, targetExt: '.gif', operation: 'image-animated-gif' };
   return { animated, targetExt: await stillEnding(), operation: 'image-v2' };
 }
+
+/** Goes by the content, since chats save WebP stickers under other extensions too. */
+const isWebp = (header: Uint8Array): boolean => Buffer.from(header).toString('latin1', 8, 12) === 'WEBP';
 
 /** Reads the colour type from the first block of a PNG: 4 and 6 have an alpha channel. */
 const isTranslucentPng = (header: Uint8Array): boolean => header[0] === 0x89 && [4, 6].includes(header[25]!);
