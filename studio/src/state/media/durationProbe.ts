@@ -1,10 +1,12 @@
 import { isAskingForHosts, webHostsAnswered } from '../files/webHosts.tsx';
 
 const PROBE_TIMEOUT_MS = 10_000;
+/** The time limit for reading a recording to its end. */
+const END_TIMEOUT_MS = 60_000;
 
-/** Reads a video's length in seconds from its metadata; null when it can't be read. */
+/** Finds a video's length in seconds; null when it can't be read. */
 export async function detectVideoDuration(address: string): Promise<number | null> {
-  const seconds = (await probeVideo(address))?.seconds ?? 0;
+  const seconds = (await probeVideo(address, true))?.seconds ?? 0;
   return Number.isFinite(seconds) && seconds > 0 ? seconds : null;
 }
 
@@ -14,8 +16,11 @@ interface VideoProbe {
   hasPicture: boolean;
 }
 
-/** Loads a video's metadata; null if the video doesn't load in time. */
-export function probeVideo(address: string): Promise<VideoProbe | null> {
+/**
+ * Loads a video's metadata; null if the video doesn't load in time. Recordings of browsers don't state their length, so
+ * `readsToEnd` finds it by a jump to the end.
+ */
+export function probeVideo(address: string, readsToEnd = false): Promise<VideoProbe | null> {
   return new Promise((resolve) => {
     const video = document.createElement('video');
     const finished = new AbortController();
@@ -37,7 +42,14 @@ export function probeVideo(address: string): Promise<VideoProbe | null> {
     };
     const on = (event: string, listener: () => void) =>
       video.addEventListener(event, listener, { signal: finished.signal });
-    on('loadedmetadata', () => settle({ seconds: video.duration, hasPicture: video.videoWidth > 0 }));
+    const report = () => settle({ seconds: video.duration, hasPicture: video.videoWidth > 0 });
+    on('loadedmetadata', () => {
+      if (!readsToEnd || video.duration < Infinity) return report();
+      clearTimeout(timer);
+      timer = setTimeout(report, END_TIMEOUT_MS);
+      on('durationchange', report);
+      video.currentTime = 1e9;
+    });
     on('error', () => settle({ seconds: 0, hasPicture: false }));
     on('abort', () => settle(null));
     video.preload = 'metadata';
