@@ -158,6 +158,8 @@ export interface BuildMediaOptions {
   videoTailPads?: Record<string, number>;
   imageQuality?: number;
   imageMaxDimension?: number;
+  /** Paths of pictures that keep their size. */
+  fullSizePictures?: string[];
   audioBitrate?: string;
   /** The packaging job whose cancellation ends this export too. */
   cancellationId?: string;

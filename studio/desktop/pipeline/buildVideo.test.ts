@@ -156,16 +156,19 @@ test('half pictures become whole ones, and stills have the shape and the transpa
 test('a picture keeps the colours, the size and the stand that the author sees', async () => {
   const root = await folderWith();
   const red = sharp({ create: { width: 5, height: 3, channels: 3, background: 'red' } });
+  await red.clone().resize(2500, 9, { fit: 'fill' }).png().toFile(join(root, 'panel.png'));
   await red.clone().resize(8, 20_000, { fit: 'fill' }).png().toFile(join(root, 'comic.png'));
   await red.withMetadata({ orientation: 6 }).withIccProfile('p3').png().toFile(join(root, 'phone.png'));
   await red.withMetadata({ orientation: 6 }).webp().toFile(join(root, 'shared.webp'));
-  const { files } = await exported(root, ['phone.png', 'comic.png', 'shared.webp']);
+  const names = ['phone.png', 'comic.png', 'shared.webp', 'panel.png'];
+  const { files } = await exported(root, names, { fullSizePictures: ['panel.png'] });
   const { data, info } = await sharp(files[0]).raw().toBuffer({ resolveWithObject: true });
   expect(info).toMatchObject({ width: 3, height: 5 });
   expect(data[1]).toBeLessThan(9);
   expect(await sharp(files[1]).metadata()).toMatchObject({ width: 7, height: 16_383 });
   // Browsers don't turn WebP pictures.
   expect(await sharp(files[2]).metadata()).toMatchObject({ width: 5, height: 3 });
+  expect(await sharp(files[3]).metadata()).toMatchObject({ width: 2500 });
 });
 
 test('an animated WebP goes as it is, whatever its name, and a broken film says what is wrong with it', async () => {

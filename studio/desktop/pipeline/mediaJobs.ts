@@ -95,8 +95,8 @@ const LATER = 'select=gte(n\\,24)';
 const AFTER_BLACK = `format=yuv420p,signalstats,metadata=select:key=lavfi.signalstats.YMAX:value=${DARKEST_PICTURE}:function=greater,${LATER}`;
 
 export const PICTURE = /\.(?:jpe?g|png|webp|gif)$/i;
-/** The WebP format allows no more lines, so longer pictures, such as scrolled comics, are made smaller. */
-const TALLEST_WEBP = 16_383;
+/** The WebP format allows no more pixels a side, so longer pictures, such as scrolled comics, are made smaller. */
+export const LARGEST_WEBP = 16_383;
 
 /**
  * Scales a still with `sharp`, which starts faster than ffmpeg. The result is upright and in screen colours (sRGB).
@@ -115,7 +115,7 @@ async function scaleStill(
     const { width, height, format } = await picture.metadata();
     // Browsers turn a photo as its metadata say, except for WebP.
     const scaled = await (format === 'webp' ? picture : picture.rotate())
-      .resize({ width: maxDimension, height: TALLEST_WEBP, fit: 'inside', withoutEnlargement: true })
+      .resize({ width: maxDimension, height: LARGEST_WEBP, fit: 'inside', withoutEnlargement: true })
       .toFormat(extname(output) === '.webp' ? 'webp' : 'jpeg', { quality })
       .toBuffer();
     await writeFile(output, scaled);

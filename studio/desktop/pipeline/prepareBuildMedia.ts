@@ -11,7 +11,7 @@ import {
 } from './buildVideo.ts';
 import type { TranscodeResult } from './ffmpegJob.ts';
 import { getOrCreateMediaArtifact } from './mediaArtifacts.ts';
-import { resolveImageArtifactShape, transcodeAudio, transcodeImage } from './mediaJobs.ts';
+import { LARGEST_WEBP, resolveImageArtifactShape, transcodeAudio, transcodeImage } from './mediaJobs.ts';
 import { resolveVideoTranscodeOptions } from './videoOptions.ts';
 import { probeBuildVideo, probeVideoStream } from './videoStream.ts';
 
@@ -135,11 +135,12 @@ const JOBS: Record<ReturnType<typeof mediaKindOf>, PlanJob> = {
     };
   },
 
-  async image(sourcePath, relativePath, { imageQuality: quality = 80, imageMaxDimension }) {
+  async image(sourcePath, relativePath, { imageQuality: quality = 80, imageMaxDimension, fullSizePictures }) {
     const shape = await resolveImageArtifactShape(sourcePath);
     if (!shape) return null;
     const { animated, targetExt, operation } = shape;
-    const maxDimension = imageMaxDimension ?? (/cover|thumb/i.test(relativePath) ? 720 : 1920);
+    const usualWidth = imageMaxDimension ?? (/cover|thumb/i.test(relativePath) ? 720 : 1920);
+    const maxDimension = fullSizePictures?.includes(relativePath) ? LARGEST_WEBP : usualWidth;
     const options = { format: 'webp', quality, maxDimension } as const;
     return {
       targetExt,

@@ -31,6 +31,7 @@ import { assertRuntimeExtensionExportRisk } from './extensionRisk.ts';
 import { buildLoadingBootstrap } from './loadingPackage.ts';
 import { assertLoadingScreenExportable } from './loadingScreen.ts';
 import { checkAndroidPackageCancellation as assertGoingOn } from './packagingJob.ts';
+import { collectFullSizePictures } from './fullSizePictures.ts';
 import { collectVideoTailPads } from './videoTailPads.ts';
 
 export interface BuildDistOptions {
@@ -189,8 +190,11 @@ class BuildFolder {
     );
     try {
       assertGoingOn(this.signal);
-      const videoTailPads = collectVideoTailPads(work);
-      const result = await this.bridge.exportBuildDistAssets(this.projectRoot, paths, { ...options, videoTailPads });
+      const result = await this.bridge.exportBuildDistAssets(this.projectRoot, paths, {
+        ...options,
+        videoTailPads: collectVideoTailPads(work),
+        fullSizePictures: collectFullSizePictures(work),
+      });
       assertGoingOn(this.signal);
       if (result.cancelled) throw new Error(this.signal ? CANCELLED : 'BUILD_EXPORT_CANCELLED');
       if (result.failures.length > 0) throw new BuildAssetsError(describeBuildAssetFailures(work, result.failures));

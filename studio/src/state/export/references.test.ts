@@ -12,6 +12,7 @@ import {
   remapAssetReferences,
   remapAssetReferencesToResourceIds,
 } from './assetReferences.ts';
+import { collectFullSizePictures } from './fullSizePictures.ts';
 import { buildLoadingBootstrap } from './loadingPackage.ts';
 import { retainReachableGraph } from './pruneGraph.ts';
 import { collectVideoTailPads } from './videoTailPads.ts';
@@ -170,6 +171,17 @@ test('videos are drawn out where an interaction waits over their last frame', ()
     padsFor(9.7, {}, { videoAssetId: 'wait.mp4' }),
   ];
   expect(unpadded).toEqual([{}, {}, {}, {}]);
+});
+
+test('pictures that stickers lay out by their pixels keep their size', () => {
+  const looks = [
+    { imageFit: 'nine_slice', backgroundAssetId: 'panel.png' },
+    { backgroundFit: 'repeat', backgroundAssetId: 'tile.png' },
+    { borderAssetId: 'frame.png', backgroundAssetId: 'photo.jpg' },
+  ];
+  const stage = { entities: looks.map((visual, index) => ({ id: `e${index}`, visual })) };
+  const work = open({ chapters: [buildChapter({ interactions: [buildInteraction('n1', { stage })] })] });
+  expect(collectFullSizePictures(work)).toEqual(['panel.png', 'tile.png', 'frame.png']);
 });
 
 test('the loading screen ships with its media', () => {

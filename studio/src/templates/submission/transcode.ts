@@ -18,6 +18,7 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { mediaKindOf } from '#studio/platform/mediaKinds.ts';
 import { assertAssetsDownloaded } from '#studio/state/downloads/cloudDrafts.ts';
 import { collectLocalAssetReferences, remapAssetReferences } from '#studio/state/export/assetReferences.ts';
+import { collectFullSizePictures } from '#studio/state/export/fullSizePictures.ts';
 
 export interface TranscodedWork {
   snapshot: PloqSnapshot;
@@ -45,7 +46,10 @@ export async function transcodeSubmissionAssets(
   if (references.length === 0) return { snapshot, relativePaths: [], sources: {} };
   const unsubscribe = bridge.onExportBuildDistProgress(onProgress);
   const { cancelled, failures, entries } = await bridge
-    .exportBuildDistAssets(projectRoot, references, options)
+    .exportBuildDistAssets(projectRoot, references, {
+      ...options,
+      fullSizePictures: collectFullSizePictures(snapshot),
+    })
     .finally(unsubscribe);
   if (cancelled) throw new Error('转码已取消');
   const [failure] = failures;
