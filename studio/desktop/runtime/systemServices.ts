@@ -80,8 +80,10 @@ async function showFile(path: string): Promise<void> {
   if (process.platform === 'darwin') {
     await run('open', ['-R', path]);
   } else if (process.platform === 'win32') {
+    // Without quotes around the path, a comma in a file's name would end it. Node would quote the whole argument instead.
+    const quoted = { windowsVerbatimArguments: true };
     // Explorer ends with 1 even when it has shown the file.
-    await run(WINDOWS_PROGRAMS.explorer, [`/select,${path}`]).catch(() => {});
+    await run(WINDOWS_PROGRAMS.explorer, [`/select,"${path}"`], quoted).catch(() => {});
   } else {
     // A comma would end the array's first item.
     const items = `array:string:${pathToFileURL(path).href.replaceAll(',', '%2C')}`;
