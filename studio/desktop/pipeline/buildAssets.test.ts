@@ -58,15 +58,29 @@ test('one bad film spoils no other file, and nothing is cleaned away', async () 
 });
 
 test('files that cannot be exported are named before any other is converted', async () => {
-  const { run, details } = await workWith({ 'a.svg': 'a', 'empty.svg': '' });
+  const { run, details } = await workWith({
+    'a.svg': 'a',
+    'empty.svg': '',
+    'web.m3u8': '#EXTM3U\nhttps://films.test/0.ts\n',
+    'pieces.m3u8': '#EXTM3U\n0.ts\n',
+  });
   const film = `../${basename(await folderWith({ 'private.mp4': 'film' }))}/private.mp4`;
-  const { entries, failures } = await run(['a.svg', 'gone.svg', 'empty.svg', film, 'films.new/开场']);
+  const { entries, failures } = await run([
+    'a.svg',
+    'web.m3u8',
+    'gone.svg',
+    'empty.svg',
+    film,
+    'films.new/开场',
+    'pieces.m3u8',
+  ]);
   expect([entries, details()]).toEqual([[], []]);
   expect(failures).toEqual([
     { relativePath: 'gone.svg', error: expect.stringContaining('ENOENT') },
     { relativePath: 'empty.svg', error: expect.stringContaining('must be a non-empty file') },
     { relativePath: film, error: '作品文件夹以外和系统目录中的文件不能导出' },
     { relativePath: 'films.new/开场', error: expect.stringContaining('没有扩展名') },
+    { relativePath: 'pieces.m3u8', error: expect.stringContaining('播放列表') },
   ]);
 });
 

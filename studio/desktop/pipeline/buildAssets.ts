@@ -1,6 +1,6 @@
 // Puts the media that a story uses into `build/dist/assets`, named after their content.
 import { constants } from 'node:fs';
-import { copyFile, link, mkdir, stat } from 'node:fs/promises';
+import { copyFile, link, mkdir, readFile, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { mediaKindOf } from '../bridge/mediaKinds.ts';
 import type { BuildAssetsResult, BuildMediaOptions } from '../bridge/records.ts';
@@ -41,6 +41,7 @@ export interface BuildAssetsNeeds {
 /** Matches the error messages of Node and of ffmpeg. */
 const DISK_FULL = /no space left on device/i;
 const NO_ENDING = '文件名没有扩展名（如 .mp4），请重命名后再导出';
+const PLAYLIST = '播放列表（.m3u8）引用的视频分段不会随作品导出，请改用 .mp4 等单个视频文件';
 
 let buildAssetsRunning = false;
 
@@ -154,6 +155,9 @@ class AssetExport {
       throw new Error('作品文件夹以外和系统目录中的文件不能导出');
     }
     await getNonEmptyMediaFileSize(source);
+    // A playlist whose pieces have web addresses plays in the export too.
+    const namesFiles = /\.m3u8$/i.test(relativePath) && /^(?!#|https?:)\S/im.test(await readFile(source, 'utf8'));
+    if (namesFiles) throw new Error(PLAYLIST);
   }
 
   async #place(relativePath: string, notify: (message: string) => void): Promise<BuiltAsset> {
