@@ -90,9 +90,9 @@ function mediaVariablesOf({ entities }: UniversalStageData, owner: 'own' | 'stor
 }
 
 function visitMediaValue(value: VariableValue, visit: ReferenceVisitor): VariableValue {
-  const isReference =
-    typeof value === 'string' && value.trim() !== '' && !isFullAddress(value) && !value.startsWith('/');
-  return isReference ? (visit(value.trim()) ?? value) : value;
+  if (typeof value !== 'string' || value.trim() === '') return value;
+  const isElsewhere = (isFullAddress(value) && !value.startsWith(GAME_ASSET_PREFIX)) || value.startsWith('/');
+  return isElsewhere ? value : (visit(value.trim()) ?? value);
 }
 
 /** Replaces every stage found anywhere in the value. */

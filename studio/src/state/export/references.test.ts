@@ -28,7 +28,7 @@ const picture = (id: string, backgroundVariableName: string) => ({
 
 test('media are found in fields, in media variables and in the pool, and rewritten without touching the rest', () => {
   const stage = {
-    localVariables: [{ name: 'face', defaultValue: 'img/face.png' }],
+    localVariables: [{ name: 'face', defaultValue: 'game-asset://local/img/frown.png' }],
     entities: [
       picture('a', 'local:face'),
       picture('b', 'global:sky'),
@@ -64,6 +64,7 @@ test('media are found in fields, in media variables and in the pool, and rewritt
   expect(collectLocalAssetReferences(snapshot).toSorted()).toEqual([
     'assets/ext/registered.json',
     'img/face.png',
+    'img/frown.png',
     'img/night.png',
     'img/sky.png',
     'img/smile.png',
@@ -76,7 +77,7 @@ test('media are found in fields, in media variables and in the pool, and rewritt
   );
   expect(moved.chapters[0]!.scenes[0]!.coverAssetId).toBe('art/face.png');
   const { localVariables, outputs } = moved.chapters[0]!.interactions[0]!.pluginStages.voice!;
-  expect(localVariables[0]!.defaultValue).toBe('art/face.png');
+  expect(localVariables[0]!.defaultValue).toBe('game-asset://local/art/frown.png');
   expect(outputs[0]!.variableEffects[0]!.value).toBe('art/night.png');
   expect(moved.variables.importantInfo.map(({ initialValue }) => initialValue)).toEqual([
     'art/sky.png',
