@@ -1,4 +1,4 @@
-import { readFileSync, renameSync, rmSync, truncateSync } from 'node:fs';
+import { readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { devices, expect, type Route, test } from '@playwright/test';
 import { ControlLayoutSchema, PloqZoneMusicSchema } from '#schema';
@@ -406,7 +406,12 @@ test('the entrance of the start screen waits until the logo makes way for it', a
   Object.assign(loadingScreen.stage, { entities: [...loadingScreen.stage.entities, ...titles] });
   const chapters = [buildChapter({ scenes: [buildScene('start', { isEntry: true })] })];
   const work = new ExportedFolder({ main: { loadingScreen }, chapters }, {});
-  work.write('boot-splash.json', { mode: 'default', durationSeconds: 3, customImage: null });
+  work.write('boot-splash.json', { mode: 'custom', durationSeconds: 3, customImage: 'splash-custom.png' });
+  writeFileSync(join(work.folder, 'splash-custom.png'), '<svg xmlns="http://www.w3.org/2000/svg" />');
+  await page.addInitScript(() => {
+    const note = ({ target }: Event) => target instanceof HTMLImageElement && (document.title = 'logo seen');
+    document.addEventListener('load', note, true);
+  });
   try {
     await page.goto(await work.serve());
     const isCovered = await page.waitForFunction(() => {
@@ -416,6 +421,7 @@ test('the entrance of the start screen waits until the logo makes way for it', a
     });
     expect(await isCovered.jsonValue()).toEqual({ answer: false });
     await expect(page.locator('[data-stage-entity^="title"]')).toHaveCount(2);
+    await expect(page).toHaveTitle('logo seen');
   } finally {
     work.end();
   }

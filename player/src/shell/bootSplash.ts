@@ -1,3 +1,5 @@
+import { fetchWhole } from '../host/insist.ts';
+
 /** What an exported work shows while it starts. */
 export interface BootSplash {
   mode: 'default' | 'custom' | 'none';
@@ -27,6 +29,10 @@ export async function showSplash({ mode, durationSeconds, customImage }: BootSpl
   if (mode === 'custom' && customImage) {
     const image = new Image();
     image.src = `./${customImage}`;
+    // The file is named like a PNG, whatever the author chose. Browsers recognise all pictures by content except SVG.
+    const showDrawing = ({ body }: { body: Blob }) =>
+      (image.src = URL.createObjectURL(new Blob([body], { type: 'image/svg+xml' })));
+    image.addEventListener('error', () => void fetchWhole(image.src).then(showDrawing, console.warn), { once: true });
     splash.replaceChildren(image);
   } else splash.classList.add('is-default');
   await new Promise((resolve) => setTimeout(resolve, Math.max(0, durationSeconds) * 1000));
