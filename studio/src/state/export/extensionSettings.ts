@@ -1,5 +1,5 @@
 /** Visits the media in the settings of extension views: "asset" fields, and the picture of a button. */
-import { getOfficialExtension } from '#core';
+import { getOfficialExtension, popupSurface } from '#core';
 import {
   ASSET_REFERENCE,
   isPlainObject,
@@ -40,7 +40,13 @@ export function visitSettingAssets(
   return withFields(config, Object.fromEntries(fields));
 }
 
-/** Visits the settings of all extension views. With `isInUse`, disabled and unmounted views are skipped. */
+/** Whether the extension can open this view as a page without a binding. The page then has the view's own settings. */
+const isOpenable = ({ enabled, bindings, views }: PloqRuntimeExtension, viewId: string): boolean =>
+  enabled &&
+  bindings.some((binding) => binding.enabled) &&
+  views.some((view) => view.id === viewId && popupSurface(view) !== undefined);
+
+/** Visits the settings of all extension views. With `isInUse`, views that never appear are skipped. */
 export function visitExtensionSettingAssets(
   snapshot: PloqSnapshot,
   visit: ReferenceVisitor,
@@ -59,8 +65,8 @@ export function visitExtensionSettingAssets(
     runtimeExtensions:
       runtimeExtensions &&
       mapChanged(runtimeExtensions, (extension) => {
-        const templates = isInUse ? [] : Object.entries(extension.viewConfigs);
-        const visited = templates.map(([viewId, config]) => [
+        const settings = Object.entries(extension.viewConfigs).filter(([id]) => !isInUse || isOpenable(extension, id));
+        const visited = settings.map(([viewId, config]) => [
           viewId,
           visitSettingAssets(extension, { config, viewId }, visit),
         ]);

@@ -104,12 +104,18 @@ test("the settings of a runtime extension bring the work's pictures along, where
     digest,
     assets: { 'logo.png': 'assets/ext/logo.png' },
     configSchema: { own: { type: 'asset', label: 'a' }, chosen: { type: 'asset', label: 'b' } },
-    views: [{ id: 'hud', slot: 'overlay' }],
+    views: [
+      { id: 'hud', slot: 'overlay' },
+      { id: 'map', slot: 'modal' },
+      { id: 'game', slot: 'interaction' },
+    ],
+    // The map opens without a binding; the game's settings only wait to be copied.
+    viewConfigs: { map: { chosen: 'img/map.png' }, game: { chosen: 'img/unused.png' } },
     bindings: [{ id: 'hud', viewId: 'hud', enabled: true, config: { own: 'logo.png', chosen: 'img/face.png' } }],
     source: { channel: 'dev', directory: 'extensions-dev/hud', entry: 'index.ts', files: {}, digest },
   });
   const references = collectLocalAssetReferences({ ...open({}), runtimeExtensions: [extension] });
-  expect(references).toEqual(['img/face.png', 'assets/ext/logo.png']);
+  expect(references).toEqual(['img/map.png', 'img/face.png', 'assets/ext/logo.png']);
 });
 
 test('a build keeps what players can reach, every chapter, and the assets that are mentioned', () => {
