@@ -61,6 +61,18 @@ test('no password reaches the file, and whoever changes a part of it leaves the 
   });
 });
 
+test('an app is called like its work, also after a new name for it, until the author names the app', async () => {
+  workWithSettings({});
+  const namesIn = async (title: string) => {
+    const { android, desktop } = await loadPackagingConfig('/work', title);
+    return [android.appName, desktop.appName];
+  };
+  void changePackagingConfig('/work', () => ({ activeTarget: 'desktop' }), '未命名作品');
+  expect(await namesIn('雨夜')).toEqual(['雨夜', '雨夜']);
+  void changePackagingConfig('/work', ({ android }) => ({ android: { ...android, appName: '雨' } }), '雨夜');
+  expect(await namesIn('雪夜')).toEqual(['雨', '雪夜']);
+});
+
 test('settings that cannot be read are no defaults, and a dialog keeps damaged ones before it begins anew', async () => {
   const damaged = '<<<<<<< HEAD\n{ "android": { "versionCode": 41 } }';
   const files = workWithSettings({ [FILE]: damaged });

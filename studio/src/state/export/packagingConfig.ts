@@ -172,7 +172,12 @@ export async function changePackagingConfig(
     changeText(getProjectBridge(), `${projectRoot}/${PLACE}`, (latest) => {
       const stored = mergeWithDefault(parseSettings(latest, PLACE), title, bundleId);
       // Merging again removes a password that the edit may contain.
-      return JSON.stringify(mergeWithDefault({ ...stored, ...edit(stored) }, title, bundleId), null, 2);
+      const { android, desktop, ...rest } = mergeWithDefault({ ...stored, ...edit(stored) }, title, bundleId);
+      const usual = mergeWithDefault(null, title).android.appName;
+      // A name that the author hasn't changed is stored empty, so that the app follows when the work is renamed.
+      const named = <Section extends AppSection>(section: Section): Section =>
+        section.appName === usual ? { ...section, appName: '' } : section;
+      return JSON.stringify({ ...rest, android: named(android), desktop: named(desktop) }, null, 2);
     }),
   );
 }
