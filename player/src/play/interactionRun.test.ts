@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { buildInteraction } from '#schema/testing/work-builder.ts';
 import type { MountedStage } from '../stage/stageHost.ts';
 import type { InteractionNode } from '../story/graph.ts';
-import { InteractionRun } from './interactionRun.ts';
+import { InteractionRun, type InteractionView, playedNode } from './interactionRun.ts';
 
 test('a stage that is left no longer follows the variables, or what was chosen would open other options on it', () => {
   const node = { interaction: buildInteraction('ask', { timeoutSeconds: -1 }) } as unknown as InteractionNode;
@@ -15,4 +15,13 @@ test('a stage that is left no longer follows the variables, or what was chosen w
   run.freeze();
   run.tellVariables(new Map([['keys', 2]]));
   expect(engine.updateGlobalVariables!.mock.calls).toEqual([[{ keys: 1 }]]);
+});
+
+test.each([
+  ['a still of a film', { kind: 'still', scene: { videoAssetId: 'rain.mp4' } }, undefined],
+  ['a moving background', { kind: 'slice', scene: { videoAssetId: 'rain.mp4' } }, { from: 0, to: 5 }],
+])('over %s, a sticker set to 5 s has the time window %j', (_, background, timeWindow) => {
+  const entities = [{ id: 'go', timeWindow: { from: 0, to: 5 } }];
+  const view = { node: { interaction: { stage: { entities } } }, background } as unknown as InteractionView;
+  expect(playedNode(view).interaction.stage?.entities).toEqual([{ id: 'go', timeWindow }]);
 });

@@ -1,7 +1,8 @@
 import { shallowReactive } from 'vue';
-import { EMPTY_UNIVERSAL_STAGE, type StoryVariables } from '#core';
+import { EMPTY_UNIVERSAL_STAGE, type StoryVariables, withoutTimeWindows } from '#core';
 import { buildCountdownVariables, type PloqInteraction, type UniversalStageData } from '#schema';
 import type { MountedStage, StageHostOptions } from '../stage/stageHost.ts';
+import type { StoryView } from '../story/events.ts';
 import type { InteractionNode } from '../story/graph.ts';
 import { toRecord } from '../story/progress.ts';
 
@@ -15,6 +16,20 @@ export interface StageMoment {
   filmTime: number | undefined;
   /** Seconds left to decide. */
   countdown: number | undefined;
+}
+
+export type InteractionView = Extract<StoryView, { kind: 'interaction' }>;
+
+/** The interaction as it plays. Over a still picture of a scene, its stickers show all the time, as the editor says. */
+export function playedNode({ node, background }: InteractionView): InteractionNode {
+  const { interaction } = node;
+  const { stage } = interaction;
+  const isStill = background.kind === 'still' && (background.scene.videoAssetId || background.scene.coverAssetId);
+  if (!stage || !isStill) return node;
+  return {
+    ...node,
+    interaction: { ...interaction, stage: { ...stage, entities: withoutTimeWindows(stage.entities) } },
+  };
 }
 
 const contentOf = ({ stage, choicePrompt }: PloqInteraction) => ({

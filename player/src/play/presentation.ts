@@ -8,7 +8,7 @@ import type { MountedStage, StageHostOptions } from '../stage/stageHost.ts';
 import type { StoryView } from '../story/events.ts';
 import type { StoryRunner } from '../story/runner.ts';
 import { effectsOf, isSameZone, musicOf, zoneOf } from './atmosphere.ts';
-import { InteractionRun } from './interactionRun.ts';
+import { type InteractionView, InteractionRun, playedNode } from './interactionRun.ts';
 import type { ListeningMode } from './listening.ts';
 import type { Scenery } from './scenery.ts';
 import { say } from '../shell/texts.ts';
@@ -17,8 +17,6 @@ import { say } from '../shell/texts.ts';
 const FAREWELL_MS = 800;
 /** The part of a countdown, at its end, that counts as urgent. */
 const URGENT_PART = 1 / 3;
-
-type InteractionView = Extract<StoryView, { kind: 'interaction' }>;
 
 export interface PresentationHost {
   screen(events: ScreenEvents): Screen;
@@ -139,7 +137,7 @@ export class Presentation {
     const { resources } = this.work.snapshot;
     const [old, now] = [this.#shown && pictureOf(this.#shown, resources), pictureOf(view, resources)];
     this.#scenery.view = view;
-    if (view.kind === 'interaction') this.#scenery.stage?.edit(view.node);
+    if (view.kind === 'interaction') this.#scenery.stage?.edit(playedNode(view));
     const isFilm = old?.kind === 'film' && now?.kind === 'film';
     const playsOn = isFilm && old.address === now.address && !now.isLoop && !now.isStill;
     if (playsOn) this.screen.setVolume(now.volume);
@@ -183,7 +181,8 @@ export class Presentation {
 
   // ---- The stage of an interaction
 
-  #stageFor({ node, background }: InteractionView): InteractionRun {
+  #stageFor(view: InteractionView): InteractionRun {
+    const { node, background } = view;
     const runner = this.#runner;
     const key = runner.execution!.nodeExecutionId;
     const { stage } = this.#scenery;
@@ -194,7 +193,7 @@ export class Presentation {
     }
     return new InteractionRun(
       key,
-      node,
+      playedNode(view),
       runner.variables,
       this.#stageHost(background.kind, node.interaction.timeoutSeconds > 0),
       (mounted) => {

@@ -33,7 +33,7 @@ export function sceneBackground(graph: StoryGraph, origin: Origin | undefined): 
   const { scene } = node;
   const handle = scene.handles.find(({ id }) => id === origin.handleId);
   const { time } = origin;
-  if (!handle?.loopDuration) return { kind: 'still', scene, time };
+  if (!handle?.loopDuration || !scene.videoAssetId) return { kind: 'still', scene, time };
   const volume = (scene.videoVolume * handle.loopVolume) / 100;
   return { kind: 'slice', scene, start: time, duration: handle.loopDuration, volume };
 }

@@ -10,6 +10,14 @@ export function isEntityInTimeWindow(entity: StageEntity, timeSec: number): bool
   return timeSec >= from && (to === -1 || timeSec <= to);
 }
 
+/** Shows entities all the time, as over a still picture, which has no timeline. Untimed ones stay the same object. */
+export function withoutTimeWindows(entities: readonly StageEntity[]): StageEntity[] {
+  return entities.map((entity) => {
+    const { from = 0, to = -1 } = entity.timeWindow ?? {};
+    return from === 0 && to === -1 ? entity : { ...entity, timeWindow: undefined };
+  });
+}
+
 /** Whether a time receiver's threshold is reached between two moments. Its operator is not consulted. */
 function isTimeReceiverEdgeTriggered(
   receiver: StageSignalReceiver,

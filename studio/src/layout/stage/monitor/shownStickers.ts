@@ -1,20 +1,26 @@
 /** Decides which stickers the monitor shows, and how. */
 import { useMemo, useState, useSyncExternalStore } from 'react';
-import { evaluateStageCondition, isEntityInTimeWindow, presentOnSurface, type StageSurface } from '#core';
+import {
+  evaluateStageCondition,
+  isEntityInTimeWindow,
+  presentOnSurface,
+  type StageSurface,
+  withoutTimeWindows,
+} from '#core';
 import type { InteractionLayout, StageEntity } from '#schema';
 import { isUntimed } from '../session/background.ts';
 import { useStageSession } from '../session/session.ts';
 import type { VariableValues } from '../variables.ts';
 
 /** Stands for the playhead's time, but seldom changes, so few frames redraw the monitor. */
-function useVisibilityTime(stickers: readonly StageEntity[], isStill: boolean): number {
+function useVisibilityTime(stickers: readonly StageEntity[]): number {
   const transport = useStageSession((session) => session.transportController);
   const edges = useMemo(() => {
     const all = stickers.flatMap(({ timeWindow }) => (timeWindow ? [timeWindow.from, timeWindow.to] : []));
     return [...new Set([0, ...all.filter((edge) => edge > 0)])].sort((a, b) => a - b);
   }, [stickers]);
   return useSyncExternalStore(transport.subscribeTime, () => {
-    const time = isStill ? 0 : transport.getTime();
+    const time = transport.getTime();
     const passed = edges.findLast((edge) => edge <= time) ?? 0;
     // A sticker still shows at the end of its time window, but not right after, so the two moments must differ.
     return time === passed ? time : passed + 1e-6;
@@ -44,29 +50,23 @@ function createPresenter() {
 
 /** Lists the monitor's stickers. On a loading screen, conditions hide stickers, but never the selected one. */
 export function useShownStickers(surface: StageSurface, values: VariableValues, draggedId: string | undefined) {
-  const entities = useStageSession((session) => session.entities);
+  const stored = useStageSession((session) => session.entities);
   const themeLayout = useStageSession((session) => session.themeLayout);
   const isStill = useStageSession(({ bgContext }) => isUntimed(bgContext));
   const heedsConditions = useStageSession(({ context }) => context?.targetType === 'loading');
   const selectedId = useStageSession((session) => (heedsConditions ? session.selectedEntityId : null));
-  const time = useVisibilityTime(entities, isStill);
-  // Over a still of the scene before, the monitor shows second 0. A selected sticker that begins later shows anyway.
-  const lateId = useStageSession(({ selectedEntity: sticker }) =>
-    isStill && sticker && !isEntityInTimeWindow(sticker, 0) ? sticker.id : null,
-  );
+  const entities = useMemo(() => (isStill ? withoutTimeWindows(stored) : stored), [isStill, stored]);
+  const time = useVisibilityTime(entities);
 
   const candidates = useMemo(() => {
-    const timed = lateId
-      ? entities.map((sticker) => (sticker.id === lateId ? { ...sticker, timeWindow: undefined } : sticker))
-      : entities;
     // A canvas is the frame of other stickers, so it stays in the list even while it is hidden.
     return heedsConditions
-      ? timed.filter(
+      ? entities.filter(
           (sticker) =>
             sticker.type === 'canvas' || sticker.id === selectedId || isStageCanvasConditionMet(sticker, values),
         )
-      : timed;
-  }, [entities, lateId, heedsConditions, selectedId, values]);
+      : entities;
+  }, [entities, heedsConditions, selectedId, values]);
   const arranged = candidates
     .filter(
       (sticker) => sticker.layoutMode === 'layout' && sticker.id !== draggedId && isEntityInTimeWindow(sticker, time),

@@ -1,5 +1,6 @@
 import clsx from 'clsx';
 import { useMemo, useRef, useState } from 'react';
+import { withoutTimeWindows } from '#core';
 import { createEmptyPloqResources } from '#schema';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
@@ -8,6 +9,7 @@ import { usePlayerChords } from '#studio/layout/simulator/playerChords.ts';
 import { resolveModulePlayerUrl } from '#studio/layout/simulator/playerPages.ts';
 import { compileStageMediaPreview } from '#studio/state/export/loadingScreen.ts';
 import { findTargetInteraction } from '#studio/state/stages/stageData.ts';
+import { isUntimed } from '../session/background.ts';
 import { useStageSession } from '../session/session.ts';
 import { trialGlobalVariables, useStageSystemTexts, type VariableValues } from '../variables.ts';
 import { type TrialHost, type TrialPayload, useStagePreview } from './useStagePreview.ts';
@@ -79,9 +81,14 @@ function usePayload(hostVariables: VariableValues, resetKey: number): TrialPaylo
   const story = snapshot?.variables.importantInfo;
   const interaction = context && snapshot && findTargetInteraction(snapshot, context);
   const { timeoutSeconds = 0, choicePrompt: question = '' } = interaction ?? {};
+  const stage = useMemo(
+    () =>
+      isUntimed(bgContext) ? { ...currentStage, entities: withoutTimeWindows(currentStage.entities) } : currentStage,
+    [currentStage, bgContext],
+  );
   return useMemo(
     () => ({
-      ...compileStageMediaPreview(currentStage, trialGlobalVariables(story, hostVariables), resources),
+      ...compileStageMediaPreview(stage, trialGlobalVariables(story, hostVariables), resources),
       resources: resources ?? createEmptyPloqResources(),
       systemTexts,
       readOnlyGlobalVariables: Object.keys(hostVariables),
@@ -98,7 +105,7 @@ function usePayload(hostVariables: VariableValues, resetKey: number): TrialPaylo
       duration,
     }),
     [
-      currentStage,
+      stage,
       story,
       hostVariables,
       resources,
