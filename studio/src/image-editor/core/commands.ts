@@ -4,6 +4,7 @@ import { ask } from '#studio/registries/ask.ts';
 import type { TransformSettings } from '#studio/state/images/adjustments.ts';
 import type { LeavingRequest } from '#studio/state/saving/lastWrites.ts';
 import { canStepCrop, type HistoryStep, stepCrop } from './cropping.ts';
+import { hasDrawing } from '../layers/drawing.ts';
 import { reframed } from '../layers/reframe.ts';
 import type { ImageEditor } from './ImageEditor.ts';
 import { type EditorState, type EditorTab, frameOf, hasPendingCrop, isLocked, NOTHING_BEING_DRAWN } from './state.ts';
@@ -43,6 +44,20 @@ export const transformPicture = (editor: ImageEditor, transform: TransformSettin
     ...reframed(edit, frameOf(editor.state), frameOf({ ...editor.state, edit: { ...edit, transform } })),
     transform,
   }));
+
+/** Fits the picture into an area of another size. The drawing is measured in screen pixels, so it is scaled with it. */
+export function fitPictureInto(editor: ImageEditor, bounds: EditorState['bounds']): void {
+  const { state } = editor;
+  editor.amend(
+    (edit) => {
+      if (!hasDrawing(edit)) return {};
+      const after = frameOf({ ...state, edit, bounds });
+      const { drawPaths, drawShapes, drawTextLabels } = reframed(edit, frameOf({ ...state, edit }), after);
+      return { drawPaths, drawShapes, drawTextLabels };
+    },
+    { bounds },
+  );
+}
 
 export async function toggleBackgroundVisibility(editor: ImageEditor): Promise<void> {
   const question = '启用透明背景后，当前裁剪框会在保存时被忽略。是否继续？';

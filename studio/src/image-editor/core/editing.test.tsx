@@ -10,7 +10,7 @@ import type { StudioExecutionContext } from '#studio/state/operations/executionC
 import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
 import { createSticker, createText } from '../layers/records.ts';
 import { coloursAt, stubEditors, testPicture } from '../testEditor.ts';
-import { setActiveTab, stepHistory, transformPicture } from './commands.ts';
+import { fitPictureInto, setActiveTab, stepHistory, transformPicture } from './commands.ts';
 import { applyCrop, setAspectRatio } from './cropping.ts';
 import { handleStickerFile } from './intake.ts';
 import { handleEditorKey } from './keys.ts';
@@ -110,6 +110,16 @@ test('a crop, pending or applied, leaves the layers where they lie on the pictur
   expect(await colours()).toEqual(['00f', '0f0', '00f', '0f0']);
   stepHistory(editor, 'undo');
   expect(editor.state.edit.stickerLayers).toEqual([sticker]);
+});
+
+test('a drawing keeps its size on the picture when the window gets smaller, also after an undo', async () => {
+  const { editor } = await stubEditors().open();
+  const stroke = { id: 'line', color: '#00ff00', size: 20, points: [20, 80].map((x) => ({ x, y: 50 })) };
+  editor.change({ drawPaths: [stroke] });
+  editor.stepEditHistory('undo');
+  fitPictureInto(editor, { width: 50, height: 30 });
+  editor.stepEditHistory('redo');
+  expect(await coloursAt(await renderEdit(editor), [75, 37], [75, 63], [75, 25])).toEqual(['0f0', '0f0', '00f']);
 });
 
 test('layers are turned and mirrored with the picture, also when its background is hidden', async () => {

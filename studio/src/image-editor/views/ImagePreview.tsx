@@ -3,6 +3,7 @@ import clsx from 'clsx';
 import { type PointerEvent, useCallback, useId } from 'react';
 import { buildCssFilter, buildCssTransform, lengthUnitOf } from '#studio/state/images/adjustments.ts';
 import { usePerfState } from '#studio/state/performance/knobs.ts';
+import { fitPictureInto } from '../core/commands.ts';
 import { FRAME_CLASS, handleDrawStart, isMainPress } from '../core/gestures.ts';
 import { clearSelection } from '../core/layerEdits.ts';
 import { currentImage, isReadOnly, shownScale, shownSize, showsEffects } from '../core/state.ts';
@@ -27,7 +28,7 @@ export function ImagePreview() {
     (area: HTMLDivElement) => {
       const observer = new ResizeObserver(([entry]) => {
         const bounds = { width: Math.floor(entry!.contentRect.width), height: Math.floor(entry!.contentRect.height) };
-        if (bounds.width > 0 && bounds.height > 0) editor.set({ bounds });
+        if (bounds.width > 0 && bounds.height > 0) fitPictureInto(editor, bounds);
       });
       observer.observe(area);
       return () => observer.disconnect();
