@@ -1,6 +1,7 @@
 import { afterEach, expect, test } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
 import { page, userEvent } from 'vitest/browser';
+import { hasBackgroundFill } from '#core';
 import { ingestPloqEntries, StageEntitySchema } from '#schema';
 import { buildChapter, buildInteraction, buildWork } from '#schema/testing/work-builder.ts';
 import { Notices } from '#studio/components/notice.tsx';
@@ -68,6 +69,13 @@ test('a new button is bound to a new branch and turned, and leaves the theme onl
   expect(selected()).toMatchObject({ layoutMode: 'layout', styleInherit: true, transform: { rotation: 330 } });
   await button('16').click();
   expect(selected()).toMatchObject({ styleInherit: false, visual: { text: '开门', fontSize: 16 } });
+});
+
+test('the first background colour of a new picture sticker shows', async () => {
+  await inspect(createDefaultStageEntity('image', 0));
+  await page.getByTitle('transparent').first().click();
+  await button('纯白').click();
+  await expect.poll(() => hasBackgroundFill(selected())).toBe(true);
 });
 
 test('taps count in a local variable, and a guard reads it', async () => {

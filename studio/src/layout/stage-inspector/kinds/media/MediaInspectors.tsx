@@ -120,7 +120,11 @@ export function StageImageInspector({ entity, update }: StickerSectionProps) {
   const edit = async (change: Partial<StageVisualConfig>) => {
     const first = visual.backgroundAssetId ? undefined : change.backgroundAssetId;
     const size = first && (await sizeForPicture(entity, resolveAssetUrl(resources, 'images', first)));
-    update(({ transform }) => ({ visual: change, ...(size && { transform: { ...transform, ...size } }) }));
+    update(({ transform, visual: { backgroundType } }) => ({
+      // A new sticker has no background, so the first colour switches it on.
+      visual: { ...change, ...(change.backgroundColor && backgroundType === 'none' && { backgroundType: 'color' }) },
+      ...(size && { transform: { ...transform, ...size } }),
+    }));
   };
   return (
     <Section title={t('stage.inspector.group_image_visual', '图片材质与外观')}>
