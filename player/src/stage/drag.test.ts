@@ -43,6 +43,11 @@ test('a lever turns about its pivot, no farther than it may, across the point wh
     [200, true],
     [200, true],
   ]);
+  const back = { pivotX: 0, direction: 'counter_clockwise', targetAngleDeg: -90 };
+  const dragBack = beginDrag(field({ type: 'rotate', radialPivot: back }), AT_HOME, { x: 150, y: 100 });
+  expect(dragBack({ x: -50, y: -50 })).toMatchObject({ progress: 1, isTargetReached: true });
+  expect(dragBack({ x: 0, y: -50 })).toMatchObject({ progress: 0.5, isTargetReached: false });
+
   const hinged = field({ type: 'rotate', radialPivot: { pivotX: -0.5, pivotY: 0, startAngleDeg: 90 } });
   expect(restingHand(hinged)).toEqual({ x: expect.closeTo(-10), y: expect.closeTo(10), rotation: 90 });
 });

@@ -134,7 +134,8 @@ function beginTurn(field: DragField, from: HandOffset, grip: StagePoint): Drag {
   const pivot = pivotOf(field);
   const axis = { x: centre.x + pivot.x, y: centre.y + pivot.y };
   const angleAt = ({ x, y }: StagePoint) => (Math.atan2(y - axis.y, x - axis.x) * 180) / Math.PI;
-  const goal = turn.targetAngleDeg - turn.startAngleDeg;
+  // The editor stores the target of a counter-clockwise turn as a negative angle.
+  const goal = Math.abs(turn.targetAngleDeg - turn.startAngleDeg);
   let travel = from.rotation * turn.sign - turn.startAngleDeg;
   let last = angleAt(grip);
   return (pull) => {
@@ -149,7 +150,7 @@ function beginTurn(field: DragField, from: HandOffset, grip: StagePoint): Drag {
       hand: turnedBy(field, angleDeg * turn.sign),
       progress: Math.min(1, travel / (goal > 0 ? goal : turn.maxAngleDeg)),
       angleDeg,
-      isTargetReached: travel > 0 && angleDeg >= turn.targetAngleDeg,
+      isTargetReached: travel > 0 && travel >= goal,
     };
   };
 }
