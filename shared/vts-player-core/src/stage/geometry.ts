@@ -295,11 +295,11 @@ const baseHeightOf = (baseBox?: StageBox | null) =>
 const wholeBorder = (width: number) => (width === 0 ? 0 : Math.max(1, Math.round(width)));
 
 /** Converts a transform from one box to another, so that it covers the same pixels. */
-export function renormalizeTransformBox(
-  transform: StageTransform,
+export function renormalizeTransformBox<Place extends Pick<StageTransform, 'x' | 'y' | 'w' | 'h'>>(
+  transform: Place,
   source: StageBox,
   destination: StageBox,
-): StageTransform {
+): Place {
   const isSameBox =
     source.left === destination.left &&
     source.top === destination.top &&

@@ -8,6 +8,7 @@ import {
   type DragMode,
   editTargetZone,
   getTargetZone,
+  keepTargetZone,
 } from './drag.ts';
 
 /** A picture of 1000 × 500 in the middle of a device of 1000 × 2000. */
@@ -62,6 +63,13 @@ test.each<[string, Parameters<typeof dragged>, object]>([
   ],
   ['stays on its canvas', [{}, 'move', 0, 900, { anchorMode: 'canvas' }], { anchorMode: 'canvas', y: 0.4 }],
 ])('a dragged sticker %s', (_, drag, expected) => expect(dragged(...drag)).toMatchObject(expected));
+
+test('a zone stays on the picture when its sticker is dragged beside it', () => {
+  const draggable = { enabled: true, targetZone: { x: 0.3, y: 0.2, w: 0.2, h: 0.4 } };
+  const sticker = StageEntitySchema.parse({ id: 'a', draggable });
+  const { targetZone } = keepTargetZone(sticker, boxes.contentBox, boxes.devBox).draggable!;
+  expect(targetZone).toMatchObject({ x: 0.3, y: 0.05, w: 0.2, h: 0.1 });
+});
 
 test('a zone stays in its box and snaps to nothing; the corridor spans the way to it', () => {
   const box = { left: 0, top: 0, width: 1000, height: 400 };

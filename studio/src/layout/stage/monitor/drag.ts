@@ -141,7 +141,7 @@ export function computeStageMonitorDrag(
   pressed: StageMonitorDrag,
   pixelDx: number,
   pixelDy: number,
-): { transform: StageTransform; anchorMode: StageAnchorMode; snapLines: SnapLines } {
+): Pick<StageMonitorDrag, 'anchorMode' | 'targetBox'> & { transform: StageTransform; snapLines: SnapLines } {
   const drag = reanchor(pressed, pixelDx, pixelDy);
   const { mode, isProgress, targetBox: box, initialTransform: start, anchorMode } = drag;
   const isFixed = Boolean(fixedSizeOf(start));
@@ -159,6 +159,7 @@ export function computeStageMonitorDrag(
   const fixedSize = { width: size.w * box.width, height: size.h * box.height };
   return {
     anchorMode,
+    targetBox: box,
     transform: {
       ...start,
       x: x.at,
@@ -196,4 +197,12 @@ export function editTargetZone(
   );
   const at = ({ centre, size }: Span) => roundTo(mode === 'move' ? clampCenter(centre, size) : centre, 4);
   return { ...zone, x: at(across), y: at(down), w: roundTo(across.size, 4), h: roundTo(down.size, 4) };
+}
+
+/** Keeps a sticker's zone where it is when the sticker goes over to another box. */
+export function keepTargetZone({ draggable }: StageEntity, from: StageBox, to: StageBox): Partial<StageEntity> {
+  if (!draggable?.targetZone || from === to) return {};
+  const zone = renormalizeTransformBox(draggable.targetZone, from, to);
+  const fitting = { ...zone, w: Math.min(1, zone.w), h: Math.min(1, zone.h) };
+  return { draggable: { ...draggable, targetZone: editTargetZone(fitting, to, 0, 0, 'move') } };
 }

@@ -5,7 +5,13 @@ import { createSignalStore } from '#studio/platform/signalStore.ts';
 import type { StickerPatch } from '#studio/state/stages/stickers.ts';
 import { followPointer } from '../followPointer.ts';
 import { getStageSession } from '../session/session.ts';
-import { captureStageMonitorDrag, computeStageMonitorDrag, type DragMode, NO_SNAP_LINES } from './drag.ts';
+import {
+  captureStageMonitorDrag,
+  computeStageMonitorDrag,
+  type DragMode,
+  keepTargetZone,
+  NO_SNAP_LINES,
+} from './drag.ts';
 
 /** Screen pixels that the pointer may move during a click. */
 const SLIP = 2;
@@ -33,13 +39,15 @@ export function createHand() {
     followPointer(press, {
       move(dx, dy) {
         if (!patch && Math.max(Math.abs(dx), Math.abs(dy)) <= slip) return;
-        const { transform, anchorMode, snapLines: lines } = computeStageMonitorDrag(drag, dx / scale, dy / scale);
+        const step = computeStageMonitorDrag(drag, dx / scale, dy / scale);
+        const { transform, anchorMode } = step;
         // A button that leaves the theme's layout names its anchor, or `updateEntity` might choose another.
         const leavesLayout = sticker.layoutMode === 'layout';
         const anchor = (leavesLayout || anchorMode !== sticker.anchorMode) && { anchorMode, anchorCanvasId: undefined };
-        patch = { transform, ...anchor, ...(leavesLayout && { layoutMode: 'free' }) };
+        const zone = keepTargetZone(sticker, box, step.targetBox);
+        patch = { transform, ...anchor, ...zone, ...(leavesLayout && { layoutMode: 'free' }) };
         dragged.set({ ...sticker, ...patch, visual: sticker.visual });
-        snapLines.set(lines);
+        snapLines.set(step.snapLines);
       },
       end() {
         if (patch) updateEntity(sticker.id, patch);
