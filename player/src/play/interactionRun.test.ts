@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest';
+import { StageRuntimeEngine } from '#core';
+import { UniversalStageDataSchema } from '#schema';
 import { buildInteraction } from '#schema/testing/work-builder.ts';
 import type { MountedStage } from '../stage/stageHost.ts';
 import type { InteractionNode } from '../story/graph.ts';
@@ -15,6 +17,20 @@ test('a stage that is left no longer follows the variables, or what was chosen w
   run.freeze();
   run.tellVariables(new Map([['keys', 2]]));
   expect(engine.updateGlobalVariables!.mock.calls).toEqual([[{ keys: 1 }]]);
+});
+
+test('a sticker that appears at 2 s of the film also appears over a still picture', () => {
+  const receivers = [{ listenSourceType: 'time_video', timeThreshold: 2, actionType: 'show_entity' }];
+  const stage = UniversalStageDataSchema.parse({ entities: [{ id: 'go', defaultVisibility: 'hidden', receivers }] });
+  const node = { interaction: buildInteraction('ask', { stage }) } as unknown as InteractionNode;
+  const run = new InteractionRun('1', node, new Map(), {}, () => undefined);
+  const engine = new StageRuntimeEngine({ stage });
+  run.mount({ engine } as unknown as MountedStage);
+  const isShownAt = (elapsed: number) => {
+    run.frame({ elapsed, filmTime: undefined, countdown: undefined });
+    return engine.isEntityVisible(stage.entities[0]!);
+  };
+  expect([1, 2].map(isShownAt)).toEqual([false, true]);
 });
 
 test.each([

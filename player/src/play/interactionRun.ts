@@ -110,7 +110,8 @@ export class InteractionRun {
   frame({ elapsed, filmTime, countdown }: StageMoment): void {
     const engine = this.#mounted?.engine;
     if (!engine || this.state.isFrozen) return;
-    engine.onTimeTick({ elapsedSec: elapsed, ...(filmTime !== undefined && { videoRelativeSec: filmTime }) });
+    // Without a film, rules that wait for a film's time follow the interaction's, as in the studio's trial.
+    engine.onTimeTick({ elapsedSec: elapsed, videoRelativeSec: filmTime ?? elapsed });
     if (countdown !== undefined) this.#countDown(countdown);
   }
 
