@@ -244,7 +244,8 @@ export class StageTrial {
 
   #finish(): void {
     this.#time = this.#payload.duration;
-    this.scenery.run?.mounted?.engine.handleMediaEnd();
+    // In the game a still picture has no end, so rules that wait for a film's end must not run here either.
+    if (this.#followsFilm) this.scenery.run?.mounted?.engine.handleMediaEnd();
     this.#setPlaying(false);
     this.#report();
   }
