@@ -17,7 +17,7 @@ import {
 import { classifyBatchScenes, layoutBatchCreatePositions } from './batchLayout.ts';
 import { buildInteraction, buildScene, measureVideo, notVictorious, unreachedWarnings } from './nodeBuilders.ts';
 import { upsertConnection } from './slots.ts';
-import { describeMount, type Mount, requireMountNode, resolveAutoConnectFrom } from './topology.ts';
+import { describeMount, type Mount, requireMountNode, resolveStoryEnd } from './topology.ts';
 
 interface SceneItem {
   name: string;
@@ -82,7 +82,7 @@ function resolveMount(found: FoundChapter, request: BranchRequest): Mount | unde
   const { connectFromNodeId, connectFromHandleId: handleId } = request;
   if (connectFromNodeId) return { nodeId: requireMountNode(found, connectFromNodeId).id, handleId };
   const label = request.connectFromNodeLabel || request.sourceNodeLabel;
-  if (!label) return resolveAutoConnectFrom(found);
+  if (!label) return resolveStoryEnd(found);
   const nodeId = resolveExistingNodeId(found.chapter, label);
   if (!nodeId) throw new StudioApiError('NODE_NOT_FOUND', `挂载点「${label}」不存在`);
   return { nodeId, handleId };

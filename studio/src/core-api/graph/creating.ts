@@ -34,6 +34,7 @@ import {
   requireMountNode,
   resolveAutoConnectFrom,
   resolveInsertionMount,
+  resolveStoryEnd,
 } from './topology.ts';
 
 interface Joining extends InChapter {
@@ -47,10 +48,15 @@ interface Site {
   plan: PlacementPlan;
 }
 
-function findSite(found: FoundChapter, { connectFromNodeId, insertIntoNodeId }: Joining, size: NodeSize): Site {
+function findSite(
+  found: FoundChapter,
+  { connectFromNodeId, insertIntoNodeId }: Joining,
+  size: NodeSize,
+  findMount = resolveAutoConnectFrom,
+): Site {
   const mount = insertIntoNodeId
     ? resolveInsertionMount(found, insertIntoNodeId, connectFromNodeId)
-    : resolveAutoConnectFrom(found, connectFromNodeId);
+    : findMount(found, connectFromNodeId);
   const plan = planNodePlacement(found.chapter, {
     mountNodeId: mount?.nodeId,
     mountHandleId: mount?.handleId,
@@ -93,7 +99,7 @@ export async function createScene(params: Joining & SceneFields, context: Studio
   const { seconds = params.durationSeconds, warning } = await measureVideo(params.videoAssetPath, context);
 
   const found = findAgain(asked, context);
-  const site = findSite(found, params, sceneNodeSize());
+  const site = findSite(found, params, sceneNodeSize(), resolveStoryEnd);
   const fields = { ...params, label, durationSeconds: seconds };
   const scene = buildScene({ work: found.snapshot, chapter: found.chapter }, fields, site.plan.position);
   patchChapter(found, `创建场景节点: ${label}`, context, (draft) => {

@@ -109,6 +109,21 @@ test('what follows an opening scene leaves by its end, not by a decision before 
   expect(work().chapters[0]!.connections).toEqual(connect(['a handle-entry-end b']));
 });
 
+test('a new scene follows the end of a film; a choice takes the trigger that was set for it', async () => {
+  const filmed = story({ scenes: [scene('a', [4, 10], { isEntry: true })] });
+  const exits = ({ chapters }: PloqSnapshot) => chapters[0]!.connections.map(({ sourceHandle }) => sourceHandle);
+  for (const [id, parameters] of [
+    ['graph.createScene', { label: 'next' }],
+    ['graph.createScene', { label: 'next', connectFromNodeId: 'a' }],
+    ['graph.batchCreateStoryBranch', { scenes: [{ name: 'next' }] }],
+  ] as const) {
+    const { call, work } = openTestStudio(filmed);
+    await call(id, parameters);
+    await call('graph.createInteraction', { label: 'q', options: [{ text: 'x' }], connectFromNodeId: 'a' });
+    expect(exits(work())).toEqual(['at-10', 'at-4']);
+  }
+});
+
 test('an answer says in which chapter and on which exit a node was made, and a refusal where the node is', async () => {
   const asked = { scenes: [entry('b')], interactions: [choice('q', ['key', 'code'])], connections: ['b at-10 q'] };
   const { call, refusal } = openTestStudio(story({ scenes: [entry('a')] }, asked));

@@ -2,9 +2,10 @@
 import { groupBy } from '#core';
 import type { PloqCanvasPosition, PloqChapter, PloqConnection, PloqSnapshot } from '#schema';
 import { isScene, readExits, type StoryNode } from '#studio/state/edits/connections.ts';
+import { findEndExit } from '#studio/state/edits/endExits.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { type FoundChapter, requireNode } from './chapterAccess.ts';
-import { canonicalConnectionHandle } from './slots.ts';
+import { canonicalConnectionHandle, leavesThrough } from './slots.ts';
 
 /** The connections within the chapter, and those between it and other chapters. */
 export function connectionsOf({ main }: PloqSnapshot, chapter: PloqChapter): PloqConnection[] {
@@ -91,6 +92,19 @@ export function resolveAutoConnectFrom(found: FoundChapter, nodeId?: string): Mo
   if (nodeId) return { nodeId, handleId: openEndsOf(requireMountNode(found, nodeId), outgoing)[0]?.handleId };
   const end = summarizeChapterTopology(chapter, outgoing).suggestedConnectFrom;
   return end ? { nodeId: end.id, handleId: end.handleId } : undefined;
+}
+
+/**
+ * Finds the exit for a new scene. Like `resolveAutoConnectFrom`, but prefers the end of the scene before it: from a free
+ * trigger, the new scene would cut the film short.
+ */
+export function resolveStoryEnd(found: FoundChapter, nodeId?: string): Mount | undefined {
+  const mount = resolveAutoConnectFrom(found, nodeId);
+  const scene = found.chapter.scenes.find(({ id }) => id === mount?.nodeId);
+  const end = scene && findEndExit(scene.id, scene.handles, scene.totalDuration);
+  if (!end) return mount;
+  const isTaken = connectionsOf(found.snapshot, found.chapter).some(leavesThrough(found.chapter, scene.id, end.id));
+  return isTaken ? mount : { nodeId: scene.id, handleId: end.id };
 }
 
 /** Tells which exit leads to a new node. `found` is the chapter before the change. */
