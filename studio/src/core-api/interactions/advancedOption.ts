@@ -72,7 +72,9 @@ export const configureAdvancedOption = defineStudioApi({
     if (Object.keys(givenReference).length > 0) {
       const { anchorMode, referenceRatio = 0 } = reference;
       stage.bgNaturalRatio = referenceRatio;
-      for (const entity of entitiesBoundTo(stage, optionId)) Object.assign(entity, { anchorMode, referenceRatio });
+      const isFree = ({ layoutMode }: StageEntity) => layoutMode !== 'layout';
+      for (const entity of entitiesBoundTo(stage, optionId).filter(isFree))
+        Object.assign(entity, { anchorMode, referenceRatio });
     }
     if (buttonEntity) {
       const hasButton = entitiesBoundTo(stage, optionId).some(({ type }) => type === 'button');

@@ -152,6 +152,8 @@ function buildEntity(
     timelineTrackId: null,
     ...(type === 'video' && { video: {} }),
     ...givenFields({ ...given, layoutMode: undefined }),
+    // The theme places such a button on the device. With another anchor, it would move when the work is opened again.
+    ...(layoutMode === 'layout' && { anchorMode: 'device', anchorCanvasId: undefined }),
     ...(isButton && { styleInherit: followsTheme, layoutMode }),
     id: given.id || freeId(timeId(`ent_${type}`), stage.entities),
     name,

@@ -61,13 +61,15 @@ test('a button of the loading screen takes nothing of the theme along when it ge
 });
 
 test('a button that is given a place or a size has it; behind a picture there is no plate', async () => {
-  const { onStage } = setUp();
+  const { onStage, reopened, stage } = setUp();
   const transform = { x: -0.3, y: -0.4, w: 0.3, h: 0.08 };
   const { entity } = await onStage('addEntity', { entity: { name: '开门', transform } });
   expect(entity).toMatchObject({ layoutMode: 'free', anchorMode: 'reference', styleInherit: true, transform });
   expect(entity.transform).not.toHaveProperty('fixedSize');
   const laidOut = await onStage('addEntity', { entity: { layoutMode: 'layout', transform } });
   expect(laidOut.warnings).toEqual([expect.stringContaining('不起作用')]);
+  await onStage('addEntity', { entity: { name: '关门', anchorMode: 'reference' } });
+  expect(stage().entities.at(-1)).toEqual(reopened().entities.at(-1));
 
   const visualOf = async (parts: object) => (await onStage('addEntity', { entity: parts })).entity.visual;
   expect(await visualOf({ type: 'image', visual: { mediaAssetPath: 'a.png' } })).toMatchObject({
