@@ -127,11 +127,11 @@ export const updateEndingTheme = defineStudioApi({
   }),
   execute: async (parameters, context) => {
     const { name, config, failure = config?.failure, completion = config?.completion } = withCheckedMedia(parameters);
-    const patches = { name, failure, completion };
+    const patches = { name, failure: showingPicture(failure), completion: showingPicture(completion) };
     return updateTheme(context, parameters.themeId, '修改结局主题', patches, (before) => {
       const ending = {
-        failure: { ...before.ending.failure, ...givenFields(failure) },
-        completion: { ...before.ending.completion, ...givenFields(completion) },
+        failure: { ...before.ending.failure, ...givenFields(patches.failure) },
+        completion: { ...before.ending.completion, ...givenFields(patches.completion) },
       };
       const theme = validTheme({ ...before, name: name ?? before.name, ending });
       for (const variant of EndingTypeSchema.options) {
@@ -142,6 +142,10 @@ export const updateEndingTheme = defineStudioApi({
     });
   },
 });
+
+/** Shows a picture that is given without a background type: by default, an ending shows only a colour. */
+const showingPicture = (patch?: { backgroundAssetId?: unknown }) =>
+  patch?.backgroundAssetId ? { backgroundType: 'image', ...givenFields(patch) } : patch;
 
 const BACKGROUND_ID = 'ending-bg';
 

@@ -41,11 +41,11 @@ test('a new background reaches the default stage of that ending alone', async ()
   for (const variant of ['victory', 'failure']) {
     await call('themes.setDefaultEndingStage', { variant, stage: { entities: [{ id: 'title' }] } });
   }
-  for (const failure of [{ backgroundOpacity: 0 }, { backgroundColor: 'red' }]) {
+  for (const failure of [{ backgroundOpacity: 0 }, { backgroundAssetId: 'rain.png' }]) {
     await call('themes.updateEndingTheme', { themeId: 'basic-ending', failure, completion: { headline: '完' } });
   }
   expect((await theme('basic-ending')).endingStage).toMatchObject({
-    failure: { entities: [{ id: 'ending-bg', visual: { opacity: 0, backgroundColor: 'red' } }, { id: 'title' }] },
+    failure: { entities: [{ id: 'ending-bg', visual: { opacity: 0, backgroundType: 'image' } }, { id: 'title' }] },
     victory: { entities: [{ id: 'title' }] },
   });
 });
