@@ -3,6 +3,7 @@ import { z } from 'zod';
 import { CinematicClipSchema } from '#schema';
 import { defineStudioApi } from '#studio/state/operations/studioApi.ts';
 import { givenFields } from '../givenFields.ts';
+import { warningsOf } from '../parameters.ts';
 import { describedElsewhere } from '../toolDescriptors.ts';
 import { commitNodeFields, interactionAddress, requireInteraction, requireScene, sceneAddress } from './nodes.ts';
 
@@ -33,7 +34,11 @@ export const updateFx = defineStudioApi({
     const node = requireInteraction(context.getSnapshot(), address);
     const fields = { fx: { ...node.fx, ...givenFields(fx) }, ...givenFields({ inheritThemeFx }) };
     commitNodeFields(context, node, fields, { description: `配置交互成片效果: ${node.id}` });
-    return { success: true, interactionId: node.id };
+    const isHidden = inheritThemeFx ?? node.inheritThemeFx;
+    const warnings = isHidden
+      ? ['节点仍跟随主题的效果，观众看不到这次的设置；要让它生效，请传 inheritThemeFx: false']
+      : [];
+    return { success: true, interactionId: node.id, ...warningsOf(warnings) };
   },
 });
 

@@ -84,6 +84,7 @@ test('the older way of dressing a branch changes only what it names, and anchors
 test('an effect replaces its own slot alone', async () => {
   const { call, chapter } = setUp();
   const fx = { enter: { preset: 'fade' }, hit: { preset: 'flash' } };
+  expect(await call('interaction.updateFx', { interactionId: 'ask', fx })).toMatchObject({ warnings: { length: 1 } });
   await call('interaction.updateFx', { interactionId: 'ask', inheritThemeFx: false, fx });
   await call('interaction.updateFx', { interactionId: 'ask', fx: { enter: { intensity: 'l' } } });
   expect(chapter().interactions[0]).toMatchObject({
