@@ -3,6 +3,7 @@ import {
   type EndingThemePresentation,
   type EndingType,
   EndingTypeSchema,
+  normalizeInteractionLayout,
   type PloqTheme,
   StageEntitySchema,
 } from '#schema';
@@ -86,12 +87,22 @@ export const updateInteractionTheme = defineStudioApi({
       validTheme({
         ...theme,
         name: name ?? theme.name,
-        layout: { ...theme.layout, ...givenFields(layout) },
+        layout: { ...theme.layout, ...withAnchors(givenFields(layout)) },
         bgm: { ...theme.bgm, ...givenFields(bgm) },
       }),
     );
   },
 });
+
+/** Adds the anchors of `optionsPosition` and `titlePosition`, since players place both blocks by their anchors alone. */
+function withAnchors(layout: Record<string, unknown>): Record<string, unknown> {
+  const { optionsAnchor, titleAnchor } = normalizeInteractionLayout(layout);
+  return {
+    ...layout,
+    ...(layout.optionsPosition !== undefined && { optionsAnchor }),
+    ...(layout.titlePosition !== undefined && { titleAnchor }),
+  };
+}
 
 const presentation = z.object({
   headline: z.string().optional().describe('标题；为空则用随界面语言的系统默认文案'),

@@ -36,6 +36,15 @@ test('a change that would make the theme unreadable is refused', async () => {
   expect(await theme('basic')).toEqual({ ...before, layout: { ...before.layout, optionsPerRow: 3 } });
 });
 
+test('options that are put in the middle by the older name of their place are shown there', async () => {
+  const { call, theme } = setUp();
+  await call('themes.updateInteractionTheme', { themeId: 'basic', layout: { optionsPosition: 'center' } });
+  expect((await theme('basic')).layout).toMatchObject({
+    optionsAnchor: { originLine: 50 },
+    titleAnchor: { originLine: 0 },
+  });
+});
+
 test('a new background reaches the default stage of that ending alone', async () => {
   const { call, theme } = setUp();
   for (const variant of ['victory', 'failure']) {
