@@ -139,6 +139,7 @@ function buildEntity(
   const { type = 'button' } = given;
   const name = given.name || translate('canvas.new.sticker', '贴片 {n}', { n: stage.entities.length + 1 });
   const look = withoutAliases(given.visual);
+  if (look.gradientColorEnd) look.backgroundType ??= 'gradient';
   if (look.backgroundColor) look.backgroundType ??= 'color';
   const isButton = type === 'button';
   const followsTheme = isButton && Object.keys(look).length === 0;
@@ -226,6 +227,25 @@ export const updateEntity = defineStudioApi({
   toModel: ({ entity, ...result }) => ({ ...result, entity: describeEntity(entity) }),
 });
 
+/** The width of a border that is given only a colour. */
+const BORDER_WIDTH = 2;
+
+/**
+ * Gives what a new colour or gradient needs to show: a background type, or a border's width. Unchanged values count as
+ * not given, since models send back what they have read.
+ */
+function showingColors(given: VisualPatch, { visual, styleInherit }: StageEntity): Partial<StageVisualConfig> {
+  const isNew = (field: 'backgroundColor' | 'borderColor' | 'gradientColorEnd') =>
+    given[field] && given[field] !== visual[field];
+  // A button that follows the theme takes over the theme's background and border first.
+  const isBare = visual.backgroundType === 'none' && !styleInherit;
+  return {
+    ...(isBare && isNew('backgroundColor') && { backgroundType: 'color' }),
+    ...(isNew('gradientColorEnd') && { backgroundType: 'gradient' }),
+    ...(isNew('borderColor') && !visual.borderWidth && !styleInherit && { borderWidth: BORDER_WIDTH }),
+  };
+}
+
 /** Merges a model's patch into some nested records, since the stage editor would replace them whole. */
 function toStickerPatch(entity: StageEntity, given: z.output<typeof entityPatchSchema>): StickerPatch {
   const { name, transform, visual, video, progress, dataBinding, draggable, polygonConfig } = given;
@@ -235,7 +255,7 @@ function toStickerPatch(entity: StageEntity, given: z.output<typeof entityPatchS
     ...given,
     name: name || undefined,
     transform: givenFields(transform),
-    visual: visual && withoutAliases(visual),
+    visual: visual && { ...showingColors(visual, entity), ...withoutAliases(visual) },
     video: video && { sourceType: 'asset', ...entity.video, ...givenFields(video) },
     progress: progress && { ...entity.progress, ...givenFields(progress) },
     dataBinding: dataBinding && { ...entity.dataBinding, ...givenFields(dataBinding) },
@@ -298,7 +318,7 @@ export const setPolygonConfig = defineStudioApi({
       });
       const visual: StickerPatch['visual'] = {
         ...(fillColor && { backgroundType: 'color', backgroundColor: fillColor }),
-        ...(strokeColor && { borderColor: strokeColor, borderWidth: before.visual.borderWidth || 2 }),
+        ...(strokeColor && { borderColor: strokeColor, borderWidth: before.visual.borderWidth || BORDER_WIDTH }),
         ...(strokeWidth !== undefined && { borderWidth: strokeWidth }),
       };
       replaceEntity(stage, before, patchedEntity(draft, target, stage, id, { polygonConfig, visual }));

@@ -79,6 +79,19 @@ test('a button that is given a place or a size has it; behind a picture there is
   expect((await visualOf({ type: 'image', visual: { backgroundType: 'color' } })).backgroundColor).toMatch('#');
 });
 
+test('new colours show on a text without background and border, those only sent back do not', async () => {
+  const { onStage } = setUp();
+  const bare = { backgroundType: 'none', borderWidth: 0 };
+  const { entityId, entity } = await onStage('addEntity', { entity: { visual: bare } });
+  const lookWith = async (visual: object) =>
+    (await onStage('updateEntity', { entityId, patch: { visual } })).entity.visual;
+  const { backgroundColor, borderColor, gradientColorEnd } = entity.visual;
+  expect(await lookWith({ text: '雨', backgroundColor, borderColor, gradientColorEnd })).toMatchObject(bare);
+  expect(await lookWith({ backgroundColor: 'red' })).toMatchObject({ backgroundType: 'color', borderWidth: 0 });
+  expect(await lookWith({ gradientColorEnd: 'blue' })).toMatchObject({ backgroundType: 'gradient' });
+  expect(await lookWith({ borderColor: 'red' })).toMatchObject({ borderWidth: 2 });
+});
+
 test('in a wide work, lengths and places are those of a wide screen, also for a choice that gets its look and place at once', async () => {
   const { context, onStage, stage } = setUp();
   const turn = ({ main }: PloqSnapshot) => void (main.meta.screenOrientation = 'landscape');
