@@ -238,6 +238,28 @@ test('silent interactions settle at once and never for ever', () => {
   expect([tell(), runner.playbackState]).toEqual([['scene a', 'error'], 'error']);
 });
 
+test('without a choice no exit is taken whose condition fails, unless the interaction could not be shown', () => {
+  const secret = (timeoutSeconds: number, ...more: Raw[]) => {
+    const chapter = buildChapter({
+      scenes: [
+        film('hall', [handle('door', 4), handle('end', 10)], { isEntry: true }),
+        film('vault', []),
+        film('else', []),
+      ],
+      interactions: [choice('lock', [output('open', needsGold)], { timeoutSeconds })],
+      connections: [buildConnection('hall', 'door', 'lock'), buildConnection('lock', 'option-open', 'vault'), ...more],
+    });
+    const { runner, tell } = play(load([chapter], [gold]));
+    runner.start();
+    runner.mediaTime(4);
+    runner.skipChoice();
+    return { told: tell(), view: runner.view };
+  };
+  expect(secret(0)).toMatchObject({ told: ['scene hall', 'warning'], view: { node: { id: 'hall' }, startAt: 4 } });
+  expect(secret(0, buildConnection('lock', 'timeout', 'else')).told).toEqual(['scene hall', 'scene else']);
+  expect(secret(-1).told).toEqual(['scene hall', 'choice lock', 'out', 'scene vault']);
+});
+
 test('who fails by score tries again from the last question, not from the interaction that counts', () => {
   const outputs = [output('pass', needsGold), output('fail')];
   const test = buildChapter({

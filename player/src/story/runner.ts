@@ -3,6 +3,7 @@ import {
   computeOptionEffects,
   createConnectivityEdgeId,
   createInitialVars,
+  findConnectionExit,
   type StoryVariables,
   TIMEOUT_HANDLE_ID,
 } from '#core';
@@ -131,7 +132,7 @@ export class StoryRunner {
 
   /** Takes the exit that a timeout would take, for an interaction that can't be shown. */
   skipChoice(): void {
-    if (this.view?.kind === 'interaction' && this.#pendingExit === undefined) this.#settle(this.view.node);
+    if (this.view?.kind === 'interaction' && this.#pendingExit === undefined) this.#settle(this.view.node, true);
   }
 
   /** Returns to the state before the start. What was explored stays. */
@@ -407,8 +408,8 @@ export class StoryRunner {
     return undefined;
   }
 
-  /** Leaves an interaction in which the viewer has made no choice. */
-  #settle(node: InteractionNode): void {
+  /** Leaves an interaction in which the viewer has made no choice. `isLost`: it couldn't be shown. */
+  #settle(node: InteractionNode, isLost = false): void {
     const connections = this.graph.connectionsFrom(node.id);
     const timeout = connections.find(({ sourceHandle }) => sourceHandle === TIMEOUT_HANDLE_ID);
     if (node.interaction.timeoutSeconds > 0 && timeout && this.#follow(node, timeout)) return;
@@ -417,10 +418,13 @@ export class StoryRunner {
     // An exit without a lock comes first, so that the story can go on when the time has run out.
     const exit = exits.find((id) => !this.gate.lockOnExit(node, id)) ?? exits[0];
     if (exit !== undefined) {
-      if (!this.gate.holds(this.gate.lockOnExit(node, exit), () => this.#settle(node), true)) this.#leaveBy(node, exit);
+      if (!this.gate.holds(this.gate.lockOnExit(node, exit), () => this.#settle(node, isLost), true))
+        this.#leaveBy(node, exit);
       return;
     }
-    const rest = connections.find((connection) => connection !== timeout);
+    // A closed exit is no way out, or its condition would mean nothing. Only a lost game has no result to go by.
+    const isWayOut = ({ sourceHandle }: PloqConnection) => isLost || !findConnectionExit(node.exits, sourceHandle);
+    const rest = timeout ?? connections.find(isWayOut);
     if (rest && this.#follow(node, rest)) return;
     this.#onEvent({ type: 'warning', message: `互动「${node.interaction.label}」没有可走的出口，回到原场景` });
     this.#returnToOrigin();
