@@ -262,11 +262,13 @@ test('without a choice no exit is taken whose condition fails, unless the intera
 
 test('who fails by score tries again from the last question, not from the interaction that counts', () => {
   const outputs = [output('pass', needsGold), output('fail')];
+  // The second exit has a button, as new ones do. No viewer sees it here, so the order of the exits still counts.
+  const entities = [{ id: 'b', type: 'button', triggerBinding: { mode: 'output', outputId: 'fail' } }];
   const test = buildChapter({
     scenes: [film('start', [handle('end', 10)], { isEntry: true }), film('passed', []), film('failed', [])],
     interactions: [
       choice('ask', [output('right', givesGold), output('wrong')]),
-      choice('count', outputs, { timeoutSeconds: 0 }),
+      choice('count', [], { timeoutSeconds: 0, stage: { outputs, entities } }),
     ],
     connections: [
       buildConnection('start', 'end', 'ask'),

@@ -414,7 +414,8 @@ export class StoryRunner {
     const timeout = connections.find(({ sourceHandle }) => sourceHandle === TIMEOUT_HANDLE_ID);
     if (node.interaction.timeoutSeconds > 0 && timeout && this.#follow(node, timeout)) return;
     const { open, offered } = listChoices(node, this.variables, this.#stage);
-    const exits = [...offered, ...open];
+    // An interaction that decides by itself shows no stickers, so its exits count in their order alone.
+    const exits = node.interaction.timeoutSeconds === 0 ? open : [...offered, ...open];
     // An exit without a lock comes first, so that the story can go on when the time has run out.
     const exit = exits.find((id) => !this.gate.lockOnExit(node, id)) ?? exits[0];
     if (exit !== undefined) {
