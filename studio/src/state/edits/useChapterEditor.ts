@@ -11,7 +11,9 @@ const editors = new WeakMap<OpenWork, ChapterEditor>();
 const clipboard: ChapterEditorInput['clipboard'] = { nodes: null };
 
 pathFollowers.add((projectRoot, changes) => {
-  clipboard.nodes = remapDetachedReferences(clipboard.nodes, (file) => followReference(file, changes));
+  // Nodes copied in another work name that work's files.
+  if (clipboard.projectRoot === projectRoot)
+    clipboard.nodes = remapDetachedReferences(clipboard.nodes, (file) => followReference(file, changes));
   inBackground(followMovedFiles(projectRoot, changes));
 });
 
