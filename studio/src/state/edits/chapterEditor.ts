@@ -184,7 +184,7 @@ export class ChapterEditor {
     const nodeIds = this.#paste(nodes);
     if (!nodes || !work.current || nodeIds.length === 0 || clipboard.projectRoot === work.projectRoot) return nodeIds;
     tellOfMissingVariables(work.current, nodes);
-    if (work.projectRoot) void tellOfMissingFiles(work.projectRoot, nodes);
+    if (work.projectRoot) void tellOfMissingFiles(work.projectRoot, clipboard.projectRoot, nodes);
     return nodeIds;
   };
 

@@ -13,10 +13,13 @@ afterEach(() => {
 });
 
 test('nodes pasted into another work tell how many of their files, variables and props are missing there', async () => {
-  const pathExists = vi.fn<(path: string) => Promise<boolean>>(async (path) => path === '/snow/b.mp4');
-  vi.stubGlobal('vantoroDesktop', { project: { pathExists } });
+  const pathExists = vi.fn<(path: string) => Promise<boolean>>(async (path) => /\/snow\/[bd].mp4/.test(path));
+  // Both works have a "d.mp4", but not the same one.
+  const sizes: Record<string, number> = { '/rain/b.mp4': 2, '/snow/b.mp4': 2, '/rain/d.mp4': 3, '/snow/d.mp4': 4 };
+  const readDirTreeIfExists = async (path: string) => (path in sizes ? { isDir: false, size: sizes[path] } : null);
+  vi.stubGlobal('vantoroDesktop', { project: { pathExists, readDirTreeIfExists } });
   await render(<Notices />);
-  const films = ['a.mp4', 'b.mp4', 'a.mp4', 'https://cdn/c.mp4'];
+  const films = ['a.mp4', 'b.mp4', 'd.mp4', 'https://cdn/c.mp4'];
   const scenes = films.map((videoAssetId, index) => buildScene(`s${index}`, { videoAssetId }));
   const requiredConditions = ['coins', 'key', 'seen'].map((variableName) => ({
     variableName,
@@ -38,6 +41,6 @@ test('nodes pasted into another work tell how many of their files, variables and
 
   openTestWork(work, '/snow');
   chapterEditorOf(openDocument.work).pasteNodes();
-  await expect.element(page.getByText('副本用到的 1 个素材文件不在本作品中')).toBeVisible();
+  await expect.element(page.getByText('副本用到的 2 个素材文件不在本作品中')).toBeVisible();
   await expect.element(page.getByText('副本的分支用到的 2 个变量或道具不在本作品中')).toBeVisible();
 });

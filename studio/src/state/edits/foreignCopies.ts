@@ -1,5 +1,5 @@
 /** Warnings about what pasted nodes refer to but this work lacks. */
-import { getSystemVariable, type PloqSnapshot, stageVariableScope } from '#schema';
+import { getSystemVariable, logicalAssetPath, type PloqSnapshot, stageVariableScope } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { joined, translate } from '#studio/i18n/language.tsx';
 import { remapDetachedReferences } from '../export/assetReferences.ts';
@@ -36,13 +36,33 @@ export function tellOfMissingVariables({ variables }: PloqSnapshot, { interactio
   notify('warning', text);
 }
 
-export async function tellOfMissingFiles(projectRoot: string, nodes: NodeClipboardPayload): Promise<void> {
+/** Warns of files that the pasted nodes use and this work lacks. `sourceRoot` is the work that they come from. */
+export async function tellOfMissingFiles(
+  projectRoot: string,
+  sourceRoot: string | null | undefined,
+  nodes: NodeClipboardPayload,
+): Promise<void> {
   const references: string[] = [];
   remapDetachedReferences(nodes, (reference) => void references.push(reference));
-  const count = await countMissingFiles(projectRoot, references);
+  const namesakes = sourceRoot ? await countNamesakes([projectRoot, sourceRoot], references) : 0;
+  const count = namesakes + (await countMissingFiles(projectRoot, references));
   if (count === 0) return;
   const text = translate('canvas.copied_without_files', '副本用到的 {count} 个素材文件不在本作品中，请导入后重新关联', {
     count,
   });
   notify('warning', text);
+}
+
+/** Counts files that both works have under one name, but in different sizes: viewers would see another film. */
+async function countNamesakes(roots: readonly string[], references: readonly string[]): Promise<number> {
+  const areOthers = [...new Set(references.map(logicalAssetPath))].map(async (path) => {
+    const [here, there] = await Promise.all(roots.map((root) => sizeOf(`${root}/${path}`)));
+    return here !== undefined && there !== undefined && here !== there;
+  });
+  return (await Promise.all(areOthers)).filter(Boolean).length;
+}
+
+async function sizeOf(path: string): Promise<number | undefined> {
+  const file = await globalThis.vantoroDesktop?.project.readDirTreeIfExists(path).catch(() => null);
+  return file && !file.isDir ? file.size : undefined;
 }
