@@ -76,7 +76,7 @@ const arranged = sticker({
 });
 
 test.each<[string, StageEntityPatch, string, number[]]>([
-  ['freed in place', { layoutMode: 'free' }, 'reference', [145, 804, 100, 40]],
+  ['freed in place', { layoutMode: 'free' }, 'device', [145, 804, 100, 40]],
   ['dragged on the picture', { transform: { x: 0.1, y: 0.1 } }, 'reference', [184, 486, 100, 40]],
   ['dragged beside the picture', { transform: { x: 0, y: 0.45 } }, 'device', [145, 782, 100, 40]],
   ['dragged sideways', { transform: { x: 0.1 } }, 'device', [184, 804, 100, 40]],

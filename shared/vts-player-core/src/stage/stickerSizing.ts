@@ -165,10 +165,11 @@ function toFreePatch(
   const landing = { ...shown, ...patch.transform };
   const anchor =
     givenAnchor ??
-    (staysPut
+    (backup
       ? // No anchor was saved for a sticker that was simply anchored to the device.
-        (current.freeAnchor ?? { anchorMode: backup ? 'device' : 'reference' })
-      : { anchorMode: resolveStickerInferredAnchor(centreOf(landing, devBox), boxes) });
+        (current.freeAnchor ?? { anchorMode: 'device' })
+      : // A place outside the picture can only be stored as one on the device.
+        { anchorMode: resolveStickerInferredAnchor(centreOf(landing, devBox), boxes) });
   const freed = {
     layoutMode: 'free',
     freeTransform: undefined,
