@@ -188,10 +188,17 @@ test('entities of the default loading screen are healed only while their conditi
   expect(normalizeBootCoverFit(sliced)).toBe(sliced);
 });
 
-test('what only the editor reads is taken out at every depth', () => {
-  const payload = JSON.parse(
-    '{"a":[{"isLocked":true,"freeAnchor":{},"n":1},null],"__proto__":{"editorHidden":1,"k":2}}',
-  );
+test('what only the editor reads is taken out of stickers at every depth, and an extension keeps its settings', () => {
+  const config = { isLocked: true, freeAnchor: 'harbour' };
+  const sticker = { id: 'door', transform: {}, visual: {}, receivers: [{ payload: config }] };
+  const payload = {
+    stages: [
+      { entities: [{ ...sticker, isLocked: true, editorHidden: true, freeAnchor: {}, freeTransform: {} }] },
+      null,
+    ],
+    bindings: JSON.parse('[{"__proto__":{"k":2}}]'),
+    config,
+  };
   const stripped = stripEditorOnlyFields(stripStageEditorBackups(payload));
-  expect(JSON.stringify(stripped)).toBe('{"a":[{"n":1},null],"__proto__":{"k":2}}');
+  expect(JSON.stringify(stripped)).toBe(JSON.stringify({ ...payload, stages: [{ entities: [sticker] }, null] }));
 });
