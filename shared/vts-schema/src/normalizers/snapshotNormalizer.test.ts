@@ -30,6 +30,7 @@ test('scenes of any age end up with texts, a length and handles in the order of 
   expect(normalizeSceneNode({ endingConfig: { failure: { entities } } })).toMatchObject({
     endingStage: { failure: { entities } },
   });
+  expect(normalizeSceneNode({ label: '' })).toMatchObject({ label: '', slugline: '' });
   expect(normalizeSceneNode('scene')).toEqual({});
 });
 
