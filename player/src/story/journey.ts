@@ -24,6 +24,8 @@ export interface Entry extends Cue {
   isRemembered?: boolean;
   /** An interaction leads back into the scene that it interrupted, so no new scene is reported. */
   isReturn?: boolean;
+  /** The story begins here, with variables that the author may have changed since an earlier play. */
+  isBeginning?: boolean;
 }
 
 interface Story {
@@ -60,11 +62,11 @@ export class Journey {
 
   // ---- What the story reports
 
-  remember({ chapterIndex, id: nodeId }: StoryNode, { origin, edgeId, startAt: time = 0 }: Entry): void {
+  remember({ chapterIndex, id: nodeId }: StoryNode, { origin, edgeId, startAt: time = 0, isBeginning }: Entry): void {
     const { variables, graph } = this.#story;
     const checkpoint = { nodeId, time, origin, variables: toRecord(variables), edgeId };
     this.#way = [...this.#way, checkpoint];
-    this.progress = withEntered(this.progress, checkpoint, graph.unitIdOf(chapterIndex));
+    this.progress = withEntered(this.progress, checkpoint, graph.unitIdOf(chapterIndex), isBeginning);
   }
 
   completeScene(sceneId: string): void {
@@ -203,15 +205,16 @@ export class Journey {
     const { view } = this.#story;
     if (view?.kind !== 'ending') return this.capture();
     const chapterIndex = view.outcome === 'failure' ? view.node.chapterIndex : view.nextChapterIndex;
-    // The first chapter begins as the work does, without a saved place.
-    return chapterIndex ? this.#startOf(chapterIndex) : null;
+    const place = chapterIndex === undefined ? null : this.#startOf(chapterIndex);
+    // The first chapter begins as the work does, so its start is only saved for the props that the viewer keeps.
+    return chapterIndex === 0 && Object.keys(place!.variables).length === 0 ? null : place;
   }
 
   #startOf(chapterIndex: number): SavedPlace {
     const { graph, declared, variables } = this.#story;
     const sceneId = graph.entryOf(chapterIndex)!.id;
     const place = { unitId: graph.unitIdOf(chapterIndex), sceneId, interactionId: '', time: 0 };
-    const first = this.#variablesAtStartOf(chapterIndex);
+    const first = chapterIndex === 0 ? undefined : this.#variablesAtStartOf(chapterIndex);
     return { ...place, variables: withPersistentProps(declared, first, variables), liveEdgeIds: [], history: [] };
   }
 
@@ -234,14 +237,18 @@ export class Journey {
 
   /** Resumes at a saved place. False: its node no longer exists. */
   resume(place: SavedPlace): boolean {
-    const { interactionId, sceneId, origin, time, behind, variables, history } = place;
-    const node = this.#story.graph.find(interactionId || sceneId);
+    const { unitId, interactionId, sceneId, origin, time, behind, variables, history } = place;
+    const { graph, snapshot } = this.#story;
+    // Only the start of a chapter is saved without a path. The author may have given the chapter another entry since.
+    const isBeginning = history.length === 0;
+    const entry = isBeginning && graph.entryOf(snapshot.chapters.findIndex((chapter) => chapter.unitId === unitId));
+    const node = entry || graph.find(interactionId || sceneId);
     if (!node) return false;
     if (this.#story.gate.holdsEntry(node, () => this.resume(place))) return true;
     this.#way = history;
     this.#moves.restoreVariables(variables);
     const startAt = node.kind === 'scene' ? time : 0;
-    this.#moves.enter(node, { origin, behind, startAt, isRemembered: history.length > 0 });
+    this.#moves.enter(node, { origin, behind, startAt, isBeginning, isRemembered: !isBeginning });
     return true;
   }
 

@@ -36,8 +36,8 @@ export interface Progress {
   /** The chapters that were entered, or opened by winning the one before, by `unitId`. */
   openUnitIds: string[];
   /**
-   * The variables with which each chapter begins, by `unitId`: those when it was first entered, or when the chapter
-   * before it was won.
+   * The variables with which each chapter begins, by `unitId`: those when it was first entered, when the chapter before
+   * it was won, or when the story last began in it.
    */
   chapterStarts: Record<string, Record<string, VariableValue>>;
   /** Each node's latest entry, so that the viewer can also go back to nodes outside the present path. */
@@ -58,7 +58,8 @@ function withValue<T>(list: readonly T[], value: T): T[] {
   return list.includes(value) ? (list as T[]) : [...list, value];
 }
 
-export function withEntered(progress: Progress, checkpoint: Checkpoint, unitId: string): Progress {
+/** `isBeginning`: the story begins here, so what the chapter began with in an earlier play no longer counts. */
+export function withEntered(progress: Progress, checkpoint: Checkpoint, unitId: string, isBeginning = false): Progress {
   const { nodeId, edgeId, variables } = checkpoint;
   const { visitedNodeIds, exploredEdgeIds, openUnitIds, chapterStarts, lastEntries } = progress;
   return {
@@ -66,7 +67,7 @@ export function withEntered(progress: Progress, checkpoint: Checkpoint, unitId: 
     visitedNodeIds: withValue(visitedNodeIds, nodeId),
     exploredEdgeIds: edgeId === undefined ? exploredEdgeIds : withValue(exploredEdgeIds, edgeId),
     openUnitIds: withValue(openUnitIds, unitId),
-    chapterStarts: chapterStarts[unitId] ? chapterStarts : { ...chapterStarts, [unitId]: variables },
+    chapterStarts: chapterStarts[unitId] && !isBeginning ? chapterStarts : { ...chapterStarts, [unitId]: variables },
     lastEntries: { ...lastEntries, [nodeId]: checkpoint },
   };
 }

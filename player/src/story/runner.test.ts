@@ -10,7 +10,7 @@ import {
 import { listChoices } from './choices.ts';
 import type { StoryEvent } from './events.ts';
 import { readInteraction } from './graph.ts';
-import { StoryRunner } from './runner.ts';
+import { type RunnerOptions, StoryRunner } from './runner.ts';
 
 type Raw = Record<string, unknown>;
 
@@ -26,7 +26,7 @@ function load(chapters: Raw[], importantInfo: Raw[] = [], props: Raw[] = []): Pl
 }
 
 /** A runner whose events are told in short words: "scene a", "choice c", "out", "gold=1", "completion". */
-function play(snapshot: PloqSnapshot, options: { autoTour?: boolean } = {}) {
+function play(snapshot: PloqSnapshot, options: Partial<RunnerOptions> = {}) {
   const told: string[] = [];
   const onEvent = (event: StoryEvent) => {
     if (event.type === 'scene') told.push(`scene ${event.sceneId}`);
@@ -447,6 +447,37 @@ test('a prop that persists is kept when the viewer goes back, others are found a
   expect(held()).toEqual(['key']);
   runner.journey.restart();
   expect(held()).toEqual([]);
+});
+
+test('who has lost comes back with the props found, to the beginning that the author has given the chapter since', () => {
+  const key = { id: 'key', name: 'key', defaultValue: false };
+  const edition = (entry: string, initialValue: number) => {
+    const chapters = ['one', 'two'].map((unitId, index) =>
+      buildChapter({
+        index,
+        unitId,
+        scenes: ['old', 'new'].map((id) => film(`${unitId} ${id}`, [], { isEntry: id === entry })),
+      }),
+    );
+    return load(chapters, [{ ...gold, initialValue }], [key]);
+  };
+  for (const [chapterIndex, unitId] of ['one', 'two'].entries()) {
+    const { runner } = play(edition('old', 1));
+    runner.start(`${unitId} old`);
+    runner.setVariable('gold', 3);
+    runner.setVariable('key', true);
+    runner.mediaEnded();
+    const place = runner.journey.continuation()!;
+
+    const later = play(edition('new', 2), { progress: runner.journey.progress }).runner;
+    const now = () => [later.view?.node.id, later.variables.get('gold'), later.variables.get('key')];
+    later.journey.resume(place);
+    expect(now()).toEqual([`${unitId} new`, chapterIndex === 0 ? 2 : 1, true]);
+    later.stop();
+    later.start(`${unitId} new`);
+    later.journey.restartChapter(chapterIndex);
+    expect(now()).toEqual([`${unitId} new`, 2, false]);
+  }
 });
 
 test('neither the progress bar nor a saved place passes an open decision, or opens one again', () => {

@@ -89,7 +89,7 @@ export class StoryRunner {
   start(nodeId?: string): boolean {
     const node = nodeId === undefined ? this.graph.start() : this.graph.find(nodeId);
     if (node && this.gate.holdsEntry(node, () => this.start(nodeId))) return true;
-    if (node) this.#enter(node, {});
+    if (node) this.#enter(node, { isBeginning: nodeId === undefined || !this.view });
     else if (nodeId === undefined) this.fail('作品里还没有场景');
     return node !== undefined;
   }
