@@ -113,6 +113,11 @@ test('an ending is chosen and drawn by the scene itself, and lasts until the sto
   const connections = [{ source: id!, sourceHandle: '', target: scenes()[0]!.id }];
   editor().updateChapterConnections(() => ({ connections }));
   await expect.element(button('自定义本场景排版')).not.toBeInTheDocument();
+
+  // The first scene of a second chapter may be its only one, and ends badly unless the author can say otherwise.
+  selectNodes([scenes()[0]!.id]);
+  await button('坏结局').click();
+  expect(scenes()[0]).toMatchObject({ isEntry: true, endingType: 'failure' });
 });
 
 test('cards are added to a scene, filled in and taken away', async () => {

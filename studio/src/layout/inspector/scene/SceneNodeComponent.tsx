@@ -57,7 +57,8 @@ export function SceneNodeComponent({ data, onUpdateNode, ...surroundings }: Scen
   return (
     <>
       <SceneBasicFields data={data} {...surroundings} onUpdateNode={onUpdateNode} />
-      {!data.isEntry && !leadsOn && <SceneEnding data={data} snapshot={snapshot} onUpdateNode={onUpdateNode} />}
+      {/* A chapter may end with its first scene, so that one has the card too. */}
+      {!leadsOn && <SceneEnding data={data} snapshot={snapshot} onUpdateNode={onUpdateNode} />}
       <TimelineHandleList
         handles={midVideoHandles(data)}
         duration={sceneLength(data) ?? 0}
