@@ -119,3 +119,11 @@ test('an author on trial gets through until the next restart, a tour without bei
   tour.runner.takeExit('sail', 'stage');
   expect(tour.where()).toEqual(['b', undefined, 4]);
 });
+
+test('a chapter that was entered stays open when the author moves it behind the free ones', () => {
+  const { runner } = play({ points: [], defaults: { freeChapterCount: 1, policy: PRICED } });
+  const { snapshot } = runner;
+  runner.update({ ...snapshot, chapters: snapshot.chapters.toReversed() });
+  runner.takeExit('bribe', 'stage');
+  expect([runner.view?.node.id, runner.lock]).toEqual(['cell', undefined]);
+});

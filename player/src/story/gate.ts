@@ -60,7 +60,7 @@ export class Gate {
   readonly #opened = new Set<string>();
   #held: HeldMove | undefined;
   /** The current chapter, whose lock isn't checked again. */
-  #chapterIndex: number | undefined;
+  #unitId: string | undefined;
 
   constructor(story: Story, onEvent: (event: StoryEvent) => void) {
     this.#story = story;
@@ -72,7 +72,7 @@ export class Gate {
   }
 
   lockOnEntry(node: StoryNode | undefined): Lock | undefined {
-    if (!node || node.chapterIndex === this.#chapterIndex) return undefined;
+    if (!node || this.#story.graph.unitIdOf(node.chapterIndex) === this.#unitId) return undefined;
     return this.#unlessOpened(chapterLock(this.#story.snapshot, node.chapterIndex));
   }
 
@@ -130,7 +130,7 @@ export class Gate {
 
   enter({ chapterIndex }: StoryNode): void {
     this.#held = undefined;
-    this.#chapterIndex = chapterIndex;
+    this.#unitId = this.#story.graph.unitIdOf(chapterIndex);
   }
 
   /** Locks everything again, except the chapter that is being entered. */
