@@ -342,7 +342,7 @@ test('viewers get on by themselves on a broken line, on a silent one, and once t
       return document.querySelector('.play-spinner');
     });
     expect(spinner.asElement()).not.toBeNull();
-    await expect.poll(() => stalled.getAttribute('class')).toBe('is-waiting');
+    await expect.poll(() => stalled.getAttribute('class')).toContain('is-waiting');
     expect((await readFilm()).time).toBeGreaterThan(time + 20);
     await playsOn(time + 20);
 

@@ -44,6 +44,11 @@ export class Film {
     return readyState >= HAVE_PICTURE && !seeking && !this.isLost;
   }
 
+  /** Width by height; undefined until both are known. */
+  get ratio(): number | undefined {
+    return this.element.videoWidth / this.element.videoHeight || undefined;
+  }
+
   /** Whether the film has data for more than the present frame. */
   get canPlayOn(): boolean {
     return this.element.readyState > HAVE_PICTURE && !this.#isAtEndOfData;

@@ -75,8 +75,7 @@ export class FilmScreen implements Screen {
   }
 
   get ratio(): number | undefined {
-    const { videoWidth: width, videoHeight: height } = this.#film?.element ?? { videoWidth: 0, videoHeight: 0 };
-    if (width && height) return width / height;
+    if (this.#film?.ratio) return this.#film.ratio;
     const { naturalWidth, naturalHeight, hidden } = this.#image;
     return !hidden && naturalHeight ? naturalWidth / naturalHeight : undefined;
   }
@@ -249,6 +248,8 @@ export class FilmScreen implements Screen {
     this.#blindNote.hidden = !film?.isBlind;
     if (film?.isBlind) this.#events.onWarning(`${say('film.blind')}：${film.address}`);
     before?.element.classList.add('is-waiting');
+    // A film of another shape would be seen beside the new one.
+    before?.element.classList.toggle('is-below', film?.ratio === before.ratio);
     if (before?.isLost) before.drop();
     else before?.pause();
   }
