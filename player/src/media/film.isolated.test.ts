@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 class SilentElement extends EventTarget {
   readyState = 1;
   paused = true;
+  muted = false;
   async play() {
     this.paused = false;
   }
@@ -26,9 +27,11 @@ test('on a silent line a film is given up in time, and does not sound unseen whe
   const film = new Film();
   const onGivenUp = vi.fn();
   film.prepare('rain.mp4', 0).catch(onGivenUp);
-  await vi.advanceTimersByTimeAsync(65_000);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(film.element).toMatchObject({ paused: false, muted: true });
+  await vi.advanceTimersByTimeAsync(63_000);
   expect(onGivenUp).toHaveBeenCalled();
-  expect(film.element.paused).toBe(true);
+  expect(film.element).toMatchObject({ paused: true, muted: false });
 
   // Viewers of a slow film aren't told that nothing comes.
   const { silenceMs } = await import('../host/insist.ts');

@@ -207,9 +207,12 @@ function untilPicture(element: HTMLVideoElement, at: number, { signal, hear }: A
       for (const name of PROGRESS_EVENTS) element.removeEventListener(name, look);
       // A film that isn't paused would be heard, unseen, as soon as more data arrives.
       element.pause();
+      element.muted = false;
       answer();
     };
     const coax = () => {
+      // Nobody may hear a film that isn't on the screen yet.
+      element.muted = true;
       // Browsers may refuse `play` before the first tap. That tap then brings the picture.
       element.play().catch(() => settle(resolve));
     };
