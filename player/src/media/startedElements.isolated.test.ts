@@ -20,7 +20,10 @@ test('a tap starts a film that began without one, but not while it stands at its
   vi.stubGlobal('Audio', FakeElement);
   const film = takeFilmElement() as unknown as FakeElement;
   Object.assign(film, { currentTime: 7, ended: true });
+  const loading = takeFilmElement() as unknown as FakeElement;
+  loading.paused = false;
   startElements();
+  expect(loading.isStarted).toBe(true);
   expect(film).toMatchObject({ currentTime: 7, isStarted: false });
   film.ended = false;
   startElements();

@@ -45,6 +45,8 @@ export function startElements(): void {
     // Playing a film that has ended would start it over, so it is left for a later tap.
     if (element.ended) continue;
     if (element.paused) start(element);
+    // A film may play muted while it loads, for which browsers want no tap. They do for its sound later.
+    else element.play().catch(() => undefined);
     early.delete(element);
   }
   openMixer(sounds[0]!);
