@@ -3,6 +3,7 @@ import type { EndingType, PloqCanvasPosition } from '#schema';
 import { isScene } from '#studio/state/edits/connections.ts';
 import {
   buildDeletedNodesSnapshot,
+  leadsOnFrom,
   removeNodesFromSnapshot,
   updateNodeDataInSnapshot,
   updateNodePositionsInSnapshot,
@@ -85,7 +86,7 @@ export function updateNode(params: NodeUpdate, context: StudioExecutionContext) 
     description: `修改节点 ${node.id} 属性`,
     chapterUnitId: found.chapter.unitId,
   });
-  const leadsOn = found.chapter.connections.some(({ source }) => source === node.id);
+  const leadsOn = isScene(node) && leadsOnFrom(node, found.chapter.connections);
   const isRefused = (name: string) => name === 'endingType' && endingType === 'victory' && leadsOn;
   const names = Object.keys(given);
   return {

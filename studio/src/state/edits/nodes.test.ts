@@ -181,6 +181,14 @@ test('no edit leaves a good ending in mid-story', () => {
   const ended = update(without, 'a', { endingType: 'victory' });
   expect(endingOf(ended)).toBe('victory');
   expect(endingOf(restoreDeletedNodesIntoSnapshot(ended, record)!.nextSnapshot)).toBe('failure');
+
+  // The last film may ask something on the way and then play on to its good end.
+  const asking = story({
+    scenes: [scene('a', [5, 10])],
+    interactions: [choice('q', ['x'])],
+    connections: ['a at-5 q'],
+  });
+  expect(endingOf(update(asking, 'a', { endingType: 'victory' }))).toBe('victory');
 });
 
 test('deleted nodes come back with their connections, unlock rules and games, once', () => {

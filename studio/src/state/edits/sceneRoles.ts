@@ -1,5 +1,6 @@
 /** The roles of scenes: each chapter's entry, and its victories. */
 import type { PloqConnection, PloqScene } from '#schema';
+import { findEndExit } from './endExits.ts';
 import { mapChanged, withFields } from './records.ts';
 
 /** Removes the entry role from all scenes but the given one. */
@@ -13,10 +14,22 @@ export function ensureFallbackEntry(scenes: PloqScene[]): PloqScene[] {
   return !first || scenes.some(({ isEntry }) => isEntry) ? scenes : [{ ...first, isEntry: true }, ...others];
 }
 
-/** Removes the victory ending from scenes that a connection leaves, since the story goes on from them. */
+/**
+ * Whether a connection leads on from the scene's end. After a question in mid-scene the scene plays on, so it may still
+ * be the last one.
+ */
+export function leadsOnFrom(
+  { id, handles, totalDuration }: PloqScene,
+  connections: readonly PloqConnection[],
+): boolean {
+  const endExit = findEndExit(id, handles, totalDuration);
+  const isMidway = (exitId: string) => handles.some((exit) => exit.id === exitId && exit !== endExit);
+  return connections.some(({ source, sourceHandle }) => source === id && !isMidway(sourceHandle));
+}
+
+/** Removes the victory ending from scenes from whose end the story goes on. */
 export function withoutVictories(scenes: PloqScene[], connections: readonly PloqConnection[]): PloqScene[] {
-  const sourceIds = new Set(connections.map(({ source }) => source));
   return mapChanged(scenes, (scene) =>
-    sourceIds.has(scene.id) && scene.endingType === 'victory' ? { ...scene, endingType: 'failure' } : scene,
+    scene.endingType === 'victory' && leadsOnFrom(scene, connections) ? { ...scene, endingType: 'failure' } : scene,
   );
 }

@@ -8,6 +8,7 @@ import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { isScene } from '#studio/state/edits/connections.ts';
 import { withoutField } from '#studio/state/edits/records.ts';
+import { leadsOnFrom } from '#studio/state/edits/sceneRoles.ts';
 import { openStageEditor } from '#studio/state/view/openStageEditor.ts';
 import { focusWorkScreen } from '#studio/state/view/workScreens.ts';
 import { InspectorSchemaRenderer } from '../InspectorSchemaRenderer.tsx';
@@ -90,12 +91,12 @@ export function SceneNodeComponent({ data, onUpdateNode, ...surroundings }: Scen
   );
 }
 
-/** Whether a connection within a chapter leads on from the scene. */
-function useLeadsOn({ id }: PloqScene, snapshot: PloqSnapshot | undefined) {
+/** Whether a connection within a chapter leads on from the scene's end. */
+function useLeadsOn(scene: PloqScene, snapshot: PloqSnapshot | undefined) {
   const chapters = snapshot?.chapters;
   return useMemo(
-    () => chapters?.some(({ connections }) => connections.some(({ source }) => source === id)) ?? false,
-    [chapters, id],
+    () => chapters?.some(({ connections }) => leadsOnFrom(scene, connections)) ?? false,
+    [chapters, scene],
   );
 }
 
