@@ -178,6 +178,22 @@ test('film and music follow what the author makes of them while they play', asyn
   expect(enterZone).toHaveBeenLastCalledWith(zoneMusic);
 });
 
+test('an interaction that decides by itself and leads back plays no effect within the film', async () => {
+  const page = openPage();
+  const work = makeWork();
+  work.chapters[0]!.scenes[0]!.fx = {
+    enter: { preset: 'fade', intensity: 'm' },
+    exit: { preset: 'flash', intensity: 'm' },
+  };
+  Object.assign(work.chapters[0]!.interactions[0]!, { timeoutSeconds: 0, stage: undefined });
+  work.chapters[0]!.connections.length = 1;
+  await page.say(init(work));
+  await page.say({ type: 'PLAY' });
+  const playEffect = vi.spyOn(page.screen(), 'playEffect');
+  await page.filmAt(10);
+  expect([page.screen().shown.length, playEffect.mock.calls]).toEqual([2, []]);
+});
+
 test('music plays on from a won chapter into the next one, and begins anew when the viewer goes back', async () => {
   const leaveZone = vi.spyOn(SILENCE, 'leaveZone');
   const page = openPage();

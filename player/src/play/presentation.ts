@@ -95,22 +95,24 @@ export class Presentation {
       this.#host.onEnter();
       return;
     }
+    // An interaction that decides by itself may lead back into the running film, and no effect may interrupt that.
+    const playsOn = view.kind === 'scene' && view.startAt > 0 && view.node === leaving?.node;
     const exit = leaving && leaving.kind !== 'ending' ? effectsOf(leaving.node, this.#themes).exit : undefined;
-    if (exit) this.screen.playEffect(exit);
+    if (exit && !playsOn) this.screen.playEffect(exit);
     const picture = pictureOf(view, this.work.snapshot.resources);
     if (picture && !(await this.screen.show(picture))) return;
-    if (this.#runner.view === view) this.#enter(view);
+    if (this.#runner.view === view) this.#enter(view, playsOn);
   }
 
   /** Starts a node once its picture is on the screen. */
-  #enter(view: Exclude<StoryView, { kind: 'ending' }>): void {
+  #enter(view: Exclude<StoryView, { kind: 'ending' }>, playsOn: boolean): void {
     this.#shown = view;
     this.#scenery.ratio = this.screen.ratio;
     this.#scenery.stage = view.kind === 'interaction' ? this.#stageFor(view) : null;
     if (this.#seekTo !== undefined) this.screen.seek(this.#seekTo);
     this.#seekTo = undefined;
     const { enter, idle } = effectsOf(view.node, this.#themes);
-    if (enter) this.screen.playEffect(enter);
+    if (enter && !playsOn) this.screen.playEffect(enter);
     this.screen.holdEffect(idle);
     this.#chooseMusic(view);
     this.applyRunning();
