@@ -81,7 +81,7 @@ const sharedFields = z.object({
     .describe('文字来源：固定文字、全局或局部变量、结局卡或开始画面的系统文案；不会写入 visual.text'),
   defaultVisibility: stored.defaultVisibility,
   visibilityCondition: stored.visibilityCondition,
-  timeWindow: stored.timeWindow.describe('出现的时间段（秒）；to=-1 直到结束'),
+  timeWindow: stored.timeWindow.describe('出现的秒数，to=-1 直到结束；交互背景定格时无效，改用 time_elapsed 监听器'),
   emitters: stored.emitters.describe('把手势变成信号；整表替换'),
   receivers: z
     .array(describedElsewhere(stageReceiverInputSchema, '字段见 stage_configureReceiver 的 receiver'))
