@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { ingestPloqEntries, PloqRuntimeExtensionSchema, type PloqSnapshot } from '#schema';
+import { ingestPloqEntries, PloqRuntimeExtensionSchema, type PloqSnapshot, resolveActiveTheme } from '#schema';
 import {
   buildChapter,
   buildConnection,
@@ -180,7 +180,7 @@ test('videos are drawn out where an interaction waits over their last frame', ()
   expect(unpadded).toEqual([{}, {}, {}, {}]);
 });
 
-test('pictures that stickers lay out by their pixels keep their size', () => {
+test('pictures that stickers or the theme lay out by their pixels keep their size', () => {
   const looks = [
     { imageFit: 'nine_slice', backgroundAssetId: 'panel.png' },
     { backgroundFit: 'repeat', backgroundAssetId: 'tile.png' },
@@ -188,7 +188,9 @@ test('pictures that stickers lay out by their pixels keep their size', () => {
   ];
   const stage = { entities: looks.map((visual, index) => ({ id: `e${index}`, visual })) };
   const work = open({ chapters: [buildChapter({ interactions: [buildInteraction('n1', { stage })] })] });
-  expect(collectFullSizePictures(work)).toEqual(['panel.png', 'tile.png', 'frame.png']);
+  const theme = { optionBgFit: 'repeat', optionBackgroundImage: 'wood.png', optionBorderImage: 'gold.png' } as const;
+  Object.assign(resolveActiveTheme(work.main.themes)!.layout, theme);
+  expect(collectFullSizePictures(work)).toEqual(['wood.png', 'gold.png', 'panel.png', 'tile.png', 'frame.png']);
 });
 
 test('the loading screen ships with its media', () => {
