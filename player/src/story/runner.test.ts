@@ -353,6 +353,27 @@ test('a saved place goes on where it was, also in a work that has been edited si
   expect(later.runner.journey.resume({ ...place, sceneId: 'gone' })).toBe(false);
 });
 
+test.each([
+  ['a film that ends before it', [20], 'scene next'],
+  ['a question that comes before it', [60, 40], 'choice ask'],
+])('a saved place in a scene leads on after the author has given that %s', (_, [length, question], next) => {
+  const cut = (end: number, at: number) =>
+    load([
+      buildChapter({
+        scenes: [film('start', [handle('mid', at), handle('end', end)], { totalDuration: end }), film('next', [])],
+        interactions: [choice('ask', [])],
+        connections: [buildConnection('start', 'mid', 'ask'), buildConnection('start', 'end', 'next')],
+      }),
+    ]);
+  const { runner } = play(cut(60, 50));
+  runner.start();
+  runner.mediaTime(45);
+  const later = play(cut(length!, question ?? 99));
+  later.runner.journey.resume(runner.journey.capture()!);
+  later.runner.mediaTime(Math.min(45, length!));
+  expect(later.tell()).toEqual(['scene start', next]);
+});
+
 test('a viewer whose place the author has taken out goes on just before it, over a scene that is still there', () => {
   const ask = choice('ask', [output('find', givesGold)]);
   const chapter = (scenes: Raw[], connections: Raw[]) =>

@@ -7,7 +7,9 @@ import { defaultConnection, describeTimeline, listSceneExits, type SceneExit, ty
 export interface Cue {
   /** Seconds into the scene. */
   startAt?: number;
-  /** The scene's handles up to this one count as passed. */
+  /**
+   * The scene's handles up to this one count as passed; none if empty. Without it, those before `startAt` do.
+   */
   behind?: string;
 }
 
@@ -31,7 +33,7 @@ export class SceneCourse {
     this.#cue = cue;
     this.#exits = listSceneExits(this.#node.scene, this.#connections, this.length);
     const passed = this.#exits.findIndex(({ handle }) => handle.id === behind) + 1;
-    this.#next = passed || this.#exits.filter(({ at }) => at < startAt).length;
+    this.#next = passed || behind === '' ? passed : this.#exits.filter(({ at }) => at < startAt).length;
   }
 
   setMediaLength(seconds: number): void {
