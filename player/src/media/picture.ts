@@ -77,7 +77,7 @@ export function pictureOfNode(
   { origin, startAt = 0 }: { origin?: Origin | undefined; startAt?: number } = {},
 ): Picture | undefined {
   if (node.kind === 'scene') return pictureOf({ kind: 'scene', node, startAt }, resources);
-  const background = chooseBackground(graph, node, origin ?? graph.originOf(node.id));
+  const background = chooseBackground(graph, node, graph.originNow(node.id, origin));
   return pictureOf({ kind: 'interaction', node, background }, resources);
 }
 

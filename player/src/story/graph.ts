@@ -100,6 +100,15 @@ export class StoryGraph {
     return undefined;
   }
 
+  /** Brings an interaction's origin up to date: in a newer export, the exit of a saved one may lie elsewhere. */
+  originNow(interactionId: string, origin?: Origin): Origin | undefined {
+    const node = origin && this.find(origin.sceneId);
+    if (node?.kind !== 'scene') return this.originOf(interactionId);
+    const handle = node.scene.handles.find(({ id }) => id === origin!.handleId);
+    if (!handle) return origin!.handleId ? this.originOf(interactionId) : origin;
+    return { ...origin!, time: handleTime(node.scene, handle, origin!.time) };
+  }
+
   /**
    * Finds an origin for an interaction that was entered without one, so that it has a background: the first scene that
    * leads to it, else the origin of an interaction before it.

@@ -374,6 +374,22 @@ test.each([
   expect(later.tell()).toEqual(['scene start', next]);
 });
 
+test('a saved question stands where the author has moved it since, and so does the way back', () => {
+  const asksAt = (at: number) => {
+    const scenes = [film('start', [handle('mid', at, { loopDuration: 2 }), handle('end', 10)])];
+    const interactions = [choice('ask', [output('back')])];
+    return load([buildChapter({ scenes, interactions, connections: [buildConnection('start', 'mid', 'ask')] })]);
+  };
+  const { runner } = play(asksAt(8));
+  runner.start();
+  runner.mediaTime(8);
+  const later = play(asksAt(3)).runner;
+  later.journey.resume(runner.journey.capture()!);
+  expect(later.view).toMatchObject({ background: { kind: 'slice', start: 3 } });
+  later.takeExit('back', 'stage');
+  expect(later.time).toBe(3);
+});
+
 test('a viewer whose place the author has taken out goes on just before it, over a scene that is still there', () => {
   const ask = choice('ask', [output('find', givesGold)]);
   const chapter = (scenes: Raw[], connections: Raw[]) =>

@@ -302,9 +302,8 @@ export class StoryRunner {
   // ---- Moving on
 
   #enter(node: StoryNode, given: Entry): void {
-    // The interaction was entered directly, or an edit has removed the scene before it.
-    const lacksOrigin = node.kind === 'interaction' && !this.graph.find(given.origin?.sceneId ?? '');
-    const entry = lacksOrigin ? { ...given, origin: this.graph.originOf(node.id) } : given;
+    const isQuestion = node.kind === 'interaction';
+    const entry = isQuestion ? { ...given, origin: this.graph.originNow(node.id, given.origin) } : given;
     this.#leaveInteraction();
     this.gate.enter(node);
     this.#revision++;
