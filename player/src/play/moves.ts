@@ -80,13 +80,12 @@ export class Moves {
     return place && !runner.lock ? saves.create(place, label) : undefined;
   }
 
-  /** False: the save is unknown, or its node has gone. */
+  /** Goes on at a save, or just before it if its node has gone. False: the save is unknown. */
   loadSave(id: string): boolean {
     const { runner, saves } = this.#session;
     const save = saves.find(id);
-    if (!save || !runner.graph.find(save.interactionId || save.sceneId)) return false;
-    this.#goBack(() => runner.journey.resume(save));
-    return true;
+    if (save) this.#goBack(() => runner.journey.resume(save) || runner.journey.resumeBefore(save));
+    return save !== undefined;
   }
 
   /** Goes on at another node with the variables as they are. */
