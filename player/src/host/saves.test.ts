@@ -151,6 +151,25 @@ test('who had won the whole work goes on in the chapter that the author adds to 
   expect(later.journey.openNewChapters()).toBeUndefined();
 });
 
+test('who was about to begin a chapter begins in the one that the author has put before it, anyone else goes on', () => {
+  const stored = new Map<string, string>();
+  const { saves, runner } = visit(stored, 'one', 'two', 'three');
+  const openLater = () => {
+    const later = visit(stored, 'one', 'new', 'newer', 'two', 'three');
+    return later.runner.journey.openNewChapters(later.saves.game.auto)?.sceneId;
+  };
+  runner.start();
+  for (const chapterIndex of [1, 2]) {
+    runner.mediaEnded();
+    runner.mediaEnded();
+    saves.keepPlace(runner.journey.progress, runner.journey.continuation());
+    expect(openLater()).toBe(chapterIndex === 1 ? 'new' : undefined);
+    runner.journey.restartChapter(chapterIndex);
+    saves.keepPlace(runner.journey.progress, runner.journey.continuation());
+    expect(openLater()).toBeUndefined();
+  }
+});
+
 test('where the author has replaced all that a viewer saw of a chapter, or the chapter, a new start is on', () => {
   const { runner } = visit(new Map(), 'one', 'two');
   runner.start();

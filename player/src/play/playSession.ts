@@ -109,9 +109,8 @@ export class PlaySession {
       autoTour: options.autoTour ?? false,
       onEvent: (event) => this.#follow(event),
     });
-    const newChapter = this.runner.journey.openNewChapters();
-    // A viewer who had won the whole work goes on in the first chapter that was added since.
-    if (newChapter && !this.saves.game.auto) this.saves.keepPlace(this.runner.journey.progress, newChapter);
+    const newChapter = this.runner.journey.openNewChapters(this.saves.game.auto);
+    if (newChapter) this.saves.keepPlace(this.runner.journey.progress, newChapter);
     this.#presentation = new Presentation(work, this.runner, this.scenery, {
       screen: (events) => host.screen(events),
       sounds: (warn) => host.sounds(warn),

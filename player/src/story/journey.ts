@@ -218,8 +218,11 @@ export class Journey {
     return { ...place, variables: withPersistentProps(declared, first, variables), liveEdgeIds: [], history: [] };
   }
 
-  /** Opens chapters that the author has added after chapters already won. Returns the start of the first one. */
-  openNewChapters(): SavedPlace | undefined {
+  /**
+   * Opens chapters that the author has added after chapters already won. Returns the start of the first one if the viewer
+   * waits for it: they had won the whole work, or were about to begin the chapter that it now precedes.
+   */
+  openNewChapters(auto: SavedPlace | null = null): SavedPlace | undefined {
     const { graph, snapshot } = this.#story;
     const { completedSceneIds, openUnitIds, lastEntries } = this.progress;
     const [first] = snapshot.chapters.flatMap(({ scenes }, index) => {
@@ -232,7 +235,9 @@ export class Journey {
       this.progress = withChapterWon(this.progress, unitId, lastEntries[won.id]?.variables ?? {});
       return index + 1;
     });
-    return first === undefined ? undefined : this.#startOf(first);
+    const next = snapshot.chapters.slice(first).find(({ unitId }) => openUnitIds.includes(unitId));
+    const isAwaited = !auto || (auto.history.length === 0 && auto.unitId === next?.unitId);
+    return first !== undefined && isAwaited ? this.#startOf(first) : undefined;
   }
 
   /** Resumes at a saved place. False: its node no longer exists. */
