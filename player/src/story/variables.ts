@@ -1,4 +1,4 @@
-import type { StoryVariables } from '#core';
+import { type StoryVariables, toDecimal } from '#core';
 import type { PloqChangeToast, PloqVariablesFile, VariableValue } from '#schema';
 
 /** A change of a variable or prop, of which the viewer may be told. */
@@ -67,7 +67,7 @@ export function describeChange(file: PloqVariablesFile, { name, from, to }: Vari
 
 function describeDelta(from: VariableValue | undefined, to: VariableValue): string {
   if (typeof to === 'number') {
-    const delta = to - (typeof from === 'number' ? from : 0);
+    const delta = toDecimal(to - (typeof from === 'number' ? from : 0));
     return `${delta < 0 ? '−' : '+'}${Math.abs(delta)}`;
   }
   if (typeof to === 'boolean') return to ? '✓' : '✕';

@@ -4,6 +4,7 @@ import { computeMutatedValue, getStageVariableSnapshot, StageVariableController 
 
 test.each<[VariableValue, StageVariableMutationOperator, VariableValue, VariableValue]>([
   ['4', 'add', true, 5],
+  [0.2, 'add', '0.1', 0.3],
   [7, 'div', 2, 3.5],
   ['x', 'div', '', 'x'],
   [34, 'append', 5, '345'],

@@ -10,6 +10,9 @@ import { cleanName, getStageVariableValue } from './runtimeHelpers.ts';
 
 export type StageVariableMap = Map<string, VariableValue>;
 
+/** Drops the binary error of a sum, so that viewers and conditions get 0.3 for 0.1 + 0.2. */
+export const toDecimal = (sum: number): number => Number(sum.toFixed(9));
+
 /** The value that an operator makes of a variable; arithmetic on a text that is no number gives NaN. */
 export function computeMutatedValue(
   current: VariableValue,
@@ -20,11 +23,11 @@ export function computeMutatedValue(
     case 'set':
       return operand;
     case 'add':
-      return Number(current) + Number(operand);
+      return toDecimal(Number(current) + Number(operand));
     case 'sub':
-      return Number(current) - Number(operand);
+      return toDecimal(Number(current) - Number(operand));
     case 'mul':
-      return Number(current) * Number(operand);
+      return toDecimal(Number(current) * Number(operand));
     case 'div':
       return Number(operand) === 0 ? current : Number(current) / Number(operand);
     case 'append':
