@@ -3,6 +3,8 @@
 export interface IphoneWindow {
   /** The share of its own volume at which an element is heard. */
   loudnessOf(element: HTMLMediaElement): number;
+  /** The latest sound that the page was allowed to start. */
+  sound?: HTMLAudioElement;
 }
 
 /**
@@ -50,6 +52,7 @@ export function behaveAsIphone(): void {
     if (isTap) started.add(this);
     else if (!started.has(this) && !this.muted) return Promise.reject(new DOMException('No tap', 'NotAllowedError'));
     fetched.add(this);
+    if (this instanceof HTMLAudioElement && this.src) (window as unknown as IphoneWindow).sound = this;
     return play.call(this);
   };
 

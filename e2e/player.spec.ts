@@ -501,7 +501,7 @@ test('on a phone held across the work nothing covers a control or a question, an
   }
 });
 
-test('on an iPhone each film starts, as loud as its author set it, and a call pauses the story until a tap', async ({
+test('on an iPhone the first button sounds, each film is as loud as its author set it, and a call pauses the story', async ({
   page,
 }) => {
   const scene = (id: string, totalDuration: number, more: Raw) =>
@@ -524,8 +524,10 @@ test('on an iPhone each film starts, as loud as its author set it, and a call pa
     buildConnection('still', 'end', 'watch'),
     buildConnection('watch', 'timeout', 'won'),
   ];
+  const loadingScreen = createDefaultLoadingScreen();
+  loadingScreen.stage.entities.find(({ id }) => id === 'boot-start')!.visual.clickSoundAssetId = 'clip.mp4';
   const work = new ExportedFolder(
-    { chapters: [buildChapter({ scenes, interactions: [watch], connections })] },
+    { main: { loadingScreen }, chapters: [buildChapter({ scenes, interactions: [watch], connections })] },
     {
       'clip.mp4': { colour: 'white', seconds: 3, tone: 600 },
       'assets/start.mp4': { colour: 'red', seconds: 4, tone: 300 },
@@ -547,6 +549,7 @@ test('on an iPhone each film starts, as loud as its author set it, and a call pa
     await page.addInitScript(behaveAsIphone);
     await page.goto(await work.serve());
     await page.locator('.stage-entity', { hasText: '开始' }).click();
+    expect(await page.evaluate(() => (window as unknown as IphoneWindow).sound?.paused)).toBe(false);
     expect(await loudnessOfFilm(4)).toBeCloseTo(0.4);
 
     await page.locator('video:not(.is-waiting)').evaluate((shown: HTMLVideoElement) => shown.pause());

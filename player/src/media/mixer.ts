@@ -136,6 +136,7 @@ export class Mixer implements SoundDesk {
     const sound = takeSoundElement();
     sound.crossOrigin = 'anonymous';
     sound.loop = false;
+    sound.autoplay = true;
     sound.src = address;
     setVolume(sound, volume);
     this.#sounds.add(sound);

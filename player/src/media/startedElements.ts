@@ -26,6 +26,7 @@ export function takeSoundElement(): HTMLAudioElement {
 export function giveBackSound(element: HTMLAudioElement): void {
   element.onended = null;
   element.onerror = null;
+  element.autoplay = false;
   element.pause();
   element.removeAttribute('src');
   element.load();
@@ -44,8 +45,9 @@ export function startElements(): void {
   for (const element of early) {
     // Playing a film that has ended would start it over, so it is left for a later tap.
     if (element.ended) continue;
-    if (element.paused) start(element);
-    // A film may play muted while it loads, for which browsers want no tap. They do for its sound later.
+    if (element.paused && !element.autoplay) start(element);
+    // A film may play muted while it loads, for which browsers want no tap. They do for its sound later. The sound of
+    // the very first button was refused, since stickers react just before the browser counts the tap.
     else element.play().catch(() => undefined);
     early.delete(element);
   }
