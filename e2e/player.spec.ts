@@ -391,7 +391,9 @@ test('while the films of many ways wait, other files still arrive', async ({ pag
   }
 });
 
-test('the entrance of the start screen waits until the logo makes way for it', async ({ page }) => {
+test('the start screen knows the story’s variables, and its entrance waits until the logo makes way for it', async ({
+  page,
+}) => {
   const loadingScreen = createDefaultLoadingScreen();
   const isReady = { variableName: '__boot_show_start', compareValue: true };
   const titles = [
@@ -401,11 +403,13 @@ test('the entrance of the start screen waits until the logo makes way for it', a
     id: `title-${index}`,
     type: 'text',
     defaultVisibility: 'hidden',
+    dataBinding: { sourceType: 'global_var', variableName: 'season' },
     receivers: [{ ...cause, actionType: 'show_entity' }],
   }));
+  const variables = { importantInfo: [{ name: 'season', displayName: '季节', initialValue: '冬天' }], props: [] };
   Object.assign(loadingScreen.stage, { entities: [...loadingScreen.stage.entities, ...titles] });
   const chapters = [buildChapter({ scenes: [buildScene('start', { isEntry: true })] })];
-  const work = new ExportedFolder({ main: { loadingScreen }, chapters }, {});
+  const work = new ExportedFolder({ main: { loadingScreen }, variables, chapters }, {});
   work.write('boot-splash.json', { mode: 'custom', durationSeconds: 3, customImage: 'splash-custom.png' });
   writeFileSync(join(work.folder, 'splash-custom.png'), '<svg xmlns="http://www.w3.org/2000/svg" />');
   await page.addInitScript(() => {
@@ -420,7 +424,7 @@ test('the entrance of the start screen waits until the logo makes way for it', a
       return { answer: logo !== null && logo.getAnimations().length === 0 };
     });
     expect(await isCovered.jsonValue()).toEqual({ answer: false });
-    await expect(page.locator('[data-stage-entity^="title"]')).toHaveCount(2);
+    await expect(page.locator('[data-stage-entity^="title"]')).toHaveText(['冬天', '冬天']);
     await expect(page).toHaveTitle('logo seen');
   } finally {
     work.end();

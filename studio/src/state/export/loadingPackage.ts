@@ -39,10 +39,11 @@ export function buildLoadingBootstrap(payload: PloqSnapshot, assets: readonly Bu
     ...variable,
     defaultValue: localMedia.get(variable.name) ?? variable.defaultValue,
   }));
+  const story = payload.variables.importantInfo.map(({ name, initialValue }) => [name, initialValue]);
   return {
     ...bootstrap,
     loadingScreen: { ...bootstrap.loadingScreen, stage: { ...stage, localVariables } },
-    globalVariables: { ...bootstrap.globalVariables, ...Object.fromEntries(globalMedia) },
+    globalVariables: { ...Object.fromEntries(story), ...bootstrap.globalVariables, ...Object.fromEntries(globalMedia) },
   };
 }
 

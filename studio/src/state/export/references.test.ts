@@ -193,10 +193,10 @@ test('pictures that stickers or the theme lay out by their pixels keep their siz
   expect(collectFullSizePictures(work)).toEqual(['wood.png', 'gold.png', 'panel.png', 'tile.png', 'frame.png']);
 });
 
-test('the loading screen ships with its media', () => {
+test('the loading screen ships with its media and variables', () => {
   const payload = open({
     meta: { gameCoverAssetId: 'id-cover' },
-    variables: { importantInfo: [variable('logo', 'id-logo')], props: [] },
+    variables: { importantInfo: [variable('logo', 'id-logo'), variable('season', '冬天')], props: [] },
   });
   const { stage } = payload.main.loadingScreen!;
   stage.entities.push({ ...stage.entities[0]!, ...(picture('logo', 'logo') as object) });
@@ -207,6 +207,10 @@ test('the loading screen ships with its media', () => {
     size: 1,
   }));
   const { globalVariables, resources } = buildLoadingBootstrap(payload, assets);
-  expect(globalVariables).toMatchObject({ logo: 'assets/logo.png', __boot_cover_url: 'assets/cover.png' });
+  expect(globalVariables).toMatchObject({
+    logo: 'assets/logo.png',
+    season: '冬天',
+    __boot_cover_url: 'assets/cover.png',
+  });
   expect(resources.images.assets).toMatchObject([{ id: 'id-cover', url: 'assets/cover.png' }]);
 });
