@@ -531,7 +531,15 @@ test('on an iPhone the first button sounds, each film is as loud as its author s
   const loadingScreen = createDefaultLoadingScreen();
   loadingScreen.stage.entities.find(({ id }) => id === 'boot-start')!.visual.clickSoundAssetId = 'clip.mp4';
   const work = new ExportedFolder(
-    { main: { loadingScreen }, chapters: [buildChapter({ scenes, interactions: [watch], connections })] },
+    {
+      main: { loadingScreen },
+      variables: {
+        importantInfo: [],
+        props: [],
+        starMap: { bgType: 'video', bgVideoAssetId: 'clip.mp4', bgVideoVolume: 30 },
+      },
+      chapters: [buildChapter({ scenes, interactions: [watch], connections })],
+    },
     {
       'clip.mp4': { colour: 'white', seconds: 3, tone: 600 },
       'assets/start.mp4': { colour: 'red', seconds: 4, tone: 300 },
@@ -561,7 +569,8 @@ test('on an iPhone the first button sounds, each film is as loud as its author s
     const next = Promise.all([2, 3, 1].map(loudnessOfFilm));
     await page.getByRole('button', { name: '点击继续' }).click();
     expect(await next).toEqual([0, 1, 1]);
-    await expect(page.locator('.stage-entity', { hasText: '恭喜通关' })).toBeVisible();
+    await page.locator('.stage-entity', { hasText: '查看章节' }).click();
+    expect(await loudnessOfFilm(3)).toBeCloseTo(0.3);
   } finally {
     work.end();
   }
