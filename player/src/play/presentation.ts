@@ -223,7 +223,7 @@ export class Presentation {
       onSystemAction: (action, target) => host.onSystemAction(action, target?.targetChapterIndex),
       onPluginAction: (pluginId, actionId) => host.onPluginAction(pluginId, actionId),
       onPlayAudio: (assetId) => this.sounds.playOnce(assetId),
-      onToast: (message, kind) => kind === 'info' && host.onMessage(message),
+      onToast: (notice, kind) => kind === 'info' && host.onMessage(say('play.closed_choice', { notice })),
       onStateChange: () => host.onStageChange(),
       onLog: (level, message) => level === 'warn' && host.onWarning(message),
     };

@@ -34,6 +34,7 @@ const TEXTS = {
     '浏览器无法保存进度，关闭页面后要从头开始。',
     'This browser cannot save your progress. Once the page is closed, the story starts over.',
   ],
+  'play.closed_choice': ['{notice}', 'This choice is not open yet.'],
   'play.page_failed': ['页面无法打开', 'This page cannot be opened'],
   'play.interaction_failed': ['这段互动无法显示', 'This interaction cannot be shown'],
   'play.skip': ['继续', 'Continue'],
