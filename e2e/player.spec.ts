@@ -431,15 +431,20 @@ test('the start screen knows the story’s variables, and its entrance waits unt
   }
 });
 
-test('while a still is slow to arrive, viewers see that something comes', async ({ page }) => {
-  const still = buildScene('still', { coverAssetId: 'http://stills.test/a.svg', totalDuration: 60, handles: [] });
+test('viewers see that a slow still comes, and a question on it shows it whole, as its stickers expect', async ({
+  page,
+}) => {
+  const still = film('still', { videoAssetId: '', coverAssetId: 'http://stills.test/a.svg' });
   const scenes = [film('start', { isEntry: true }), still];
-  const connections = [buildConnection('start', 'end', 'still')];
+  const stage = { entities: [button('search', '找钥匙', 0)], outputs: [output('search')] };
+  const interactions = [buildInteraction('ask', { stage })];
+  const connections = [buildConnection('start', 'end', 'still'), buildConnection('still', 'end', 'ask')];
   const work = new ExportedFolder(
-    { chapters: [buildChapter({ scenes, connections })] },
+    { chapters: [buildChapter({ scenes, interactions, connections })] },
     { 'assets/start.mp4': { colour: 'red', seconds: 1, tone: 300 } },
   );
-  const [body, headers] = ['<svg xmlns="http://www.w3.org/2000/svg"/>', { 'Access-Control-Allow-Origin': '*' }];
+  const body = '<svg xmlns="http://www.w3.org/2000/svg" width="3" height="2"/>';
+  const headers = { 'Access-Control-Allow-Origin': '*' };
   const spinner = page.locator('.play-spinner');
   try {
     await page.route('http://stills.test/**', async (route) => {
@@ -450,6 +455,8 @@ test('while a still is slow to arrive, viewers see that something comes', async 
     await page.locator('.stage-entity', { hasText: '开始' }).click();
     await expect(page.locator('.film-screen img')).toBeVisible();
     await expect(spinner).toHaveCount(0);
+    await expect(page.locator('.stage-entity', { hasText: '找钥匙' })).toBeVisible();
+    await expect(page.locator('.film-screen img')).toHaveCSS('object-fit', 'contain');
   } finally {
     work.end();
   }

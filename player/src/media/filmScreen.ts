@@ -36,7 +36,7 @@ export class FilmScreen implements Screen {
   readonly #films: Film[] = [];
   readonly #events: ScreenEvents;
   readonly #effects: CinematicEffects;
-  readonly #resizes = new ResizeObserver(() => this.#fitFilms());
+  readonly #resizes = new ResizeObserver(() => this.#fitPictures());
 
   #picture: Picture = { kind: 'none' };
   #film: Film | undefined;
@@ -58,6 +58,7 @@ export class FilmScreen implements Screen {
     pictures.className = 'film-screen-pictures';
     this.#image.crossOrigin = 'anonymous';
     this.#image.hidden = true;
+    this.#image.addEventListener('load', () => this.#fitPictures());
     pictures.append(this.#image);
     this.element.append(pictures, this.#blindNote);
     this.#effects = new CinematicEffects(pictures, this.element);
@@ -183,7 +184,7 @@ export class FilmScreen implements Screen {
     element.classList.add('is-waiting');
     for (const name of ['play', 'pause']) element.addEventListener(name, () => this.#followOutside(film));
     element.addEventListener('ended', () => film === this.#film && this.#endFilm());
-    element.addEventListener('loadedmetadata', () => this.#fitFilms());
+    element.addEventListener('loadedmetadata', () => this.#fitPictures());
     const tell = (isWaiting: boolean) => film === this.#film && this.#isSettled && this.#events.onWaiting(isWaiting);
     element.addEventListener('waiting', () => tell(true));
     // The order of these events differs between browsers, so `canPlayOn` decides whether the film still waits.
@@ -225,7 +226,6 @@ export class FilmScreen implements Screen {
 
   async #showImage(picture: Exclude<Picture, FilmPicture>, turn: number): Promise<boolean> {
     if (picture.kind === 'image') {
-      this.#image.style.objectFit = picture.fit;
       try {
         await this.#await(showPicture(this.#image, picture.address), turn);
       } catch {
@@ -337,13 +337,14 @@ export class FilmScreen implements Screen {
     if (this.time >= picture.to - CHANGE_SEC) this.#endFilm();
   }
 
-  #fitFilms(): void {
+  #fitPictures(): void {
     const { clientWidth: width, clientHeight: height } = this.element;
     if (!width || !height) return;
-    for (const { element } of this.#films) {
-      const ratio = element.videoWidth / element.videoHeight;
-      element.style.objectFit = computeStageObjectFit(ratio, width / height, height >= width);
-    }
+    const fitOf = (ratio: number) => computeStageObjectFit(ratio, width / height, height >= width);
+    for (const { element } of this.#films) element.style.objectFit = fitOf(element.videoWidth / element.videoHeight);
+    const [image, picture] = [this.#image, this.#picture];
+    if (picture.kind !== 'image') return;
+    image.style.objectFit = picture.fit === 'stage' ? fitOf(image.naturalWidth / image.naturalHeight) : picture.fit;
   }
 
   playEffect(clip: CinematicClip): void {

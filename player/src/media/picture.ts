@@ -18,7 +18,8 @@ export type Picture =
       /** 0 to 1. */
       volume: number;
     }
-  | { kind: 'image'; address: string; fit: 'cover' | 'contain' }
+  /** "stage": as a stage lays a film, so that stickers lie on the same spot of the image as in the studio. */
+  | { kind: 'image'; address: string; fit: 'cover' | 'contain' | 'stage' }
   | { kind: 'none' };
 
 export type FilmPicture = Extract<Picture, { kind: 'film' }>;
@@ -29,7 +30,11 @@ type Resources = PloqResources | undefined;
 /** The picture that belongs to a view. An ending has none, so the last picture stays. */
 export function pictureOf(view: StoryView, resources: Resources): Picture | undefined {
   if (view.kind === 'ending') return undefined;
-  if (view.kind === 'interaction') return backgroundPicture(view.background, resources);
+  if (view.kind === 'interaction') {
+    const picture = backgroundPicture(view.background, resources);
+    const isAnchor = view.node.interaction.stage?.entities.some(({ anchorMode }) => anchorMode === 'reference');
+    return picture.kind === 'image' && isAnchor ? { ...picture, fit: 'stage' } : picture;
+  }
   const { scene } = view.node;
   if (!scene.videoAssetId) return coverOf(scene, resources);
   return { ...filmOf(scene, resources), from: view.startAt };

@@ -288,7 +288,7 @@ function pictureOf(
   isLoop: boolean,
 ): Picture {
   if (!address || bgMediaType === 'none') return { kind: 'none' };
-  if (bgMediaType === 'image') return { kind: 'image', address, fit: 'contain' };
+  if (bgMediaType === 'image') return { kind: 'image', address, fit: 'stage' };
   const film = { kind: 'film', address, from, volume: 1 } as const;
   if (mode === 'scene_freeze_frame') return { ...film, isStill: true };
   return { ...film, isLoop, ...(mode === 'scene_loop_slice' && { to: timeRange.end }) };
