@@ -73,7 +73,10 @@ function growthOf(sticker: Pressable, all: readonly Pressable[]): number {
 }
 
 function bringInto(room: StageBox, sticker: Pressable, growth: number): void {
-  const [width, height] = [sticker.width * growth, sticker.height * growth];
+  // On a screen of another shape, a sticker may be wide enough and only too flat.
+  const grown = (side: 'width' | 'height') =>
+    Math.min(sticker[side] * growth, Math.max(sticker[side], sticker.design[side]));
+  const [width, height] = [grown('width'), grown('height')];
   let [across, down] = [Math.min(1, room.width / width), Math.min(1, room.height / height)];
   if (sticker.entity.transform.rotation % 180 !== 0) across = down = Math.min(across, down);
   if (growth !== 1 || across < 1 || down < 1)

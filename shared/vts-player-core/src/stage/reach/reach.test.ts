@@ -168,6 +168,13 @@ test.each<[string, StageEntity[]]>([
   expect(drawnOn(390, 844, entities, { ...insets, controls })).toEqual(drawnOn(390, 844, entities, insets));
 });
 
+test('a choice of an upright work grows only as high as a finger needs when a phone lies across', () => {
+  const choice = sticker('home', 0, 0, { transform: { w: 180 / 390, h: 48 / 844 } });
+  const surface = resolveStageSurface({ baseWidth: 390, baseHeight: 844 }, 844, 390);
+  const [presented] = presentOnSurface([{ ...choice, anchorMode: 'device' }], surface, theme, []);
+  expect(placeStageEntity(presented!, surface, []).geometry).toMatchObject({ pixelW: 390, pixelH: 48 });
+});
+
 test('stickers that are in sight, large enough or part of a picture stay as they were laid out', () => {
   const key = (id: string, x: number) => sticker(id, x, 0, { transform: { w: 0.04, h: 0.06 }, visual: { text: '' } });
   const entities = [
