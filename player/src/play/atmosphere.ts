@@ -18,11 +18,12 @@ export function effectsOf(node: StoryNode, themes: Themes): CinematicFx {
   return resolveCinematicFx(resolveActiveTheme(themes)?.fx, fx, inheritThemeFx);
 }
 
-/** Scenes have no music but that of their zone. */
+/** Scenes have no music but that of their zone, which also takes the place of the theme's. */
 export function musicOf(node: StoryNode, themes: Themes): BackgroundMusic | undefined {
   if (node.kind === 'scene') return undefined;
-  const { bgm, inheritThemeBgm } = node.interaction;
-  return inheritThemeBgm ? resolveActiveTheme(themes)?.bgm : bgm;
+  const { bgm, inheritThemeBgm, zoneMusic } = node.interaction;
+  if (!inheritThemeBgm) return bgm;
+  return zoneMusic?.audioAssetId ? undefined : resolveActiveTheme(themes)?.bgm;
 }
 
 export const zoneOf = (node: StoryNode): PloqZoneMusic | undefined =>
