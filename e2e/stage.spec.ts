@@ -46,6 +46,10 @@ const makeStage = (more: Raw = {}) =>
         ...place(0, -0.3),
         defaultVisibility: 'hidden',
         visual: { text: '惊喜' },
+        emitters: [
+          { event: 'press', signalName: 'hide' },
+          { event: 'release', signalName: 'show' },
+        ],
         receivers: [
           { listenSignal: 'show', actionType: 'show_entity', animationPreset: 'fade_in' },
           { listenSignal: 'hide', actionType: 'hide_entity' },
@@ -141,9 +145,16 @@ test('entities answer to the hand, and an edited stage keeps its variables', asy
   const counter = trial.entity('counter');
   await counter.dblclick();
   await expect(counter).toHaveText('次数 2');
-  await expect(trial.entity('surprise')).toHaveText('惊喜');
+  const surprise = trial.entity('surprise');
+  await expect(surprise).toHaveText('惊喜');
+  // A sticker that hides while it is held still hears the finger go.
+  await surprise.hover();
+  await page.mouse.down();
+  await expect(surprise).toHaveCount(0);
+  await page.mouse.up();
+  await expect(surprise).toHaveText('惊喜');
   await counter.click({ delay: 700 });
-  await expect(trial.entity('surprise')).toHaveCount(0);
+  await expect(surprise).toHaveCount(0);
   await expect(counter).toHaveText('次数 2');
 
   const slider = trial.entity('slider');

@@ -46,9 +46,10 @@ export class Gestures {
     const stop = new AbortController();
     const { signal } = stop;
     root.addEventListener('pointerdown', this.#press, { signal });
-    root.addEventListener('pointermove', this.#move, { signal });
-    root.addEventListener('pointerup', this.#release, { signal });
-    root.addEventListener('pointercancel', this.#cancel, { signal });
+    // A sticker that is hidden while it is held no longer hears the finger.
+    addEventListener('pointermove', this.#move, { signal });
+    addEventListener('pointerup', this.#release, { signal });
+    addEventListener('pointercancel', this.#cancel, { signal });
     return () => {
       stop.abort();
       this.letGo();
