@@ -198,18 +198,19 @@ export class StageRun implements MountedStage {
     const mover = this.moverOf(view.id);
     if (!view.isExiting) mover.endExit();
     if (entity.draggable?.enabled && !mover.isPlaced) mover.moveHand(restingHand(fieldOf(view)));
-    const { backgroundColor, fontColor, borderColor, opacity } = entity.visual;
+    const { backgroundColor, fontColor, borderColor, opacity, fontSize } = entity.visual;
     mover.place(
       {
         x: geometry.pixelX + (held?.dx ?? 0) * target.width,
         y: geometry.pixelY + (held?.dy ?? 0) * target.height,
         rotation: entity.transform.rotation,
         room: target,
+        scale: geometry.visualScale,
         opacity,
         backgroundColor,
         fontColor,
         borderColor,
-        fontSize: geometry.scaledFontSize,
+        fontSize,
       },
       held,
     );
