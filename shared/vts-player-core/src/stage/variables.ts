@@ -70,8 +70,8 @@ export function getStageVariableSnapshot(
 }
 
 export interface StageVariableHandlers {
-  /** Called after a change. */
-  onChanged: () => void;
+  /** Called after a change. Without names, any variable may have changed. */
+  onChanged: (names?: string[]) => void;
   onLog?: LogHandler;
   /** A mutation wrote one of the story's variables. */
   onGlobalMutation?: (name: string, value: VariableValue) => void;
@@ -172,7 +172,7 @@ export class StageVariableController {
     this.global.set(targetName, value);
     this.handlers.onLog?.('info', `[Stage:变量] 修改[全局]变量 [${targetName}] ──> ${value}`);
     this.handlers.onGlobalMutation?.(targetName, value);
-    this.handlers.onChanged();
+    this.handlers.onChanged([targetName]);
   }
 
   private resolveTarget(name: string): { targetName: string; isLocal: boolean } {
@@ -183,7 +183,7 @@ export class StageVariableController {
     const old = this.local.get(name) ?? '(空)';
     this.local.set(name, value);
     this.handlers.onLog?.('info', `[Stage:变量] 修改[临时]变量 [${name}]: ${old} ──> ${value}`);
-    this.handlers.onChanged();
+    this.handlers.onChanged([name]);
   }
 }
 
