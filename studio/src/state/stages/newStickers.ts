@@ -131,12 +131,11 @@ export function renewSignalIds<Item extends { id?: string | undefined }>(
   return items.map((item, index) => (item.id ? { ...item, id: `${prefix}-s${index + 1}` } : { ...item }));
 }
 
-/** Gives the copy of a ready-made button a signal of its own. With a shared one, a tap would trigger both buttons. */
+/** Gives the copy its own ready-made signals, which name their sticker: with shared ones, a tap would trigger both. */
 export function withOwnSignal(copy: StageEntity, sourceId: string): StageEntity {
+  const ownPart = (part: string) => (part === sourceId ? copy.id : part);
   const own = (signal: string) =>
-    /^(BOOT|ENDING):/.test(signal) && signal.endsWith(`:${sourceId}`)
-      ? signal.slice(0, -sourceId.length) + copy.id
-      : signal;
+    /^(BOOT|ENDING|PF):/.test(signal) ? signal.split(':').map(ownPart).join(':') : signal;
   return {
     ...copy,
     emitters: copy.emitters.map((emitter) => ({ ...emitter, signalName: own(emitter.signalName) })),

@@ -92,7 +92,7 @@ test('stickers and outputs of one millisecond differ, and each takes the next la
 test('a copy lies beside its source and its other copies, with a name and signals of its own', () => {
   const wiring = {
     emitters: [{ id: 'e', signalName: 'BOOT:editor:a' }],
-    receivers: [{ listenSignal: 'BOOT:editor:a' }, { id: 'r', listenSignal: 'other' }],
+    receivers: [{ listenSignal: 'BOOT:editor:a' }, { id: 'r', listenSignal: 'other' }, { listenSignal: 'PF:a:down' }],
   };
   const [source] = stageOf({ id: 'a', name: '门', ...wiring }).entities as [StageEntity];
   const first = cloneStageEntity(source, [source], { width: 1000, height: 500 });
@@ -101,7 +101,11 @@ test('a copy lies beside its source and its other copies, with a name and signal
     name: '门 副本 2',
     transform: { x: 0.02, y: 0.04 },
     emitters: [{ id: `${second.id}-s1`, signalName: `BOOT:editor:${second.id}` }],
-    receivers: [{ listenSignal: `BOOT:editor:${second.id}` }, { id: `${second.id}-s2`, listenSignal: 'other' }],
+    receivers: [
+      { listenSignal: `BOOT:editor:${second.id}` },
+      { id: `${second.id}-s2`, listenSignal: 'other' },
+      { listenSignal: `PF:${second.id}:down` },
+    ],
   });
   expect(nextCopyName('副本', [])).toBe('副本 副本');
 });
