@@ -85,7 +85,8 @@ export class StageRun implements MountedStage {
       onTakeoverAnimation: (event) => this.#followStream(event),
     });
     this.gestures = new Gestures({
-      entityOf: (id) => (this.#isFrozen ? undefined : this.#entityOf(id)),
+      // A second tap on what is already leaving would count again.
+      entityOf: (id) => (this.#isFrozen || this.engine.isEntityExiting(id) ? undefined : this.#entityOf(id)),
       gesture: (entity, gesture) => this.#gesture(entity, gesture),
       beginDrag: (entity, event) => this.#beginDrag(entity, event),
     });
