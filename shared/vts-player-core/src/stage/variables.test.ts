@@ -46,6 +46,14 @@ test("a stage sets its own variables only, and may change the story's by a mutat
   expect(events).toEqual(['warn', 'changed', 'changed', 'score=5', 'changed']);
 });
 
+test("a change that the host limits is reported once, by the host's own report", () => {
+  const onGlobalMutation = (name: string) => variables.global.set(name, 10);
+  variables.setHandlers({ onChanged: () => events.push('changed'), onGlobalMutation });
+  variables.mutate('score', 'add', 15);
+  variables.mutate('score', 'set', 10);
+  expect([variables.get('score'), events]).toEqual([10, ['changed']]);
+});
+
 test('a mutation that cannot be computed leaves the variable alone', () => {
   variables.global.set('name', 'Ann');
   variables.mutate('name', 'add', 1);

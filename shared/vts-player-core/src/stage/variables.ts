@@ -172,7 +172,8 @@ export class StageVariableController {
     this.global.set(targetName, value);
     this.handlers.onLog?.('info', `[Stage:变量] 修改[全局]变量 [${targetName}] ──> ${value}`);
     this.handlers.onGlobalMutation?.(targetName, value);
-    this.handlers.onChanged([targetName]);
+    // A host that has limited the value has already reported the change.
+    if (this.global.get(targetName) === value) this.handlers.onChanged([targetName]);
   }
 
   private resolveTarget(name: string): { targetName: string; isLocal: boolean } {
