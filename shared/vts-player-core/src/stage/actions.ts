@@ -237,7 +237,8 @@ function showEntity(item: ActionItem, context: StageActionContext): void {
 
 function hideEntity(item: ActionItem, context: StageActionContext): void {
   const { entity, onLog, onScheduleDelay } = context;
-  const preset = item.exitAnimationPreset || 'fade_out';
+  // An exit animation would first show an entity that is hidden already.
+  const preset = context.isEntityVisible(entity) ? item.exitAnimationPreset || 'fade_out' : 'none';
   const duration = item.exitDurationSec ?? 0.3;
   const destroy = (message: string) => {
     context.setVisibilityOverride(entity.id, false);

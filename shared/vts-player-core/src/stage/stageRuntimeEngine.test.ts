@@ -207,6 +207,8 @@ test('an entity stays visible during its exit, and one shown again meanwhile doe
   engine.emitSignal('hide');
   vi.advanceTimersByTime(300);
   expect([state(), events]).toEqual([[false, false], ['destroyed']]);
+  engine.emitSignal('hide');
+  expect(state()).toEqual([false, false]);
 });
 
 test('a click runs the emitters and then the binding; the timeout output is not for clicks', () => {
