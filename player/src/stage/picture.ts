@@ -10,9 +10,8 @@ import {
   resolveStageMediaVariable,
   resolveStageSurface,
   stageEntityRatio,
-  type StageBox,
-  type StageEntityGeometry,
   type StageInsets,
+  type StagePlacement,
   type StageRuntimeEngine,
   type StageSystemTexts,
 } from '#core';
@@ -25,13 +24,10 @@ import {
   type UniversalStageData,
 } from '#schema';
 
-export interface EntityView {
+export interface EntityView extends StagePlacement {
   id: string;
   /** The entity, with the looks that the theme and held states give it. */
   entity: StageEntity;
-  geometry: StageEntityGeometry;
-  /** The box to which the entity's transform refers. */
-  target: StageBox;
   held: StageEntityState | undefined;
   text: string;
   mediaUrl: string;
@@ -54,7 +50,7 @@ export interface PictureInput {
   systemTexts: StageSystemTexts | undefined;
 }
 
-type Placed = Pick<EntityView, 'entity' | 'geometry' | 'target' | 'held'>;
+type Placed = StagePlacement & Pick<EntityView, 'entity' | 'held'>;
 type Media = ReturnType<typeof resolveStageEntityMedia>;
 type StageVariables = ReturnType<StageRuntimeEngine['getAllVariables']>;
 type Engine = Pick<

@@ -195,7 +195,7 @@ export class StageRun implements MountedStage {
   }
 
   #placeEntity(view: EntityView): void {
-    const { entity, geometry, target, held } = view;
+    const { entity, geometry, target, designed, held } = view;
     const mover = this.moverOf(view.id);
     if (!view.isExiting) mover.endExit();
     if (entity.draggable?.enabled && !mover.isPlaced) mover.moveHand(restingHand(fieldOf(view)));
@@ -206,7 +206,7 @@ export class StageRun implements MountedStage {
         y: geometry.pixelY + (held?.dy ?? 0) * target.height,
         rotation: entity.transform.rotation,
         room: target,
-        scale: geometry.visualScale,
+        scale: { x: target.width / designed.width, y: target.height / designed.height },
         opacity,
         backgroundColor,
         fontColor,

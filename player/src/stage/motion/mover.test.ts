@@ -8,7 +8,7 @@ test('a motion goes as far, and makes texts as large, on a phone as on the scree
   const element = { style, toggleAttribute: () => false, querySelector: () => ({ style }) };
   const mover = new Mover();
   mover.attach(element as unknown as HTMLElement);
-  mover.place({ ...({ x: 10, y: 0, rotation: 0, opacity: 1, fontSize: 20 } as Placement), scale: 0.5 });
+  mover.place({ ...({ x: 10, y: 0, rotation: 0, opacity: 1, fontSize: 20 } as Placement), scale: { x: 0.5, y: 0.5 } });
   const channels = { x: { to: 400 }, blur: { to: 4 }, fontSize: { to: 40 } };
   mover.motions.play(StageMotionLeafSpecSchema.parse({ channels, fill: 'hold' }));
   mover.advance(1, false);

@@ -14,8 +14,8 @@ export interface Placement {
   rotation: number;
   /** The size of the box that the entity stands in. */
   room: { width: number; height: number };
-  /** The factor from the author's pixels, in which motions are written, to pixels of the surface. */
-  scale: number;
+  /** The factors from the author's pixels, in which motions are written, to pixels of the surface. */
+  scale: { x: number; y: number };
   opacity: number;
   /** The colours and text size from which motions begin. */
   backgroundColor: string;
@@ -36,7 +36,7 @@ const NOWHERE: Placement = {
   y: 0,
   rotation: 0,
   room: { width: 1, height: 1 },
-  scale: 1,
+  scale: { x: 1, y: 1 },
   opacity: 1,
   backgroundColor: 'transparent',
   fontColor: '#ffffff',
@@ -178,8 +178,8 @@ export class Mover {
     if (!element) return;
     const { hand, stream } = this;
     const [placement, held] = [this.#placement, this.#held];
-    const x = placement.x + hand.x + this.#sum('x') * placement.scale;
-    const y = placement.y + hand.y + this.#sum('y') * placement.scale;
+    const x = placement.x + hand.x + this.#sum('x') * placement.scale.x;
+    const y = placement.y + hand.y + this.#sum('y') * placement.scale.y;
     const turn = placement.rotation + hand.rotation + this.#sum('rotation') + (stream.rotation ?? 0);
     const scale = (held.scale ?? 1) * this.#product('scale');
     const [scaleX, scaleY] = [scale * this.#product('scaleX'), scale * this.#product('scaleY')];
@@ -189,7 +189,7 @@ export class Mover {
     this.#write('transform', transform);
     const opacity = (held.opacity ?? placement.opacity) * this.#product('opacity') * (stream.opacity ?? 1);
     this.#write('opacity', opacity < 1 ? String(Math.max(0, opacity)) : '');
-    const blur = this.#sum('blur') * placement.scale;
+    const blur = this.#sum('blur') * placement.scale.y;
     this.#write('filter', blur > 0 ? `blur(${blur}px)` : '');
     this.#write('--fill', String(this.#newest('backgroundColor') ?? ''));
     this.#write('--ink', String(this.#newest('fontColor') ?? ''));

@@ -59,6 +59,8 @@ export function presentOnSurface(
 export interface StagePlacement {
   /** The box that the entity's transform refers to. */
   target: StageBox;
+  /** The same box at the size that the stage was designed for. */
+  designed: StageBox;
   geometry: StageEntityGeometry;
 }
 
@@ -69,10 +71,8 @@ export function placeStageEntity(
   entities: readonly StageEntity[],
 ): StagePlacement {
   const target = resolveEntityTargetBox(entity, boxes, entities);
-  return {
-    target,
-    geometry: drawnGeometry(entity, target, resolveEntityTargetBox(entity, baseBoxes, entities)),
-  };
+  const designed = resolveEntityTargetBox(entity, baseBoxes, entities);
+  return { target, designed, geometry: drawnGeometry(entity, target, designed) };
 }
 
 /** An entity's z-index. Its layer may be a fraction, which CSS doesn't allow. */
