@@ -60,6 +60,7 @@ const makeStage = (more: Raw = {}) =>
         ...place(0, 0.3),
         draggable: { enabled: true, targetZone: { x: 0.3, y: 0.3, w: 0.2, h: 0.1 } },
         triggerBinding: { mode: 'output', outputId: 'out' },
+        emitters: [{ event: 'drag_reach_target', mutation: { variableName: 'local:count' } }],
       },
     ],
   });
@@ -170,11 +171,16 @@ test('entities answer to the hand, and an edited stage keeps its variables', asy
   await expect.poll(async () => (await slider.boundingBox())!.x).toBe(from.x);
   await pull(300);
   expect(await trial.heard('PREVIEW_OUTPUT')).toMatchObject({ outputId: 'out', outputName: '出口' });
+  // A sticker that is only touched at its target doesn't arrive again.
+  await slider.hover();
+  await page.mouse.down();
+  await page.mouse.move(x + 400, y, { steps: 5 });
+  await page.mouse.up();
 
   const stage = makeStage({ backgroundColor: '#ff0000' });
   await trial.say({ type: 'UPDATE_STAGE_PREVIEW', payload: payload({ stage }) });
   await expect(counter.locator('.stage-entity-button-inner')).toHaveCSS('background-color', 'rgb(255, 0, 0)');
-  await expect(counter).toHaveText('次数 2');
+  await expect(counter).toHaveText('次数 3');
   await expect(trial.entity('purse')).toHaveText('金币 2');
   await trial.say({ type: 'UPDATE_STAGE_PREVIEW', payload: payload({ stage, resetKey: 1 }) });
   await expect(counter).toHaveText('次数 0');

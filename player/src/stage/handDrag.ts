@@ -35,14 +35,16 @@ export class HandDrag implements EntityDrag {
 
   move(event: PointerEvent): void {
     if (this.#phase === 'idle') return;
+    const { draggable, mover } = this.#options;
     const before = this.#sample;
     this.#sample = this.#drag(pointerWay(this.#surface, this.#grip, event));
-    this.#options.mover.moveHand(this.#sample.hand);
+    const { hand, isTargetReached, snap } = this.#sample;
+    mover.moveHand(hand);
     this.#tell(this.#phase, before);
     this.#phase = 'moving';
+    if (!isTargetReached) mover.isAtGoal = false;
     // A slide to a snapping target, or a turn, ends once the target is reached. Else the viewer ends it by letting go.
-    const isCaught = this.#sample.snap !== undefined || this.#options.draggable.type === 'rotate';
-    if (this.#sample.isTargetReached && isCaught) this.end();
+    else if (!mover.isAtGoal && (snap || draggable.type === 'rotate')) this.end();
   }
 
   end(): void {
@@ -54,8 +56,10 @@ export class HandDrag implements EntityDrag {
     if (rebound !== undefined) mover.slideHand(restingHand(field), rebound);
     else if (isTargetReached && snap) mover.slideHand(snap, SNAP_SEC);
     letMove();
-    if (isTargetReached) this.#tell('reached_target');
+    // An entity that is only touched at its target doesn't arrive again.
+    if (isTargetReached) this.#tell(mover.isAtGoal ? 'snapped' : 'reached_target');
     else this.#tell(rebound === undefined ? 'idle' : 'rebounding');
+    mover.isAtGoal = isTargetReached && rebound === undefined;
   }
 
   #tell(phase: StageMotionPhase, before = this.#sample): void {

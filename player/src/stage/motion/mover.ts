@@ -57,6 +57,8 @@ export class Mover {
   /** Ready-made animations and transitions. They combine with the author's motions, and don't interrupt them. */
   readonly effects = new ChannelPlayer(this.#restingValue);
   readonly hand: HandOffset = { x: 0, y: 0, rotation: 0 };
+  /** Whether the viewer has brought the entity to its target and left it there. */
+  isAtGoal = false;
   #handWay: { from: HandOffset; to: HandOffset; elapsedSec: number; durationSec: number } | undefined;
   /** The last values that a stream of signals has set. */
   readonly stream: { opacity?: number; rotation?: number } = {};
