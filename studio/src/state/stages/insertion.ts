@@ -16,7 +16,7 @@ import {
 } from '#schema';
 import { mapMembers } from '../export/assetReferences.ts';
 import { renewSignalIds, withOwnSignal } from './newStickers.ts';
-import { collectSignalWiring, freeName } from './signals.ts';
+import { collectSignalWiring, newNames } from './signals.ts';
 
 type Contents = Pick<UniversalStageData, 'localVariables' | 'entities' | 'outputs'>;
 
@@ -67,19 +67,6 @@ function withOwnNames(preset: UniversalStageData, stage: UniversalStageData): Un
     // Effects of outputs change only the story's variables, which keep their names.
     outputs: preset.outputs.map((output) => ({ ...follow(output), variableEffects: output.variableEffects })),
   };
-}
-
-/** Returns new names for those names that are taken. */
-function newNames(names: readonly string[], taken: readonly string[]): Map<string, string> {
-  const known = new Set([...names, ...taken]);
-  const renamed = new Map<string, string>();
-  for (const name of new Set(names)) {
-    if (!taken.includes(name)) continue;
-    const newName = freeName(name, known);
-    known.add(newName);
-    renamed.set(name, newName);
-  }
-  return renamed;
 }
 
 const LENGTHS = [

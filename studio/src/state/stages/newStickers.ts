@@ -12,6 +12,8 @@ import { STUDIO_TOKEN } from '#studio/components/studioToken.ts';
 import { DICT } from '#studio/i18n/dictionaries.ts';
 import { lookup, translate } from '#studio/i18n/language.tsx';
 import { copyRecord } from '../edits/records.ts';
+import { mapMembers } from '../export/assetReferences.ts';
+import { collectSignalWiring, newNames } from './signals.ts';
 
 type Stickers = readonly StageEntity[];
 type Size = [w: number, h: number];
@@ -131,16 +133,31 @@ export function renewSignalIds<Item extends { id?: string | undefined }>(
   return items.map((item, index) => (item.id ? { ...item, id: `${prefix}-s${index + 1}` } : { ...item }));
 }
 
-/** Gives the copy its own ready-made signals, which name their sticker: with shared ones, a tap would trigger both. */
-export function withOwnSignal(copy: StageEntity, sourceId: string): StageEntity {
+/**
+ * Gives the copy its own ready-made signals, which name their sticker, and those that are given in `renamed`: with
+ * shared ones, a tap would trigger both stickers.
+ */
+export function withOwnSignal(copy: StageEntity, sourceId: string, renamed?: ReadonlyMap<string, string>): StageEntity {
   const ownPart = (part: string) => (part === sourceId ? copy.id : part);
   const own = (signal: string) =>
-    /^(BOOT|ENDING|PF):/.test(signal) ? signal.split(':').map(ownPart).join(':') : signal;
-  return {
-    ...copy,
-    emitters: copy.emitters.map((emitter) => ({ ...emitter, signalName: own(emitter.signalName) })),
-    receivers: copy.receivers.map((receiver) => ({ ...receiver, listenSignal: own(receiver.listenSignal) })),
-  };
+    /^(BOOT|ENDING|PF):/.test(signal)
+      ? signal.split(':').map(ownPart).join(':')
+      : (renamed?.get(signal.trim()) ?? signal);
+  const follow = <T>(owner: T): T =>
+    mapMembers(owner, (member, field) => {
+      if (typeof member !== 'string') return follow(member);
+      return field === 'signalName' || field === 'listenSignal' ? own(member) : member;
+    });
+  return { ...copy, emitters: follow(copy.emitters), receivers: follow(copy.receivers) };
+}
+
+/** Returns new names for the signals by which a sticker triggers only itself. */
+function renamePrivateSignals(source: StageEntity, stickers: Stickers): Map<string, string> {
+  const { senders, listeners } = collectSignalWiring([source]);
+  const others = collectSignalWiring(stickers.filter(({ id }) => id !== source.id));
+  const shared = [...others.senders.keys(), ...others.listeners.keys()];
+  const own = [...senders.keys()].filter((signal) => listeners.has(signal) && !shared.includes(signal));
+  return newNames(own, [...senders.keys(), ...shared]);
 }
 
 const OFFSET_STEP_PX = 10;
@@ -165,7 +182,7 @@ export function cloneStageEntity(
     emitters: renewSignalIds(copy.emitters, id),
     receivers: renewSignalIds(copy.receivers, id),
   };
-  return withOwnSignal({ ...copy, ...renewed }, source.id);
+  return withOwnSignal({ ...copy, ...renewed }, source.id, renamePrivateSignals(source, stickers));
 }
 
 function freePlaceBeside(source: StageEntity, stickers: Stickers, box: { width: number; height: number }) {

@@ -38,3 +38,16 @@ export function freeName(name: string, taken: ReadonlySet<string>): string {
   for (let number = 2; taken.has(free); number++) free = `${stem}_${number}`;
   return free;
 }
+
+/** Returns new names for those names that are taken. */
+export function newNames(names: readonly string[], taken: readonly string[]): Map<string, string> {
+  const known = new Set([...names, ...taken]);
+  const renamed = new Map<string, string>();
+  for (const name of new Set(names)) {
+    if (!taken.includes(name)) continue;
+    const newName = freeName(name, known);
+    known.add(newName);
+    renamed.set(name, newName);
+  }
+  return renamed;
+}

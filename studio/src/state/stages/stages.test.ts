@@ -110,6 +110,16 @@ test('a copy lies beside its source and its other copies, with a name and signal
   expect(nextCopyName('副本', [])).toBe('副本 副本');
 });
 
+test('a sticker that reacts to itself has copies that do so too, each for itself', () => {
+  const hears = (...signals: string[]) => ({ receivers: signals.map((listenSignal) => ({ listenSignal })) });
+  const sent = ['信号_1', '信号_2', '门铃'].map((signalName) => ({ signalName }));
+  const coin = { id: 'coin', emitters: sent, ...hears('信号_1', '信号_2', '门铃') };
+  const { entities } = stageOf(coin, { id: 'door', ...hears('门铃') });
+  const copy = cloneStageEntity(entities[0]!, entities, { width: 1000, height: 500 });
+  expect(copy.emitters.map(({ signalName }) => signalName)).toEqual(['信号_3', '信号_4', '门铃']);
+  expect(copy.receivers.map(({ listenSignal }) => listenSignal)).toEqual(['信号_3', '信号_4', '门铃']);
+});
+
 test('a patch changes what it names and what depends on that, and nothing else', () => {
   const transform = { lockAspectRatio: false, fixedSize: { width: 9, height: 9 } };
   const stage = stageOf(
