@@ -70,6 +70,17 @@ test('an old work gains what it lacks, and its options become exits that connect
   expect(chapter!.connections.map(({ sourceHandle }) => sourceHandle)).toEqual(['h-end-opening', 'option-go']);
 });
 
+test("an old option with a colour of its own keeps the rest of the theme's look", () => {
+  const themes = createMinimalPloqSnapshot().main.themes.map((theme) => ({
+    ...theme,
+    layout: { ...theme.layout, optionRadius: 25, optionTextColor: '#ffffff' },
+  }));
+  const options = [{ id: 'go', text: 'Go', inheritLayout: false, layoutOverride: { optionTextColor: '#ff0000' } }];
+  const chapters = [buildChapter({ interactions: [buildInteraction('choice', { options })] })];
+  const button = open(buildWork({ main: { themes }, chapters })).work.chapters[0]!.interactions[0]!.stage!.entities[0]!;
+  expect(button.visual).toMatchObject({ fontColor: '#ff0000', borderRadius: 25 });
+});
+
 test('a newer or damaged work opens without what cannot be read, and says what that is', () => {
   const newer = buildInteraction('newer', { transitionTiming: 'on_the_beat' });
   const damaged = buildInteraction('damaged', { options: [{ text: 'No id' }, { id: 'ok', text: 'Ok' }] });

@@ -20,6 +20,7 @@ import { healControlLayout } from './ploq/control-layout.ts';
 import { PloqOfficialExtensionSchema, PloqRuntimeExtensionSchema } from './ploq/extensions.ts';
 import { type PloqEntryRef, type PloqMain, PloqMainSchema, type PloqSnapshot } from './ploq/main.ts';
 import { createEmptyPloqResources, PloqResourcesSchema } from './ploq/resources.ts';
+import { resolveActiveTheme } from './ploq/theme.ts';
 import { PloqVariablesFileSchema } from './ploq/variables.ts';
 
 export type PloqLoadPhase = 'main' | 'schema' | 'variables' | 'markdown' | 'chapter';
@@ -89,12 +90,13 @@ export function* loadingPloqEntries(
     options,
   );
   const markdown = load('markdown', main.markdown.path);
+  const themeLayout = resolveActiveTheme(main.themes)?.layout;
   const chapters: PloqChapter[] = [];
   const sameChapters = new Map<PloqChapter, PloqEntryRef>();
   for (const [index, reference] of main.chapters.entries()) {
     const { path } = reference;
     let stored: unknown;
-    const heal = (raw: unknown, report: DropReport) => healChapter((stored = raw), report);
+    const heal = (raw: unknown, report: DropReport) => healChapter((stored = raw), themeLayout, report);
     const chapter = readEntry(
       PloqChapterSchema,
       load('chapter', path, `包内缺少章节文件 ${path}`),
@@ -200,13 +202,13 @@ function healMain(raw: unknown): unknown {
   return { ...raw, themes, loadingScreen };
 }
 
-function healChapter(raw: unknown, report: DropReport): unknown {
+function healChapter(raw: unknown, themeLayout: unknown, report: DropReport): unknown {
   if (!isPlainObject(raw)) return raw;
   const chapter = { ...raw };
   if (Array.isArray(chapter.scenes)) chapter.scenes = chapter.scenes.map(normalizeSceneNode);
   if (Array.isArray(chapter.interactions)) {
     chapter.interactions = chapter.interactions.map((node, index) =>
-      normalizeInteractionNode(node, undefined, (drop) =>
+      normalizeInteractionNode(node, themeLayout, (drop) =>
         report({ ...drop, path: `interactions.${index}.${drop.path}` }),
       ),
     );
