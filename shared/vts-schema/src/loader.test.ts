@@ -52,6 +52,7 @@ test('an old work gains what it lacks, and its options become exits that connect
           scenes: [
             { id: 'opening', number: 7, isEntry: true, characters: [], durationSeconds: 8, position: { x: 1, y: 2 } },
             buildScene('end', { isEnding: true }),
+            buildScene('film', { videoAssetId: 'film.mp4', totalDuration: undefined, handles: undefined }),
           ],
           interactions: [buildInteraction('choice', { options: [{ id: 'go', text: 'Go' }] })],
           connections: [buildConnection('opening', 'gone', 'choice'), buildConnection('choice', 'branch-go', 'end')],
@@ -65,6 +66,7 @@ test('an old work gains what it lacks, and its options become exits that connect
   expect(chapter!.scenes).toMatchObject([
     { number: '7', totalDuration: 8, canvasPosition: { x: 1, y: 2 }, handles: [{ id: 'h-end-opening', timestamp: 8 }] },
     { endingType: 'victory' },
+    { totalDuration: 0, handles: [{ id: 'h-end-film', timestamp: 0 }] },
   ]);
   expect(chapter!.interactions[0]!.stage?.outputs).toMatchObject([{ id: 'go', name: 'Go' }]);
   expect(chapter!.connections.map(({ sourceHandle }) => sourceHandle)).toEqual(['h-end-opening', 'option-go']);

@@ -10,8 +10,10 @@ export function normalizeSceneNode(raw: unknown): Record<string, unknown> {
   scene.label ||= scene.title || (scene.label ?? '未命名场景');
   scene.slugline ||= scene.label;
   if (typeof scene.number !== 'string') scene.number = typeof scene.number === 'number' ? String(scene.number) : '1';
+  // Length 0 means "as long as the video", which any other default could cut short.
+  const usualLength = scene.videoAssetId ? 0 : 15;
   if (typeof scene.totalDuration !== 'number') {
-    scene.totalDuration = typeof scene.durationSeconds === 'number' ? scene.durationSeconds : 15;
+    scene.totalDuration = typeof scene.durationSeconds === 'number' ? scene.durationSeconds : usualLength;
   }
   if (typeof scene.videoVolume !== 'number') scene.videoVolume = 100;
 
@@ -23,7 +25,7 @@ export function normalizeSceneNode(raw: unknown): Record<string, unknown> {
   }
 
   const { handles } = scene;
-  scene.handles = Array.isArray(handles) && handles.length > 0 ? healHandles(handles) : [endHandle(scene)];
+  scene.handles = Array.isArray(handles) && handles.length > 0 ? healHandles(handles) : [endHandle(scene, usualLength)];
   scene.coverScaleMode ||= 'cover';
   if (scene.endingType !== 'victory' && scene.endingType !== 'failure') {
     scene.endingType = scene.isEnding === true ? 'victory' : 'failure';
@@ -56,10 +58,10 @@ function healHandles(handles: unknown[]): unknown[] {
   return healed.toSorted((a, b) => timestamp(a) - timestamp(b));
 }
 
-function endHandle(scene: Record<string, unknown>) {
+function endHandle(scene: Record<string, unknown>, usualLength: number) {
   return {
     id: `h-end-${typeof scene.id === 'string' && scene.id ? scene.id : Date.now()}`,
-    timestamp: scene.totalDuration || 15,
+    timestamp: scene.totalDuration || usualLength,
     label: '场景结束',
     loopDuration: 0,
     loopVolume: 0,

@@ -152,7 +152,7 @@ test('a bundle of the sibling product opens in the browser, its media under addr
   const scene = { id: 's1', label: '开场', totalDuration: 0, isEnding: true, position: { x: 1, y: 2 } };
   const options = [{ id: 'opt-3', label: '走' }];
   const chapter = {
-    scenes: [scene],
+    scenes: [scene, { id: 's2', label: '长片', videoAssetId: 'media/Clip.MOV' }],
     interactions: [{ id: 'n1', label: '选择', options }],
     connections: [
       { source: 's1', target: 'n1', sourceHandle: 'gone' },
@@ -182,6 +182,8 @@ test('a bundle of the sibling product opens in the browser, its media under addr
     canvasPosition: { x: 1, y: 2 },
     handles: [{ id: 's1#h_default', timestamp: 5 }],
   });
+  // As long as its film.
+  expect(snapshot.chapters[0]!.scenes[1]).toMatchObject({ totalDuration: 0, handles: [{ timestamp: 0 }] });
   expect(snapshot.chapters[0]!.connections.map(({ sourceHandle }) => sourceHandle)).toEqual([
     's1#h_default',
     'option-opt-3',

@@ -109,7 +109,7 @@ function fillRequiredSceneLikeFields(node: RawRecord): void {
   // Length 0 means "as long as the video", so an exit at 0 is at the end. A default length would put it at the start.
   const isOpen = node.totalDuration === 0 && hasHandles;
   if (!isOpen && !(typeof node.totalDuration === 'number' && node.totalDuration > 0)) {
-    node.totalDuration = DEFAULT_SCENE_DURATION_SECONDS;
+    node.totalDuration = node.videoAssetId ? 0 : DEFAULT_SCENE_DURATION_SECONDS;
   }
   if (!hasHandles) {
     const id = `${isText(node.id) ? node.id : 'scene'}#h_default`;
