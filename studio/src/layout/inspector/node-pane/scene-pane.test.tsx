@@ -85,6 +85,10 @@ test('a scene lasts as long as its video, or as the author says when that has no
   await expect.element(page.getByText('2s · 来自视频')).toBeVisible();
   expect(scenes()[1]).toMatchObject({ totalDuration: 2 });
   await expect.element(page.getByRole('spinbutton', { name: '场景时长' })).not.toBeInTheDocument();
+  await expect.element(button('对齐视频 2s')).not.toBeInTheDocument();
+  editor().updateNodeData(id!, { totalDuration: 0 });
+  await button('对齐视频 2s').click();
+  expect(scenes()[1]).toMatchObject({ totalDuration: 2 });
 
   editor().updateNodeData(id!, { videoAssetId: 'broken' });
   await expect.element(page.getByText('未能读取视频时长，可手动填写')).toBeVisible();

@@ -54,8 +54,9 @@ function describeSceneDuration(
   if (hasVideo && typeof videoSeconds === 'number') {
     const n = oneDecimal(videoSeconds);
     const scene = oneDecimal(duration);
+    const fix = { label: t('inspector.scene.duration_align_video', '对齐视频 {n}s', { n }), seconds: videoSeconds };
     if (Math.abs(duration - videoSeconds) <= ALIGN_EPSILON) {
-      return { text: t('inspector.scene.duration_from_video', '{n}s · 来自视频', { n: scene }) };
+      return { text: t('inspector.scene.duration_from_video', '{n}s · 来自视频', { n: scene }), fix };
     }
     return {
       isWarning: true,
@@ -63,7 +64,7 @@ function describeSceneDuration(
         scene,
         video: n,
       }),
-      fix: { label: t('inspector.scene.duration_align_video', '对齐视频 {n}s', { n }), seconds: videoSeconds },
+      fix,
     };
   }
   if (duration <= 0) {
@@ -89,7 +90,7 @@ export function SceneDurationField({ schema, value, context }: CustomControlProp
 
   const write = (seconds: number) => {
     const next = Math.max(schema.min ?? -Infinity, seconds);
-    if (next !== duration) updateFields({ totalDuration: next, duration: next });
+    if (next !== totalDuration) updateFields({ totalDuration: next, duration: next });
   };
   return (
     <PropertyRow label={schema.label} tooltip={schema.tooltip} help={undefined}>
@@ -99,7 +100,8 @@ export function SceneDurationField({ schema, value, context }: CustomControlProp
       >
         {status.text}
       </p>
-      {status.fix && (
+      {/* A scene that only follows its video has no length in which exits could be set. */}
+      {status.fix && Math.abs(status.fix.seconds - totalDuration) > ALIGN_EPSILON && (
         <StudioButton size="compact" onClick={() => write(status.fix!.seconds)}>
           {status.fix.label}
         </StudioButton>
