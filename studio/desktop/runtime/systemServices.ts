@@ -1,7 +1,7 @@
 import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { access, copyFile, mkdir, rm, statfs } from 'node:fs/promises';
-import { basename, dirname, join, parse } from 'node:path';
+import { basename, dirname, join, parse, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import { say } from '../language.ts';
@@ -82,8 +82,8 @@ async function showFile(path: string): Promise<void> {
   } else if (process.platform === 'win32') {
     // Without quotes around the path, a comma in a file's name would end it. Node would quote the whole argument instead.
     const quoted = { windowsVerbatimArguments: true };
-    // Explorer ends with 1 even when it has shown the file.
-    await run(WINDOWS_PROGRAMS.explorer, [`/select,"${path}"`], quoted).catch(() => {});
+    // Explorer needs backslashes, or it shows another folder. It ends with 1 even when it has shown the file.
+    await run(WINDOWS_PROGRAMS.explorer, [`/select,"${resolve(path)}"`], quoted).catch(() => {});
   } else {
     // A comma would end the array's first item.
     const items = `array:string:${pathToFileURL(path).href.replaceAll(',', '%2C')}`;
