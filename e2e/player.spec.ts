@@ -403,10 +403,17 @@ test('the start screen knows the story’s variables, and its entrance waits unt
     id: `title-${index}`,
     type: 'text',
     defaultVisibility: 'hidden',
-    dataBinding: { sourceType: 'global_var', variableName: 'season' },
-    receivers: [{ ...cause, actionType: 'show_entity' }],
+    dataBinding: { sourceType: 'global_var', variableName: 'visits' },
+    receivers: [
+      { ...cause, actionType: 'show_entity' },
+      {
+        ...cause,
+        actionType: 'modify_variable',
+        variableMutation: { variableName: 'visits', operator: 'add', value: 1 },
+      },
+    ],
   }));
-  const variables = { importantInfo: [{ name: 'season', displayName: '季节', initialValue: '冬天' }], props: [] };
+  const variables = { importantInfo: [{ name: 'visits', displayName: '次数', initialValue: 3 }], props: [] };
   Object.assign(loadingScreen.stage, { entities: [...loadingScreen.stage.entities, ...titles] });
   const chapters = [buildChapter({ scenes: [buildScene('start', { isEntry: true })] })];
   const work = new ExportedFolder({ main: { loadingScreen }, variables, chapters }, {});
@@ -424,7 +431,7 @@ test('the start screen knows the story’s variables, and its entrance waits unt
       return { answer: logo !== null && logo.getAnimations().length === 0 };
     });
     expect(await isCovered.jsonValue()).toEqual({ answer: false });
-    await expect(page.locator('[data-stage-entity^="title"]')).toHaveText(['冬天', '冬天']);
+    await expect(page.locator('[data-stage-entity^="title"]')).toHaveText(['5', '5']);
     await expect(page).toHaveTitle('logo seen');
   } finally {
     work.end();
