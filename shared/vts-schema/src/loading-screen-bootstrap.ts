@@ -20,7 +20,7 @@ export interface LoadingScreenBootstrap {
   themes: [];
   /** Only the assets that the screen uses. */
   resources: PloqResources;
-  /** Variables that carry media. */
+  /** The boot's media. An export adds the story's variables. */
   globalVariables: Record<string, VariableValue>;
 }
 

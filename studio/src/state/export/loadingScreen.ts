@@ -170,7 +170,10 @@ const PROGRESS_PROBES: readonly [LoadingPreviewState, number][] = [
   ['error', 0],
 ];
 
-/** Creates an engine that evaluates conditions in one state of the boot, before the story's variables exist. */
+/**
+ * Creates an engine that evaluates conditions in one state of the boot. It has none of the story's variables, so a
+ * control that depends on them doesn't count: the screen may change them.
+ */
 function createEvaluator(
   { main }: Pick<PloqSnapshot, 'main'>,
   state: LoadingPreviewState,
