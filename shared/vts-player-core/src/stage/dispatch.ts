@@ -15,7 +15,6 @@ import {
   type ConditionGroupJudge,
   type ConditionJudge,
 } from './conditions.ts';
-import { cleanName } from './runtimeHelpers.ts';
 import { dispatchContinuousMotionStream, type TakeoverHandler } from './streams.ts';
 
 /** The built-in signal to which each of these receiver sources listens. Time and variable receivers listen to none. */
@@ -56,31 +55,21 @@ export function broadcastStageSignal(
   for (const { entity, receiver } of reached) runReceiver(entity, receiver, true);
 }
 
-/**
- * Runs every variable receiver whose conditions hold now, whether or not they held before. After a change, only those
- * run that ask for a changed variable: a countdown would repeat all others each second.
- */
+/** Runs every variable receiver whose conditions hold now, whether or not they held before. */
 export function checkStageVariableWatchers(
   entities: readonly StageEntity[],
   evaluateCondition: ConditionJudge,
   runReceiver: ReceiverRunner,
-  changed?: readonly string[],
 ): void {
   for (const entity of entities) {
     for (const receiver of entity.receivers ?? []) {
-      if (receiver.listenSourceType !== 'variable' || (changed && !asksFor(receiver, changed))) continue;
+      if (receiver.listenSourceType !== 'variable') continue;
       const { variableConditions: group, variableCondition: single } = receiver;
       const passes =
         judgeNamedConditions(group, evaluateCondition) ?? (namesVariable(single) && evaluateCondition(single));
       if (passes) runReceiver(entity, receiver);
     }
   }
-}
-
-function asksFor({ variableConditions, variableCondition }: StageSignalReceiver, names: readonly string[]): boolean {
-  const conditions = [...(variableConditions?.conditions ?? []), ...(variableCondition ? [variableCondition] : [])];
-  const asked = conditions.flatMap(({ variableName, compareVariable }) => [variableName, compareVariable]);
-  return asked.some((name) => names.includes(cleanName(name)));
 }
 
 export interface StageGestureDispatch {

@@ -275,17 +275,6 @@ test('receivers that trigger themselves for ever are stopped with one warning; c
   expect(events).toHaveLength(2);
 });
 
-test('a variable receiver runs again only when a variable that it asks for changes', () => {
-  const rewarded = { listenSourceType: 'variable' as const, ...when('local:hits', '==', 3) };
-  const { engine } = play({
-    localVariables: [{ name: 'hits' }, { name: 'bonus' }],
-    entities: [{ id: 'e', receivers: [{ ...rewarded, actions: [add('bonus'), sound('ding')] }] }],
-  });
-  engine.setVariable('hits', 3);
-  engine.updateGlobalVariables({ __countdown_remaining: 9 });
-  expect([engine.getVariableValue('bonus'), events]).toEqual([1, ['ding']]);
-});
-
 test('media and countdown events reach their own receivers once, and those that listen for the signal by name', () => {
   const takeover = vi.fn<NonNullable<StageRuntimeEngineOptions['onTakeoverAnimation']>>();
   const { engine } = play(

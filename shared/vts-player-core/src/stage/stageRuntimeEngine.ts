@@ -81,8 +81,8 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     this.scheduler = new TimerScheduler(options.clock ?? new SystemClock());
     this.unsubscribeGameClock = options.gameClock?.onTick(({ active }) => this.scheduler.setGameplaySuspended(!active));
     this.variables = bindStageVariableScope(options, new Map(), new Map(), () => this.stage.localVariables ?? [], {
-      onChanged: (changed) => {
-        this.checkVariableWatchers(changed);
+      onChanged: () => {
+        this.checkVariableWatchers();
         this.notifyStateChange();
       },
       onLog: options.onLog,
@@ -147,10 +147,14 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
 
   updateGlobalVariables(globalVariables: Readonly<Record<string, VariableValue>>): void {
     const { global } = this.variables;
-    const changed = Object.keys(globalVariables).filter((name) => !Object.is(global.get(name), globalVariables[name]));
-    if (changed.length === 0) return;
-    for (const name of changed) global.set(name, globalVariables[name]!);
-    this.checkVariableWatchers(changed);
+    let hasChanged = false;
+    for (const [name, value] of Object.entries(globalVariables)) {
+      if (Object.is(global.get(name), value)) continue;
+      global.set(name, value);
+      hasChanged = true;
+    }
+    if (!hasChanged) return;
+    this.checkVariableWatchers();
     this.notifyStateChange();
   }
 
@@ -273,11 +277,11 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     return evaluateStageCondition(condition, this.readVariable);
   }
 
-  /** Runs every variable receiver whose conditions hold now, or those that ask for a changed variable. */
-  checkVariableWatchers(changed?: readonly string[]): void {
+  /** Runs every variable receiver whose conditions hold now. */
+  checkVariableWatchers(): void {
     this.chain.enter();
     try {
-      checkStageVariableWatchers(this.entities, this.judgeCondition, this.runReceiver, changed);
+      checkStageVariableWatchers(this.entities, this.judgeCondition, this.runReceiver);
     } finally {
       this.chain.leave();
     }

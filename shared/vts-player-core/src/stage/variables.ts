@@ -70,8 +70,8 @@ export function getStageVariableSnapshot(
 }
 
 export interface StageVariableHandlers {
-  /** Called after a change. Without names, any variable may have changed. */
-  onChanged: (names?: string[]) => void;
+  /** Called after a change. */
+  onChanged: () => void;
   onLog?: LogHandler;
   /** A mutation wrote one of the story's variables. */
   onGlobalMutation?: (name: string, value: VariableValue) => void;
@@ -173,7 +173,7 @@ export class StageVariableController {
     this.handlers.onLog?.('info', `[Stage:变量] 修改[全局]变量 [${targetName}] ──> ${value}`);
     this.handlers.onGlobalMutation?.(targetName, value);
     // A host that has limited the value has already reported the change.
-    if (this.global.get(targetName) === value) this.handlers.onChanged([targetName]);
+    if (this.global.get(targetName) === value) this.handlers.onChanged();
   }
 
   private resolveTarget(name: string): { targetName: string; isLocal: boolean } {
@@ -184,7 +184,7 @@ export class StageVariableController {
     const old = this.local.get(name) ?? '(空)';
     this.local.set(name, value);
     this.handlers.onLog?.('info', `[Stage:变量] 修改[临时]变量 [${name}]: ${old} ──> ${value}`);
-    this.handlers.onChanged([name]);
+    this.handlers.onChanged();
   }
 }
 
