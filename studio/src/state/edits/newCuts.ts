@@ -3,7 +3,7 @@ import { logicalAssetPath, type PloqScene, type PloqSnapshot } from '#schema';
 import { dismissNotice, notify } from '#studio/components/notice.tsx';
 import { firstNames, translate } from '#studio/i18n/language.tsx';
 import { createQueues } from '#studio/platform/queue.ts';
-import type { OpenWork } from '../document/OpenDocument.ts';
+import { openDocument, type OpenWork } from '../document/openWork.ts';
 import { roundVideoDurationSeconds } from '../media/durationProbe.ts';
 import { measureSceneVideo } from '../media/sceneVideo.ts';
 import { isScene, type StoryNode } from './connections.ts';
@@ -57,10 +57,12 @@ async function measureAndFollow(work: OpenWork, video: string, knownLength: numb
   if (others.length === 0) return dismissNotice(id);
   const label = translate('inspector.scene.duration_align_video', '对齐视频 {n}s', { n: totalDuration });
   const alignAll = align((scene) => scene.totalDuration !== totalDuration);
+  // The notice stays, since whoever renders videos looks at another program. By then the work may have been reopened.
+  const opened = () => [work, openDocument.work].find((one) => one.current && one.projectRoot === work.projectRoot);
   notify('warning', newLengthText(others, totalDuration), {
     id,
     description: others.map(lossesOf).filter(Boolean).join('\n'),
-    duration: 60_000,
-    action: { label, run: () => void work.edit(alignAll, { description: '修改节点属性' }) },
+    duration: Infinity,
+    action: { label, run: () => void opened()?.edit(alignAll, { description: '修改节点属性' }) },
   });
 }
