@@ -136,7 +136,6 @@ export class Mixer implements SoundDesk {
     const sound = takeSoundElement();
     sound.crossOrigin = 'anonymous';
     sound.loop = false;
-    sound.autoplay = true;
     sound.src = address;
     setVolume(sound, volume);
     this.#sounds.add(sound);
@@ -161,10 +160,11 @@ export class Mixer implements SoundDesk {
   }
 
   /**
-   * Plays or pauses a sound. A refused start needs no handling: the film asks for the missing tap, and the element
+   * Plays or pauses a sound. A refused start needs no handling: the next tap starts what has `autoplay`, and the element
    * reports errors.
    */
   #run(element: HTMLAudioElement, isOn: boolean): void {
+    element.autoplay = isOn;
     if (!isOn) return element.pause();
     resumeMixer();
     element.play().catch(() => undefined);
