@@ -168,18 +168,22 @@ test('a victory unlocks the next chapter, which a defeat begins anew; on tour th
   expect(tour.tell()).toEqual(['scene one', 'scene two', 'completion']);
 });
 
-test('a new work leaves its length open: its way out stands at the end of the film', () => {
-  const scenes = [film('a', [handle('h', 0)], { totalDuration: 0, isEntry: true }), film('b', [])];
-  const { runner, tell } = play(load([buildChapter({ scenes, connections: [buildConnection('a', '', 'b')] })]));
-  runner.start();
-  runner.mediaTime(1);
-  runner.course!.setMediaLength(6);
-  runner.mediaTime(5);
-  expect(tell()).toEqual(['scene a']);
-  runner.mediaTime(5.99);
-  expect(tell()).toEqual(['scene b']);
+test.each([0, 15])(
+  'a scene as long as its film leads on at the end of the film, though its exit stands at %i s',
+  (at) => {
+    const scenes = [film('a', [handle('h', at)], { totalDuration: 0, isEntry: true }), film('b', [])];
+    const { runner, tell } = play(load([buildChapter({ scenes, connections: [buildConnection('a', '', 'b')] })]));
+    runner.start();
+    runner.mediaTime(1);
+    runner.course!.setMediaLength(6);
+    runner.mediaTime(5);
+    expect(tell()).toEqual(['scene a']);
+    runner.mediaTime(5.99);
+    expect(tell()).toEqual(['scene b']);
+  },
+);
 
-  // A trial that begins with the choice comes back to the scene's end too.
+test('a trial that begins with the choice comes back to the end of its scene', () => {
   const still = buildScene('start', { isEntry: true, totalDuration: 0, handles: [handle('out', 0)] });
   const interactions = [choice('ask', [output('go')])];
   const trial = play(

@@ -42,12 +42,13 @@ export const isEndHandle = ({ id }: Pick<PloqHandle, 'id'>): boolean =>
 
 /**
  * Lists the handles that a scene reaches, by time. At equal times the end comes last, or it would skip a decision.
- * Editors round times, so a decision at the end may be a little later than the exact length of an imported scene.
+ * Editors round times, so a decision at the end may be a little later than the exact length of an imported scene. If
+ * only the video sets the length, later handles come at its end, or the story would end there.
  */
 export function listTimedHandles(scene: Scene & Pick<PloqScene, 'handles'>, length: number): TimedHandle[] {
   return scene.handles
     .map((handle) => ({ handle, at: handleTime(scene, handle, length) }))
-    .filter(({ at }) => hasReached(length, at))
+    .filter(({ at }) => sceneLength(scene) === undefined || hasReached(length, at))
     .map(({ handle, at }) => ({ handle, at: Math.min(at, length) }))
     .toSorted((a, b) => a.at - b.at || Number(isEndHandle(a.handle)) - Number(isEndHandle(b.handle)));
 }
