@@ -22,6 +22,7 @@ export interface StageActionContext extends StageHostCallbacks {
   entity: StageEntity;
   outputs: readonly StageOutput[];
   isEntityVisible: (entity: StageEntity) => boolean;
+  isEntityExiting?: (entityId: string) => boolean;
   evaluateCondition: ConditionJudge;
   evaluateMultiCondition?: ConditionGroupJudge;
   applyMutation: MutationHandler;
@@ -90,7 +91,7 @@ function uniqueKey(prefix: string): string {
   return `${prefix}_${Date.now()}_${Math.random().toString(36).slice(2, 7)}`;
 }
 
-/** The key of the timer that ends an entity's exit animation. Hiding the entity again replaces the timer. */
+/** The key of the timer that ends an entity's exit animation. */
 export function entityExitKey(entityId: string): string {
   return `entity_exit_${entityId}`;
 }
@@ -236,12 +237,13 @@ function showEntity(item: ActionItem, context: StageActionContext): void {
 }
 
 function hideEntity(item: ActionItem, context: StageActionContext): void {
-  const { entity, onLog, onScheduleDelay } = context;
-  // An exit animation would first show an entity that is hidden already.
-  const preset = context.isEntityVisible(entity) ? item.exitAnimationPreset || 'fade_out' : 'none';
+  const { entity, isEntityVisible, isEntityExiting, setVisibilityOverride, onLog, onScheduleDelay } = context;
+  // A rule for a variable hides the entity after every change. Only the first time starts its exit and reports it.
+  if (isEntityExiting?.(entity.id) || !isEntityVisible(entity)) return setVisibilityOverride(entity.id, false);
+  const preset = item.exitAnimationPreset || 'fade_out';
   const duration = item.exitDurationSec ?? 0.3;
   const destroy = (message: string) => {
-    context.setVisibilityOverride(entity.id, false);
+    setVisibilityOverride(entity.id, false);
     onLog?.('info', message);
     context.onEmitSignal?.(`SYS:ENTITY_DESTROYED:${entity.id}`);
     context.onEmitSignal?.('SYS:ENTITY_DESTROYED');

@@ -205,10 +205,12 @@ test('an entity stays visible during its exit, and one shown again meanwhile doe
   vi.advanceTimersByTime(1000);
   expect([state(), events]).toEqual([[true, false], []]);
   engine.emitSignal('hide');
-  vi.advanceTimersByTime(300);
+  vi.advanceTimersByTime(200);
+  engine.emitSignal('hide');
+  vi.advanceTimersByTime(100);
   expect([state(), events]).toEqual([[false, false], ['destroyed']]);
   engine.emitSignal('hide');
-  expect(state()).toEqual([false, false]);
+  expect([state(), events]).toEqual([[false, false], ['destroyed']]);
 });
 
 test('a click runs the emitters and then the binding; the timeout output is not for clicks', () => {

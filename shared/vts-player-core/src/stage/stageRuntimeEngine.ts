@@ -476,6 +476,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
       skipGuard,
       outputs: this.outputs,
       isEntityVisible: (candidate) => this.isEntityVisible(candidate),
+      isEntityExiting: (id) => this.isEntityExiting(id),
       evaluateCondition: this.judgeCondition,
       evaluateMultiCondition: this.judgeGroup,
       applyMutation: this.mutateVariable,
