@@ -364,14 +364,14 @@ test('a save slot outlasts the page and the ending, and one that finds no room i
   await page.say(init(makeWork()));
   const session = page.session();
   expect(session.saves.list()).toMatchObject([{ id, label: '门后', sceneId: 'b', isAuto: false }]);
-  expect([session.moves.loadSave('unknown'), session.moves.loadSave(id)]).toEqual([false, true]);
+  session.moves.loadSave(id);
   expect([session.variables, session.runner.time]).toEqual([{ gold: 2 }, 3]);
 
   const [chapter] = makeWork().chapters;
   const scenes = chapter!.scenes.filter((scene) => scene.id !== 'b');
   const shortened = openPage(new Map(first.stored));
   await shortened.say(init({ ...makeWork(), chapters: [{ ...chapter!, scenes }] }));
-  expect(shortened.session().moves.loadSave(id)).toBe(true);
+  shortened.session().moves.loadSave(id);
   expect(shortened.session().runner.view?.node.id).toBe('ask');
 
   session.saves.remove(id);

@@ -80,12 +80,11 @@ export class Moves {
     return place && !runner.lock ? saves.create(place, label) : undefined;
   }
 
-  /** Goes on at a save, or just before it if its node has gone. False: the save is unknown. */
-  loadSave(id: string): boolean {
+  /** Goes on at a save, or just before it if its node has gone. */
+  loadSave(id: string): void {
     const { runner, saves } = this.#session;
     const save = saves.find(id);
     if (save) this.#goBack(() => runner.journey.resume(save) || runner.journey.resumeBefore(save));
-    return save !== undefined;
   }
 
   /** Goes on at another node with the variables as they are. */

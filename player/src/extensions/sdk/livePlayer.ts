@@ -191,10 +191,8 @@ export class LivePlayer implements Player {
 
   openPlayback(request: PlaybackRequest): void {
     const { start, saveId = '' } = request;
-    const save = this.host.saves.find(saveId);
-    if (start === 'load' && !(save && this.host.runner.graph.find(save.interactionId || save.sceneId))) {
+    if (start === 'load' && !this.host.saves.find(saveId))
       throw new Refusal('INVALID_TARGET', `找不到存档「${saveId}」`);
-    }
     this.host.openPlayback(request);
   }
 

@@ -166,6 +166,14 @@ test('the start page decides how the story begins, and nothing of it is served b
   expect(await startAt({ start: 'load', saveId })).toEqual(['a', 0]);
   expect(await startAt({ start: 'new' })).toEqual(['a', 0]);
   expect(session.runner.journey.progress.visitedNodeIds).toContain('won');
+
+  // The author removes the scene of a save, which then goes on just before it.
+  sdk.story.jump('won', sdk.getSnapshot().execution);
+  const lost = sdk.saves.create();
+  const { snapshot: told } = session.work;
+  const chapters = told.chapters.map((one) => ({ ...one, scenes: one.scenes.filter(({ id }) => id !== 'won') }));
+  session.edit({ ...session.work, snapshot: { ...told, chapters } });
+  expect(await startAt({ start: 'load', saveId: lost.id })).toEqual(['a', 0]);
 });
 
 test('registered variables are bounded, saved and rewound like the work’s own, and outlive an edit', async () => {
