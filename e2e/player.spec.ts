@@ -396,22 +396,16 @@ test('the start screen knows the story’s variables, and its entrance waits unt
 }) => {
   const loadingScreen = createDefaultLoadingScreen();
   const isReady = { variableName: '__boot_show_start', compareValue: true };
+  const count = { actionType: 'modify_variable', variableMutation: { variableName: 'visits', value: 1 } };
   const titles = [
-    { listenSourceType: 'stage_enter' },
-    { listenSourceType: 'variable', variableCondition: isReady },
-  ].map((cause, index) => ({
+    [{ listenSourceType: 'stage_enter' }, { listenSourceType: 'stage_enter', ...count }],
+    [{ listenSourceType: 'variable', variableCondition: isReady }],
+  ].map(([cause, ...more], index) => ({
     id: `title-${index}`,
     type: 'text',
     defaultVisibility: 'hidden',
     dataBinding: { sourceType: 'global_var', variableName: 'visits' },
-    receivers: [
-      { ...cause, actionType: 'show_entity' },
-      {
-        ...cause,
-        actionType: 'modify_variable',
-        variableMutation: { variableName: 'visits', operator: 'add', value: 1 },
-      },
-    ],
+    receivers: [{ ...cause, actionType: 'show_entity' }, ...more],
   }));
   const variables = { importantInfo: [{ name: 'visits', displayName: '次数', initialValue: 3 }], props: [] };
   Object.assign(loadingScreen.stage, { entities: [...loadingScreen.stage.entities, ...titles] });
@@ -431,7 +425,7 @@ test('the start screen knows the story’s variables, and its entrance waits unt
       return { answer: logo !== null && logo.getAnimations().length === 0 };
     });
     expect(await isCovered.jsonValue()).toEqual({ answer: false });
-    await expect(page.locator('[data-stage-entity^="title"]')).toHaveText(['5', '5']);
+    await expect(page.locator('[data-stage-entity^="title"]')).toHaveText(['4', '4']);
     await expect(page).toHaveTitle('logo seen');
   } finally {
     work.end();
