@@ -357,6 +357,21 @@ test('a saved place goes on where it was, also in a work that has been edited si
   expect(later.runner.journey.resume({ ...place, sceneId: 'gone' })).toBe(false);
 });
 
+test('an ending that is loaded anew asks no earlier question again', () => {
+  const scenes = [film('start', [handle('mid', 4)], { endingType: 'victory' })];
+  const interactions = [choice('ask', [output('back')])];
+  const work = load([buildChapter({ scenes, interactions, connections: [buildConnection('start', 'mid', 'ask')] })]);
+  const { runner } = play(work);
+  runner.start();
+  runner.mediaTime(4);
+  runner.takeExit('back', 'stage');
+  runner.mediaTime(10);
+  const later = play(work);
+  later.runner.journey.resume(runner.journey.place!);
+  later.runner.mediaTime(10);
+  expect(later.tell()).toEqual(['scene start', 'completion']);
+});
+
 test.each([
   ['a film that ends before it', [20], 'scene next'],
   ['a question that comes before it', [60, 40], 'choice ask'],
