@@ -12,8 +12,9 @@ const chapter = (unitId: string) => {
   return buildChapter({ unitId, scenes, connections: [buildConnection(unitId, 'end', `${unitId} end`)] });
 };
 const importantInfo = [{ name: 'trust', displayName: '信任', initialValue: 0 }];
+const props = [{ id: 'coins', name: '硬币', defaultValue: 1 }];
 const workOf = (...unitIds: string[]) =>
-  ingestPloqEntries(buildWork({ chapters: unitIds.map(chapter), variables: { importantInfo, props: [] } }));
+  ingestPloqEntries(buildWork({ chapters: unitIds.map(chapter), variables: { importantInfo, props } }));
 
 /** One visit of a viewer, who finds what `stored` holds from the last one. */
 function visit(stored: Map<string, string>, ...unitIds: string[]) {
@@ -140,13 +141,14 @@ test('who had won the whole work goes on in the chapter that the author adds to 
   const { saves, runner } = visit(stored, 'one');
   runner.start();
   runner.setVariable('trust', 1);
+  runner.setVariable('coins', 5);
   runner.mediaEnded();
   expect(runner.journey.openNewChapters()).toBeUndefined();
   runner.mediaEnded();
   saves.keepPlace(runner.journey.progress, runner.journey.continuation());
 
   const later = visit(stored, 'one', 'two', 'three').runner;
-  expect(later.journey.openNewChapters()).toMatchObject({ sceneId: 'two', variables: { trust: 1 } });
+  expect(later.journey.openNewChapters()).toMatchObject({ sceneId: 'two', variables: { trust: 1, coins: 5 } });
   expect(wayOf(later).unlockedChapters).toEqual([0, 1]);
   expect(later.journey.openNewChapters()).toBeUndefined();
 });

@@ -145,9 +145,8 @@ export class Journey {
     const entry = this.#story.graph.entryOf(chapterIndex);
     if (!entry) return false;
     if (this.#story.gate.holdsEntry(entry, () => this.restartChapter(chapterIndex))) return true;
-    const first = this.#variablesAtStartOf(chapterIndex);
     this.#way = [];
-    this.#goBackTo(first);
+    this.#goBackTo(this.#variablesAtStartOf(chapterIndex));
     this.#moves.enter(entry, {});
     return true;
   }
@@ -211,12 +210,12 @@ export class Journey {
     return chapterIndex === 0 && Object.keys(place!.variables).length === 0 ? null : place;
   }
 
-  #startOf(chapterIndex: number): SavedPlace {
-    const { graph, declared, variables } = this.#story;
+  #startOf(chapterIndex: number, now = this.#story.variables): SavedPlace {
+    const { graph, declared } = this.#story;
     const sceneId = graph.entryOf(chapterIndex)!.id;
     const place = { unitId: graph.unitIdOf(chapterIndex), sceneId, interactionId: '', time: 0 };
     const first = chapterIndex === 0 ? undefined : this.#variablesAtStartOf(chapterIndex);
-    return { ...place, variables: withPersistentProps(declared, first, variables), liveEdgeIds: [], history: [] };
+    return { ...place, variables: withPersistentProps(declared, first, now), liveEdgeIds: [], history: [] };
   }
 
   /**
@@ -238,7 +237,8 @@ export class Journey {
     });
     const next = snapshot.chapters.slice(first).find(({ unitId }) => openUnitIds.includes(unitId));
     const isAwaited = !auto || (auto.history.length === 0 && auto.unitId === next?.unitId);
-    return first !== undefined && isAwaited ? this.#startOf(first) : undefined;
+    // The story hasn't begun, so it still has the props of a new game, not the viewer's.
+    return first !== undefined && isAwaited ? this.#startOf(first, new Map()) : undefined;
   }
 
   /** Resumes at a saved place. False: its node no longer exists. */
