@@ -179,15 +179,17 @@ test('where the author has replaced all that a viewer saw of a chapter, or the c
   runner.mediaEnded();
   runner.mediaEnded();
   runner.journey.restartChapter(1);
+  runner.setVariable('coins', 5);
   const place = runner.journey.capture()!;
 
   for (const unitId of ['two', 'another']) {
     const scenes = [buildScene('filmed anew', { isEntry: true })];
     const chapters = [chapter('one'), buildChapter({ unitId, scenes })];
-    const work = ingestPloqEntries(buildWork({ chapters, variables: { importantInfo, props: [] } }));
+    const work = ingestPloqEntries(buildWork({ chapters, variables: { importantInfo, props } }));
     const later = new StoryRunner(work, { progress: runner.journey.progress, onEvent: ignore });
     later.journey.openNewChapters();
     expect([later.journey.resume(place), later.journey.resumeBefore(place)]).toEqual([false, true]);
-    expect([later.view?.node.id, later.variables.get('trust')]).toEqual(['filmed anew', 1]);
+    expect(later.view?.node.id).toBe('filmed anew');
+    expect(Object.fromEntries(later.variables)).toEqual({ trust: 1, coins: 5 });
   }
 });

@@ -96,23 +96,22 @@ export class Journey {
   }
 
   /** Goes back to a visited node: to its last entry on the present path, or else to its last entry ever. */
-  rewind(nodeId: string): boolean {
+  rewind(nodeId: string, now = this.#story.variables): boolean {
     const index = this.#way.findLastIndex((checkpoint) => checkpoint.nodeId === nodeId);
     const way = index < 0 ? lastWayTo(nodeId, this.progress.lastEntries) : this.#way.slice(0, index + 1);
     const checkpoint = way.at(-1);
     const node = this.#story.graph.find(nodeId);
     if (!checkpoint || !node) return false;
-    if (this.#story.gate.holdsEntry(node, () => this.rewind(nodeId))) return true;
+    if (this.#story.gate.holdsEntry(node, () => this.rewind(nodeId, now))) return true;
     this.#way = way.slice(0, -1);
-    this.#goBackTo(checkpoint.variables);
+    this.#goBackTo(checkpoint.variables, now);
     const { origin, edgeId, time: startAt } = checkpoint;
     this.#moves.enter(node, { origin, edgeId, startAt });
     return true;
   }
 
-  #goBackTo(variables: Record<string, VariableValue> | undefined): void {
-    const { declared, variables: now } = this.#story;
-    this.#moves.restoreVariables(withPersistentProps(declared, variables, now));
+  #goBackTo(variables: Record<string, VariableValue> | undefined, now: StoryVariables): void {
+    this.#moves.restoreVariables(withPersistentProps(this.#story.declared, variables, now));
   }
 
   canRewindTo(nodeId: string): boolean {
@@ -141,12 +140,12 @@ export class Journey {
     return this.#wayNodes.findLast(asksViewers);
   }
 
-  restartChapter(chapterIndex: number): boolean {
+  restartChapter(chapterIndex: number, now = this.#story.variables): boolean {
     const entry = this.#story.graph.entryOf(chapterIndex);
     if (!entry) return false;
-    if (this.#story.gate.holdsEntry(entry, () => this.restartChapter(chapterIndex))) return true;
+    if (this.#story.gate.holdsEntry(entry, () => this.restartChapter(chapterIndex, now))) return true;
     this.#way = [];
-    this.#goBackTo(this.#variablesAtStartOf(chapterIndex));
+    this.#goBackTo(this.#variablesAtStartOf(chapterIndex), now);
     this.#moves.enter(entry, {});
     return true;
   }
@@ -259,17 +258,18 @@ export class Journey {
   }
 
   /** Resumes at the last step of the saved path whose node still exists, or else at the start of a chapter. */
-  resumeBefore({ unitId, history }: SavedPlace): boolean {
+  resumeBefore({ unitId, history, variables }: SavedPlace): boolean {
     const { graph, snapshot } = this.#story;
+    const saved = new Map(Object.entries(variables));
     const last = history.findLastIndex(({ nodeId }) => graph.find(nodeId));
     if (last < 0) {
       const unitIds = snapshot.chapters.map((chapter) => chapter.unitId);
       // If the saved chapter is gone, the last one that the viewer has reached takes its place.
-      const isReached = (id: string) => this.progress.openUnitIds.includes(id);
-      return this.restartChapter(unitIds.includes(unitId) ? unitIds.indexOf(unitId) : unitIds.findLastIndex(isReached));
+      const reached = unitIds.findLastIndex((id) => this.progress.openUnitIds.includes(id));
+      return this.restartChapter(unitIds.includes(unitId) ? unitIds.indexOf(unitId) : reached, saved);
     }
     this.#way = history.slice(0, last + 1);
-    return this.rewind(history[last]!.nodeId);
+    return this.rewind(history[last]!.nodeId, saved);
   }
 }
 
