@@ -1,3 +1,4 @@
+import type { StoryVariables } from '#core';
 import { isCutOff } from '../host/insist.ts';
 import type { SaveSummary, Saves } from '../host/saves.ts';
 import type { SoundDesk } from '../media/soundDesk.ts';
@@ -41,12 +42,13 @@ export class Moves {
     this.isRestoring = false;
   }
 
-  #goBack(move: () => void, keepsMusic = false): void {
+  #goBack(move: (held?: StoryVariables) => void, keepsMusic = false): void {
     if (this.#entrance.holds(() => this.#goBack(move))) return;
-    const { runner, pages, sounds } = this.#session;
-    this.#entrance.pass();
+    const { runner, pages, sounds, saves } = this.#session;
+    // Before the story begins, what the viewer holds is only in the last save.
+    const held = this.#entrance.pass() ? saves.game.auto?.variables : undefined;
     pages.closeAll();
-    this.restore(move);
+    this.restore(() => move(held && new Map(Object.entries(held))));
     if (!runner.lock && !keepsMusic) sounds.leaveZone();
     this.#goOn();
   }
@@ -58,14 +60,14 @@ export class Moves {
   restartChapter(chapterIndex: number): void {
     const { view, journey } = this.#session.runner;
     const isNext = view?.kind === 'ending' && view.nextChapterIndex === chapterIndex;
-    this.#goBack(() => journey.restartChapter(chapterIndex), isNext);
+    this.#goBack((held) => journey.restartChapter(chapterIndex, held), isNext);
   }
 
   rewind(nodeId: string): void {
     const { runner, scenery } = this.#session;
     const { seekLoadingEnabled } = scenery.work.snapshot.variables.starMap;
-    this.#goBack(() => {
-      scenery.isRewinding = runner.journey.rewind(nodeId) && !runner.lock && seekLoadingEnabled;
+    this.#goBack((held) => {
+      scenery.isRewinding = runner.journey.rewind(nodeId, held) && !runner.lock && seekLoadingEnabled;
     });
   }
 

@@ -145,13 +145,9 @@ export class Journey {
     if (!entry) return false;
     if (this.#story.gate.holdsEntry(entry, () => this.restartChapter(chapterIndex, now))) return true;
     this.#way = [];
-    this.#goBackTo(this.#variablesAtStartOf(chapterIndex), now);
+    this.#goBackTo(this.progress.chapterStarts[this.#story.graph.unitIdOf(chapterIndex)], now);
     this.#moves.enter(entry, {});
     return true;
-  }
-
-  #variablesAtStartOf(chapterIndex: number): Record<string, VariableValue> | undefined {
-    return this.progress.chapterStarts[this.#story.graph.unitIdOf(chapterIndex)];
   }
 
   /**
@@ -213,7 +209,7 @@ export class Journey {
     const { graph, declared } = this.#story;
     const sceneId = graph.entryOf(chapterIndex)!.id;
     const place = { unitId: graph.unitIdOf(chapterIndex), sceneId, interactionId: '', time: 0 };
-    const first = chapterIndex === 0 ? undefined : this.#variablesAtStartOf(chapterIndex);
+    const first = chapterIndex === 0 ? undefined : this.progress.chapterStarts[place.unitId];
     return { ...place, variables: withPersistentProps(declared, first, now), liveEdgeIds: [], history: [] };
   }
 

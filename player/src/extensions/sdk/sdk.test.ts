@@ -176,6 +176,18 @@ test('the start page decides how the story begins, and nothing of it is served b
   expect(await startAt({ start: 'load', saveId: lost.id })).toEqual(['a', 0]);
 });
 
+test('a chapter that is begun anew from the start page leaves viewers their lasting props', async () => {
+  const variables = { importantInfo: [], props: [{ id: 'key', name: '钥匙', defaultValue: false }] };
+  const session = await play([], { variables });
+  for (const move of [() => session.moves.restartChapter(0), () => session.moves.rewind('a')]) {
+    session.runner.setVariable('key', true);
+    session.openEntry();
+    expect(session.variables.key).toBe(false);
+    move();
+    expect(session.variables.key).toBe(true);
+  }
+});
+
 test('registered variables are bounded, saved and rewound like the work’s own, and outlive an edit', async () => {
   probe.activate = ({ variables }) => {
     variables.register([
