@@ -184,8 +184,7 @@ export class Journey {
       interactionId: view.kind === 'interaction' ? view.node.id : '',
       origin,
       time,
-      // A newer export may have exits before this moment that the viewer hasn't taken. An ending has none ahead.
-      behind: course && (course.behind ?? ''),
+      behind: view.kind === 'ending' ? view.node.scene.handles.at(-1)?.id : course?.behind,
       variables: toRecord(variables),
       liveEdgeIds: this.liveEdgeIds,
       history: this.#way,
@@ -238,7 +237,8 @@ export class Journey {
 
   /** Resumes at a saved place. False: its node no longer exists. */
   resume(place: SavedPlace): boolean {
-    const { unitId, interactionId, sceneId, origin, time, behind, variables, history } = place;
+    // A newer export may have exits before the saved moment that the viewer hasn't taken.
+    const { unitId, interactionId, sceneId, origin, time, behind = '', variables, history } = place;
     const { graph, snapshot } = this.#story;
     // Only the start of a chapter is saved without a path. The author may have given the chapter another entry since.
     const isBeginning = history.length === 0;
