@@ -93,6 +93,17 @@ test.each([
   },
 );
 
+test('a word also counts with a usual ending, but not inside another word', () => {
+  const hears = (text: string, keyword: string) => keywordScore(text, [keyword]).score > 0;
+  const heard = { key: 'those keys', open: 'I opened it', run: 'I’m running', leave: 'leaving', llave: 'las llaves' };
+  for (const [keyword, text] of Object.entries({ ...heard, Brief: 'die Briefe' }))
+    expect(hears(text, keyword)).toBe(true);
+  const others = { key: 'a monkey', hat: 'he hates me', go: 'going', her: 'here', 'do not': 'do notes' };
+  for (const [keyword, text] of Object.entries(others)) expect(hears(text, keyword)).toBe(false);
+  expect(isNegatedAtMatch('I do not take the keys', 'key')).toBe(true);
+  expect(diceSimilarity('opening the doors', 'Open the door')).toBe(1);
+});
+
 const candidates = [
   { id: 'door', text: '走正门' },
   { id: 'back', text: '绕到背后' },

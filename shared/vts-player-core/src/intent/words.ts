@@ -36,6 +36,19 @@ const readWords = (text: string) => readClauses(text).flat();
 const isLight = (word?: string) => LIGHT_WORDS.includes(` ${word} `);
 const withoutLight = (words: readonly string[]) => words.filter((word) => !isLight(word));
 
+/** An "e" at the end of a word gives way to them: "leaving". */
+const ENDINGS = ['e', 'es', 'ed', 'en', 'ing'];
+/** Short words like "run" and "stop" double their last letter. If it stays single, the word is another: "hated". */
+const DOUBLED = /^[^aeiou]+[aeiou][bdgmnprt]$/;
+
+/** Whether a word is the wanted one, with or without a usual ending: "keys", "opened", "llaves", "Briefe". */
+function isForm(word: string, wanted: string): boolean {
+  if (word === wanted) return true;
+  if (wanted.length < 3 || isLight(wanted) || wanted === 'not') return false;
+  const stem = DOUBLED.test(wanted) ? wanted + wanted.at(-1) : wanted.replace(/e$/, '');
+  return word === `${wanted}s` || ENDINGS.some((ending) => word === stem + ending);
+}
+
 const denies = (clause: readonly string[]) => clause.includes('not');
 export const saysNot = (text: string): boolean => denies(readWords(text));
 
@@ -66,7 +79,7 @@ export function findWords(text: string, keyword: string): { isNegated: boolean }
   for (const [index, clause] of clauses.entries()) {
     // A keyword may run on into the next clause, since a name may have a dot inside: "Dr. Miller".
     const rest = clauses.slice(index).flat();
-    const at = clause.findIndex((_, start) => wanted.every((word, place) => rest[start + place] === word));
+    const at = clause.findIndex((_, start) => wanted.every((word, place) => isForm(rest[start + place] ?? '', word)));
     if (at < 0) continue;
     const before = withoutLight(clause.slice(0, at)).slice(-NEGATION_REACH);
     return { isNegated: !wanted.includes('not') && before.includes('not') };
@@ -84,5 +97,6 @@ export function weighWords(said: string, meant: string): [said: string[], meant:
   const clauses = isNo(meant) ? splitClauses(said).filter(answersNo) : splitClauses(said);
   const all = clauses.map((clause) => clause.flatMap(readWord)).filter(isMeant);
   const heavy = withoutLight(wanted.flat());
-  return heavy.length > 0 ? [withoutLight(all.flat()), heavy] : [all.flat(), wanted.flat()];
+  if (heavy.length === 0) return [all.flat(), wanted.flat()];
+  return [withoutLight(all.flat()).map((word) => heavy.find((form) => isForm(word, form)) ?? word), heavy];
 }
