@@ -156,6 +156,25 @@ test('the tour takes an open answer, and stops with its switch', () => {
   session.dispose();
 });
 
+test('the tour takes what the story has opened by now', () => {
+  const snapshot = structuredClone(work);
+  const [left] = snapshot.chapters[0]!.interactions[0]!.stage!.outputs;
+  left!.requiredConditions = [{ variableName: 'coins', operator: '>=', value: 1 }];
+  const session = new StorySession({ ...input, snapshot, autoTour: true }, () => undefined);
+  const { say, types } = openPlayer(session);
+  say({ type: 'BRIDGE_READY', capabilities: [] });
+  say({ type: 'STORY_READY', bundleId: 'rain' });
+  const chosenWith = (coins: number) => {
+    types();
+    say({ type: 'VARIABLES_CHANGE', variables: { coins } });
+    say({ type: 'INTERACTION_CHANGE', interactionId: 'ask' });
+    vi.advanceTimersByTime(3000);
+    return types();
+  };
+  expect([chosenWith(0), chosenWith(1)]).toEqual([[], ['SELECT_OPTION']]);
+  session.dispose();
+});
+
 test('a change of variables has the last step of the story as its reason, for a while', () => {
   const session = new StorySession(input, () => undefined);
   const { say } = openPlayer(session);

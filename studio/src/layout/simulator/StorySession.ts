@@ -55,7 +55,8 @@ export class StorySession {
   #interactionId = '';
   #sceneId: string | null = null;
   #visitedSceneIds: string[] = [];
-  #variables: Record<string, VariableValue> | null = null;
+  /** As the player has reported them; the work's first ones until then. */
+  #variables: Record<string, VariableValue> = {};
   #reason = { text: '', markedAt: 0 };
 
   constructor(input: StorySessionInput, onReady: () => void) {
@@ -77,6 +78,7 @@ export class StorySession {
     this.#voice = new SimulatorVoiceSession(this.bridge, () => ({
       ...this.#input,
       interactionId: this.#interactionId,
+      variables: this.#variables,
     }));
   }
 
@@ -129,7 +131,7 @@ export class StorySession {
     const initialSceneId = consumeSandboxStartScene() ?? undefined;
     this.#sceneId = null;
     this.#visitedSceneIds = [];
-    this.#variables = null;
+    this.#variables = Object.fromEntries(createInitialVars(snapshot.variables));
     this.#markReason('');
     pushLog(
       'info',
@@ -151,7 +153,6 @@ export class StorySession {
   #beginStory(bundleId: string): void {
     const { snapshot, autoTour } = this.#input;
     const initial = Object.fromEntries(createInitialVars(snapshot.variables));
-    this.#variables ??= initial;
     setRuntimeState({ variables: initial, active: true });
     pushSimulatorEvent({ type: 'ready', detail: { bundleId } });
     pushLog(
@@ -270,7 +271,7 @@ export class StorySession {
       const { snapshot } = this.#input;
       const nodes = snapshot.chapters.flatMap(({ interactions }) => interactions);
       const interaction = nodes.find(({ id }) => id === this.#interactionId);
-      const variables = createInitialVars(snapshot.variables);
+      const variables = new Map(Object.entries(this.#variables));
       const open = getUnifiedInteractionOptions(interaction).filter((option) => isOptionEnabled(option, variables));
       const chosen = open[Math.floor(Math.random() * open.length)];
       if (chosen) this.bridge.selectOption(chosen.id);

@@ -7,7 +7,7 @@ import {
   type StudioVoiceAction,
   type StudioVoiceToken,
 } from '#core';
-import type { PloqSnapshot } from '#schema';
+import type { PloqSnapshot, VariableValue } from '#schema';
 import type { StoryBridgeDriver } from '#studio/core-api/simulatorProtocol.ts';
 import { pushLog } from '#studio/diagnostics/consoleLog.ts';
 import { translate } from '#studio/i18n/language.tsx';
@@ -41,6 +41,7 @@ export interface VoiceSessionInput {
   snapshot: PloqSnapshot;
   /** The interaction that the player shows; empty while it shows none. */
   interactionId: string;
+  variables: Record<string, VariableValue>;
   projectRoot: string | null;
   selectedMicrophoneId: string;
 }
@@ -89,7 +90,7 @@ export class SimulatorVoiceSession {
     this.cancelRecordingSession();
     const { nodeId } = token.execution;
     const shown = this.#look();
-    const question = nodeId === shown.interactionId && findSpokenQuestion(shown.snapshot, nodeId);
+    const question = nodeId === shown.interactionId && findSpokenQuestion(shown.snapshot, nodeId, shown.variables);
     if (!question || (interactionId && interactionId !== nodeId)) return;
     const turn: Turn = { token, question, isRecording: type === 'START_RECORD' };
     this.#turn = turn;

@@ -1,6 +1,5 @@
 /** The options that can be chosen by voice or in writing, and the console's texts about how an answer was judged. */
 import {
-  createInitialVars,
   getUnifiedInteractionOptions,
   type IntentCandidate,
   isOptionEnabled,
@@ -8,7 +7,7 @@ import {
   type OptionIntents,
   resolveLeadThreshold,
 } from '#core';
-import type { PloqInteraction, PloqSnapshot } from '#schema';
+import type { PloqInteraction, PloqSnapshot, VariableValue } from '#schema';
 import { translate, type TranslateFn } from '#studio/i18n/language.tsx';
 import type { RemoteIntentResult } from '#studio/player-extensibility/intents/remoteMatching.ts';
 
@@ -19,7 +18,7 @@ export interface SpokenQuestion {
   /** The confidence that an answer needs, from 0 to 1. */
   threshold: number;
   fallbackOptionId: string | undefined;
-  variables: Record<string, unknown>;
+  variables: Record<string, VariableValue>;
 }
 
 interface VoiceConfig {
@@ -28,8 +27,12 @@ interface VoiceConfig {
   fallbackOptionId?: string;
 }
 
-/** Null if the interaction takes no spoken or typed answers. */
-export function findSpokenQuestion(snapshot: PloqSnapshot, interactionId: string): SpokenQuestion | null {
+/** Null if the interaction takes no spoken or typed answers. `variables` are the running story's. */
+export function findSpokenQuestion(
+  snapshot: PloqSnapshot,
+  interactionId: string,
+  variables: Record<string, VariableValue>,
+): SpokenQuestion | null {
   const nodes = snapshot.chapters.flatMap(({ interactions }) => interactions);
   const interaction = nodes.find(({ id }) => id === interactionId);
   const voice = snapshot.officialExtensions?.find(({ id, enabled }) => id === OFFICIAL_VOICE_ID && enabled !== false);
@@ -38,16 +41,15 @@ export function findSpokenQuestion(snapshot: PloqSnapshot, interactionId: string
   );
   if (!interaction || !binding) return null;
   const { optionIntents = {}, leadMargin, fallbackOptionId } = (binding.config ?? {}) as VoiceConfig;
-  const variables = createInitialVars(snapshot.variables);
   return {
     interaction,
     candidates: getUnifiedInteractionOptions(interaction)
-      .filter((option) => isOptionEnabled(option, variables))
+      .filter((option) => isOptionEnabled(option, new Map(Object.entries(variables))))
       .map(({ id, text }) => ({ id, text })),
     hints: optionIntents,
     threshold: resolveLeadThreshold(leadMargin),
     fallbackOptionId,
-    variables: Object.fromEntries(variables),
+    variables,
   };
 }
 

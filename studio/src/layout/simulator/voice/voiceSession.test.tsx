@@ -10,10 +10,15 @@ import { SimulatorVoiceSession } from './SimulatorVoiceSession.ts';
 
 const exit = (id: string, name: string) => ({ id, name, requiredConditions: [], variableEffects: [] });
 const button = (id: string) => ({ id: `b-${id}`, type: 'button', triggerBinding: { mode: 'output', outputId: id } });
+const hasKey = { variableName: 'key', operator: '==', value: true };
 const config = { fallbackOptionId: 'wait', optionIntents: { run: { keywords: ['逃跑'] } } };
 const stage = {
-  entities: [button('run'), button('wait')],
-  outputs: [exit('run', '转身就跑'), exit('wait', '留在原地')],
+  entities: [button('run'), button('wait'), button('open')],
+  outputs: [
+    exit('run', '转身就跑'),
+    exit('wait', '留在原地'),
+    { ...exit('open', '用钥匙开门'), requiredConditions: [hasKey] },
+  ],
 };
 const snapshot = ingestPloqEntries(
   buildWork({
@@ -35,9 +40,9 @@ const backend = vi.fn<typeof fetch>();
 const answer = (data: unknown) => backend.mockResolvedValueOnce(Response.json({ success: true, data }));
 const answers = () => resolveVoiceIntent.mock.calls.map(([optionId, text]) => [optionId, text]);
 
-function openSession(interactionId = 'ask') {
+function openSession(interactionId = 'ask', variables = {}) {
   const bridge = { resolveVoiceIntent, setVoiceAudioLevels };
-  const shown = { snapshot, interactionId, projectRoot: null, selectedMicrophoneId: '' };
+  const shown = { snapshot, interactionId, variables, projectRoot: null, selectedMicrophoneId: '' };
   const session = new SimulatorVoiceSession(bridge, () => shown);
   const act = (type: 'START_RECORD' | 'STOP_RECORD' | 'CANCEL_RECORD', ownerId = 'me') =>
     session.handleVoiceAction({ type, token: tokenOf(ownerId) });
@@ -73,6 +78,16 @@ test('a typed sentence is understood here, else by the model, else the author’
     ['wait', '留在原地'],
   ]);
   expect(getRecentLogs(2)[0]!.msg).toContain('模型置信度: 10% < 严格度: 30%');
+});
+
+test('what the story has opened by now can be said', async () => {
+  await openSession('ask', { key: true }).say('用钥匙开门');
+  answer({});
+  await openSession('ask', { key: false }).say('用钥匙开门');
+  expect(answers()).toEqual([
+    ['open', '用钥匙开门'],
+    ['wait', '留在原地'],
+  ]);
 });
 
 test('only the newest sentence is answered', async () => {
