@@ -20,3 +20,14 @@ test('a value written after an undo keeps what the undo brought back', () => {
   draw(before).setValue('look.bold', false);
   expect(onUpdateNode).toHaveBeenLastCalledWith({ look: { text: '雨', bold: false } });
 });
+
+test('a value that its owner has refused is not written again with the next one', () => {
+  const onUpdateNode = vi.fn<(fields: Record<string, unknown>) => void>();
+  const data = { size: { w: 60, h: 40 } };
+  const { setValue } = createInspectorContext({ data, onUpdateNode, t: (_, text) => text ?? '' });
+  setValue('size.w', 500);
+  const now = performance.now();
+  vi.spyOn(performance, 'now').mockReturnValue(now + 11_000);
+  setValue('size.h', 41);
+  expect(onUpdateNode).toHaveBeenLastCalledWith({ size: { w: 60, h: 41 } });
+});
