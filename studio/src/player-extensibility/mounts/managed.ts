@@ -94,9 +94,10 @@ export function inspectManaged(snapshot: PloqSnapshot, changed?: string): Extens
   };
 
   const ordinary = (snapshot.runtimeExtensions ?? []).filter(({ enabled }) => enabled !== false);
-  const official = (snapshot.officialExtensions ?? []).map(({ id, bindings }) => ({
+  // A layer that is off keeps its settings and claims nothing.
+  const official = (snapshot.officialExtensions ?? []).map(({ id, enabled, bindings }) => ({
     id,
-    bindings,
+    bindings: enabled === false ? bindings.map((binding) => ({ ...binding, enabled })) : bindings,
     views: getOfficialExtension(id)?.views,
   }));
   const isChanged = ({ id }: { id: string }) => Number(id === changed);

@@ -80,6 +80,15 @@ test('a node has one game layer: the next takes its place, whoever it comes from
   expect(work.chapters[0]!.interactions[0]!.stage!.localVariables).toEqual([]);
 });
 
+test('a removed official layer makes room, and keeps off where another took its place when it comes back', () => {
+  replaceWithOfficialLayer(OFFICIAL_VOICE_ID, 'a', context);
+  remove(OFFICIAL_VOICE_ID, context);
+  mount('cards', 'deal', 'a');
+  replaceWithOfficialLayer(OFFICIAL_VOICE_ID, 'b', context);
+  expect(layers('a')).toEqual([`${OFFICIAL_VOICE_ID}/input conflict`, 'cards/deal mounted']);
+  expect(layers('b')).toEqual([`${OFFICIAL_VOICE_ID}/input mounted`]);
+});
+
 test('what is refused changes nothing, also not what it would have replaced', () => {
   mount('cards', 'deal', 'a');
   const before = work;

@@ -13,6 +13,7 @@ import type { CommitMeta } from '#studio/state/operations/executionContext.ts';
 import { type Bindings, commit, type EditContext } from './commit.ts';
 import { assertBindingTarget, findBindingView, type ManagedExtension, sanitizeBindingConfig } from './managed.ts';
 import { interactionNodeIds, resolveBindingView } from './nodeMounts.ts';
+import { findSlotOccupiers } from './occupancy.ts';
 
 export { status } from './status.ts';
 export { remove, setArtifactEnabled } from './wholeExtensions.ts';
@@ -241,9 +242,12 @@ export function mountInteractionLayer(extensionId: string, nodeId: string, conte
     const config = (earlier ?? findViewBinding(extension.bindings, view.id))?.config ?? {};
     const binding = { id, viewId: view.id, nodeId, config, enabled: true };
     assertBindingTarget(view, binding, interactionNodeIds(draft));
-    // Mounting a disabled extension on a node enables it again.
+    const stored = extension.bindings.length > 0 ? extension.bindings : defaultOfficialBindingsFor(definition);
+    // Mounting a disabled extension on a node enables it again, but not where another one took its place meanwhile.
+    const isTaken = (other: PloqExtensionBinding) =>
+      !extension.enabled && other.nodeId && findSlotOccupiers(draft, view.slot, other.nodeId).length > 0;
+    const others = stored.map((other) => (isTaken(other) ? { ...other, enabled: false } : other));
     extension.enabled = true;
-    const others = extension.bindings.length > 0 ? extension.bindings : defaultOfficialBindingsFor(definition);
     return [...others.filter((other) => other.id !== id), sanitize(draft, managed, binding)];
   });
 }
