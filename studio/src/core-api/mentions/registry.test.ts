@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { choice, scene, story } from '#studio/state/edits/testStory.ts';
+import { resolveEditorEndingStage } from '#studio/state/stages/endings.ts';
 import { openTestStudio } from '../testStudio.ts';
 import { nodeMention } from './keys.ts';
 import { MentionRegistry } from './registry.ts';
@@ -47,6 +48,16 @@ test('what a menu puts into the chat leads to the very node and sticker', async 
   for (const targetId of ['q', 'c1', 'c2']) {
     const mention = stickerMention(work(), { targetType: 'interaction', targetId }, 'e1');
     expect(await found(mention)).toBe(`sticker:${targetId}:interaction:e1`);
+  }
+  // Ending pages that show the default one, so the work doesn't store them.
+  for (const target of [
+    { targetType: 'ending', targetId: 's2', endingVariant: 'failure' },
+    { targetType: 'ending-default', targetId: 'failure', endingVariant: 'failure' },
+  ] as const) {
+    const title = resolveEditorEndingStage(work(), target, (key) => key).entities[0]!.id;
+    expect(await found(stickerMention(work(), target, title))).toMatch(
+      new RegExp(`^sticker:(s2|default-ending):.*:${title}$`),
+    );
   }
 });
 

@@ -1,13 +1,14 @@
 /** Mentions of the stickers on a work's stages. */
 import {
+  type EndingType,
   EndingTypeSchema,
+  type PloqScene,
   type PloqSnapshot,
-  resolveActiveTheme,
   type StageEntity,
   type UniversalStageData,
 } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
-import type { StageAddress } from '#studio/state/stages/endings.ts';
+import { endingScenesOf, resolveEditorEndingStage, type StageAddress } from '#studio/state/stages/endings.ts';
 import { withMentionKeys } from './keys.ts';
 import { describedAs, fenced, firstThose, type MentionProvider, needleOf, noted } from './provider.ts';
 import { normalizeStickerMentionToken, type StickerScope, stickerScopeLabel } from './stickers.ts';
@@ -54,31 +55,38 @@ export function stickerMention(
   return sticker && `@sticker/${sticker.key}`;
 }
 
-function collectStickerLocations({ chapters, main }: PloqSnapshot): StickerLocation[] {
+/** Lists all stickers, also those of ending pages that nobody has edited yet: the work doesn't store such pages. */
+function collectStickerLocations(snapshot: PloqSnapshot): StickerLocation[] {
+  const { chapters, main } = snapshot;
   const on = (stage: UniversalStageData | undefined, host: Host, slot: string, scope: StickerScope) =>
     (stage?.entities ?? []).map((entity) => ({ ...host, slot, scopeLabel: stickerScopeLabel(scope), entity }));
   const variants = EndingTypeSchema.options;
-  const defaults = resolveActiveTheme(main.themes, 'ending')?.endingStage;
+  const shownEnding = (targetType: 'ending' | 'ending-default', targetId: string, endingVariant: EndingType) =>
+    resolveEditorEndingStage(snapshot, { targetType, targetId, endingVariant }, (key) => translate(key, key));
   return [
-    ...chapters.flatMap(({ label: chapterLabel, interactions, scenes }, chapterIndex) => [
-      ...interactions.flatMap(({ id: nodeId, label, stage }) =>
-        on(stage, { chapterIndex, chapterLabel, nodeId }, 'interaction', { kind: 'interaction', label }),
-      ),
-      ...scenes.flatMap(({ id: nodeId, label, endingStage }) =>
-        variants.flatMap((variant) =>
-          on(endingStage?.[variant], { chapterIndex, chapterLabel, nodeId }, `ending-${variant}`, {
-            kind: 'ending',
-            label,
-            variant,
-          }),
+    ...chapters.flatMap((chapter, chapterIndex) => {
+      const hostOf = (nodeId: string) => ({ chapterIndex, chapterLabel: chapter.label, nodeId });
+      const onEnding = ({ id, label, endingStage }: PloqScene, variant: EndingType, isEnding: boolean) => {
+        const stage = endingStage?.[variant] ?? (isEnding ? shownEnding('ending', id, variant) : undefined);
+        return on(stage, hostOf(id), `ending-${variant}`, { kind: 'ending', label, variant });
+      };
+      const endings = variants.map((variant) => endingScenesOf(chapter, variant));
+      return [
+        ...chapter.interactions.flatMap(({ id, label, stage }) =>
+          on(stage, hostOf(id), 'interaction', { kind: 'interaction', label }),
         ),
-      ),
-    ]),
+        ...chapter.scenes.flatMap((scene) =>
+          variants.flatMap((variant, index) => onEnding(scene, variant, endings[index]!.includes(scene))),
+        ),
+      ];
+    }),
     ...variants.flatMap((variant) =>
-      on(defaults?.[variant], { chapterLabel: '全局默认', nodeId: 'default-ending' }, `default-${variant}`, {
-        kind: 'ending-default',
-        variant,
-      }),
+      on(
+        shownEnding('ending-default', variant, variant),
+        { chapterLabel: '全局默认', nodeId: 'default-ending' },
+        `default-${variant}`,
+        { kind: 'ending-default', variant },
+      ),
     ),
     ...on(main.loadingScreen?.stage, { chapterLabel: '全局', nodeId: 'loading' }, 'loading', { kind: 'loading' }),
   ];
