@@ -21,11 +21,11 @@ export function EndingDefaultApplyDialog({ scenes, typeLabel, onApply, onClose }
   const [search, setSearch] = useState('');
   const [selected, setSelected] = useState<readonly string[]>([]);
   const query = search.trim().toLocaleLowerCase();
-  // Ticked scenes are always listed, since they will be changed whether they match the search or not.
-  const found = scenes.filter(
-    ({ id, label, chapterTitle }) =>
-      selected.includes(id) || `${label} ${chapterTitle}`.toLocaleLowerCase().includes(query),
+  const found = scenes.filter(({ label, chapterTitle }) =>
+    `${label} ${chapterTitle}`.toLocaleLowerCase().includes(query),
   );
+  // Ticked scenes are always listed, since they will be changed whether they match the search or not.
+  const listed = scenes.filter((scene) => selected.includes(scene.id) || found.includes(scene));
   const add = (ids: string[]) => setSelected([...new Set([...selected, ...ids])]);
   return (
     <DialogWindow
@@ -70,11 +70,13 @@ export function EndingDefaultApplyDialog({ scenes, typeLabel, onApply, onClose }
           </StudioButton>
         </div>
         <div className="flex h-60 flex-col gap-2 overflow-y-auto rounded-md border border-line p-2">
-          {found.length === 0 && <p className="panel-empty">{t('ending_defaults.no_results', '没有符合条件的场景')}</p>}
-          {[...new Set(found.map(({ chapterTitle }) => chapterTitle))].map((chapterTitle) => (
+          {listed.length === 0 && (
+            <p className="panel-empty">{t('ending_defaults.no_results', '没有符合条件的场景')}</p>
+          )}
+          {[...new Set(listed.map(({ chapterTitle }) => chapterTitle))].map((chapterTitle) => (
             <div key={chapterTitle} role="group" aria-label={chapterTitle} className="flex flex-col">
               <h3 className="text-xs text-faint">{chapterTitle}</h3>
-              {found
+              {listed
                 .filter((scene) => scene.chapterTitle === chapterTitle)
                 .map(({ id, label, isCustom }) => (
                   <Checkbox

@@ -49,6 +49,7 @@ test('texts typed one after the other are all kept, and show in the preview', as
 test('chosen scenes follow the default again; a choice that no longer holds is refused aloud', async () => {
   await showBadEndings();
   await button('批量应用…').click();
+  await page.getByRole('checkbox', { name: 'wreck' }).click();
   await page.getByRole('textbox', { name: '搜索场景或章节' }).fill(' STORM');
   await button('只选独立').click();
   await button('应用并跟随默认').click();
