@@ -181,7 +181,7 @@ function sourceRows(tree: Tree, { source, destFolderOf, ...shown }: SourceNode):
   const depth = row.depth + 1;
   const hint = { kind: 'hint', id: `${nodeId}:hint`, depth } as const;
   if (!listing) return row.isBusy ? [row, { ...hint, label: t('common.loading', '加载中…'), isBusy: true }] : [row];
-  if (items.length === 0) return [row, { ...hint, label: t('left_sidebar.resources.cloud_no_assets', '暂无匹配素材') }];
+  if (items.length === 0) return [row, { ...hint, label: t('left_sidebar.resources.cloud_no_assets', '暂无素材') }];
   if (kept.length === 0)
     return [row, { ...hint, label: t('left_sidebar.resources.cloud_no_match', '未匹配到相关素材') }];
 
