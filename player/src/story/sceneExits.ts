@@ -32,7 +32,7 @@ export function defaultConnection(
 export interface Timeline {
   /** 0 while the length is unknown. */
   length: number;
-  /** The handles that lead somewhere before the scene's end. */
+  /** Marks on the progress bar: one for each connected exit before the scene's end. */
   decisions: { at: number; state: 'past' | 'next' | 'future' }[];
 }
 

@@ -107,7 +107,7 @@ export interface NewWork {
 }
 
 export interface SavedSnapshot {
-  /** The folder in the work with the outside changes that the save has replaced; null if there were none. */
+  /** Before a save replaces outside changes, it copies them into this folder in the work. Null if there were none. */
   originals: string | null;
   /** The story wasn't written, since the save wasn't allowed to replace outside changes. */
   isRefused?: boolean;

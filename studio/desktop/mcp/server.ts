@@ -145,7 +145,8 @@ export class McpBridgeServerManager {
     const hasRunToken = this.#running !== null && isSameSecret(token, this.#running.token);
     const key = [headers['x-vantoro-connector-key']?.[0], token].find(isConnectorKey);
     const verifying = key ? keys.verifyConnectorKey(key) : undefined;
-    // The run's token is enough, but the first key's check is awaited, so that the status reports the key.
+    // The token of this start is enough. Only while no key has been checked yet, the call waits for the check of its
+    // own key, so that the status can report it.
     if (hasRunToken && keys.getConnectorKeyState().present) return;
     const verdict = await verifying;
     if (hasRunToken || verdict?.valid) return;

@@ -16,7 +16,10 @@ const REBUILD = 'npm run build:player';
 
 const rebuilds = createQueue();
 
-/** Returns the folder of a player that may be shipped. */
+/**
+ * Returns the folder of the player that goes into exports. When the studio runs from its sources, an outdated player is
+ * rebuilt first.
+ */
 export async function preparePlayer(app: Installation, notify: Notify = () => {}): Promise<string> {
   const playerDir = resolvePlayerSourceDir(app);
   const repoRoot = findRepoRoot(app);

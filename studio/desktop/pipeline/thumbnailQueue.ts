@@ -66,7 +66,7 @@ export class ThumbnailQueue<T> {
     this.#running.add(entry);
     let lastSign = performance.now();
     const answer = entry.task({
-      /** Reading a large film checks this for each part, so a check is a sign of life. */
+      /** A task reads this again and again while it works on a large film: each read shows that it isn't hanging. */
       get isCancelled() {
         lastSign = performance.now();
         return cancellation.isCancelled;

@@ -20,7 +20,10 @@ const LARGEST_ADAPTED_BYTES = 2 ** 20;
 /** The work's data, which nobody edits. A different version comes from an older export, so it is deleted. */
 const WORK_DATA = /^(?:bundle|index|loading-screen|boot-splash)\.(?:json|ploq)$/;
 
-/** Files of a folder by their paths in it; a single file has the path "". A known digest counts instead of the time. */
+/**
+ * Lists a folder's files, to tell later which ones have changed: by size and digest, or by size and time if there is no
+ * digest. The keys are paths in the folder; a single file has "".
+ */
 export type Listing = Record<string, [size: number, mtimeMs: number, digest?: string]>;
 
 interface Mark {

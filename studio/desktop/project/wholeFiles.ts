@@ -14,7 +14,7 @@ let writes = 0;
 
 export const unfinishedIn = (folder: string): string => join(folder, `.tmp-${process.pid}-${Date.now()}-${++writes}`);
 
-/** Deletes an unfinished write, or a file in one. Fails for a path without a temporary name. */
+/** Deletes an unfinished file or folder, or a part of one. Throws if the path contains no temporary name. */
 export async function dropUnfinished(path: string): Promise<void> {
   if (
     !resolve(path)

@@ -241,7 +241,7 @@ function stickerGeometry(entity: StageEntity, targetBox: StageBox, baseBox?: Sta
   const isScaled = visual.normalizeVisual !== false && !fixedSize;
   const visualScale = isScaled ? Math.max(0.01, box.height / referenceHeightOf(entity, box, baseBox)) : 1;
 
-  // A progress bar is neither rounded nor enlarged, since it may be as thin as the author likes.
+  // A progress bar keeps its exact size, which may be very thin. Other stickers get whole pixels, at least 10.
   const isExact = type === 'progress';
   const width = fixedSize?.width ?? numberOr(transform.w, 0.16) * box.width;
   const height = fixedSize?.height ?? numberOr(transform.h, 0.06) * box.height;

@@ -6,7 +6,7 @@ export function normalizeSceneNode(raw: unknown): Record<string, unknown> {
   if (!isPlainObject(raw)) return {};
   const scene = { ...raw };
   scene.unitId ||= '1';
-  // A name that the author has cleared stays empty, since the star chart would show viewers any other.
+  // A name that the author has cleared stays empty: viewers would see a placeholder in the star chart.
   scene.label ||= scene.title || (scene.label ?? '未命名场景');
   scene.slugline ||= scene.label;
   if (typeof scene.number !== 'string') scene.number = typeof scene.number === 'number' ? String(scene.number) : '1';

@@ -62,7 +62,7 @@ export const hasDevExtensionConsent = async (folder: TreeNode, id: string): Prom
 export const withdrawDevExtensionConsent = (folderPath: string, id: string): Promise<void> =>
   keepAgreement(keyOf(folderPath, id), '');
 
-// What tools have written
+// Sources written by tools
 
 const MAX_VERSIONS = 200;
 

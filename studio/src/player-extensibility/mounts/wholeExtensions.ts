@@ -23,7 +23,7 @@ export function setArtifactEnabled(extensionId: string, enabled: boolean, contex
   });
 }
 
-/** Switches off ordinary extensions' mounts that took this one's places while it was off, and returns them. */
+/** Gives an extension its slots back: switches off the mounts that others put there meanwhile, and returns these. */
 function takeSlotsBack(draft: PloqSnapshot, extension: PloqRuntimeExtension): (SlotReference & { slot: string })[] {
   const owners = activeSlotOwners(draft, extension.id);
   return listClaims(extension).flatMap(([slot]) => {

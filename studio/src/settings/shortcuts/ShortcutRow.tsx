@@ -9,7 +9,7 @@ import { useShortcutContext } from '#studio/state/shortcuts/ShortcutProvider.tsx
 import { labelOf } from './search.ts';
 import type { Capture } from './useChordCapture.ts';
 
-/** The chords that the rows edit: the user's own, or the site's defaults. */
+/** The key combinations that the rows edit: the user's own, or the defaults that administrators set for all users. */
 export interface EditedLayer {
   rebind: (actionId: string, chords: readonly string[]) => void;
   reset: (actionId: string) => void;

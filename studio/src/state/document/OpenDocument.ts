@@ -167,7 +167,8 @@ export class OpenDocument implements DocumentRef {
   /** Makes a state current: a new one, or an earlier one that undo or redo restores. */
   #commit = (state: PloqSnapshot | null, { save }: DocumentEditMeta = {}): void => {
     const latest = state && this.#lastingChanges.upToDate(state);
-    // Applied again, lasting changes make new objects that may equal the current ones, so put the current ones back.
+    // Applying the lasting changes again makes new objects, even for parts that are equal. Those parts get their
+    // current objects back.
     const snapshot = latest === state ? state : shareUnchanged(this.#current, latest);
     if (snapshot && this.#current) tellOfStickersBehindLoops(this.#current, snapshot);
     // Call the followers before the views, since a view may react with the next edit.

@@ -107,7 +107,7 @@ function isStage(value: unknown): value is UniversalStageData {
   return Array.isArray(entities) && Array.isArray(localVariables);
 }
 
-/** Replaces a work's references. Media variables can have a map of their own: players use their values as addresses. */
+/** Replaces references to assets. Media variables may hold an address instead, so they can have a map of their own. */
 export function remapAssetReferences(
   snapshot: PloqSnapshot,
   map: ReferenceVisitor,

@@ -171,8 +171,8 @@ const PROGRESS_PROBES: readonly [LoadingPreviewState, number][] = [
 ];
 
 /**
- * Creates an engine that evaluates conditions in one state of the boot. It has none of the story's variables, so a
- * control that depends on them doesn't count: the screen may change them.
+ * Creates an engine that judges conditions in one state of the boot. Conditions on story variables fail here: the
+ * screen may change these variables, so a button that needs them isn't sure to work.
  */
 function createEvaluator(
   { main }: Pick<PloqSnapshot, 'main'>,

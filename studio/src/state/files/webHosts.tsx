@@ -29,7 +29,7 @@ export function askAboutWebHosts(): void {
 
 export const isAskingForHosts = (): boolean => question !== undefined;
 
-/** Resolves when the author has answered, or after a time limit, before outside clients stop waiting. */
+/** Resolves once the author has answered, or after `AUTHOR_ANSWER_MS`: outside clients wait only a little longer. */
 export const webHostsAnswered = (): Promise<unknown> =>
   Promise.race([question, new Promise((resolve) => setTimeout(resolve, AUTHOR_ANSWER_MS))]);
 

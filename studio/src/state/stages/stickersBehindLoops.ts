@@ -1,4 +1,4 @@
-/** Warns of stickers that wait for a time that the loop behind them doesn't reach. */
+/** Warns of stickers that never appear, since the looping film under them starts again before their time comes. */
 import type { PloqSnapshot, StageEntity } from '#schema';
 import { dismissNotice, notify } from '#studio/components/notice.tsx';
 import { joined, translate } from '#studio/i18n/language.tsx';

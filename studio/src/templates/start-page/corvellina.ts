@@ -56,7 +56,7 @@ export async function fetchDownloadLinks(): Promise<Partial<DownloadLinks>> {
   );
 }
 
-/** Fetches the latest version for this computer's system, on a Mac for the selected chip. Empty if there is none. */
+/** Fetches the latest version: for Windows, or on a Mac for the selected chip. Empty if there is none. */
 export async function fetchLatestVersion(selected: PlatformKey, isMac: boolean): Promise<string> {
   const platform = isMac ? 'darwin' : 'win32';
   const arch = isMac && selected !== 'mac_intel' ? 'arm64' : 'x64';

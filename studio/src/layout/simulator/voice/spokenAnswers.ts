@@ -84,7 +84,7 @@ export const voiceJudge = (t: TranslateFn): Judge => ({
 });
 
 export interface Verdict {
-  /** The option to take; null if the model found none for sure. */
+  /** The chosen option. Null if the request failed, no option fits, or the model isn't sure enough. */
   option: SpokenQuestion['candidates'][number] | null;
   level: 'info' | 'warn';
   line: string;

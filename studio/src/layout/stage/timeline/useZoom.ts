@@ -49,7 +49,7 @@ export function useTimelineWheelZoom(
 
   const turnWheel = useEffectEvent((event: WheelEvent) => {
     const { deltaX, deltaY, ctrlKey, metaKey, shiftKey, buttons } = event;
-    // Ignores the wheel during a drag, which is measured at the zoom and the position at which it began.
+    // No zooming or scrolling during a drag: its distance is measured with the zoom and scroll position at its start.
     if (buttons > 0 || draggedBlock.get()) return event.preventDefault();
     const isZoom = ctrlKey || metaKey;
     const isSideways = Math.abs(deltaX) > Math.abs(deltaY);
