@@ -124,7 +124,9 @@ export function createRuntime(bridgeSource: string): DesktopRuntime {
       const { DISPLAY, WAYLAND_DISPLAY } = process.env;
       const needsScreen = process.platform === 'linux' && browserSettings.hasScreen;
       if (needsScreen && !DISPLAY && !WAYLAND_DISPLAY)
-        throw new StartError('The studio needs a screen: DISPLAY is not set.');
+        throw new StartError(
+          'The studio needs a screen: DISPLAY is not set. Without one, install xvfb and run: xvfb-run -a npm start',
+        );
       await loopback.listen();
     },
     quit: () => quit(),
