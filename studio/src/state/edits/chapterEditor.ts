@@ -31,6 +31,7 @@ import {
   buildDeletedNodesSnapshot,
   buildDurationSyncHandlesPatch,
   clearNodePositionsInSnapshot,
+  findScene,
   type DeletedNodesRecord,
   insertNodeIntoSnapshot,
   type NodeFields,
@@ -340,8 +341,4 @@ function resolveFields(work: PloqSnapshot, nodeId: string, change: NodeDataUpdat
 
 function findNode(work: PloqSnapshot | null, nodeId: string): StoryNode | undefined {
   return work?.chapters.map((chapter) => findStoryNode(chapter, nodeId)).find((found) => found !== undefined);
-}
-
-function findScene(work: PloqSnapshot, nodeId: string) {
-  return work.chapters.flatMap(({ scenes }) => scenes).find(({ id }) => id === nodeId);
 }

@@ -36,8 +36,11 @@ export interface NodeUpdate {
   isVideoAssetChanged: boolean;
 }
 
+export const findScene = (work: PloqSnapshot | null, sceneId: string): PloqScene | undefined =>
+  work?.chapters.flatMap(({ scenes }) => scenes).find(({ id }) => id === sceneId);
+
 export function updateNodeDataInSnapshot(snapshot: PloqSnapshot, nodeId: string, fields: NodeFields): NodeUpdate {
-  const scene = snapshot.chapters.flatMap(({ scenes }) => scenes).find(({ id }) => id === nodeId);
+  const scene = findScene(snapshot, nodeId);
   const isVideoAssetChanged = Boolean(fields.videoAssetId) && fields.videoAssetId !== (scene?.videoAssetId ?? '');
 
   let globalConnections = snapshot.main.globalConnections;

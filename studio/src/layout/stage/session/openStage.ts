@@ -1,4 +1,4 @@
-import { EMPTY_STAGE_MEDIA, resolveStageLayoutBoxes, roundTo } from '#core';
+import { EMPTY_STAGE_MEDIA, resolveStageLayoutBoxes, roundTo, sceneLength } from '#core';
 import type { UniversalStageData } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import type { OpenWork, WorkChange } from '#studio/state/document/openWork.ts';
@@ -17,6 +17,7 @@ import { themeLayoutOfStage } from '#studio/state/stages/stickers.ts';
 import { getView, setView, type StageTarget } from '#studio/state/view/viewState.ts';
 import {
   collectUpstreamSceneCandidates,
+  findSceneUnderStage,
   isSliceOfScene,
   lengthOfEndingPage,
   measureNaturalRatio,
@@ -193,6 +194,13 @@ export function openStage(work: OpenWork, target: StageTarget | null, onChange: 
       const device = deviceOf(stage);
       const { width: deviceW, height: deviceH } = deviceSizeOf(device);
       const timeout = (target && snapshot && findTargetInteraction(snapshot, target)?.timeoutSeconds) || 0;
+      const sceneUnderStage = findSceneUnderStage(target, snapshot, background);
+      const isLoop = background.mode === 'scene_loop_slice';
+      const filmSpan = (!isLoop && sceneUnderStage && sceneLength(sceneUnderStage)) || 0;
+      const stageLength =
+        target?.targetType === 'ending'
+          ? lengthOfEndingPage(stage.entities)
+          : resolveStageDuration(background, timeout, measuredDuration);
       return {
         ...operations,
         ...derived,
@@ -216,10 +224,11 @@ export function openStage(work: OpenWork, target: StageTarget | null, onChange: 
         bgMediaType: background.bgMediaType,
         bgNaturalRatio: measuredRatio ?? (stage.bgNaturalRatio || null),
         previewUpstreamKey,
-        duration:
-          target?.targetType === 'ending'
-            ? lengthOfEndingPage(stage.entities)
-            : resolveStageDuration(background, timeout, measuredDuration),
+        sceneUnderStage,
+        /** How much of the timeline lies over the scene's whole film, which the razor can cut there. */
+        filmSpan,
+        stageLength,
+        duration: Math.max(stageLength, filmSpan),
       };
     },
     close() {

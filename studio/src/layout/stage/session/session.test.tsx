@@ -24,7 +24,7 @@ import { showStage } from '#studio/state/view/navigation.ts';
 import { previewFile } from '#studio/state/view/preview.ts';
 import { getView, setView } from '#studio/state/view/viewState.ts';
 import { StageMonitorVideoLayer } from '../monitor/Background.tsx';
-import { isSplitting, splitSceneAtPlayhead } from '../timeline/sceneSplit.ts';
+import { isSplitting, splitSceneAtPlayhead, splitTimeOf } from '../timeline/sceneSplit.ts';
 import { isUntimed } from './background.ts';
 import { saveUnwrittenPresets } from './presetWrites.ts';
 import { getStageSession as session } from './session.ts';
@@ -282,6 +282,21 @@ test('a film may be renamed while it is cut, and when the work is closed the cut
   expect(isSplitting.get()).toBe(false);
 });
 
+test('the razor cuts at the moment that the monitor shows: over a still, wherever the author has moved the playhead', () => {
+  openWork();
+  const { transportController: transport } = session();
+  const cutTime = () => splitTimeOf(session(), session().sceneUnderStage!);
+  const afterMoves = () => [cutTime(), (transport.scrub(4), cutTime()), (transport.seek(4), cutTime())];
+  showStage({ targetType: 'ending', targetId: 'second' });
+  expect(afterMoves()).toEqual([null, 4, null]);
+  showStage({ targetType: 'interaction', targetId: 'ask' });
+  session().setPreviewUpstreamKey('second::second');
+  expect(afterMoves()).toEqual([2, 4, 2]);
+  transport.scrub(4);
+  session().updateUpstreamHandle({ timestamp: 3 });
+  expect(cutTime()).toBe(3);
+});
+
 test('the film behind a stage shows only once it stands at the moment of the stage', async () => {
   registerProjectResolver('/story', () => TEST_VIDEO);
   setActiveProjectRoot('/story');
@@ -297,11 +312,11 @@ test('the film behind a stage shows only once it stands at the moment of the sta
 });
 
 /** Over the test film, which lasts two seconds. */
-async function openTransport(background: Partial<StageMedia>, duration: number) {
+async function openTransport(background: Partial<StageMedia>, duration: number, filmSpan?: number) {
   const video = Object.assign(document.createElement('video'), { src: TEST_VIDEO });
   await expect.poll(() => video.readyState).toBeGreaterThan(1);
   const transport = new StageTransportController();
-  transport.updateContext({ ...EMPTY_STAGE_MEDIA, bgMediaType: 'video', ...background }, duration);
+  transport.updateContext({ ...EMPTY_STAGE_MEDIA, bgMediaType: 'video', ...background }, duration, filmSpan);
   transport.attachMedia(video);
   onTestFinished(transport.pause);
   const passes: string[] = [];
@@ -331,4 +346,14 @@ test('a slice goes round, and of many seeks the last counts', async () => {
   await expect.poll(() => video.currentTime).toBeCloseTo(1.2);
   await transport.play();
   await expect.poll(() => passes.slice(0, 3)).toEqual(['start', 'end', 'start']);
+});
+
+test('over a still, the film shows while the author moves the playhead there, and the still again in play', async () => {
+  const timeRange = { start: 2, end: 2, duration: 0 };
+  const { transport, video } = await openTransport({ mode: 'scene_freeze_frame', timeRange }, 10, 2);
+  await expect.poll(() => video.currentTime).toBeCloseTo(2);
+  transport.scrub(1);
+  await expect.poll(() => video.currentTime).toBe(1);
+  await transport.play();
+  await expect.poll(() => video.currentTime).toBeCloseTo(2);
 });

@@ -97,8 +97,9 @@ function leaveStageOfDeletedNode(): boolean {
 
 function steerPlayhead(before: StageSession | null, now: StageSession): void {
   const isAnother = before?.stageKey !== now.stageKey || before.bgMediaUrl !== now.bgMediaUrl;
-  if (before?.bgContext !== now.bgContext || before.duration !== now.duration) {
-    transportController.updateContext(now.bgContext, now.duration);
+  const { bgContext, duration, filmSpan } = now;
+  if (before?.bgContext !== bgContext || before.duration !== duration || before.filmSpan !== filmSpan) {
+    transportController.updateContext(bgContext, duration, filmSpan);
   }
   if (isAnother) transportController.reset();
   if (!isAnother && before.context?.focusRequestId === now.context?.focusRequestId) return;

@@ -1,4 +1,4 @@
-import { clamp, resolveStageVideoTime, roundTo, sliceLengthOf, type StageMedia } from '#core';
+import { clamp, EMPTY_STAGE_MEDIA, resolveStageVideoTime, roundTo, sliceLengthOf, type StageMedia } from '#core';
 import { SEEK_TOLERANCE_SEC, seekVideo } from './seekVideo.ts';
 
 export interface StageTransportState {
@@ -45,7 +45,10 @@ export class StageTransportController {
   #time = 0;
   #activeTime = 0;
   #duration: number;
-  #background: StageMedia | null = null;
+  #background: StageMedia = EMPTY_STAGE_MEDIA;
+  #filmSpan = 0;
+  /** Whether the author has moved the playhead by hand since the stage was last at rest or played. */
+  #isBrowsing = false;
   #video: HTMLVideoElement | null = null;
   #videoEvents: AbortController | undefined;
   #remote: StageRemote | null = null;
@@ -65,6 +68,11 @@ export class StageTransportController {
   }
 
   getTime = (): number => this.#time;
+  /** The moment of the film that is shown. Instead of a still, the author sees the film where he moves the playhead. */
+  getFilmTime = (): number =>
+    this.#isBrowsing && !this.#remote && this.#time > 0 && this.#time < this.#filmSpan
+      ? this.#time
+      : resolveStageVideoTime(this.#time, this.#background);
   getActiveTime = (): number => this.#activeTime;
   getDuration = (): number => this.#duration;
   isPlaying = (): boolean => this.#state === 'playing';
@@ -89,10 +97,12 @@ export class StageTransportController {
   subscribeMediaLifecycle = (listener: (event: 'start' | 'end') => void) => this.#passes.add(listener);
   subscribeReset = (listener: () => void) => this.#resets.add(listener);
 
-  updateContext(background: StageMedia, seconds: number): void {
+  updateContext(background: StageMedia, seconds: number, filmSpan = 0): void {
     const duration = Math.max(SHORTEST_DURATION_SEC, seconds);
     const hasChanged = Math.abs(duration - this.#duration) > 0.001;
+    if (background !== this.#background) this.#isBrowsing = false;
     this.#background = background;
+    this.#filmSpan = filmSpan;
     this.#duration = duration;
     if (!this.#remote && this.#time > duration) this.#setTime(duration);
     if (hasChanged) this.#states.tell(this.getState());
@@ -139,14 +149,15 @@ export class StageTransportController {
   play = async (): Promise<void> => {
     if (this.isPlaying()) return;
     this.#generation++;
+    this.#isBrowsing = false;
     const isCurrent = this.#watchPlay();
     if (!this.#remote && this.#time >= this.#duration - END_TOLERANCE_SEC) this.#setTime(0);
     this.#setState('playing');
     if (this.#remote) return this.#remote.command('play');
     if (!isCurrent()) return;
     this.#startClock();
-    if (!this.#isOnFilm()) return;
     this.#syncMedia(false, false);
+    if (!this.#isOnFilm()) return;
     await this.#startFilm();
   };
 
@@ -194,6 +205,7 @@ export class StageTransportController {
 
   #moveTo(seconds: number, isForced: boolean): void {
     if (!Number.isFinite(seconds)) return;
+    this.#isBrowsing = !isForced;
     this.#setTime(roundTo(clamp(seconds, 0, this.#duration), 3));
     this.#syncMedia(isForced);
   }
@@ -204,12 +216,12 @@ export class StageTransportController {
     return () => generation === this.#generation && this.isPlaying();
   }
 
-  #isLoop = () => this.#background?.mode === 'scene_loop_slice';
+  #isLoop = () => this.#background.mode === 'scene_loop_slice';
 
   /** Whether the video gives the time. After its end only the clock runs, or the video would start over. */
   #isOnFilm(): boolean {
     const video = this.#video;
-    if (!video || this.#background?.bgMediaType !== 'video' || this.#background.mode === 'scene_freeze_frame')
+    if (!video || this.#background.bgMediaType !== 'video' || this.#background.mode === 'scene_freeze_frame')
       return false;
     return !video.error && (this.#isLoop() || !(this.#time >= video.duration - SEEK_TOLERANCE_SEC));
   }
@@ -217,8 +229,8 @@ export class StageTransportController {
   #syncMedia(isForced: boolean, resumes = true): void {
     if (this.#remote) return this.#remote.command('seek', this.#time);
     const video = this.#video;
-    if (!video || !this.#background) return;
-    const target = resolveStageVideoTime(this.#time, this.#background, video.duration);
+    if (!video) return;
+    const target = Math.min(this.getFilmTime(), video.duration || Infinity);
     if (isForced || video.seeking || Math.abs(video.currentTime - target) > SEEK_TOLERANCE_SEC)
       seekVideo(video, target);
     if (!this.#isOnFilm()) video.pause();
@@ -262,7 +274,7 @@ export class StageTransportController {
   }
 
   #readTime(video: HTMLVideoElement): void {
-    if (!this.isPlaying() || !this.#background) return;
+    if (!this.isPlaying()) return;
     if (this.#isLoop()) return this.#readLoopTime(video, this.#background);
     const time = roundTo(video.currentTime, 3);
     if (time < this.#duration) return this.#setTime(time);
@@ -292,7 +304,7 @@ export class StageTransportController {
     this.#passes.tell('end');
     if (!isCurrent()) return;
     if (this.#isLoop()) {
-      seekVideo(video, this.#background!.timeRange.start);
+      seekVideo(video, this.#background.timeRange.start);
       this.#setTime(0);
       void this.#startFilm();
     } else if (this.#time >= this.#duration - END_TOLERANCE_SEC) {

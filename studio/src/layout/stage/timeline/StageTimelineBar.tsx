@@ -13,7 +13,7 @@ import { followPointer } from '../followPointer.ts';
 import { useStageKeys } from '../keys.ts';
 import { PlayheadReadout } from '../PlayheadReadout.tsx';
 import { getStageSession, useStageSession } from '../session/session.ts';
-import { isSplitting, sceneUnderStage, splitSceneAtPlayhead, splitTimeOf } from './sceneSplit.ts';
+import { isSplitting, splitSceneAtPlayhead, splitTimeOf } from './sceneSplit.ts';
 import { TimelineScrubber, type TransportActions } from './TimelineScrubber.tsx';
 
 const SPLIT_CHORD = 'Primary+B';
@@ -38,7 +38,7 @@ export function StageTimelineBar({
   const { t } = useLanguage();
   const transport = useStageSession((session) => session.transportController);
   const [height, setHeight] = useState(readHeight);
-  useStageKeys((event) => chordFromEvent(event) === SPLIT_CHORD && !!sceneUnderStage(getStageSession()) && split, true);
+  useStageKeys((event) => chordFromEvent(event) === SPLIT_CHORD && !!getStageSession().sceneUnderStage && split, true);
 
   const keepHeight = (pixels: number) => {
     setHeight(pixels);
@@ -92,7 +92,7 @@ function Header({ onCollapse }: { onCollapse: () => void }) {
   const { t } = useLanguage();
   const { mode, upstreamScene } = useStageSession((session) => session.bgContext);
   const duration = useStageSession((session) => session.duration);
-  const scene = useStageSession(sceneUnderStage);
+  const scene = useStageSession((session) => session.sceneUnderStage);
   return (
     <div className="timeline-head">
       {upstreamScene ? (

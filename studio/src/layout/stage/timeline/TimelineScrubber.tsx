@@ -51,7 +51,7 @@ export function TimelineScrubber({ onTogglePlay, onReset }: TransportActions) {
     setMenu({ x: event.clientX, y: event.clientY, entityId });
   }, []);
 
-  const stepFrame = (direction: number) => transport.seek(transport.getTime() + direction / FPS);
+  const stepFrame = (direction: number) => transport.scrub(transport.getTime() + direction / FPS);
   const trimming = {
     name: trimmedName === '' ? t('stage.timeline.selected_sticker', '当前贴片') : trimmedName,
     setInPoint: () => trim(withInPoint),

@@ -1,30 +1,24 @@
 /** The razor: cuts the scene under the stage in two, at the frame that the monitor shows. */
-import { resolveStageVideoTime, sceneLength } from '#core';
-import type { PloqScene, PloqSnapshot } from '#schema';
+import { sceneLength } from '#core';
+import type { PloqScene } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createSignalStore } from '#studio/platform/signalStore.ts';
 import { openDocument, type OpenWork } from '#studio/state/document/openWork.ts';
 import { round2 } from '#studio/state/edits/endExits.ts';
+import { findScene } from '#studio/state/edits/nodes.ts';
 import { cutSceneVideo, splitSceneInWork } from '#studio/state/edits/splitScene.ts';
 import type { StageSession } from '../session/session.ts';
 
 /** Whether a cut is running. No second one may start, since it would use the video that the first one replaces. */
 export const isSplitting = createSignalStore(false);
 
-const findScene = (work: PloqSnapshot | null, sceneId: string): PloqScene | undefined =>
-  work?.chapters.flatMap(({ scenes }) => scenes.find(({ id }) => id === sceneId) ?? [])[0];
-
-/** The scene before an interaction. Under an ending page there is only the last picture, so nothing can be cut. */
-export const sceneUnderStage = ({ bgContext, snapshot }: StageSession): PloqScene | undefined =>
-  bgContext.upstreamScene ? findScene(snapshot, bgContext.upstreamScene.sceneId) : undefined;
-
 const isSplittableTime = (time: number, duration: number): boolean => time > 0.1 && time < round2(duration - 0.1);
 
-/** The playhead's time in the scene, in seconds; null where the scene can't be cut. */
-export function splitTimeOf({ transportController, bgContext }: StageSession, scene: PloqScene): number | null {
-  const time = round2(resolveStageVideoTime(transportController.getTime(), bgContext));
+/** The scene's moment that the monitor shows, in seconds; null where the scene can't be cut. */
+export function splitTimeOf({ transportController }: StageSession, scene: PloqScene): number | null {
+  const time = round2(transportController.getFilmTime());
   return isSplittableTime(time, sceneLength(scene) ?? 0) ? time : null;
 }
 
@@ -38,7 +32,7 @@ function watchClosing(work: OpenWork) {
 }
 
 export async function splitSceneAtPlayhead(session: StageSession): Promise<void> {
-  const scene = sceneUnderStage(session);
+  const scene = session.sceneUnderStage;
   const splitTime = scene && splitTimeOf(session, scene);
   if (!splitTime || isSplitting.get()) return;
   const { id: sceneId, videoAssetId: film } = scene;

@@ -75,7 +75,7 @@ function usePayload(hostVariables: VariableValues, resetKey: number): TrialPaylo
     deviceW,
     deviceH,
     bgNaturalRatio,
-    duration,
+    stageLength: duration,
   } = useStageSession();
   const systemTexts = useStageSystemTexts();
   const story = snapshot?.variables.importantInfo;
