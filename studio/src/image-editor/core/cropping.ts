@@ -10,7 +10,7 @@ import {
 } from '../layers/crop.ts';
 import { reframed, turnedRect, turnedSize, unturnedRect } from '../layers/reframe.ts';
 import type { ImageEditor } from './ImageEditor.ts';
-import { croppedPart, currentImage, type EditorState, frameOf } from './state.ts';
+import { croppedPart, currentImage, type EditorState, frameOf, hasPendingCrop } from './state.ts';
 import { editorText } from './texts.ts';
 
 const MAX_HISTORY = 5;
@@ -23,6 +23,10 @@ export function percentRatioOf(state: EditorState, preset = state.aspectRatio): 
 
 /** The crop frame on the turned picture. `cropRect` itself is in percent of the unturned picture. */
 export const shownCropRect = ({ cropRect, edit }: EditorState): CropRect => turnedRect(cropRect, edit.transform);
+
+/** The part of the turned picture that the view keeps clear. The crop tab has its own frame to drag. */
+export const clearPart = (state: EditorState): CropRect =>
+  state.activeTab !== 'crop' && hasPendingCrop(state) ? shownCropRect(state) : DEFAULT_CROP_RECT;
 
 export const setShownCropRect = (editor: ImageEditor, rect: CropRect): void =>
   editor.set(({ edit }) => ({ cropRect: unturnedRect(rect, edit.transform) }));

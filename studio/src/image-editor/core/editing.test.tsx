@@ -2,7 +2,13 @@ import { expect, test, vi } from 'vitest';
 import { editImage } from '#studio/core-api/image/edit.ts';
 import { decodeBase64ToBytes } from '#studio/platform/base64.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
-import { DEFAULT_ADJUST, DEFAULT_TRANSFORM, flipAsShown } from '#studio/state/images/adjustments.ts';
+import {
+  blurRadiusOf,
+  DEFAULT_ADJUST,
+  DEFAULT_TRANSFORM,
+  flipAsShown,
+  lengthUnitOf,
+} from '#studio/state/images/adjustments.ts';
 import { drawEffects } from '#studio/state/images/bake.ts';
 import { createPen, drawAtSize, encodeCanvas, loadBlobImage, readPixels } from '#studio/state/images/pictures.ts';
 import { digestHex } from '#studio/state/files/assetFiles.ts';
@@ -11,7 +17,8 @@ import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
 import { createSticker, createText } from '../layers/records.ts';
 import { coloursAt, stubEditors, testPicture } from '../testEditor.ts';
 import { fitPictureInto, setActiveTab, stepHistory, transformPicture } from './commands.ts';
-import { applyCrop, setAspectRatio } from './cropping.ts';
+import { DEFAULT_CROP_RECT } from '../layers/crop.ts';
+import { applyCrop, clearPart, setAspectRatio } from './cropping.ts';
 import { handleStickerFile } from './intake.ts';
 import { handleEditorKey } from './keys.ts';
 import { appendStickerLayers, appendTextLayers, moveLayer, updateText } from './layerEdits.ts';
@@ -149,6 +156,19 @@ test('layers are turned and mirrored with the picture, also when its background 
   transformPicture(editor, { ...transform, [flip]: !transform[flip] });
   const mirrored = turned.map(([x, y]): [number, number] => [100 - x, y]);
   expect(await coloursAt(await renderEdit(editor), ...mirrored)).toEqual(before);
+});
+
+test('a pending crop shows on the other tabs as it will be saved', async () => {
+  const { editor } = await stubEditors().open();
+  editor.set({ cropRect: RIGHT_HALF });
+  expect(clearPart(editor.state)).toBe(DEFAULT_CROP_RECT);
+  setActiveTab(editor, 'adjust');
+  expect(clearPart(editor.state)).toEqual(RIGHT_HALF);
+  editor.change({ adjust: { ...DEFAULT_ADJUST, vignette: 100 } });
+  await expect.poll(() => editor.state.bakedPreview).not.toBeNull();
+  // A vignette around the whole picture would leave the left one of these corners light.
+  expect(await coloursAt(await encodeCanvas(editor.state.bakedPreview!), [52, 1], [99, 1])).toEqual(['000', '000']);
+  expect(await coloursAt(await renderEdit(editor), [2, 1], [99, 1])).toEqual(['000', '000']);
 });
 
 test('the tool operation gives the file of the same edit by hand', async () => {

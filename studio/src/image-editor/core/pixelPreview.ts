@@ -1,9 +1,10 @@
 /** Renders turned and mirrored pictures, and effects that CSS can't show exactly, after a pause in the changes. */
 import { lengthUnitOf } from '#studio/state/images/adjustments.ts';
 import { drawEffects } from '#studio/state/images/bake.ts';
-import { shrinkPicture } from '#studio/state/images/pictures.ts';
+import { cropPicture, cropRegion, shrinkPicture } from '#studio/state/images/pictures.ts';
+import { clearPart } from './cropping.ts';
 import type { ImageEditor } from './ImageEditor.ts';
-import { currentImage, type EditorState, needsPixelPreview } from './state.ts';
+import { currentImage, type EditorState, hasPendingCrop, needsPixelPreview } from './state.ts';
 
 const QUIET_MS = 120;
 const MAX_PREVIEW_SIDE = 2048;
@@ -24,9 +25,18 @@ export function keepPixelPreview(editor: ImageEditor): void {
     const { url, width } = currentImage(editor.state);
     const side = Math.min(MAX_PREVIEW_SIDE, Math.round(Math.max(innerWidth, innerHeight) * devicePixelRatio));
     if (small?.of !== url) small = { of: url, canvas: shrinkPicture(await editor.loadPicture(url), side) };
-    const lengthUnit = (lengthUnitOf(editor.state.opened) * small.canvas.width) / width;
-    const { canvas } = await drawEffects(small.canvas, editor.state.edit, { lengthUnit, signal });
-    if (!signal.aborted) editor.set({ bakedPreview: canvas });
+    const { state } = editor;
+    const options = { lengthUnit: (lengthUnitOf(state.opened) * small.canvas.width) / width, signal };
+    const pen = await drawEffects(small.canvas, state.edit, options);
+    if (hasPendingCrop(state)) {
+      // A save crops first, so that a vignette lies in the corners of what is left.
+      const part = cropPicture(small.canvas, state.cropRect);
+      const { canvas } = await drawEffects(part, state.edit, options);
+      const { x, y } = cropRegion(pen.canvas, clearPart(state));
+      pen.clearRect(x, y, canvas.width, canvas.height);
+      pen.drawImage(canvas, x, y);
+    }
+    if (!signal.aborted) editor.set({ bakedPreview: pen.canvas });
   }
 
   editor.subscribe(() => {

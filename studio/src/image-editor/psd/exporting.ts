@@ -1,4 +1,4 @@
-/** Exports base image and visible layers as a PSD file. Adjustments, filters and drawings are left out. */
+/** Exports base image and visible layers as a PSD file. Adjustments, filters, drawings and a pending crop are left out. */
 import { parseToRgba } from '#studio/components/inputs/colors.ts';
 import { notify } from '#studio/components/notice.tsx';
 import { joined, type TextValues, translate } from '#studio/i18n/language.tsx';
@@ -7,7 +7,7 @@ import { errorText } from '#studio/platform/errorText.ts';
 import { drawEffects } from '#studio/state/images/bake.ts';
 import { createPen, loadCanvasImage, type Pen, type Size } from '#studio/state/images/pictures.ts';
 import type { ImageEditor } from '../core/ImageEditor.ts';
-import { currentImage, isTabDirty, UNTOUCHED } from '../core/state.ts';
+import { currentImage, hasPendingCrop, isTabDirty, UNTOUCHED } from '../core/state.ts';
 import { layerAt } from '../layers/flatten.ts';
 import { type PlacedLayer, type StickerLayer, type TextLayer, textMetricsOf } from '../layers/records.ts';
 import { turnedSize } from '../layers/reframe.ts';
@@ -29,7 +29,9 @@ export async function handleExportPsd(editor: ImageEditor): Promise<void> {
   editor.set({ psdParsing: text('generatingPsd', '正在生成 PSD…') });
   try {
     downloadBlob(await exportToPsd(editor), `canvas-${Date.now()}.psd`);
-    const left = (['adjust', 'filter', 'draw'] as const).filter((tab) => isTabDirty(editor.state, tab));
+    const left = (['crop', 'adjust', 'filter', 'draw'] as const).filter((tab) =>
+      tab === 'crop' ? hasPendingCrop(editor.state) : isTabDirty(editor.state, tab),
+    );
     const names = joined(left.map((tab) => translate(`canvas.imageNode.editorConstants.tab_${tab}`)));
     if (names) notify('warning', text('notInPsd', 'PSD 中不含：{names}', { names }));
   } catch (error) {

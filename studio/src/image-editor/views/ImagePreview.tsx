@@ -1,9 +1,11 @@
 /** The picture, fitted into the available area, with its layers over it. Layers are placed in percent of its frame. */
 import clsx from 'clsx';
-import { type PointerEvent, useCallback, useId } from 'react';
+import { type CSSProperties, type PointerEvent, useCallback, useId } from 'react';
 import { buildCssFilter, buildCssTransform, lengthUnitOf } from '#studio/state/images/adjustments.ts';
 import { usePerfState } from '#studio/state/performance/knobs.ts';
+import { cropRegion } from '#studio/state/images/pictures.ts';
 import { fitPictureInto } from '../core/commands.ts';
+import { clearPart } from '../core/cropping.ts';
 import { FRAME_CLASS, handleDrawStart, isMainPress } from '../core/gestures.ts';
 import { clearSelection } from '../core/layerEdits.ts';
 import { currentImage, isReadOnly, shownScale, shownSize, showsEffects } from '../core/state.ts';
@@ -22,6 +24,10 @@ export function ImagePreview() {
   const isTyping = useEditorState((state) => state.toolMode === 'text');
   const bgHidden = useEditorState(({ edit }) => edit.bgHidden);
   const readOnly = useEditorState(isReadOnly);
+  const cut = useEditorState((state) => {
+    const { x, y, width, height } = clearPart(state);
+    return `${y}% ${100 - x - width}% ${100 - y - height}% ${x}%`;
+  });
   const isDrawing = activeTab === 'draw' && !readOnly;
 
   const measure = useCallback(
@@ -53,7 +59,7 @@ export function ImagePreview() {
           readOnly && 'is-processing',
           isDrawing && (isTyping ? 'cursor-text' : 'cursor-crosshair'),
         )}
-        style={{ width, height }}
+        style={{ width, height, '--cut': cut } as CSSProperties}
         onPointerDown={isDrawing ? (press) => handleDrawStart(editor, press) : undefined}
       >
         {!bgHidden && <BaseImage width={width} height={height} />}
@@ -119,7 +125,9 @@ function BaseImage({ width, height }: { width: number; height: number }) {
 
 /** Shows the size of the picture itself, not of its preview on the screen. */
 function SizeBadge() {
-  const transform = useEditorState(({ edit }) => edit.transform);
-  const { width, height } = turnedSize(useEditorState(currentImage), transform);
-  return <span className="image-size top-2 right-2">{`${width} × ${height}`}</span>;
+  const size = useEditorState((state) => {
+    const { width, height } = cropRegion(turnedSize(currentImage(state), state.edit.transform), clearPart(state));
+    return `${width} × ${height}`;
+  });
+  return <span className="image-size top-2 right-2">{size}</span>;
 }
