@@ -120,10 +120,10 @@ function turnBetween(from: TransformSettings, to: TransformSettings) {
   // A mirrored layer is flipped horizontally first, and then turned by the remaining angle.
   const turn = Math.round((Math.atan2(...(isMirrored ? ([-b, -a] as const) : ([b, a] as const))) * 180) / Math.PI);
   const rotated = (rotation: number) => inHalfTurns(isMirrored ? turn - rotation : turn + rotation);
-  /** Text stays readable when the picture is mirrored. */
+  /** Text keeps its angle when the picture is turned, and stays readable when it is mirrored. */
   const lettersRotated = (rotation: number) => {
-    const next = rotated(rotation);
-    return isMirrored && Math.abs(inHalfTurns(next - rotation)) > 90 ? inHalfTurns(next + 180) : next;
+    const next = isMirrored ? 0 - rotation : rotation;
+    return Math.abs(inHalfTurns(next - rotation)) > 90 ? inHalfTurns(next + 180) : next;
   };
   return { isMirrored, rotated, lettersRotated };
 }
