@@ -141,7 +141,8 @@ function replace(pen: Pen, { canvas }: Pen): void {
 function pixelate(pen: Pen, strength: number, lengthUnit: number): void {
   const { width, height } = pen.canvas;
   // The longer side has a whole number of blocks, so that they are in the same places at every size.
-  const block = (1000 * lengthUnit) / Math.round(1000 / (1 + 0.3 * strength));
+  // In small pictures they keep their size in pixels, to hide as much as in large ones.
+  const block = (1000 * Math.max(1, lengthUnit)) / Math.round(1000 / (1 + 0.3 * strength));
   const small = drawAtSize(pen.canvas, Math.min(width, width / block), Math.min(height, height / block));
   pen.imageSmoothingEnabled = false;
   replace(pen, small);
