@@ -158,6 +158,21 @@ test('layers are turned and mirrored with the picture, also when its background 
   expect(await coloursAt(await renderEdit(editor), ...mirrored)).toEqual(before);
 });
 
+test('a text stays upright when the picture is turned, and follows a slope when it is mirrored', async () => {
+  const { editor } = await stubEditors().open();
+  appendTextLayers(
+    editor,
+    [0, 30, 90].map((rotation) => ({ ...createText(), yPct: 10, rotation })),
+  );
+  const angles = (rotation: number, flipH: boolean) => {
+    transformPicture(editor, { rotation, flipH, flipV: false });
+    return editor.state.edit.textLayers.map((text) => text.rotation);
+  };
+  expect(angles(90, false)).toEqual([0, 30, 90]);
+  expect(editor.state.edit.textLayers[0]).toMatchObject({ xPct: 90, yPct: 50 });
+  expect(angles(0, true)).toEqual([0, -30, 90]);
+});
+
 test('a pending crop shows on the other tabs as it will be saved', async () => {
   const { editor } = await stubEditors().open();
   editor.set({ cropRect: RIGHT_HALF });
@@ -169,6 +184,31 @@ test('a pending crop shows on the other tabs as it will be saved', async () => {
   // A vignette around the whole picture would leave the left one of these corners light.
   expect(await coloursAt(await encodeCanvas(editor.state.bakedPreview!), [52, 1], [99, 1])).toEqual(['000', '000']);
   expect(await coloursAt(await renderEdit(editor), [2, 1], [99, 1])).toEqual(['000', '000']);
+});
+
+test('grain is as strong in the preview as in the file', async () => {
+  const { open, files } = stubEditors();
+  const grey = Object.assign(createPen(3000, 300), { fillStyle: '#808080' });
+  grey.fillRect(0, 0, 3000, 300);
+  files.set('/film/grey.png', await encodeCanvas(grey.canvas));
+  const { editor } = await open('grey.png');
+  setActiveTab(editor, 'adjust');
+  editor.change({ adjust: { ...DEFAULT_ADJUST, grain: 100 } });
+  await expect.poll(() => editor.state.bakedPreview).not.toBeNull();
+  const [shown, saved] = [editor.state.bakedPreview!, await loadBlobImage(await renderEdit(editor))].map((picture) => {
+    const { data } = readPixels(drawAtSize(picture, 300, 30));
+    return data.reduce((sum, level, at) => sum + (at % 4 ? 0 : Math.abs(level - 128)), 0) / (data.length / 4);
+  });
+  expect(shown! / saved!).toBeCloseTo(1, 0);
+});
+
+test('pixelation and blur keep their size in pixels in small pictures', async () => {
+  const ramp = createPen(400, 1);
+  for (let x = 0; x < 400; x++) Object.assign(ramp, { fillStyle: `rgb(${x / 2} 0 0)` }).fillRect(x, 0, 1, 1);
+  const adjust = { ...DEFAULT_ADJUST, pixelate: 100 };
+  const pen = await drawEffects(ramp.canvas, { adjust, filterPreset: 'none', transform: DEFAULT_TRANSFORM });
+  expect(new Set(readPixels(pen).data.filter((_, at) => at % 4 === 0)).size).toBe(13);
+  expect(blurRadiusOf({ ...adjust, blur: 10 }, lengthUnitOf(ramp.canvas))).toBe(10);
 });
 
 test('the tool operation gives the file of the same edit by hand', async () => {

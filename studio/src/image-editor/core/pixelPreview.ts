@@ -4,7 +4,7 @@ import { drawEffects } from '#studio/state/images/bake.ts';
 import { cropPicture, cropRegion, shrinkPicture } from '#studio/state/images/pictures.ts';
 import { clearPart } from './cropping.ts';
 import type { ImageEditor } from './ImageEditor.ts';
-import { currentImage, type EditorState, hasPendingCrop, needsPixelPreview } from './state.ts';
+import { currentImage, type EditorState, hasPendingCrop, needsPixelPreview, shownSize } from './state.ts';
 
 const QUIET_MS = 120;
 const MAX_PREVIEW_SIDE = 2048;
@@ -26,17 +26,24 @@ export function keepPixelPreview(editor: ImageEditor): void {
     const side = Math.min(MAX_PREVIEW_SIDE, Math.round(Math.max(innerWidth, innerHeight) * devicePixelRatio));
     if (small?.of !== url) small = { of: url, canvas: shrinkPicture(await editor.loadPicture(url), side) };
     const { state } = editor;
-    const options = { lengthUnit: (lengthUnitOf(state.opened) * small.canvas.width) / width, signal };
-    const pen = await drawEffects(small.canvas, state.edit, options);
+    const [unit, scale] = [lengthUnitOf(state.opened), small.canvas.width / width];
+    const options = { lengthUnit: unit * scale, signal };
+    // A pixel of a smaller preview stands for several grains of the file, which together are weaker than one.
+    const grain = state.edit.adjust.grain * Math.min(1, scale * Math.max(1, unit / 2));
+    const effects = { ...state.edit, adjust: { ...state.edit.adjust, grain } };
+    const pen = await drawEffects(small.canvas, effects, options);
     if (hasPendingCrop(state)) {
       // A save crops first, so that a vignette lies in the corners of what is left.
       const part = cropPicture(small.canvas, state.cropRect);
-      const { canvas } = await drawEffects(part, state.edit, options);
+      const { canvas } = await drawEffects(part, effects, options);
       const { x, y } = cropRegion(pen.canvas, clearPart(state));
       pen.clearRect(x, y, canvas.width, canvas.height);
       pen.drawImage(canvas, x, y);
     }
-    if (!signal.aborted) editor.set({ bakedPreview: pen.canvas });
+    // The page shows a canvas that is much too large without smoothing it. Twice the size leaves room for a larger window.
+    const shown = shownSize(state);
+    const shownSide = 2 * devicePixelRatio * Math.max(shown.width, shown.height);
+    if (!signal.aborted) editor.set({ bakedPreview: shrinkPicture(pen.canvas, shownSide) });
   }
 
   editor.subscribe(() => {
