@@ -16,6 +16,6 @@ export function classifyCloudMedia(fileName: string): MediaKind {
 export function bindMedia(nodeKind: 'scene' | 'interaction', kind: MediaKind, path: string): NodeFields | null {
   if (kind === 'video') return { videoAssetId: path };
   if (kind === 'image' && nodeKind === 'scene') return { coverAssetId: path };
-  if (kind === 'audio' && nodeKind === 'interaction') return { bgm: { audioAssetId: path } };
+  if (kind === 'audio' && nodeKind === 'interaction') return { inheritThemeBgm: false, bgm: { audioAssetId: path } };
   return null;
 }

@@ -132,7 +132,7 @@ test('media of the work go where the node has use for them', async () => {
     ['s', { videoAssetId: 'videos/a' }],
     ['s', { coverAssetId: 'images/a' }],
     ['c', { videoAssetId: 'videos/a' }],
-    ['c', { bgm: { audioAssetId: 'audios/a' } }],
+    ['c', { inheritThemeBgm: false, bgm: { audioAssetId: 'audios/a' } }],
   ]);
   const isRefusing = () => card('s').classList.contains('drop-invalid');
   await expect.poll(isRefusing, { interval: 20 }).toBe(true);
@@ -190,7 +190,7 @@ test('a cloud asset comes into the open project before the node has it', async (
     .toHaveAttribute('aria-valuenow', '42');
 
   finish({ bytes: 100, relativePath: 'assets/music/rain.ogg' });
-  await expect.poll(() => onUpdateNode.mock.calls).toEqual([['c', { bgm: { audioAssetId: 'assets/music/rain.ogg' } }]]);
+  await expect.poll(() => onUpdateNode.mock.calls).toMatchObject([['c', { bgm: { audioAssetId: 'assets/music/rain.ogg' } }]]);
   await expect.element(page.getByRole('progressbar')).not.toBeInTheDocument();
   expect(download).toHaveBeenCalledTimes(1);
 });

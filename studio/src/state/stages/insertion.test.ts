@@ -83,6 +83,17 @@ test('a preset acts by itself, also when its names are taken on the stage', () =
   ]);
 });
 
+test("a preset's signals are its own where it hears them itself, else they reach the stage", () => {
+  const stage = appendStageDataContents(EMPTY_UNIVERSAL_STAGE, {
+    entities: [{ id: 'door', receivers: [{ listenSignal: '开门' }, { listenSignal: '拖动' }] }],
+  });
+  const slider = { id: 'slider', emitters: [{ signalName: '开门' }, { signalName: '拖动' }] };
+  const follower = { id: 'follower', animated: { listenMotionSignal: '拖动' } };
+  const [, sender, listener] = appendStageDataContents(stage, { entities: [slider, follower] }).entities;
+  expect(sender!.emitters.map(({ signalName }) => signalName)).toEqual(['开门', '拖动_2']);
+  expect(listener!.animated!.listenMotionSignal).toBe('拖动_2');
+});
+
 test('fonts and borders look as large in another frame', () => {
   const phone = { baseWidth: 844, baseHeight: 390 };
   const looks = [

@@ -34,10 +34,16 @@ export function appendStageDataContents(stage: UniversalStageData, source: unkno
   };
 }
 
-/** Renames the preset's own signals and variables that the stage has too: else a tap could trigger stickers of both. */
+/**
+ * Renames the preset's own signals and variables that the stage has too: else a tap could trigger stickers of both. A
+ * signal that the preset only sends is meant for the stage.
+ */
 function withOwnNames(preset: UniversalStageData, stage: UniversalStageData): UniversalStageData {
-  const [sent, wiring] = [collectSignalWiring(preset.entities).senders, collectSignalWiring(stage.entities)];
-  const ownSignals = [...sent.keys()].filter((name) => !/^(?:SYS|BOOT|ENDING):/.test(name));
+  const [own, wiring] = [collectSignalWiring(preset.entities), collectSignalWiring(stage.entities)];
+  const followed = new Set(preset.entities.map(({ animated }) => animated?.listenMotionSignal.trim()));
+  const ownSignals = [...own.senders.keys()].filter(
+    (name) => (own.listeners.has(name) || followed.has(name)) && !/^(?:SYS|BOOT|ENDING):/.test(name),
+  );
   const signals = newNames(ownSignals, [...wiring.senders.keys(), ...wiring.listeners.keys()]);
   const authored = preset.localVariables.filter(({ source }) => source !== 'extension');
   const variables = newNames(
