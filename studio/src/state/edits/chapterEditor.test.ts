@@ -164,6 +164,26 @@ test('a scene takes the length of a video that only the main process can read, s
   expect(scenes()[0]).toMatchObject({ totalDuration: 20, handles: [{ timestamp: 20 }] });
 });
 
+test.each([
+  ['art/take1.jpg', 'art/take1.jpg'],
+  ['assets/images/covers/poster.jpg', 'assets/images/covers/poster.jpg'],
+  ['assets/images/covers/cover_take1_x.webp', 'take2.webp'],
+  [`assets/images/covers/${'0a'.repeat(32)}.webp`, 'take2.webp'],
+])('with another film the cover %s becomes %s', async (coverAssetId, after) => {
+  const extractVideoFrame = async () => ({ success: true, outputPath: 'take2.webp' });
+  vi.stubGlobal('vantoroDesktop', { project: { extractVideoFrame } });
+  document.open(createMinimalPloqSnapshot(), '/work');
+  editor = createEditor();
+  editor.updateNodeData('scene-entry', { coverAssetId }, { coalesceKey: 'cover' });
+  measure.mockResolvedValue(20);
+  editor.updateNodeData('scene-entry', { videoAssetId: 'take2.mp4' });
+  await vi.dynamicImportSettled();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(scenes()[0]).toMatchObject({ coverAssetId: after, totalDuration: 20 });
+  history.undo();
+  expect(scenes()[0]).toMatchObject({ coverAssetId, videoAssetId: '' });
+});
+
 test('the chapter selection stays on its chapter, also for the edits of the same moment', () => {
   editor.addChapter();
   editor.addChapter();

@@ -79,6 +79,9 @@ type Positions = Parameters<typeof extractClipboard>[3];
 
 const PASTE_STEP = { x: 48, y: 48 };
 
+/** A cover that the studio has made from a video, by its file's name. Others are the author's own. */
+const STUDIO_COVER = /^assets\/images\/covers\/(?:cover_|[\da-f]{64}\b)/;
+
 /** Edits the story graph for the canvas, the inspectors and the chapter list, and selects new nodes. */
 export class ChapterEditor {
   readonly #input: ChapterEditorInput;
@@ -101,8 +104,19 @@ export class ChapterEditor {
     const { nextSnapshot, isVideoAssetChanged } = updateNodeDataInSnapshot(work, nodeId, fields);
     this.#write(nextSnapshot, { description: '修改节点属性', coalesceKey: `node:${nodeId}`, ...meta });
     const before = findScene(work, nodeId);
-    if (isVideoAssetChanged && before) void this.#alignToVideo(before, fields.videoAssetId!);
+    if (!isVideoAssetChanged || !before) return;
+    void this.#alignToVideo(before, fields.videoAssetId!);
+    if (STUDIO_COVER.test(before.coverAssetId ?? '')) void this.#renewCover(before, fields.videoAssetId!);
   };
+
+  /** Replaces a cover that was made from the former video. Until there is a new one, viewers see the old one. */
+  async #renewCover({ id, coverAssetId: former }: PloqScene, videoAssetId: string): Promise<void> {
+    const { makeCover } = await import('../images/filmCovers.ts');
+    const coverAssetId = await makeCover(this.#input.work, videoAssetId).catch(() => null);
+    const scene = this.#work && findScene(this.#work, id);
+    if (coverAssetId && scene?.videoAssetId === videoAssetId && scene.coverAssetId === former)
+      this.updateNodeData(id, { coverAssetId }, { coalesceWindowMs: Infinity });
+  }
 
   /** Fits a scene's length to its new video, and tells the author which exits and loops were cut short. */
   async #alignToVideo(before: PloqScene, videoAssetId: string): Promise<void> {

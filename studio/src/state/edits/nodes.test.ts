@@ -70,17 +70,6 @@ test('only a new video takes the loops away', () => {
   }
 });
 
-test.each([
-  ['assets/images/covers/cover_take1_x.webp', ''],
-  ['art/take1.jpg', ''],
-  ['art/poster.jpg', 'art/poster.jpg'],
-  ['assets/images/covers/poster.jpg', 'assets/images/covers/poster.jpg', ''],
-])('with another take the cover %s becomes "%s"', (coverAssetId, after, videoAssetId = 'films/take1.mp4') => {
-  const work = story({ scenes: [scene('a', [5], { videoAssetId, coverAssetId })] });
-  const next = update(work, 'a', { videoAssetId: 'films/take2.mp4' });
-  expect(next.chapters[0]!.scenes[0]!.coverAssetId).toBe(after);
-});
-
 test('a chapter keeps one entry', () => {
   const work = story({ scenes: [scene('a', [10], { isEntry: true }), scene('b'), scene('c')] });
   const moved = update(work, 'c', { isEntry: true });

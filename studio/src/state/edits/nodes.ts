@@ -11,7 +11,6 @@ import {
   type PloqSnapshot,
   type PloqZoneMusic,
 } from '#schema';
-import { fileNameOf } from '../files/assetKinds.ts';
 import { findStoryNode, isScene, resolveExitHandle, type StoryNode } from './connections.ts';
 import { attachEndExits, handlesPatchFor } from './endExits.ts';
 import { filterChanged, mapChanged, withFields, withoutField } from './records.ts';
@@ -62,16 +61,14 @@ export function updateNodeDataInSnapshot(snapshot: PloqSnapshot, nodeId: string,
 
 const SILENCE: BackgroundMusic = { audioAssetId: '', loop: true, volume: 100 };
 
-/** Completes an update: merges music given in part, drops the old video's cover, and adapts the exits. */
+/** Completes an update: merges music given in part, and adapts the exits. */
 function changesOf(
   node: NodeFields,
   { duration, ...fields }: NodeFields,
   isVideoAssetChanged: boolean,
 ): Partial<StoryNode> {
   const { totalDuration = duration, label, slugline = label, bgm, zoneMusic } = fields;
-  const { videoAssetId = '', coverAssetId = '' } = node;
   const changes = {
-    ...(isVideoAssetChanged && isPictureOf(coverAssetId, videoAssetId) && { coverAssetId: '' }),
     ...fields,
     ...(totalDuration !== undefined && { totalDuration }),
     ...(slugline !== undefined && { slugline }),
@@ -80,12 +77,6 @@ function changesOf(
   };
   return { ...changes, ...handlesPatchFor(node, changes, isVideoAssetChanged) } as Partial<StoryNode>;
 }
-
-/** Whether a cover was made from the video: it lies among the studio's covers or has the video's name. */
-const isPictureOf = (cover: string, film: string): boolean =>
-  film !== '' && (cover.startsWith('assets/images/covers/') || (cover !== '' && stemOf(cover) === stemOf(film)));
-
-const stemOf = (path: string): string => fileNameOf(path).replace(/\.[^.]*$/, '');
 
 function replaceNode(
   chapter: PloqChapter,

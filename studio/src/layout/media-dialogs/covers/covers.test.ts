@@ -2,8 +2,8 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { ingestPloqEntries } from '#schema';
 import { buildChapter, buildScene, buildWork } from '#schema/testing/work-builder.ts';
 import type { OpenWork } from '#studio/state/document/openWork.ts';
+import { getCoverPathForVideo } from '#studio/state/images/filmCovers.ts';
 import { executeAutoExtractCovers } from './extractCovers.ts';
-import { getCoverPathForVideo } from './sceneCovers.ts';
 
 const OPTIONS = { chapterId: null, skipExistingCover: true, syncFirstSceneToChapterCover: true };
 

@@ -1,14 +1,7 @@
-import { logicalAssetPath, resolveAssetUrl } from '#schema';
-import { decodeBase64ToBytes } from '#studio/platform/base64.ts';
-import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
 import type { OpenWork } from '#studio/state/document/openWork.ts';
 import { fileNameOf } from '#studio/state/files/assetKinds.ts';
-import { storePicture } from '#studio/state/images/projectImages.ts';
-import { readFirstFrame } from '#studio/state/media/decodeFirstFrame.ts';
-import { type CoverOptions, findPending, getCoverPathForVideo, withCovers } from './sceneCovers.ts';
-
-const COVER_WIDTH = 480;
-const PAGE_STILL = { width: COVER_WIDTH, type: 'image/webp', quality: 0.85, timeoutMs: 8000 };
+import { getCoverPathForVideo, makeCover } from '#studio/state/images/filmCovers.ts';
+import { type CoverOptions, findPending, withCovers } from './sceneCovers.ts';
 
 export interface CoversProgress {
   /** The number of the current video. */
@@ -61,21 +54,4 @@ export async function executeAutoExtractCovers(
     { description: '自动生成场景封面' },
   );
   return result;
-}
-
-/** Stores the first frame of a video as a picture, and returns its path in the project. */
-async function makeCover({ projectRoot, current }: OpenWork, video: string, signal: AbortSignal) {
-  if (!projectRoot) return null;
-  const bridge = getProjectBridge();
-  const path = getCoverPathForVideo(video);
-  const made = await bridge
-    .extractVideoFrame(projectRoot, logicalAssetPath(video), path, { maxWidth: COVER_WIDTH, quality: 80 })
-    .catch(() => null);
-  if (made?.success) return made.outputPath;
-
-  // If the main process gets no frame, the page may still be able to play the video, for example an online one.
-  const url = resolveAssetUrl(current?.resources, 'videos', video);
-  if (!url || signal.aborted) return null;
-  const still = await readFirstFrame(url, signal, PAGE_STILL);
-  return storePicture(projectRoot, path, decodeBase64ToBytes(still.slice(still.indexOf(',') + 1)));
 }

@@ -46,14 +46,3 @@ export function withCovers(
   });
   return { snapshot: withFields(snapshot, { chapters }), updatedScenesCount };
 }
-
-/**
- * The path proposed for a video's cover. It contains a hash of the video's path, since two folders may have videos of
- * the same name.
- */
-export function getCoverPathForVideo(videoAssetId: string): string {
-  const id = videoAssetId.replaceAll('\\', '/');
-  const base = (id.split('/').at(-1) || 'video').replace(/\.[^./]+$/, '').replace(/[^\w\u4e00-\u9fa5-]/g, '_');
-  const hash = id.split('').reduce((sum, unit) => (Math.imul(sum, 31) + unit.charCodeAt(0)) | 0, 0);
-  return `assets/images/covers/cover_${base}_${Math.abs(hash).toString(36).slice(0, 4)}.webp`;
-}
