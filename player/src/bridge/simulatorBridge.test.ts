@@ -178,6 +178,25 @@ test('film and music follow what the author makes of them while they play', asyn
   expect(enterZone).toHaveBeenLastCalledWith(zoneMusic);
 });
 
+test('music fades out before a choice that waits for the interaction’s film', async () => {
+  const frame = vi.spyOn(SILENCE, 'frame');
+  const page = openPage();
+  const work = makeWork();
+  const zoneMusic = PloqZoneMusicSchema.parse({ audioAssetId: 'sea' });
+  const own = { videoAssetId: 'own.mp4', transitionTiming: 'after_video_ends', zoneMusic };
+  Object.assign(work.chapters[0]!.interactions[0]!, own);
+  await page.say(init(work));
+  await page.say({ type: 'PLAY' });
+  await page.filmAt(10);
+  const untilZoneEnds = async () => {
+    await page.filmAt(8);
+    return frame.mock.lastCall![1];
+  };
+  expect(await untilZoneEnds()).toBeUndefined();
+  page.session().takeExit('go', 'stage');
+  expect(await untilZoneEnds()).toBe(2);
+});
+
 test('an interaction that decides by itself and leads back plays no effect within the film', async () => {
   const page = openPage();
   const work = makeWork();

@@ -326,10 +326,16 @@ export class Presentation {
     }
   }
 
-  #untilZoneEnds(view: StoryView): number | undefined {
-    const turn = this.#runner.course?.nextTurn;
-    const target = turn?.connection && this.#runner.graph.find(turn.connection.target);
-    if (!turn || !target || isSameZone(target, view.node)) return undefined;
-    return Math.max(0, turn.at - this.#runner.time);
+  /** The film's seconds until another music begins, if that moment is known in advance. */
+  #untilZoneEnds({ node }: StoryView): number | undefined {
+    const { course, graph, pendingExit, time } = this.#runner;
+    // A choice that waits for the interaction's film is taken when the film ends.
+    const turn =
+      node.kind === 'interaction' && pendingExit !== undefined
+        ? { at: this.screen.length ?? Infinity, connection: graph.exitConnection(node, pendingExit) }
+        : course?.nextTurn;
+    const target = turn?.connection && graph.find(turn.connection.target);
+    if (!turn || !target || isSameZone(target, node)) return undefined;
+    return Math.max(0, turn.at - (node.kind === 'scene' ? time : this.screen.time));
   }
 }
