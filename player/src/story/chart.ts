@@ -1,6 +1,6 @@
 /** Decides what a chapter's star chart shows, given the viewer's progress. */
 import { arrangeStarChart, type ChartEdge, type ChartNode, type StarChartPoint, type StarChartRect } from '#core';
-import type { PloqButtonConfig, PloqChapter } from '#schema';
+import type { PloqButtonConfig, PloqChapter, PloqScene } from '#schema';
 import type { StoryDataSource, StoryDataSourceNode } from 'vts-runtime-sdk';
 import { foldGroups } from './chartGroups.ts';
 
@@ -9,6 +9,8 @@ export interface ChartStop extends ChartNode {
   coverRef: string;
   /** The scene's own border colour. */
   borderColor?: string | undefined;
+  /** How the scene's own cover fills its card. */
+  coverFit?: PloqScene['coverScaleMode'] | undefined;
 }
 
 export type LineState = 'unknown' | 'former' | 'live';
@@ -28,11 +30,12 @@ export function drawChart(
   chapter?: PloqChapter,
 ): Chart {
   const { nodes, edges, progress } = chapter ? foldGroups(source, chapter) : source;
-  const borders = new Map(chapter?.scenes.map(({ id, borderOverrideColor }) => [id, borderOverrideColor]));
+  const scenes = new Map(chapter?.scenes.map((scene) => [scene.id, scene]));
   const visited = new Set(progress.visitedNodeIds);
   const toStop = ({ id, type, label, coverRef = '' }: StoryDataSourceNode): ChartStop => {
     const state = id === progress.currentNodeId ? 'current' : visited.has(id) ? 'reached' : 'locked';
-    return { id, type, label, state, coverRef, borderColor: borders.get(id) };
+    const { borderOverrideColor: borderColor, coverScaleMode: coverFit } = scenes.get(id) ?? {};
+    return { id, type, label, state, coverRef, borderColor, coverFit };
   };
   const own = nodes.filter((node) => node.chapterIndex === chapterIndex);
   const stops = own.map(toStop).filter(({ state }) => state !== 'locked' || !starMap.lockedHidden);
