@@ -91,6 +91,7 @@ test('the layout is the official chart’s, worked out once until something more
   const layout = chart.layout(sourceOf({}), 0);
   const official = drawChart(sourceOf({}), 0, snapshot.variables.starMap).place();
   expect(layout.nodes).toMatchObject(official.nodes.map(({ id, x, y }) => ({ id, x, y })));
+  expect(layout.lanes).toBe(snapshot.variables.starMap.presentation.lanes);
   expect(chart.layout(sourceOf({}), 0)).toBe(layout);
   expect(chart.layout(sourceOf({}), 0, { nodeWidth: 300 }).nodes[0]!.width).toBe(300);
   const further = chart.layout(sourceOf({ exploredEdgeIds: by('at2', 'option-back') }), 0);

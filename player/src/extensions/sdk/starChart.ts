@@ -225,5 +225,6 @@ function arrange(
     width: bounds.x + bounds.width,
     height: bounds.y + bounds.height,
     regions: look.presentation.regions,
+    lanes: look.presentation.lanes,
   };
 }
