@@ -55,6 +55,16 @@ export function withSurface(open: readonly Surface[], surface: Surface): Surface
   return [surface, ...open.filter(({ lane }) => lane === 'system')];
 }
 
+/**
+ * Whether the story waits while a page is open. It goes on beside a drawer, unless the drawer replaces the star chart or
+ * the chapter list.
+ */
+export const coversStory = ({ id, presentation, placed }: Surface): boolean =>
+  placed.view.slot !== 'drawer' ||
+  presentation === 'fullscreen' ||
+  id === OFFICIAL_SURFACE_STARMAP ||
+  id === OFFICIAL_SURFACE_CHAPTERS;
+
 /** Finds the open pages again in an edited work, and drops those that it no longer has. */
 export const findAgain = (plan: ExtensionPlan, open: readonly Surface[]): Surface[] =>
   open.flatMap(({ id, placed }) => findSurface(plan, id, placed.extension.id) ?? []);

@@ -79,7 +79,7 @@ declare module 'vts-runtime-sdk' {
 
   export interface PlayerExtensionSnapshot {
     readonly ready: boolean;
-    /** For instance "playing", "waiting_interaction", or "interrupted" under an open surface. */
+    /** For instance "playing", "waiting_interaction", or "interrupted" under an open surface other than a drawer. */
     readonly playbackState: string;
     readonly execution: RuntimeExecutionIdentity;
     /** Whose snapshot this is. */

@@ -4,6 +4,7 @@ import { clampVariables, createInitialVars, type StoryVariables } from '#core';
 import { PloqInteractionSchema, type VariableValue } from '#schema';
 import { describeInteraction, describeValues, describeVariables, memo, nameNode } from '../extensions/sdk/moment.ts';
 import { type Moment, News, type Player } from '../extensions/sdk/player.ts';
+import { coversStory } from '../extensions/surfaces.ts';
 import type { SurfaceHost } from '../extensions/viewProps.ts';
 import { describeStory, type StoryWay, withProgress } from '../story/dataSource.ts';
 import { type InteractionNode, readInteraction, StoryGraph } from '../story/graph.ts';
@@ -128,7 +129,7 @@ export class PreviewPlayer implements Player {
   }
 
   get isRunning(): boolean {
-    return this.host.surfaces.length === 0;
+    return !this.host.surfaces.some(coversStory);
   }
 
   readonly #place = memo(

@@ -1,5 +1,6 @@
 import { OFFICIAL_SURFACE_CHAPTERS, OFFICIAL_SURFACE_STARMAP } from '#schema';
 import {
+  coversStory,
   findAgain,
   findEscapeDialog,
   findStarMap,
@@ -99,7 +100,7 @@ export class Pages {
   }
 
   #tell(): void {
-    this.#host.onCover(this.#scenery.surfaces.length > 0 || this.#scenery.asksToLeave);
+    this.#host.onCover(this.#scenery.surfaces.some(coversStory) || this.#scenery.asksToLeave);
   }
 
   // ---- The controls

@@ -305,6 +305,19 @@ test('a view opens its own unmounted pages, closes only its own, and moves nothi
   expect(codeOf(() => sdk.starchart.rewindTo('a'))).toBe('STALE_INSTANCE');
 });
 
+test('the story goes on beside a drawer, and waits under a modal', async () => {
+  const views = [
+    { id: 'chat', slot: 'drawer' },
+    { id: 'shop', slot: 'modal' },
+  ];
+  const session = await play([extension('x', views)]);
+  const stateUnder = (surfaceId: string) => {
+    session.openSurface(surfaceId, 'x');
+    return session.runner.playbackState;
+  };
+  expect([stateUnder('chat'), stateUnder('shop'), stateUnder('chat')]).toEqual(['playing', 'interrupted', 'playing']);
+});
+
 test('an edit of settings keeps an extension running; one of its code replaces it', async () => {
   const bound = (level: number) => ({ bindings: [{ id: 'hud', viewId: 'hud', config: { list: [level] } }] });
   const session = await play([extension('x', [HUD], bound(1))]);
