@@ -26,11 +26,16 @@ export interface ControlsRoom {
   leavesMiddle: boolean;
 }
 
+/** Without a stage, the theme's lengths are pixels. */
 export function questionCss(
   layout: InteractionLayout,
-  length: (pixels: number) => string,
+  stage?: UniversalStageData,
   controls?: ControlsRoom,
 ): DrawingStyle {
+  const length = stage ? themeLengths(stage) : (pixels: number) => `${pixels}px`;
+  const size = length(layout.titleFontSize);
+  // Choices that the theme places keep their pixels on large screens. The question then does too, or it would outgrow them.
+  const areFree = stage?.entities.length && stage.entities.every(({ layoutMode }) => layoutMode !== 'layout');
   const { offset, ...anchor } = layout.titleAnchor;
   const { top, ...place } = computeAnchorStyle({ ...anchor, offset: 0 });
   const line = `calc(${top} + ${length(offset)})`;
@@ -44,7 +49,7 @@ export function questionCss(
     top: anchor.expandDirection === 'downward' ? `max(${line}, var(--below-controls))` : line,
     'padding-inline': `max(${length(layout.overlayPadding)}, var(--beside-controls))`,
     // A stage made for a television is also played on phones, where its question must stay readable.
-    'font-size': `max(${Math.min(layout.titleFontSize, DEFAULT_INTERACTION_LAYOUT.titleFontSize)}px, ${length(layout.titleFontSize)})`,
+    'font-size': `max(${Math.min(layout.titleFontSize, DEFAULT_INTERACTION_LAYOUT.titleFontSize)}px, ${areFree ? size : `min(${layout.titleFontSize}px, ${size})`})`,
     color: layout.titleTextColor,
     'text-align': layout.titleTextAlign,
   };

@@ -23,7 +23,7 @@ export function StaticInteractionLayoutPreview({ layout, texts, resources, devic
     backdropFilter: overlayBlur > 0 ? `blur(${overlayBlur}px)` : undefined,
   };
   const question = text('layout_preview_prompt', '示例交互提示文案，用于实时预览排版效果');
-  const style = questionCss(layout, (pixels) => `${pixels}px`);
+  const style = questionCss(layout);
   const buttons = texts.map(buttonOf);
   const devBox = { left: 0, top: 0, ...device };
   const boxes = { devBox, contentBox: devBox };

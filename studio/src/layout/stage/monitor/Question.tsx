@@ -1,4 +1,4 @@
-import { questionCss, themeLengths } from '#core';
+import { questionCss } from '#core';
 import { DEFAULT_INTERACTION_LAYOUT } from '#schema';
 import { findTargetInteraction } from '#studio/state/stages/stageData.ts';
 import { Drawn } from '../entities/Drawn.tsx';
@@ -13,7 +13,7 @@ export function StageMonitorQuestion() {
     ({ context, snapshot }) => context && snapshot && findTargetInteraction(snapshot, context)?.choicePrompt,
   );
   if (!question || !layout.showTitle) return null;
-  const style = questionCss(layout, themeLengths(stage));
+  const style = questionCss(layout, stage);
   return (
     <StageLayer>
       <Drawn drawing={{ tag: 'p', className: 'interaction-question', style, children: [question] }} />
