@@ -101,15 +101,15 @@ export function parseCanvasRatio(preset: StageCanvasPresetRatio | undefined, rot
 export type StageDeviceType = NonNullable<UniversalStageData['deviceType']>;
 
 /**
- * Gives a stage the work's orientation, unless the stage stores a size or an orientation of its own. An ending's
- * stored orientation doesn't count.
+ * Gives a stage the work's orientation, unless the stage stores a size or an orientation of its own. An ending with a
+ * stored orientation turns with the work; one without was made by an earlier studio, for an upright phone in any work.
  */
 export function withWorkOrientation(
   stage: UniversalStageData,
   orientation: PloqScreenOrientation = 'portrait',
   isEnding = false,
 ): UniversalStageData {
-  const hasOwn = stage.baseWidth || (stage.orientation && !isEnding);
+  const hasOwn = stage.baseWidth || isEnding !== Boolean(stage.orientation);
   if (hasOwn || orientation === (stage.orientation ?? 'portrait')) return stage;
   return { ...stage, orientation, ...(isEnding && { deviceType: 'mobile' }) };
 }

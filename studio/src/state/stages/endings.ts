@@ -78,7 +78,8 @@ export function buildEndingSeedStage(
   texts: EndingCopy,
 ): UniversalStageData {
   const stage = buildDefaultEndingTemplate(copyVariantOf(variant), presentation, texts);
-  return { ...stage, entities: withDefaultNames(stage.entities) };
+  // The stored orientation tells that the page turns with the work.
+  return { ...stage, orientation: 'portrait', entities: withDefaultNames(stage.entities) };
 }
 
 /** Finds the chapter that contains the target's node. The target's `chapterIndex` may be outdated. */
