@@ -5,5 +5,5 @@ import { AUTHOR_ANSWER_MS } from '../../desktop/bridge/mcp.ts';
 export function askAuthor(question: Question): Promise<boolean> {
   const waiting = new AbortController();
   const timer = setTimeout(() => waiting.abort(), AUTHOR_ANSWER_MS);
-  return ask({ ...question, isUnasked: true }, waiting.signal).finally(() => clearTimeout(timer));
+  return ask(question, waiting.signal).finally(() => clearTimeout(timer));
 }

@@ -27,7 +27,6 @@ export async function askAboutCopy(work: OpenWork, projectRoot: string): Promise
     confirmLabel: translate('save.copy.own', '独立的作品'),
     alwaysAllowLabel: translate('save.copy.same', '同一作品的副本'),
     cancelLabel: translate('save.unwritten.later', '以后再说'),
-    isUnasked: true,
     onConfirm: () => void makeOwnWork(work, projectRoot).catch(tell),
     onAlwaysAllow: () => void getProjectBridge().acceptWorkCopies(projectRoot).catch(tell),
   });

@@ -13,7 +13,7 @@ export interface ConfirmDialogProps {
   alwaysAllowLabel?: string;
   /** Set for risky actions. The cancel button then gets the focus, unless `isUnasked` is set. */
   danger?: boolean;
-  /** Set if the dialog opens unprompted. No button gets the focus then, so that a stray key press can't confirm. */
+  /** Set by the dialog host if the dialog opens unprompted. No button gets the focus then, so that typing can't answer. */
   isUnasked?: boolean;
   note?: ReactNode;
   onConfirm: () => void;

@@ -1,6 +1,7 @@
+import { useEffect } from 'react';
 import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react/pure';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { findSections, type SettingsSection } from '../settings-frame/SettingsLayout.tsx';
 import { ConfirmDialog } from './ConfirmDialog.tsx';
 import { DetachedWindowPortal } from '../detached-window/DetachedWindowPortal.tsx';
@@ -32,6 +33,39 @@ test('a dialog closes by its own buttons, once its opener has heard', async () =
   await page.getByRole('button', { name: '确认' }).click();
   await expect.element(page.getByText('保存？')).not.toBeInTheDocument();
   expect(onConfirm).toHaveBeenCalledOnce();
+});
+
+test('a dialog begins on its button if a click or key has opened it, and else typing answers nothing', async () => {
+  const answer = vi.fn<() => void>();
+  const { port1, port2 } = new MessageChannel();
+  function Openers() {
+    const { push } = useDialog();
+    const ask = () => void push(ConfirmDialog, { message: '保存？', onConfirm: answer, onCancel: answer });
+    useEffect(() => void (port2.onmessage = ask));
+    return (
+      <>
+        <button onClick={() => void Promise.resolve().then(ask)}>关闭</button>
+        <textarea />
+      </>
+    );
+  }
+  const screen = await render(
+    <DialogProvider>
+      <Openers />
+      <DialogHost />
+    </DialogProvider>,
+  );
+  await screen.getByRole('button', { name: '关闭' }).click();
+  await expect.element(page.getByRole('button', { name: '确认' })).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  expect(answer).toHaveBeenCalledOnce();
+
+  await screen.getByRole('textbox').click();
+  await userEvent.keyboard('go');
+  port1.postMessage('');
+  await expect.element(page.getByRole('dialog')).toHaveFocus();
+  await userEvent.keyboard(' home{Enter}');
+  expect(answer).toHaveBeenCalledOnce();
 });
 
 function Layer() {

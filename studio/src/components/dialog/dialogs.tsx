@@ -21,6 +21,7 @@ interface DialogInstance {
   id: string;
   component: DialogComponent;
   props: DialogProps;
+  isUnasked: boolean;
   askedAgain: number;
 }
 
@@ -50,6 +51,9 @@ export function useDialog(): DialogStack {
 
 const newDialogId = () => `dialog_${Date.now()}_${Math.random().toString(36).slice(2, 11)}`;
 
+/** Whether a click or key press is being handled, up to the first wait for something outside the page. */
+const isAuthorActing = () => 'view' in (window.event ?? {});
+
 export function DialogProvider({ children }: { children: ReactNode }) {
   const [dialogs, setDialogs] = useState<readonly DialogInstance[]>([]);
   const actions = useMemo<DialogActions>(() => {
@@ -57,10 +61,11 @@ export function DialogProvider({ children }: { children: ReactNode }) {
     return {
       push(component, props, options) {
         const id = options?.id || newDialogId();
+        const isUnasked = !isAuthorActing();
         setDialogs((open) =>
           open.some((dialog) => dialog.id === id)
             ? open.map((dialog) => (dialog.id === id ? { ...dialog, askedAgain: dialog.askedAgain + 1 } : dialog))
-            : [...open, { id, component, props, askedAgain: 0 }],
+            : [...open, { id, component, props, isUnasked, askedAgain: 0 }],
         );
         options?.signal?.addEventListener('abort', () => close(id));
         return id;
@@ -111,6 +116,7 @@ function DialogLayer({ instance }: { instance: DialogInstance }) {
           <View
             {...props}
             open
+            isUnasked={instance.isUnasked}
             onCancel={thenClose(props.onCancel)}
             onConfirm={thenClose(props.onConfirm)}
             onAlwaysAllow={props.onAlwaysAllow ? thenClose(props.onAlwaysAllow) : undefined}

@@ -30,7 +30,7 @@ export function UpdateNoticeDialog({ open, version, releaseNotes, onCancel }: Up
       height="fit-content"
       onClose={onCancel}
       footer={
-        <StudioButton variant="primary" autoFocus onClick={onCancel}>
+        <StudioButton variant="primary" onClick={onCancel}>
           {t('onboarding.got_it', '知道了')}
         </StudioButton>
       }

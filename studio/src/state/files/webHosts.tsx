@@ -50,7 +50,6 @@ function askFor(wanted: WantedHost[], work: OpenWork): Promise<boolean> {
       </span>
     )),
     confirmLabel: translate('shell.web_hosts.allow', '允许这部作品访问'),
-    isUnasked: true,
   };
   return ask(question, closing.signal).finally(stopFollowing);
 }
