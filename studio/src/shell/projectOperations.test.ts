@@ -182,7 +182,7 @@ test('a newer version is loaded as it is, though moving edits aside takes long, 
   openWork();
   const writeTextFile = vi.fn<(path: string, text: string) => Promise<void>>(async () => {});
   writeTextFile.mockImplementationOnce(async () => {
-    await vi.advanceTimersByTimeAsync(5000);
+    await vi.advanceTimersByTimeAsync(4000);
     openDocument.work.edit((work) => ({ ...work, markdown: '雨停了。' }));
   });
   Object.assign(vantoroDesktop!.project, { writeTextFile, markOutsideChanges: async () => 'newer' });
@@ -190,6 +190,31 @@ test('a newer version is loaded as it is, though moving edits aside takes long, 
   expect(writeTextFile.mock.calls.findLast(([path]) => path.endsWith('interactive.md'))?.[1]).toBe('雨停了。');
   expect(commitSnapshot).not.toHaveBeenCalled();
 });
+
+test.each(['markOutsideChanges', 'writeTextFile'])(
+  'who loads a newer version from a folder that hangs in %s is asked after a while, and goes on in the open one',
+  async (silent) => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const asked = vi.spyOn(dialogRegistry, 'open').mockReturnValue('');
+    openWork();
+    let answer = () => {};
+    const project = {
+      markOutsideChanges: async () => 'newer',
+      writeTextFile: async () => {},
+      keepUnwritten: async () => {},
+    };
+    const hanging = () => new Promise((resolve) => (answer = () => resolve('newer')));
+    Object.assign(vantoroDesktop!.project, project, { dropUnwritten: async () => {}, [silent]: hanging });
+    const loading = switchTo(async () => null, RAIN);
+    await vi.waitFor(() => expect(asked).toHaveBeenCalledOnce(), { timeout: 6000 });
+    (asked.mock.calls[0]![1] as unknown as ConfirmDialogProps).onCancel();
+    await loading;
+    Object.assign(vantoroDesktop!.project, project);
+    answer();
+    await vi.waitFor(() => expect(steps).toEqual([`saved ${RAIN}`]));
+  },
+);
 
 test('the open work, opened again, shows the chapter in which the author was, though a note could not be written', async () => {
   const write = () => Promise.reject(new Error('只读'));

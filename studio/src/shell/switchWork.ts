@@ -36,9 +36,9 @@ export const switchToFolder = (projectRoot: string, title: string): Promise<void
 export async function switchTo(read: () => Promise<OpenedProject | null>, folder?: string): Promise<void> {
   if (!(await mayLeave())) return;
   const isOpen = () => folder && normalizeRootKey(folder) === normalizeRootKey(openDocument.work.projectRoot ?? '');
-  if (isOpen()) await makeWayForNewerStory();
-  const outcome = await saveOrGiveUp();
-  if (outcome === 'stay') return;
+  const staying = new AbortController();
+  const outcome = await saveOrGiveUp(isOpen() ? makeWayForNewerStory(staying.signal) : undefined);
+  if (outcome === 'stay') return staying.abort();
   const isOpenOne = isOpen();
   const shownChapter = isOpenOne ? openDocument.current?.chapters[getView().selectedChapterIndex]?.unitId : undefined;
   // Close the old state before reading the new one, or its edits would be saved over the new one.
@@ -61,10 +61,12 @@ export async function closeOpenWork(): Promise<void> {
   if ((await mayLeave()) && (await saveOrGiveUp()) !== 'stay') replaceWork(null);
 }
 
-/** Saves the open work. If that fails, as on a missing drive, asks whether to leave without saving. */
-async function saveOrGiveUp(): Promise<'saved' | 'given-up' | 'stay'> {
+/** Saves the open work after `before`. If that fails, as on a missing drive, asks whether to leave without saving. */
+async function saveOrGiveUp(before?: Promise<void>): Promise<'saved' | 'given-up' | 'stay'> {
   try {
-    const saving = saveOpenWork().then(() => 'saved' as const);
+    const saving = Promise.resolve(before)
+      .then(saveOpenWork)
+      .then(() => 'saved' as const);
     return await orWayOut(saving, (signal) => askToLeave(folderIsSilent(), signal));
   } catch (error) {
     return askToLeave(errorText(error));

@@ -46,24 +46,30 @@ export async function keepUnwrittenStory(): Promise<boolean> {
   return isAll;
 }
 
-/** Copies unsaved edits to `.HV/originals` before a newer version is loaded, since saving them would replace it. */
-export async function makeWayForNewerStory(): Promise<void> {
+/**
+ * Copies unsaved edits to `.HV/originals` before a newer version is loaded, since saving them would replace it. If the
+ * author decides to stay in the open version, which aborts `staying`, its edits are saved as usual.
+ */
+export async function makeWayForNewerStory(staying: AbortSignal): Promise<void> {
   const { work } = openDocument;
   const { projectRoot } = work;
   if (!projectRoot || ['idle', 'saved'].includes(getSaveStatus().status)) return;
-  if (!(await markNewerStory(projectRoot))) return;
+  if (!(await markNewerStory(projectRoot)) || staying.aborted) return;
   const { current } = work;
   if (!current) return;
   // Stop the pending save first: it may fall due while the copy is written, and would replace the newer version.
   projectSaveController.giveUp(projectRoot);
+  const goOnSaving = () => work.current && projectSaveController.schedule(projectRoot, work.current);
+  staying.addEventListener('abort', goOnSaving);
   const folder = await keepStory(projectRoot, current).catch((error: unknown) => {
-    if (work.current) projectSaveController.schedule(projectRoot, work.current);
+    goOnSaving();
     throw error;
   });
+  if (staying.aborted) return;
   const text = translate('save.edits_kept', '载入新版本前尚未保存的修改保留在作品文件夹的 {folder} 中。', { folder });
   tellOfKeptFiles(text, projectRoot, folder);
   // The author may have gone on editing meanwhile.
-  if (work.current && work.current !== current) await makeWayForNewerStory();
+  if (work.current && work.current !== current) await makeWayForNewerStory(staying);
 }
 
 /** Copies a story to `.HV/originals`, without files that are the same in `others`. Returns the new folder. */
