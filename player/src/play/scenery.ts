@@ -1,10 +1,10 @@
 import { shallowReactive } from 'vue';
 import type { PlayerGamePhase } from 'vts-runtime-sdk';
+import type { Lock } from '#core';
 import type { BootState } from '#schema';
 import type { Surface } from '../extensions/surfaces.ts';
 import type { Work } from '../host/work.ts';
 import type { StoryView } from '../story/events.ts';
-import type { Lock } from '../story/gate.ts';
 import type { ChangeToast } from '../story/variables.ts';
 import type { InteractionRun } from './interactionRun.ts';
 import { say } from '../shell/texts.ts';

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { chapterLock, findLocks } from '#core';
 import { ingestPloqEntries, type PloqCommercial, type PloqCommercialPolicy, type PloqSnapshot } from '#schema';
 import {
   buildChapter,
@@ -7,7 +8,6 @@ import {
   buildScene,
   buildWork,
 } from '#schema/testing/work-builder.ts';
-import { chapterLock } from './gate.ts';
 import { StoryRunner } from './runner.ts';
 
 const PRICED: PloqCommercialPolicy = { mode: 'restricted', methods: ['coins'], coinPrice: 10 };
@@ -78,6 +78,12 @@ test.each<[string, PloqCommercial, boolean[]]>([
   ['there is nothing to inherit', { points: [chapter('two', { mode: 'inherit' })] }, [false, false]],
 ])('%s', (_, commercial, locked) => {
   expect([0, 1].map((index) => Boolean(chapterLock(makeWork(commercial), index)))).toEqual(locked);
+});
+
+test('what a work sells is listed by name, chapters first', () => {
+  const labelsOf = (commercial: PloqCommercial) => findLocks(makeWork(commercial)).map(({ label }) => label);
+  expect(labelsOf({ points: [bribe, chapter('two')] })).toEqual(['第二章', 'bribe']);
+  expect(labelsOf({ points: [], defaults: { freeChapterCount: 0, policy: { mode: 'free' } } })).toEqual([]);
 });
 
 test('no way leads past a lock, none costs anything, and each can be given up', () => {

@@ -4,6 +4,7 @@ import {
   createConnectivityEdgeId,
   createInitialVars,
   findConnectionExit,
+  type Lock,
   type StoryVariables,
   TIMEOUT_HANDLE_ID,
 } from '#core';
@@ -11,7 +12,7 @@ import type { PloqConnection, PloqSnapshot, VariableValue } from '#schema';
 import { chooseBackground, sceneBackground } from './background.ts';
 import { firstChoice, listChoices, listOptions, type StageView } from './choices.ts';
 import type { ExecutionIdentity, ExitAuthor, Outcome, PlaybackState, StoryEvent, StoryView } from './events.ts';
-import { Gate, type Lock } from './gate.ts';
+import { Gate } from './gate.ts';
 import { type InteractionNode, type Origin, type SceneNode, StoryGraph, type StoryNode } from './graph.ts';
 import { type Entry, Journey } from './journey.ts';
 import { EMPTY_PROGRESS, type Progress } from './progress.ts';

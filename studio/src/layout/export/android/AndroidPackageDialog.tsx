@@ -16,6 +16,7 @@ import {
 import { PACKAGE_NAME_REGEX, transcodeSelectionOf } from '#studio/state/export/packagingConfig.ts';
 import { saveSharedTranscodeRecipe } from '#studio/state/export/recipes.ts';
 import { ExtensionLoadingNote } from '../ExtensionLoadingNote.tsx';
+import { LockNote } from '../LockNote.tsx';
 import { PackageActions, PackagingDialogShell, type SetupTab } from '../PackagingDialogShell.tsx';
 import { ToDetails, TranscodeCard } from '../sections.tsx';
 import { type ExportDialogProps, useExportedWork, usePackagingConfig } from '../usePackagingConfig.ts';
@@ -105,6 +106,7 @@ export function AndroidPackageDialog(props: ExportDialogProps) {
         actions={actions}
         onClose={onCancel}
       >
+        <LockNote snapshot={snapshot} />
         <ExtensionLoadingNote snapshot={snapshot} target="standalone-web" />
         {tab === 'overview' ? (
           <>

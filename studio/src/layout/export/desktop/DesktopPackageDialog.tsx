@@ -10,6 +10,7 @@ import { DESKTOP_PACKAGING_STEPS, runDesktopPackagingPipeline } from '#studio/st
 import { type DesktopSection, transcodeSelectionOf } from '#studio/state/export/packagingConfig.ts';
 import { saveSharedTranscodeRecipe } from '#studio/state/export/recipes.ts';
 import { ExtensionLoadingNote } from '../ExtensionLoadingNote.tsx';
+import { LockNote } from '../LockNote.tsx';
 import { PackageActions, PackagingDialogShell, type SetupTab } from '../PackagingDialogShell.tsx';
 import { Card, Fact, PackagingSplashSection, ToDetails, TranscodeCard } from '../sections.tsx';
 import { useAnswer } from '#studio/components/useAnswer.ts';
@@ -98,6 +99,7 @@ export function DesktopPackageDialog(props: ExportDialogProps & { platform?: Des
       actions={actions}
       onClose={onCancel}
     >
+      <LockNote snapshot={snapshot} />
       <ExtensionLoadingNote snapshot={snapshot} target="standalone-web" />
       {tab === 'overview' ? (
         <>

@@ -16,6 +16,7 @@ import { buildTranscodePreset, type BuildTranscodeSelection } from '#studio/stat
 import { normalizeNativePath } from '#studio/state/files/projectPaths.ts';
 import { BuildTranscodeHelp, BuildTranscodePicker } from '../BuildTranscodePicker.tsx';
 import { ExtensionLoadingNote } from '../ExtensionLoadingNote.tsx';
+import { LockNote } from '../LockNote.tsx';
 import { Card, Fact, ToDetails } from '../sections.tsx';
 
 export interface WebChoices {
@@ -71,6 +72,7 @@ export function WebExportOverview({ snapshot, choices, splash, onChange, onEdit 
           />
         </div>
       </Card>
+      {target === 'standalone-web' && <LockNote snapshot={snapshot} />}
       <ExtensionLoadingNote snapshot={snapshot} target={target} />
       <Card>
         <Fact label={t('webExport.format', '导出格式')}>
