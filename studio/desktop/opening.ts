@@ -48,7 +48,7 @@ async function openFirstWindow(studio: Studio, beginning: Beginning): Promise<De
   const { app } = runtime;
   // This process is idle while the browser starts. Done later, these registrations would hold up the first page.
   registerStudioPages(runtime);
-  registerLocalAssetProtocol(runtime, served);
+  registerLocalAssetProtocol(runtime, served, windows);
   registerPlayerProtocol(runtime);
   if (!app.isPackaged) setImmediate(() => void warnIfDevBackendUnreachable());
   registerHandlers(studio);

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { fakeRuntime } from './runtime/fakeRuntime.ts';
+import { fakeRuntime, FakeWindow } from './runtime/fakeRuntime.ts';
 import type { SchemeAnswer } from './runtime/index.ts';
 import { byteRange, registerLocalAssetProtocol, serveFromFolder } from './schemes.ts';
 import { ServedFiles } from './servedFiles.ts';
@@ -51,7 +51,8 @@ test('the files of the work that a window shows are served by range; its keys an
   vi.spyOn(console, 'warn').mockReturnValue();
   const runtime = fakeRuntime();
   const served = new ServedFiles({ shownRoots: (windowId) => (windowId === 1 ? [join(folder, 'film')] : []) });
-  registerLocalAssetProtocol(runtime, served);
+  const window = new FakeWindow();
+  registerLocalAssetProtocol(runtime, served, { allWindows: new Set([Object.assign(window, { id: 1 })]) });
   const load = async (path: string, range?: string, from = { windowId: 1, isFrame: true }) => {
     const request = { address: `vantoro-local://local${path}`, method: 'GET', headers: { range }, ...from };
     return read(await runtime.schemeHandlers.get('vantoro-local')!(request));
@@ -70,6 +71,7 @@ test('the files of the work that a window shows are served by range; its keys an
   );
   const statuses = await Promise.all(others.map(async (path) => (await load(path)).status));
   expect(statuses).toEqual(others.map(() => 404));
+  expect(window.sent).toContainEqual(['app:failure', expect.stringMatching(/^「link.txt」是链接/)]);
   expect(await load(`${film}/.HV/cache/cover.webp`)).toMatchObject({ status: 200, body: 'cover' });
 
   // What the user picks in a page is for that page alone, not for the code in its frames.

@@ -11,6 +11,7 @@ import { STAND_IN_STORAGE, standInStorageOf } from './backend/objectStorage.ts';
 import { streamFile } from './fileStream.ts';
 import type { DesktopRuntime, SchemeAnswer, SchemeRequest } from './runtime/index.ts';
 import type { ServedFiles } from './servedFiles.ts';
+import type { StudioWindows } from './windows.ts';
 
 const IMAGES = {
   '.png': 'image/png',
@@ -143,7 +144,12 @@ async function fetchPatiently(address: URL, attempts = 40): Promise<Response> {
   }
 }
 
-export function registerLocalAssetProtocol({ schemes }: DesktopRuntime, served: ServedFiles): void {
+export function registerLocalAssetProtocol(
+  { schemes }: DesktopRuntime,
+  served: ServedFiles,
+  windows: Pick<StudioWindows, 'allWindows'>,
+): void {
+  const told = new Set<string>();
   schemes.handle('vantoro-local', async ({ address, method, headers, ...from }) => {
     if (method === 'OPTIONS') return RANGES_ALLOWED;
     try {
@@ -151,6 +157,10 @@ export function registerLocalAssetProtocol({ schemes }: DesktopRuntime, served: 
       const file = await served.find(path, from);
       if (file) return await answerFile(file, LOCAL_ASSET_MIME_MAP, headers.range);
       console.warn('[main] vantoro-local 协议拒绝读取作品以外的文件:', path);
+      const reason = await served.explainMissing(path, from.windowId);
+      if (!reason || told.has(reason)) return MISSING;
+      told.add(reason);
+      [...windows.allWindows].find(({ id }) => id === from.windowId)?.send('app:failure', reason);
     } catch (error) {
       console.warn('[main] vantoro-local 协议读取本地文件失败:', error);
     }

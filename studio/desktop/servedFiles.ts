@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
 import type { OpenProjects } from './project/openProjects.ts';
-import { realPath, staysInProject } from './project/projectFs.ts';
+import { explainLink, realPath, staysInProject } from './project/projectFs.ts';
 import type { SchemeRequest } from './runtime/index.ts';
 
 /** The parts of a project that pages may load. Other hidden folders may hold keys, conversations or settings. */
@@ -31,5 +31,11 @@ export class ServedFiles {
       for (const folder of SHOWN_FOLDERS) if (await staysInProject(root, asked, folder)) return realPath(asked);
     }
     return null;
+  }
+
+  /** Tells an author who keeps films on another drive why they aren't shown. Undefined for all other missing files. */
+  async explainMissing(asked: string, windowId: number): Promise<string | undefined> {
+    const reasons = this.projects.shownRoots(windowId).map((root) => explainLink(root, asked));
+    return (await Promise.all(reasons)).find(Boolean);
   }
 }

@@ -1,7 +1,7 @@
 // Functions for files, names and folder trees. Callers must check the paths that pages write to.
 import { realpath as followLinks, type Stats } from 'node:fs';
 import fs from 'node:fs/promises';
-import { basename, dirname, extname, join, resolve, sep } from 'node:path';
+import { basename, dirname, extname, join, relative, resolve, sep } from 'node:path';
 import { promisify } from 'node:util';
 import { sanitizeItemName } from '../bridge/itemNames.ts';
 import type { TreeNode } from '../bridge/records.ts';
@@ -170,6 +170,17 @@ export async function staysInProject(projectRoot: string, path: string, folder =
   const [root, real] = await Promise.all([resolveLinks(projectRoot), resolveLinks(path)]);
   const place = join(root, folder);
   return isPathInsideRoot(place, real) && !real.slice(place.length).includes(`${sep}.`);
+}
+
+/** Names the link that leads a path out of its project. Undefined if none does. */
+export async function explainLink(projectRoot: string, path: string): Promise<string | undefined> {
+  const root = await resolveLinks(projectRoot);
+  let link: string | undefined;
+  for (let at = path; isPathInsideRoot(projectRoot, at) && !isPathInsideRoot(root, await resolveLinks(at));) {
+    link = relative(projectRoot, at);
+    at = dirname(at);
+  }
+  return link && `「${link}」是链接，其中的文件越出允许的作品目录。请把这些文件复制到作品中，代替链接`;
 }
 
 /** `above` holds the real paths of the folders around this one: a link back to one of them would never end. */

@@ -2,7 +2,7 @@ import { basename, dirname, join, resolve, sep } from 'node:path';
 import { untilFolderAnswers } from './folderAnswers.ts';
 import { assertSameWork } from './outsideChanges.ts';
 import { refuseOwnLinks } from './ownPlaces.ts';
-import { isPathInsideRoot, pathExists, resolveLinks } from './projectFs.ts';
+import { explainLink, isPathInsideRoot, pathExists, resolveLinks } from './projectFs.ts';
 import { PROJECT_META_FILE, SYSTEM_DIR } from './projectMeta.ts';
 import { MAIN_FILE } from './storyFiles.ts';
 
@@ -48,7 +48,7 @@ export class WriteGuard {
     // A link in a project from elsewhere must not lead a write out of it.
     const closest = around.toSorted((a, b) => b.length - a.length)[0];
     if (closest === undefined || !isPathInsideRoot(await resolveLinks(closest), await placeOf(path))) {
-      throw new Error(`${label} 越出允许的作品目录`);
+      throw new Error((closest && (await explainLink(closest, path))) || `${label} 越出允许的作品目录`);
     }
     return path;
   }
