@@ -7,6 +7,7 @@ import {
   PREVIEW_EXIT_NOTICE,
   type PreviewEvent,
   STUDIO_BRIDGE_SOURCE,
+  WORK_CHANGES,
   WorkReceiver,
 } from '#core';
 import { type PloqSnapshot, setLocalPathResolver } from '#schema';
@@ -42,7 +43,7 @@ export class ModuleHostBridge {
       if (typeof message.sessionId === 'string') this.#sessionId = message.sessionId;
       this.#receive(message as ModuleHostCommand);
     });
-    this.send({ type: 'PREVIEW_READY' });
+    this.send({ type: 'PREVIEW_READY', capabilities: [WORK_CHANGES] });
   }
 
   send(event: Unsigned<PreviewEvent>): void {
@@ -58,7 +59,9 @@ export class ModuleHostBridge {
     switch (command.type) {
       case 'PATCH_STORY': {
         const snapshot = this.#work.take(command);
-        return snapshot ? this.#host.onStory(snapshot) : this.send({ type: 'PREVIEW_READY' });
+        return snapshot
+          ? this.#host.onStory(snapshot)
+          : this.send({ type: 'PREVIEW_READY', capabilities: [WORK_CHANGES] });
       }
       case 'MOUNT_MODULE':
         setLocalPathResolver(projectFiles(command.projectRoot));

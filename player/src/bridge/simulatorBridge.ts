@@ -9,6 +9,7 @@ import {
   STUDIO_BRIDGE_SOURCE,
   STUDIO_BRIDGE_VERSION,
   STUDIO_PLAYER_REQUEST_CAPABILITIES,
+  WORK_CHANGES,
   WorkReceiver,
 } from '#core';
 import { setLocalPathResolver, type VariableValue } from '#schema';
@@ -50,7 +51,7 @@ export class SimulatorBridge {
   }
 
   #askForWork(): void {
-    this.#send({ type: 'BRIDGE_READY', capabilities: STUDIO_PLAYER_REQUEST_CAPABILITIES });
+    this.#send({ type: 'BRIDGE_READY', capabilities: [...STUDIO_PLAYER_REQUEST_CAPABILITIES, WORK_CHANGES] });
   }
 
   #post(message: Message): void {

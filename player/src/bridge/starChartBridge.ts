@@ -6,6 +6,7 @@ import {
   type StarChartProps,
   STUDIO_BRIDGE_SOURCE,
   STUDIO_BRIDGE_VERSION,
+  WORK_CHANGES,
   WorkReceiver,
 } from '#core';
 import { setLocalPathResolver } from '#schema';
@@ -32,7 +33,7 @@ export class StarChartBridge {
       if (source !== STUDIO_BRIDGE_SOURCE || version !== STUDIO_BRIDGE_VERSION) return;
       this.#receive(message as unknown as StarChartCommand & { sessionId: string });
     });
-    this.send({ type: 'STARCHART_READY' });
+    this.send({ type: 'STARCHART_READY', capabilities: [WORK_CHANGES] });
   }
 
   send(event: StarChartEvent): void {
@@ -62,6 +63,6 @@ export class StarChartBridge {
     this.#sessionId = sessionId;
     const snapshot = this.#work.take(chart);
     if (snapshot) this.#host.onProps({ ...chart, snapshot });
-    else this.send({ type: 'STARCHART_READY' });
+    else this.send({ type: 'STARCHART_READY', capabilities: [WORK_CHANGES] });
   }
 }

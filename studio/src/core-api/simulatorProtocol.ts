@@ -170,7 +170,7 @@ export class StoryBridgeDriver {
     const handlers = this.#handlers;
     switch (event.type) {
       case 'BRIDGE_READY':
-        this.#work.startAnew();
+        this.#work.startAnew(event);
         this.#capabilities = Array.isArray(event.capabilities) ? event.capabilities : [];
         return handlers.onBridgeReady?.();
       case 'STORY_READY':

@@ -14,7 +14,7 @@ export interface ModuleAddress {
 }
 
 export type PreviewEvent = { sessionId: string } & (
-  | { type: 'PREVIEW_READY' }
+  | { type: 'PREVIEW_READY'; capabilities?: readonly string[] }
   | { type: 'MODULE_EVENT'; address: ModuleAddress; phase: string; diagnostics?: unknown[] }
   | { type: 'CAPTURE_RESULT'; requestId: string; dto: object; screenshotDataUrl?: string }
   | { type: 'VIEW_MOUNTED'; address: ModuleAddress; extensionId: string; viewId: string; slot: string }

@@ -1,6 +1,6 @@
 /** The window messages between the studio and the player page that plays a work in its device simulator. */
 import type { VariableValue } from '#schema';
-import type { SentWork } from './workChanges.ts';
+import type { SentWork, WORK_CHANGES } from './workChanges.ts';
 
 export const STUDIO_BRIDGE_SOURCE = 'VANTORO_STUDIO';
 export const PLAYER_BRIDGE_SOURCE = 'VANTORO_PLAYER';
@@ -69,7 +69,7 @@ export type SimulatorRequest = { type: 'GET_RUNTIME_STATE' } | { type: 'CLICK_ST
 
 /** The player page's reports. All but the first carry the session of the newest "INIT_STORY". */
 export type SimulatorEvent =
-  | { type: 'BRIDGE_READY'; capabilities: readonly StudioPlayerRequestCapability[] }
+  | { type: 'BRIDGE_READY'; capabilities: readonly (StudioPlayerRequestCapability | typeof WORK_CHANGES)[] }
   | { type: 'STORY_READY'; bundleId: string }
   | { type: 'SCENE_CHANGE'; sceneId: string }
   | { type: 'INTERACTION_CHANGE'; interactionId: string }

@@ -25,7 +25,7 @@ export type StarChartCommand =
   | { type: 'STARCHART_FIT_VIEW' | 'STARCHART_ZOOM_IN' | 'STARCHART_ZOOM_OUT' | 'STARCHART_RESET_ZOOM' };
 
 export type StarChartEvent =
-  | { type: 'STARCHART_READY' }
+  | { type: 'STARCHART_READY'; capabilities?: readonly string[] }
   | { type: 'STARCHART_ZOOM_CHANGED'; zoomPercent: number }
   /** Moved nodes and changed regions are sent at the end of a drag, so that each drag is one undo step. */
   | { type: 'STARCHART_NODE_MOVED'; nodeId: string; x: number; y: number; pinned: boolean }

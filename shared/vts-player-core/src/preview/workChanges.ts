@@ -17,19 +17,24 @@ export type SentWork = { edition: number } & (
   | { snapshot?: undefined; changes: WorkChanges }
 );
 
+/** Pages that list this among their capabilities take changes. Others get the whole work each time. */
+export const WORK_CHANGES = 'WORK_CHANGES';
+
 export class WorkSender {
   #held: PloqSnapshot | undefined;
+  sendsWhole = false;
   #edition = 0;
 
-  /** Call this when a page has loaded: the next message then carries the whole work. */
-  startAnew(): void {
+  /** Call this with the first message of a page that has loaded: the next one to it then carries the whole work. */
+  startAnew({ capabilities }: { capabilities?: unknown }): void {
     this.#held = undefined;
+    this.sendsWhole = !(Array.isArray(capabilities) && capabilities.includes(WORK_CHANGES));
   }
 
   next(snapshot: PloqSnapshot): SentWork {
     const edition = ++this.#edition;
     const held = this.#held;
-    this.#held = snapshot;
+    if (!this.sendsWhole) this.#held = snapshot;
     return held ? { edition, changes: findChanges(held, snapshot) } : { edition, snapshot };
   }
 }

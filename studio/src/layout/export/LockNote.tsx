@@ -7,9 +7,11 @@ export function LockNote({ snapshot }: { snapshot: PloqSnapshot }) {
   const warning = lockWarning(useLanguage().t, snapshot);
   if (!warning) return null;
   return (
-    <section className="packaging-card packaging-hint is-warn">
-      <Lock />
-      <p>{warning}</p>
+    <section className="packaging-card">
+      <div className="packaging-hint is-warn">
+        <Lock />
+        <p>{warning}</p>
+      </div>
     </section>
   );
 }

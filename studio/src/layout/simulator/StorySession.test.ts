@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { PLAYER_BRIDGE_SOURCE } from '#core';
+import { PLAYER_BRIDGE_SOURCE, WORK_CHANGES } from '#core';
 import { ingestPloqEntries, type PloqSnapshot } from '#schema';
 import { buildChapter, buildInteraction, buildScene, buildWork } from '#schema/testing/work-builder.ts';
 import { clearLogs, getRecentLogs } from '#studio/diagnostics/consoleLog.ts';
@@ -59,7 +59,7 @@ beforeEach(() => {
 });
 afterEach(clearLogs);
 
-test('a page that has loaded gets the whole work, and after many edits once what they have changed', () => {
+test('a page that has loaded gets the whole work, and after many edits once what they have changed, if it takes that', () => {
   const session = new StorySession(input, () => undefined);
   const { say, sent, types } = openPlayer(session);
   requestSandboxSaveClear('rain');
@@ -67,7 +67,7 @@ test('a page that has loaded gets the whole work, and after many edits once what
   session.update({ ...input, snapshot: { ...work } });
   expect(types()).toEqual([]);
 
-  say({ type: 'BRIDGE_READY', capabilities: [] });
+  say({ type: 'BRIDGE_READY', capabilities: [WORK_CHANGES] });
   expect(sent[1]).toMatchObject({ clearSaves: true, initialSceneId: 'ask', projectRoot: '/works/rain' });
   expect(sent[1]).toMatchObject({ edition: 1, snapshot: { chapters: work.chapters } });
   expect(types()).toEqual(['CLEAR_SAVES', 'INIT_STORY']);
@@ -84,7 +84,10 @@ test('a page that has loaded gets the whole work, and after many edits once what
 
   say({ type: 'BRIDGE_READY', capabilities: [] });
   expect(sent[0]).toMatchObject({ snapshot: newest });
-  expect(types()).toEqual(['INIT_STORY']);
+  session.update({ ...input, snapshot: work });
+  vi.advanceTimersByTime(300);
+  expect(sent[1]).toMatchObject({ snapshot: work });
+  expect(types()).toEqual(['INIT_STORY', 'INIT_STORY']);
   session.dispose();
   expect(types()).toEqual(['TEARDOWN']);
 });

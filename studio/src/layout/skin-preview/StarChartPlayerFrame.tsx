@@ -34,7 +34,7 @@ export function StarChartPlayerFrame({ ref, projectRoot, onEvent, ...chart }: St
 
   const receive = useEffectEvent((message: Record<string, unknown>) => {
     if (message.type === 'STARCHART_READY') {
-      work.startAnew();
+      work.startAnew(message);
       setReady(true);
     } else if (!message.sessionId || message.sessionId === link.current?.sessionId) onEvent(message as StarChartEvent);
   });

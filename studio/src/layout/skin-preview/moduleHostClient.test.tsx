@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { PLAYER_BRIDGE_SOURCE } from '#core';
+import { PLAYER_BRIDGE_SOURCE, WORK_CHANGES } from '#core';
 import { createMinimalPloqSnapshot } from '#schema';
 import { ModuleHostClient } from './moduleHostClient.ts';
 
@@ -23,6 +23,13 @@ test('the client believes its own page alone, repeats no story, and takes no req
   expect([client.isReady(), await client.capture(), sent]).toEqual([false, null, []]);
 
   answer({ type: 'PREVIEW_READY' });
+  client.followStory(work);
+  client.followStory({ ...work, chapters: [] });
+  expect(sent.splice(0)).toMatchObject([
+    { revision: expect.any(String), snapshot: work },
+    { revision: expect.any(String), snapshot: { chapters: [] } },
+  ]);
+  answer({ type: 'PREVIEW_READY', capabilities: [WORK_CHANGES] });
   client.patchStory(work);
   client.patchStory(structuredClone(work));
   expect(sent.splice(0)).toMatchObject([{ type: 'PATCH_STORY', snapshot: work }]);

@@ -59,7 +59,7 @@ export class ModuleHostClient implements PreviewHostBridge {
 
   /** Sends an edit without computing its revision: only tools need the revision, and it takes long for a large work. */
   followStory = (work: PloqSnapshot): void => {
-    if (this.#hasStory) this.#sendStory(work);
+    if (this.#hasStory && !this.#work.sendsWhole) this.#sendStory(work);
     else this.patchStory(work);
   };
 
@@ -93,11 +93,11 @@ export class ModuleHostClient implements PreviewHostBridge {
     return description;
   };
 
-  #receive(message: unknown): void {
+  #receive(message: Record<string, unknown>): void {
     const event = parsePreviewEvent(message);
     if (event?.type === 'PREVIEW_READY') {
       this.#isReady = true;
-      this.#work.startAnew();
+      this.#work.startAnew(message);
       this.#listeners.onReady?.();
     } else if (event?.type === 'MODULE_EVENT') {
       if (event.phase === 'mounted' || event.phase === 'error') this.#listeners.onDrawn?.();
