@@ -6,6 +6,7 @@ import { createPortal } from 'react-dom';
 import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
 import { useDialogLayer } from '#studio/components/dialog/layers.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
+import { firstNames } from '#studio/i18n/language.tsx';
 import { useEditor, useEditorState, useTexts } from '../views/context.ts';
 import { BlobImage } from '../views/SafeImage.tsx';
 import { importPsdLayers } from './importing.ts';
@@ -35,7 +36,7 @@ function BusyNotice({ text }: { text: string }) {
 }
 
 function PsdLayerPickerModal({ psd }: { psd: PsdLayers }) {
-  const { width, height, layers } = psd;
+  const { width, height, layers, leftOut } = psd;
   const editor = useEditor();
   const t = useTexts('imageNode.psdLayerPicker');
   const [ticked, setTicked] = useState(() => layers.filter(({ visible }) => visible));
@@ -72,6 +73,11 @@ function PsdLayerPickerModal({ psd }: { psd: PsdLayers }) {
           {hasAll ? t('deselect_all', '取消全选') : t('select_all', '全选')}
         </StudioButton>
       </div>
+      {leftOut.length > 0 && (
+        <p className="image-notice mt-3">
+          {t('left_out', '无法导入的调整图层和形状：{names}', { names: firstNames(leftOut, 10) })}
+        </p>
+      )}
       <div className="mt-3 grid gap-1.5 sm:grid-cols-2">
         {layers.map((layer, index) => (
           <PickerEntry key={index} layer={layer} isTicked={ticked.includes(layer)} onToggle={() => toggle(layer)} />
@@ -91,7 +97,7 @@ function PickerEntry({
   onToggle: () => void;
 }) {
   const t = useTexts('imageNode.psdLayerPicker');
-  const { name, text, visible, isBlended, width, height, left, top, opacity } = layer;
+  const { name, text, visible, isBlended, hasEffects, width, height, left, top, opacity } = layer;
   const faded = opacity < 1 ? t('opacity_info', ' · 不透明度 {opacity}%', { opacity: Math.round(opacity * 100) }) : '';
   const detail = text
     ? `"${text.content.slice(0, SHOWN_TEXT_LENGTH)}"${text.content.length > SHOWN_TEXT_LENGTH ? '…' : ''}`
@@ -109,12 +115,15 @@ function PickerEntry({
         decoding="async"
       />
       <span className="flex min-w-0 flex-col gap-1">
-        <span className="flex items-center gap-1">
+        <span className="flex flex-wrap items-center gap-1">
           <span className="truncate">{name}</span>
           {text && <span className="image-badge bg-accent-soft text-accent-strong">{t('text_type', '文字')}</span>}
           {!visible && <span className="image-badge bg-hover text-muted">{t('hidden_type', '隐藏')}</span>}
           {isBlended && (
             <span className="image-badge bg-warn/15 text-warn">{t('blending_lost', '混合模式不保留')}</span>
+          )}
+          {hasEffects && (
+            <span className="image-badge bg-warn/15 text-warn">{t('effects_lost', '图层效果不保留')}</span>
           )}
         </span>
         <span className="truncate text-xs text-muted" title={text?.content}>

@@ -91,7 +91,7 @@ function toTextLayer({ text, height }: PsdImportLayer, frame: Size): TextLayer |
     rotation,
     fontSizePct: clamp(((fontSize > 0 ? fontSize : Math.max(12, height * 0.7)) / frame.width) * 100, 0.5, 50),
     fontFamily: fontFamily ? `${JSON.stringify(fontFamily)}, system-ui, sans-serif` : FONT_FAMILIES[0].value,
-    color: color ? rgbaToCss({ ...color, a: 1 }) : '#ffffff',
+    color: rgbaToCss({ ...color, a: 1 }),
     bold,
     italic,
     strokeColor: '',

@@ -1,5 +1,6 @@
-import { readPsd, writePsd } from 'ag-psd';
+import { type Layer, type LayerTextData, readPsd, writePsd } from 'ag-psd';
 import { expect, test } from 'vitest';
+import { loadBlobImage, shrinkPicture } from '#studio/state/images/pictures.ts';
 import { transformPicture } from '../core/commands.ts';
 import { appendStickerLayers, appendTextLayers } from '../core/layerEdits.ts';
 import { renderEdit } from '../core/render.ts';
@@ -48,6 +49,66 @@ test('what a mask or a clipping hides stays hidden', async () => {
   await importPsd(editor, new Blob([writePsd({ width: 20, height: 10, children })]), '…');
   importPsdLayers(editor, editor.state.psdPicker!.layers, editor.state.psdPicker!);
   expect(await coloursAt(await renderEdit(editor), [10, 50], [40, 50], [75, 50])).toEqual(['0f0', '0ff', '00f']);
+});
+
+test('a group clips and is clipped, and faint layers and masks stay faint', async () => {
+  const { editor } = await stubEditors().open();
+  const filled = (width: number) => new ImageData(new Uint8ClampedArray(width * 40).fill(255), width);
+  const group = [{ imageData: filled(10) }, { imageData: filled(20), hidden: true }];
+  const mask = { left: 0, top: 0, defaultColor: 0, userMaskDensity: 0.5 };
+  const children = [
+    { children: group },
+    { children: [{ name: 'cut', imageData: filled(20), fillOpacity: 0.2 }], clipping: true },
+    { imageData: filled(20), hidden: true },
+    { name: 'unseen', imageData: filled(20), clipping: true },
+    { name: 'masked', imageData: filled(20), mask },
+  ];
+  await importPsd(editor, new Blob([writePsd({ width: 20, height: 10, children })]), '…');
+  const byName = Object.fromEntries(editor.state.psdPicker!.layers.map((layer) => [layer.name, layer]));
+  expect(byName).toMatchObject({ cut: { opacity: 0.2, visible: true }, unseen: { visible: false } });
+  expect(await coloursAt(byName.cut!.image, [25, 50], [75, 50])).toEqual(['fff', '-']);
+  const masked = shrinkPicture(await loadBlobImage(byName.masked!.image)).getContext('2d')!;
+  expect(masked.getImageData(0, 0, 1, 1).data[3]).toBeCloseTo(128, -1);
+});
+
+test('the dialog names what the import leaves out', async () => {
+  const { editor } = await stubEditors().open();
+  const imageData = new ImageData(10, 10);
+  const shadow = (enabled: boolean) => ({ effects: { dropShadow: [{ enabled }] } });
+  const children: Layer[] = [
+    { imageData, ...shadow(false) },
+    { children: [{ imageData }], ...shadow(true) },
+    { name: '反相', adjustment: { type: 'invert' } },
+    { name: '圆', vectorFill: { type: 'color', color: { r: 1, g: 2, b: 3 } } },
+    { name: 'blank' },
+  ];
+  await importPsd(editor, new Blob([writePsd({ width: 10, height: 10, children })]), '…');
+  expect(editor.state.psdPicker).toMatchObject({
+    layers: [{ hasEffects: false }, { hasEffects: true }],
+    leftOut: ['反相', '圆'],
+  });
+});
+
+test.each<[string, LayerTextData, number, string | undefined]>([
+  ['a line without a colour', { text: '标题\n' }, 30, '#000000'],
+  ['a grey line', { text: '标题', style: { fillColor: { k: 128 } } }, 30, '#808080'],
+  ['a line in a box', { text: '标题', shapeType: 'box', style: { fontSize: 25 } }, 30, '#000000'],
+  [
+    'a paragraph that wraps in its box',
+    { text: '标题 标题', shapeType: 'box', style: { fontSize: 25 } },
+    55,
+    undefined,
+  ],
+  ['two lines', { text: '标题\n标题' }, 55, undefined],
+])('%s comes in as it was seen', async (_, text, height, color) => {
+  const { editor } = await stubEditors().open();
+  const imageData = new ImageData(60, height);
+  imageData.data.set(color === '#808080' ? [128, 128, 128, 255] : [0, 0, 0, 255], 400);
+  const children = [{ imageData, text }];
+  await importPsd(editor, new Blob([writePsd({ width: 300, height: 200, children })]), '…');
+  importPsdLayers(editor, editor.state.psdPicker!.layers, editor.state.psdPicker!);
+  const { textLayers, stickerLayers } = editor.state.edit;
+  expect([textLayers[0]?.color, stickerLayers.length]).toEqual([color, color ? 0 : 1]);
 });
 
 test('what a group hides, fades or blends is so with each of its layers', async () => {

@@ -1,5 +1,5 @@
 /** Reads the layers of a PSD or PSB file, without groups. The library's memory limit refuses huge layers. */
-import { type Layer, type LayerTextData, readPsd } from 'ag-psd';
+import { type Layer, readPsd } from 'ag-psd';
 import type { PsdImportLayer, PsdLayerText, ReadPsd } from './records.ts';
 import { offscreenPen, serve } from './workerSide.ts';
 
@@ -10,7 +10,8 @@ const offscreen = (canvas: HTMLCanvasElement) => canvas as unknown as OffscreenC
 serve(async (file: Blob): Promise<ReadPsd> => {
   const bytes = await file.arrayBuffer();
   const { width, height, children } = readPsd(bytes, { skipCompositeImageData: true, skipThumbnail: true });
-  const onCanvas = collectLeafLayers(children).filter(
+  const leaves = collectLeafLayers(children);
+  const onCanvas = leaves.filter(
     ({ canvas, left = 0, top = 0 }) =>
       canvas && left < width && top < height && left + canvas.width > 0 && top + canvas.height > 0,
   );
@@ -19,51 +20,77 @@ serve(async (file: Blob): Promise<ReadPsd> => {
       width,
       height,
       layers: await Promise.all(onCanvas.map((layer) => toImportLayer(placeable(layer, width, height)))),
+      leftOut: leaves
+        .filter(({ canvas, adjustment, vectorFill }) => !canvas && (adjustment ?? vectorFill))
+        .map(({ name = '' }) => name),
     };
 
   const { canvas } = readPsd(bytes, { skipLayerImageData: true, skipThumbnail: true });
   if (!canvas) throw new Error('PSD 中未找到合成图（请用 Photoshop 以"最大兼容性"重新保存）');
-  return { width, height, layers: [], composite: await offscreen(canvas).convertToBlob() };
+  return { width, height, layers: [], leftOut: [], composite: await offscreen(canvas).convertToBlob() };
 });
 
 /** Lists the layers without groups, with masks and clipping to other layers applied, since the editor has neither. */
 function collectLeafLayers(nodes: Layer[] = []): Layer[] {
-  let base: Layer | undefined;
+  let base: Layer[] = [];
   return nodes.flatMap((node) => {
-    if (!node.clipping) base = node;
-    if (node.children?.length) return collectLeafLayers(node.children).map((leaf) => inGroup(leaf, node));
-    if (!node.canvas) return [];
-    applyMask(node, node.mask);
-    if (node.clipping && base?.canvas) clipTo(base, node);
-    return [node];
+    const leaves = leavesOf(node);
+    if (node.clipping) return leaves.map((leaf) => clippedTo(base, leaf));
+    return (base = leaves);
   });
 }
 
-/** Applies a group's mask, visibility, opacity and blend mode to one of its layers. */
-function inGroup(leaf: Layer, { mask, hidden, opacity = 1, blendMode }: Layer): Layer {
-  applyMask(leaf, mask);
+function leavesOf(node: Layer): Layer[] {
+  if (node.children) return collectLeafLayers(node.children).map((leaf) => inGroup(leaf, node));
+  applyMask(node, node.mask);
+  return [node];
+}
+
+/** Applies a group's mask, visibility, opacity, blend mode and effects to one of its layers. */
+function inGroup(leaf: Layer, group: Layer): Layer {
+  applyMask(leaf, group.mask);
   return {
     ...leaf,
-    hidden: leaf.hidden || hidden,
-    opacity: (leaf.opacity ?? 1) * opacity,
-    blendMode: isBlended({ blendMode }) ? blendMode : leaf.blendMode,
+    hidden: leaf.hidden || group.hidden,
+    opacity: (leaf.opacity ?? 1) * opacityOf(group),
+    blendMode: isBlended(group) ? group.blendMode : leaf.blendMode,
+    effects: hasEffects(group) ? group.effects : leaf.effects,
   };
 }
+
+/** "Fill" is a second opacity, which only layer effects are exempt from. */
+const opacityOf = ({ opacity = 1, fillOpacity = 1 }: Layer) => opacity * fillOpacity;
+
+const hasEffects = ({ effects = {} }: Layer) =>
+  !effects.disabled &&
+  Object.values(effects)
+    .flat()
+    .some((effect) => typeof effect === 'object' && effect.enabled);
 
 const isBlended = ({ blendMode = 'normal' }: Layer) => blendMode !== 'normal' && blendMode !== 'pass through';
 
 const penOn = ({ canvas }: Layer) => offscreen(canvas!).getContext('2d')!;
 
-function clipTo({ canvas, left = 0, top = 0 }: Layer, layer: Layer): void {
+/** Cuts a layer to the shape of the layers that it is clipped to. It fades and hides with them. */
+function clippedTo(base: Layer[], layer: Layer): Layer {
+  const shown = base.filter(({ canvas, hidden }) => canvas && !hidden);
+  if (!layer.canvas || shown.length === 0)
+    return { ...layer, hidden: layer.hidden || base.some(({ hidden }) => hidden) };
   const pen = penOn(layer);
+  const shape = offscreenPen(pen.canvas.width, pen.canvas.height);
+  for (const { canvas, left = 0, top = 0, ...each } of shown) {
+    shape.globalAlpha = opacityOf(each);
+    shape.drawImage(canvas!, left - (layer.left ?? 0), top - (layer.top ?? 0));
+  }
   pen.globalCompositeOperation = 'destination-in';
-  pen.drawImage(canvas!, left - (layer.left ?? 0), top - (layer.top ?? 0));
+  pen.drawImage(shape.canvas, 0, 0);
+  return layer;
 }
 
 /** Applies a mask to a layer's pixels. A mask is a grey picture, white where the layer is visible. */
 function applyMask(layer: Layer, mask: Layer['mask']): void {
   const { left = 0, top = 0 } = layer;
-  if (!mask || mask.disabled) return;
+  if (!layer.canvas || !mask || mask.disabled) return;
   const pen = penOn(layer);
   const { width, height } = pen.canvas;
   const cover = offscreenPen(width, height);
@@ -72,7 +99,8 @@ function applyMask(layer: Layer, mask: Layer['mask']): void {
   if (mask.canvas) cover.drawImage(mask.canvas, (mask.left ?? 0) - left, (mask.top ?? 0) - top);
   const shown = cover.getImageData(0, 0, width, height).data;
   const pixels = pen.getImageData(0, 0, width, height);
-  for (let at = 3; at < shown.length; at += 4) pixels.data[at]! *= shown[at - 1]! / 255;
+  const density = mask.userMaskDensity ?? 1;
+  for (let at = 3; at < shown.length; at += 4) pixels.data[at]! *= 1 - density * (1 - shown[at - 1]! / 255);
   pen.putImageData(pixels, 0, 0);
 }
 
@@ -92,7 +120,7 @@ function placeable(layer: Layer, width: number, height: number): Layer {
 }
 
 async function toImportLayer(layer: Layer): Promise<PsdImportLayer> {
-  const { name, left = 0, top = 0, opacity = 1, hidden, text } = layer;
+  const { name, left = 0, top = 0, hidden } = layer;
   const canvas = offscreen(layer.canvas!);
   const { width, height } = canvas;
   const scaled = (side: number) => Math.max(1, Math.round(side * Math.min(1, THUMB_MAX / Math.max(width, height))));
@@ -104,27 +132,40 @@ async function toImportLayer(layer: Layer): Promise<PsdImportLayer> {
   return {
     name: name ?? '',
     ...place,
-    opacity,
+    opacity: opacityOf(layer),
     visible: !hidden,
     isBlended: isBlended(layer),
+    hasEffects: hasEffects(layer),
     image,
     thumbnail,
-    text: textOf(text),
+    text: textOf(layer),
   };
 }
 
-function textOf(data: LayerTextData | undefined): PsdLayerText | undefined {
-  if (typeof data?.text !== 'string') return undefined;
+/** Returns the text of a layer that the editor can show as text. It has only one line, so others stay pictures. */
+function textOf({ text: data, canvas }: Layer): PsdLayerText | undefined {
+  if (typeof data?.text !== 'string' || /\p{Cc}/u.test(data.text.trim())) return undefined;
   const { font, fontSize, fillColor, fauxBold, fauxItalic } = { ...data.styleRuns?.[0]?.style, ...data.style };
   // The font size doesn't include scaling by the transform tool.
   const [xx = 1, xy = 0, yx = 0, yy = 1] = data.transform ?? [];
+  const size = fontSize && fontSize * Math.hypot(yx, yy);
+  // A paragraph that is clearly higher than its letters has wrapped in its box.
+  if (data.shapeType === 'box' && size && Math.min(canvas!.width, canvas!.height) > 1.4 * size) return undefined;
   return {
     content: data.text,
     fontFamily: font?.name,
-    fontSize: fontSize && fontSize * Math.hypot(yx, yy),
+    fontSize: size,
     rotation: Math.round((Math.atan2(xy, xx) * 180) / Math.PI),
-    color: fillColor && 'r' in fillColor ? fillColor : undefined,
+    color: fillColor && 'r' in fillColor ? fillColor : strongestColour(canvas!),
     bold: fauxBold === true,
     italic: fauxItalic === true,
   };
+}
+
+/** Reads a text's colour from its pixels, since files leave out black, and may store others as grey or CMYK. */
+function strongestColour(canvas: HTMLCanvasElement) {
+  const { data } = penOn({ canvas }).getImageData(0, 0, canvas.width, canvas.height);
+  let at = 0;
+  for (let next = 4; next < data.length; next += 4) if (data[next + 3]! > data[at + 3]!) at = next;
+  return { r: data[at]!, g: data[at + 1]!, b: data[at + 2]! };
 }

@@ -8,7 +8,7 @@ export interface PsdLayerText {
   fontSize?: number | undefined;
   /** Degrees clockwise. */
   rotation?: number;
-  color?: Record<'r' | 'g' | 'b', number> | undefined;
+  color: Record<'r' | 'g' | 'b', number>;
   bold?: boolean;
   italic?: boolean;
 }
@@ -28,11 +28,15 @@ export interface PsdImportLayer extends Placed, Size {
   visible: boolean;
   /** Whether the layer has a blend mode, which the editor doesn't support. */
   isBlended: boolean;
+  /** Whether the layer has effects such as a shadow, which the editor doesn't support either. */
+  hasEffects: boolean;
 }
 
 /** The layers of a PSD file, the bottom one first. */
 export interface PsdLayers extends Size {
   layers: PsdImportLayer[];
+  /** The names of adjustment layers, and of shapes that are stored without pixels. */
+  leftOut: string[];
 }
 
 /** `composite` is set only if there are no layers to choose from. */
