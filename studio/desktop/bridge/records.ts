@@ -256,7 +256,9 @@ export interface TranscodeBatchResult {
     sourcePath: string;
     /** Absolute. */
     targetPath: string;
-    /** Files that may be earlier conversions of the source. They are not deleted. */
+    /** Other files that had the usual name, and keep it. */
+    keptPaths: string[];
+    /** Those of them that are earlier conversions of the source. */
     earlierPaths: string[];
     originalSize: number;
     optimizedSize: number;

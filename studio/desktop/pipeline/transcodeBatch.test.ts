@@ -71,7 +71,7 @@ test('a conversion gives way only to the next one of the same content, and only 
 
   // A copy of the work without its cache doesn't know which picture each conversion shows.
   await rm(join(projectRoot, '.HV/cache'), { recursive: true });
-  expect((await run([image('sea.png')])).results).toMatchObject([{ earlierPaths: [] }]);
+  expect((await run([image('sea.png')])).results).toMatchObject([{ keptPaths: [png, at(2)], earlierPaths: [] }]);
 });
 
 test('nothing is written over a source, or outside the allowed folders', async () => {

@@ -127,9 +127,10 @@ class Batch {
     await this.checkTarget(wanted);
     await this.#refuseSource(wanted);
     report({ stage: 'copying', percent: 99 });
-    const earlier = new Set<string>();
+    const [kept, earlier] = [new Set<string>(), new Set<string>()];
     const targetPath = await publishMediaArtifact(artifact.path, wanted, async (path) => {
       const found = await compareConversion(projectRoot, source, path);
+      if (found !== 'same') kept.add(path);
       if (found === 'earlier') earlier.add(path);
       return found === 'same';
     });
@@ -143,6 +144,7 @@ class Batch {
     return {
       sourcePath: item.sourcePath,
       targetPath,
+      keptPaths: [...kept],
       earlierPaths: [...earlier],
       originalSize,
       optimizedSize,

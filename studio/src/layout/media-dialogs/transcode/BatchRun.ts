@@ -112,8 +112,8 @@ export class BatchRun {
   };
 
   #summarise({ failures, results, totalOriginalSize, totalOptimizedSize, totalSavedPercent }: TranscodeBatchResult) {
-    for (const { earlierPaths, targetPath } of results) {
-      const names = { earlier: earlierPaths.map(fileNameOf).join(', '), name: fileNameOf(targetPath) };
+    for (const { keptPaths, targetPath } of results) {
+      const names = { earlier: keptPaths.map(fileNameOf).join(', '), name: fileNameOf(targetPath) };
       if (names.earlier)
         this.#log('warn', translate('export_log.earlier_kept', '先前的 {earlier} 已保留，新文件是 {name}', names));
     }
