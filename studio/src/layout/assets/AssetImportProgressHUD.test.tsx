@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react/pure';
+import { Notices } from '#studio/components/notice.tsx';
 import { AssetImportProgressHUD } from './AssetImportProgressHUD.tsx';
-import { type AssetImportState, INITIAL_STATE } from './import-queue.ts';
+import { AssetImportQueue, type AssetImportState, INITIAL_STATE } from './import-queue.ts';
 
 test('tells how far the import is, how it ended and which files are missing', async () => {
   const onCancel = vi.fn();
@@ -37,5 +38,14 @@ test('tells how far the import is, how it ended and which files are missing', as
 
   await screen.rerender(card({ phase: 'done', importedCount: 4 }));
   await expect.element(status).toHaveTextContent('素材导入完成 (共 4 个)');
+  await screen.unmount();
+});
+
+test('a file whose name was taken is named, since scenes still show the old one', async () => {
+  const importPaths = async () => ({ paths: ['/work/bread-2.mp4', '/work/sea.mp4'], failures: [] });
+  vi.stubGlobal('vantoroDesktop', { project: { importPaths } });
+  const screen = await render(<Notices />);
+  await new AssetImportQueue().importFiles(['/disk/bread.mp4', '/disk/sea.mp4'], '/work');
+  await expect.element(page.getByText('新文件名为「bread-2.mp4」')).toBeVisible();
   await screen.unmount();
 });

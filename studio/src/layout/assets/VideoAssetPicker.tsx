@@ -19,6 +19,7 @@ import { projectAssetUrl } from '#studio/state/files/projectAssetUrl.ts';
 import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
 import { diskPathsOf } from './assetDrag.ts';
 import { AssetCandidates } from './AssetCandidates.tsx';
+import { useClipName } from './clipName.ts';
 import { collectAll } from './collectAll.ts';
 import { flattenFiles, scopedAssetValue, workRelativeAssetValue } from './fsTree.ts';
 import { PathLabel } from './PathLabel.tsx';
@@ -65,6 +66,7 @@ export function VideoAssetPicker(props: VideoAssetPickerProps) {
   const openRoot = useProjectRoot();
   const projectRoot = isDesktopRuntime() ? openRoot : null;
   const link = useLink(props, projectRoot);
+  const clipName = useClipName(value);
   const [isOpen, setIsOpen] = useState(false);
   const [query, setQuery] = useState('');
   const { drag, ...dropHandlers } = useAssetDrop({ ...props, kind }, projectRoot);
@@ -102,7 +104,7 @@ export function VideoAssetPicker(props: VideoAssetPickerProps) {
               onError={(event) => (event.currentTarget.style.visibility = 'hidden')}
             />
           )}
-          <PathLabel path={link.label} />
+          <PathLabel path={clipName ?? link.label} />
           <ChevronDown size={12} className="flex-none text-muted" />
         </Popover.Trigger>
         <Popover.Portal container={document.body}>

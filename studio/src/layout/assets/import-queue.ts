@@ -1,5 +1,7 @@
 import { useEffect, useState } from 'react';
+import { notify } from '#studio/components/notice.tsx';
 import { useLatest } from '#studio/components/useLatest.ts';
+import { firstNames, translate } from '#studio/i18n/language.tsx';
 import type { ImportFailure, ImportProgress } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
 import { createSignalStore, useSignalStore } from '#studio/platform/signalStore.ts';
@@ -100,7 +102,9 @@ export class AssetImportQueue {
     try {
       const bridge = globalThis.vantoroDesktop?.project;
       if (!bridge) throw new Error('桌面环境不可用');
-      return (await bridge.importPaths(paths, targetDir)).paths;
+      const copies = (await bridge.importPaths(paths, targetDir)).paths;
+      tellOfNewNames(paths, copies);
+      return copies;
     } catch (error) {
       const message = errorText(error);
       const failures = paths.map((path) => ({ path, error: message }));
@@ -132,6 +136,19 @@ export class AssetImportQueue {
   #change(patch: Partial<AssetImportState>): void {
     this.state.set((state) => ({ ...state, ...patch }));
   }
+}
+
+/** Scenes go on showing a file whose name was taken, though the author may mean to replace it. */
+function tellOfNewNames(sources: readonly string[], copies: readonly string[]): void {
+  const former = new Set(sources.map(fileNameOf));
+  const renamed = copies.map(fileNameOf).filter((name) => !former.has(name));
+  if (renamed.length === 0) return;
+  notify(
+    'info',
+    translate('left_sidebar.import.renamed', '已有同名文件，新文件名为「{names}」。场景仍使用原来的文件', {
+      names: firstNames(renamed),
+    }),
+  );
 }
 
 export function useAssetImportQueue(onRefresh?: () => unknown) {

@@ -28,8 +28,8 @@ export const fileNameOf = (path: string): string => path.split(/[/\\]/).at(-1) |
 export const getFileExtension = (fileName: string): string =>
   fileName.slice(fileName.lastIndexOf('.') + 1).toLowerCase();
 
-/** Folders for files that the studio and the agent make or copy, such as covers and attachments. */
-const MADE_FOR_AUTHOR = /^(?:agent-uploads|extensions-dev|assets\/(?:ext|images\/covers))\//;
+/** Folders for files that the studio and the agent make or copy, such as covers, cut films and attachments. */
+const MADE_FOR_AUTHOR = /^(?:agent-uploads|extensions-dev|assets\/(?:ext|images\/covers)|video\/generated)\//;
 
 /** Lists the author's own files first, then files that the studio or the agent made or copied. */
 export const ownFilesFirst = <File>(files: readonly File[], pathOf: (file: File) => string): File[] =>

@@ -8,6 +8,7 @@ import { getFileExtension, matchesKindExtension } from '#studio/state/files/asse
 import { formatFileSize, formatMediaDuration } from '#studio/state/media/formatMedia.ts';
 import { findPreset } from '#studio/state/view/preview.ts';
 import { AssetStill, useAssetStill } from '../AssetStill.tsx';
+import { useClipName } from '../clipName.ts';
 import { openInPreview } from '../fileActions.ts';
 import type { FsFile } from '../fsTree.ts';
 
@@ -40,6 +41,7 @@ export const MediaGridAssetCard = memo(function MediaGridAssetCard(props: MediaG
   const { t } = useLanguage();
   const still = useAssetStill(projectRoot, file, STILL_WIDTH);
   const duration = formatMediaDuration(still.duration ?? 0);
+  const clipName = useClipName(file.relativePath);
   const isPreset = findPreset(projectRoot, file.relativePath) !== null;
   return (
     <div
@@ -90,7 +92,7 @@ export const MediaGridAssetCard = memo(function MediaGridAssetCard(props: MediaG
         </span>
       </div>
       <div className="asset-card-caption">
-        <span title={file.name}>{file.name}</span>
+        <span title={file.name}>{clipName ?? file.name}</span>
         <small>{formatFileSize(file.size)}</small>
       </div>
     </div>

@@ -19,15 +19,13 @@ test('a scene that takes the conversion of a longer cut becomes as long', async 
     sourcePath: 'dawn.webm',
     targetPath: '/work/dawn.optimized-2.webm',
     earlierPaths: ['/work/dawn.optimized.webm'],
-    ...{
-      originalSize: 1,
-      optimizedSize: 1,
-      savedPercent: 0,
-      durationMs: 0,
-      usedEncoder: '',
-      hitCache: false,
-      keptPaths: [],
-    },
+    originalSize: 1,
+    optimizedSize: 1,
+    savedPercent: 0,
+    durationMs: 0,
+    usedEncoder: '',
+    hitCache: false,
+    keptPaths: [],
   };
   await render(<RelinkButton projectRoot="/work" results={[result]} replacesEarlier />);
   await page.getByRole('button', { name: '替换作品中先前的转码' }).click();
