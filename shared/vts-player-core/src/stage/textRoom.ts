@@ -37,6 +37,9 @@ export function readableFontSize(
   return Math.max(size, scaledFontSize);
 }
 
+/** The space above and below a text of several lines together, in pixels. */
+const AIR = 16;
+
 /** How far choices are widened: those of a row together, as a part of the screen, and each, in Chinese characters. */
 const MOST_WIDTH = { part: 0.8, letters: 32 };
 
@@ -57,11 +60,15 @@ export function withRoomForTexts(
     Math.max(fontSize, width - 2 * padding);
   const heightIn = (width: number) =>
     Math.max(0, ...labels.map((label) => heightOf(label.text, label.fontSize, roomIn(width, label))));
-  if (hasOwnWay || heightIn(optionWidth) <= optionHeight) return layout;
+  const fits = (label: StageVisualConfig) => {
+    const height = heightOf(label.text, label.fontSize, roomIn(optionWidth, label));
+    return height + (height > label.fontSize * LINE_HEIGHT ? AIR : 0) <= optionHeight;
+  };
+  if (hasOwnWay || labels.every(fits)) return layout;
 
   const columns = Math.min(optionsPerRow || choices.length, choices.length);
   const most = Math.min((MOST_WIDTH.part * screenWidth) / columns, MOST_WIDTH.letters * optionFontSize);
   const longest = Math.max(...labels.map(({ text, fontSize, padding = 8 }) => lengthOf(text) * fontSize + 4 * padding));
   const width = Math.max(optionWidth, Math.min(most, longest, optionMaxWidth || most));
-  return { ...layout, optionWidth: width, optionHeight: Math.max(optionHeight, heightIn(width) + 16) };
+  return { ...layout, optionWidth: width, optionHeight: Math.max(optionHeight, heightIn(width) + AIR) };
 }
