@@ -19,9 +19,9 @@ export function liftOver(own: Band, others: readonly Band[]): number {
   return bottom < height ? 0 : own.bottom - bottom;
 }
 
-/** An element's position on the view, which may be rotated. */
-function boxOn(view: Element, element: Element) {
-  const { left, top, right, bottom } = element.getBoundingClientRect();
+/** A position on the view, which may be rotated. */
+function boxOn(view: Element, part: Element | Range) {
+  const { left, top, right, bottom } = part.getBoundingClientRect();
   const [a, b] = [pointOn(view, { clientX: left, clientY: top }), pointOn(view, { clientX: right, clientY: bottom })];
   const xs = [a.x, b.x];
   const ys = [a.y, b.y];
@@ -36,11 +36,17 @@ export function useClearance(controls: Readonly<ShallowRef<HTMLElement | null>>)
     const view = root?.closest('.play-view');
     if (!row || !view) return;
     root.style.translate = 'none';
-    const own = boxOn(view, row);
-    const inColumn = [...view.querySelectorAll('.stage-entity.is-option')]
-      .map((option) => boxOn(view, option))
-      .filter(({ left, right }) => left < right && left < own.right + GAP && right > own.left - GAP);
-    root.style.translate = `0 ${-liftOver(own, inColumn)}px`;
+    const options = [...view.querySelectorAll('.stage-entity.is-option')].map((option) => boxOn(view, option));
+    const liftOf = (part: Element | Range) => {
+      const own = boxOn(view, part);
+      const isInColumn = ({ left, right }: typeof own) =>
+        left < right && left < own.right + GAP && right > own.left - GAP;
+      return liftOver(own, options.filter(isInColumn));
+    };
+    const rows = document.createRange();
+    rows.selectNodeContents(root);
+    // If there is no room for the notes above the row, at least the row covers no option.
+    root.style.translate = `0 ${-(liftOf(rows) || liftOf(row))}px`;
   };
   const size = new ResizeObserver(place);
   const contents = new MutationObserver(place);
