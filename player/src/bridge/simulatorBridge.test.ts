@@ -367,6 +367,20 @@ test('pages over the story hold it until they are closed; who leaves finds his p
   expect(page.screen().shown).toMatchObject([{ from: 3 }]);
 });
 
+test.each([
+  ['a page has taken along', (pages: PlaySession['pages']) => (pages.openStarMap(), pages.close()), true],
+  ['the viewer has hidden', (pages: PlaySession['pages']) => pages.hideControls(), false],
+])('at the next question, controls that %s', async (_, hide, isBack) => {
+  const page = openPage();
+  await page.say(init(makeWork()));
+  await page.say({ type: 'PLAY' });
+  const { pages, scenery } = page.session();
+  hide(pages);
+  expect(scenery.hasControls).toBe(false);
+  await page.filmAt(10);
+  expect(scenery.hasControls).toBe(isBack);
+});
+
 test('a save slot outlasts the page and the ending, and one that finds no room is refused', async () => {
   const first = openPage();
   await first.say(init(makeWork()));

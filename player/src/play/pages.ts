@@ -25,6 +25,8 @@ export class Pages {
   readonly #host: PagesHost;
   /** Seconds of playing since the viewer's last movement. */
   #calm = 0;
+  /** Whether the controls are hidden because a page was closed, not because the viewer or an extension hid them. */
+  #areAway = false;
 
   constructor(scenery: Scenery, host: PagesHost) {
     this.#scenery = scenery;
@@ -93,8 +95,10 @@ export class Pages {
     const scenery = this.#scenery;
     const hasClosed = scenery.surfaces.length > 0 && surfaces.length === 0;
     // A paused film needs its play button, so the controls come back.
-    if (hasClosed)
+    if (hasClosed) {
       scenery.hasControls = scenery.isPaused || scenery.work.snapshot.main.controlsAfterSurface === 'restore-on-return';
+      this.#areAway = !scenery.hasControls;
+    }
     scenery.surfaces = surfaces;
     this.#tell();
   }
@@ -112,6 +116,12 @@ export class Pages {
 
   hideControls(): void {
     this.#scenery.hasControls = false;
+    this.#areAway = false;
+  }
+
+  /** Shows the controls again that have gone with a closed page. */
+  bringControlsBack(): void {
+    if (this.#areAway) this.showControls();
   }
 
   wakeBar(): void {

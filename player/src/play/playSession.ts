@@ -118,6 +118,7 @@ export class PlaySession {
         this.scenery.isRewinding = false;
         this.scenery.boot = BOOTED;
         this.moves.hasRetried = false;
+        if (this.runner.view?.kind === 'interaction') this.pages.bringControlsBack();
       },
       onStage: (stage) => (this.stageOnScreen = stage),
       onStageChange: () => this.#tell({ type: 'stage' }),
@@ -215,7 +216,8 @@ export class PlaySession {
     if (this.scenery.phase !== 'playing') this.#entrance.decide(request);
     else if (request.start === 'new') this.moves.restart();
     else if (request.start === 'load') this.moves.loadSave(request.saveId ?? '');
-    this.scenery.hasControls = !request.hideControls;
+    if (request.hideControls) this.pages.hideControls();
+    else this.scenery.hasControls = true;
   }
 
   /** Saves, and returns to the start page; without one to the loading screen. */
