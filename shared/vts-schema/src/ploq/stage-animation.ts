@@ -1,5 +1,6 @@
 /** Settings that only some entities have: dragging, Lottie and PAG playback, polygons and their flowing glow. */
 import { z } from 'zod';
+import { isPlainObject } from '../normalizers/schemaSalvage.ts';
 import { clampedNumber } from './reading.ts';
 
 const seconds = () => clampedNumber(0, 7200);
@@ -27,8 +28,7 @@ export const StageDampingConfigSchema = z.object({
   maxStretch: clampedNumber(0.01, 5).default(3),
 });
 
-/** How a dragged entity turns. Its pivot is given in entity widths and heights from its own centre. */
-export const StageRadialPivotSchema = z.object({
+const RawStageRadialPivotSchema = z.object({
   pivotX: clampedNumber(-5, 5).default(-0.5),
   pivotY: clampedNumber(-5, 5).default(0),
   direction: z.enum(['clockwise', 'counter_clockwise']).default('clockwise'),
@@ -37,19 +37,42 @@ export const StageRadialPivotSchema = z.object({
   targetAngleDeg: clampedNumber(-360, 360).default(90),
   allowReverse: z.boolean().default(true),
 });
+type StoredPivot = z.input<typeof RawStageRadialPivotSchema>;
 
-export const StageDraggableConfigSchema = z.object({
-  enabled: z.boolean().default(false),
-  type: z.enum(['translate', 'rotate']).default('translate'),
-  targetZone: StageTargetZoneSchema.optional(),
-  damping: StageDampingConfigSchema.optional(),
-  radialPivot: StageRadialPivotSchema.optional(),
-  reboundMode: StageReboundModeSchema.default('on_miss'),
-  reboundSpeed: StageReboundSpeedSchema.default('normal'),
-  /** Older works describe the rebound with this field and the next one. */
-  reboundOnRelease: z.boolean().default(true),
-  reboundDurationSec: clampedNumber(0, 5).default(0.25),
-});
+/** How a dragged entity turns. Its pivot is given in entity widths and heights from its own centre. */
+export const StageRadialPivotSchema = z.preprocess<unknown, typeof RawStageRadialPivotSchema, StoredPivot>(
+  migrateTurn,
+  RawStageRadialPivotSchema,
+);
+
+/**
+ * Derives the direction and the largest angle of older works from the target angle. Those that were saved with the
+ * defaults of both have "clockwise" beside a negative target.
+ */
+function migrateTurn(raw: unknown): unknown {
+  if (!isPlainObject(raw) || raw.targetAngleDeg === undefined) return raw;
+  const target = Number(raw.targetAngleDeg);
+  const turn = target - Number(raw.startAngleDeg ?? 0);
+  const derived = { ...(turn < 0 && { direction: 'counter_clockwise' }), ...(turn && { maxAngleDeg: Math.abs(turn) }) };
+  return raw.direction === 'clockwise' && target < 0 && turn < 0 ? { ...raw, ...derived } : { ...derived, ...raw };
+}
+
+export const StageDraggableConfigSchema = z
+  .object({
+    enabled: z.boolean().default(false),
+    type: z.enum(['translate', 'rotate']).default('translate'),
+    targetZone: StageTargetZoneSchema.optional(),
+    damping: StageDampingConfigSchema.optional(),
+    radialPivot: StageRadialPivotSchema.optional(),
+    reboundMode: StageReboundModeSchema.default('on_miss'),
+    reboundSpeed: StageReboundSpeedSchema.default('normal'),
+    /** Older works describe the rebound with this field and the next one. */
+    reboundOnRelease: z.boolean().default(true),
+    reboundDurationSec: clampedNumber(0, 5).default(0.25),
+  })
+  .overwrite((drag) =>
+    drag.reboundMode === 'on_miss' && !drag.reboundOnRelease ? { ...drag, reboundMode: 'none' } : drag,
+  );
 export type StageDraggableConfig = z.infer<typeof StageDraggableConfigSchema>;
 
 export const StagePlayModeSchema = z.enum(['standard', 'segmented_loop', 'frozen_init']);

@@ -148,3 +148,23 @@ test.each([
 ])('an optional configuration starts from an empty record', (schema, expected) => {
   expect(schema.parse({})).toMatchObject(expected);
 });
+
+test('what older works say of a draggable sticker stands for the newer fields that they lack', () => {
+  const read = (drag: object) => StageDraggableConfigSchema.parse(drag);
+  expect([read({ reboundOnRelease: false }).reboundMode, read({ reboundMode: 'always' }).reboundMode]).toEqual([
+    'none',
+    'always',
+  ]);
+  const turn = (radialPivot: object) => {
+    const { direction, maxAngleDeg } = read({ radialPivot }).radialPivot!;
+    return [direction, maxAngleDeg];
+  };
+  expect(turn({ targetAngleDeg: -45 })).toEqual(['counter_clockwise', 45]);
+  expect(turn({ targetAngleDeg: -45, direction: 'clockwise', maxAngleDeg: 90 })).toEqual(['counter_clockwise', 45]);
+  expect(turn({ targetAngleDeg: 120 })).toEqual(['clockwise', 120]);
+  expect(turn({ startAngleDeg: -90, targetAngleDeg: -30, direction: 'clockwise' })).toEqual(['clockwise', 60]);
+  expect(turn({ targetAngleDeg: -90, direction: 'counter_clockwise', maxAngleDeg: 180 })).toEqual([
+    'counter_clockwise',
+    180,
+  ]);
+});
