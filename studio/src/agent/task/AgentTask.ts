@@ -303,10 +303,12 @@ export class AgentTask implements SessionTaskHandlers {
     return this.#finish('error', finalText);
   }
 
-  /** Whether a step has failed and the model says nothing about it. */
+  /** Whether one of the model's last calls has failed and the model says nothing about it. */
   #endsInSilence({ terminationKind, finalText }: AgentLoopResult): boolean {
     const steps = this.#conversations.getSessionMessages(this.#sessionId).findLast(this.#isOwnMessage)?.toolCalls;
-    const hasFailed = steps?.some(({ status }) => status === 'error') === true;
+    const last = this.#history.messages.findLast(({ toolCalls }) => toolCalls)?.toolCalls?.map(({ id }) => id);
+    const hasFailed =
+      steps?.some(({ status, toolCallId }) => status === 'error' && last?.includes(toolCallId)) === true;
     return terminationKind === 'final' && !finalText.trim() && hasFailed;
   }
 

@@ -397,7 +397,8 @@ test.each([
   ['no credits', [{ status: 402 }], 'error', '积分不足'],
   ['calls cut by the length limit', [{ calls: [add('甲')], finishReason: 'length' }], 'error', '输出被截断'],
   ['an answer cut by the length limit', [{ text: '我先', finishReason: 'length' }], 'error', '输出被截断'],
-  ['a failed step and no word of it', [{ calls: [call('nothing')] }, {}], 'error', '未能完成'],
+  ['a failed step and no word of it', [{ calls: [call('nothing'), ...reading.calls] }, {}], 'error', '未能完成'],
+  ['a corrected step and no word', [{ calls: [call('nothing')] }, reading, {}], 'success', '已完成上述操作'],
   ['the same call for ever', times(4, () => reading), 'error', '陷入循环'],
   [
     'twenty rounds',
