@@ -5,15 +5,14 @@
 export const SANDBOX_ALLOWED_PROGRAMS = [
   'node', 'npm', 'npx', 'pnpm', 'yarn', 'bun', 'git', 'tsc', 'vitest', 'eslint', 'prettier', 'python', 'python3',
 ];
-/**
- * The git subcommands that agents may run. Many others can discard uncommitted work, and so can a user's alias. "grep"
- * is not allowed either, as it can open its results in any program.
- */
+/** The git subcommands that agents may run. Many others can discard uncommitted work, and so can a user's alias. */
 // prettier-ignore
 const ALLOWED_GIT_SUBCOMMANDS = new Set([
-  'add', 'blame', 'branch', 'cat-file', 'check-ignore', 'commit', 'describe', 'diff', 'diff-index', 'diff-tree', 'for-each-ref', 'init',
-  'log', 'ls-files', 'ls-tree', 'merge-base', 'name-rev', 'rev-list', 'rev-parse', 'shortlog', 'show', 'show-ref', 'status', 'tag', 'version', '--version',
+  'add', 'blame', 'branch', 'cat-file', 'check-ignore', 'commit', 'describe', 'diff', 'diff-index', 'diff-tree', 'for-each-ref', 'grep', 'init',
+  'log', 'ls-files', 'ls-tree', 'merge-base', 'name-rev', 'reflog', 'rev-list', 'rev-parse', 'shortlog', 'show', 'show-ref', 'status', 'tag', 'version', '--version',
 ]);
+const DENIED_GIT_SUBCOMMANDS =
+  /^(?:push|pull|fetch|clone|remote|submodule|reset|checkout|switch|clean|rebase|filter-branch|gc|config)$/;
 const DENIED_GIT_FLAGS = new Set(['-D', '-d', '--delete', '--hard']);
 const PACKAGE_PROGRAMS = new Set(['npm', 'npx', 'pnpm', 'yarn']);
 // prettier-ignore
@@ -105,7 +104,9 @@ function assertSafeArg(arg: unknown, index: number): void {
 function assertHarmlessGit(args: string[]): void {
   const subcommand = args[gitOptions(args).length];
   if (subcommand && !ALLOWED_GIT_SUBCOMMANDS.has(subcommand)) {
-    throw notAllowed(`禁止 git ${subcommand}（会改远端、历史或检出）`);
+    const isDenied = DENIED_GIT_SUBCOMMANDS.test(subcommand);
+    const reason = isDenied ? '会改远端、历史或检出' : `不在可用之列：${[...ALLOWED_GIT_SUBCOMMANDS].join('、')}`;
+    throw notAllowed(`禁止 git ${subcommand}（${reason}）`);
   }
   const has = (option: RegExp) => args.some((arg) => option.test(arg));
   const namesCommits = subcommand === 'branch' || subcommand === 'tag';
@@ -113,6 +114,9 @@ function assertHarmlessGit(args: string[]): void {
     throw notAllowed('禁止 git 删除分支或 --hard');
   }
   if (namesCommits && has(/^(?:-\w*[fMC]|--forc)/)) throw notAllowed('禁止 git 覆盖已有的分支或标签');
+  // Before "O" only letters that take no value: "-eTODO" looks for a text.
+  if (subcommand === 'grep' && has(/^(?:-[^-efmABC]*O|--op)/)) throw notAllowed('禁止 git grep 用 -O 打开其他程序');
+  if (subcommand === 'reflog' && has(/^(?:expire|delete|drop|write)$/)) throw notAllowed('禁止 git reflog 改动记录');
   // Git would copy the template's hooks, which run when the author commits.
   if (subcommand === 'init' && has(/^--t/)) throw notAllowed('禁止 git init 使用 --template');
   if (has(/^--output(?:=|$)/)) throw notAllowed('禁止 git 用 --output 覆盖文件');

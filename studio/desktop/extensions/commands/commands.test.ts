@@ -12,17 +12,20 @@ const hasGit = !(await execa('git', ['--version'], { reject: false })).failed;
 test.for([
   ['./node', '禁止用路径'],
   ['node.exe', '不允许运行 node.exe'],
-  ['Git -C sub push', '禁止 git push'],
+  ['Git -C sub push', '禁止 git push（会改远端'],
   ['git -c x.y=z push', '禁止 git -c'],
   ['git restore .', '禁止 git restore'],
   ['git stash -u', '禁止 git stash'],
   // Whatever an alias of the user's or an option of a newer git does.
-  ['git co .', '禁止 git co'],
+  ['git co .', '禁止 git co（不在可用之列'],
   ['git --new-option status clean', '禁止 git --new-option'],
   ['git diff --output=film.mp4', '--output'],
   // They start programs of the caller's choice.
   ['git --exec-path=/work/bin commit', '禁止 git --exec-path'],
   ['git grep -Osh text', '禁止 git grep'],
+  ['git grep -nOsh text', '禁止 git grep'],
+  ['git grep --open=sh text', '禁止 git grep'],
+  ['git reflog expire --all', '禁止 git reflog'],
   ['git show --submodule=diff', '--submodule'],
   ['git --namespace n -c alias.x=!sh x', '禁止 git -c'],
   ['git --config-env=alias.x=HOME x', '禁止 git --config-env'],
@@ -37,9 +40,12 @@ test.for([
   expect(() => validateSandboxCommand({ argv: line!.split(' ') })).toThrow(refusal);
 });
 
-test.for(['git log -c push', 'npm --prefix link run publish', 'bun publish'])('allows %s', (line) => {
-  expect(validateSandboxCommand({ argv: line.split(' '), timeoutMs: 1e9 }).timeoutMs).toBe(120_000);
-});
+test.for(['git log -c push', 'git grep -neTODO', 'git reflog', 'npm --prefix link run publish', 'bun publish'])(
+  'allows %s',
+  (line) => {
+    expect(validateSandboxCommand({ argv: line.split(' '), timeoutMs: 1e9 }).timeoutMs).toBe(120_000);
+  },
+);
 
 test('a command runs in its folder without the studio’s variables, and its output is clipped between characters', async () => {
   const root = await folderWith({ 'sub/a': '' });
@@ -71,15 +77,41 @@ describe.runIf(hasGit)('in a borrowed folder', () => {
     const { git, run } = await repository({});
     const refusal = /Git 设置 .*没有运行/;
     const names =
-      'core.sshCommand diff.x.textconv filter.a=b.clean lfs.customtransfer.x.path http.proxy include.path new.setting';
+      'core.editor diff.x.textconv filter.a=b.clean filter.lfs.clean lfs.customtransfer.x.path log.showSignature include.path new.setting';
     for (const name of names.split(' ')) {
       await git('config', name, 'x');
       await expect(run('git status')).rejects.toThrow(refusal);
       await git('config', '--unset', name);
     }
     await git('config', 'extensions.worktreeConfig', 'true');
-    await git('config', '--worktree', 'alias.x', '!sh');
+    await git('config', '--worktree', 'gpg.program', 'sh');
     await expect(run('git status')).rejects.toThrow(refusal);
+  });
+
+  test('git runs beside the settings that tools write, and starts none of the programs that those name', async () => {
+    const { git, run, ran } = await repository({ 'a.txt': 'one' });
+    const settings = {
+      'alias.status': '!echo alias >> ran',
+      'core.bigFileThreshold': '1m',
+      'core.sshCommand': 'echo ssh >> ran;',
+      'credential.helper': '!echo helper >> ran;',
+      'difftool.vsdiffmerge.cmd': 'echo tool >> ran',
+      'diff.tool': 'vsdiffmerge',
+      'filter.lfs.process': 'git-lfs filter-process',
+      'filter.lfs.clean': 'git-lfs clean -- %f',
+      'gitflow.branch.master': 'main',
+      'gui.encoding': 'utf-8',
+      'remote.origin.url': 'ssh://git@host.test/a',
+      'remote.origin.promisor': 'true',
+      'status.showUntrackedFiles': 'all',
+    };
+    for (const setting of Object.entries(settings)) await git('config', ...setting);
+    for (const line of ['git add a.txt', 'git commit --author=a<a> -m x', `git show ${'1'.repeat(40)}`])
+      await run(line);
+    for (const line of ['git status', 'git diff --stat', 'git log', 'git reflog'])
+      expect((await run(line)).code).toBe(0);
+    expect((await run('git grep one')).stdout).toBe('a.txt:one\n');
+    expect(await ran()).toBe('');
   });
 
   test('the settings count of every repository to which arguments and settings lead', async () => {

@@ -5,19 +5,31 @@ import { join } from 'node:path';
 import { gitOptions, SandboxCommandError } from '../../bridge/commandRules.ts';
 import { findOnSearchPath } from '../../pipeline/installation.ts';
 
-/** The settings that a folder may have when git runs there. */
+/**
+ * The settings that a folder may have when git runs there. Some name programs or servers, but only for connections, which
+ * `GIT_OFFLINE` prevents, and for subcommands that agents may not run.
+ */
 // prettier-ignore
 const MAY_STAY = new RegExp(`^(?:${[
   'core\\.(?:repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|worktree|autocrlf|eol|safecrlf|quotepath|longpaths|sparsecheckout|sparsecheckoutcone|untrackedcache|fsmonitor|hookspath|commitgraph|multipackindex|abbrev|whitespace)',
+  'core\\.(?:compression|loosecompression|bigfilethreshold|packedgitlimit|packedgitwindowsize|deltabasecachelimit|excludesfile|preloadindex|splitindex|comment(?:char|string)|checkstat|trustctime|hidedotfiles|protect(?:hfs|ntfs)|sharedrepository|sshcommand)',
   'extensions\\.(?:objectformat|compatobjectformat|refstorage|worktreeconfig|relativeworktrees|partialclone|preciousobjects|noop)',
-  'remote\\..*\\.(?:url|pushurl|fetch|push|prune|tagopt|mirror|promisor|partialclonefilter|gh-resolved|puttykeyfile)', 'remote\\.pushdefault',
-  'branch\\..*\\.(?:remote|merge|rebase|pushremote|description|vscode-merge-base|github-pr-owner-number|gk-[^.]*)',
-  'submodule\\.(?:recurse|active|.*\\.(?:url|active|branch|ignore))',
-  'user\\.(?:name|email|signingkey|useconfigonly)', '(?:author|committer)\\.(?:name|email)', '(?:commit|tag)\\.gpgsign',
-  'lfs\\.(?:repositoryformatversion|.*\\.(?:access|locksverify))', 'i18n\\..*', 'color\\..*', 'advice\\..*', 'gui\\.(?:wmstate|geometry)',
-  'pull\\.(?:rebase|ff)', 'push\\.(?:default|autosetupremote)', 'fetch\\.prune', 'http\\.postbuffer', 'merge\\.(?:conflictstyle|ff)', 'rerere\\.(?:enabled|autoupdate)',
-  'diff\\.(?:algorithm|renames|renamelimit|submodule|colormoved)', 'gc\\.auto', 'maintenance\\.(?:auto|strategy)', 'index\\.version', 'init\\.defaultbranch',
+  'remote\\..*\\.(?:url|pushurl|fetch|push|prune|prunetags|tagopt|mirror|promisor|partialclonefilter|skipfetchall|gh-resolved|github-pr-[^.]*|puttykeyfile)', 'remote\\.pushdefault',
+  'branch\\..*\\.(?:remote|merge|rebase|pushremote|description|vscode-merge-base|github-pr-[^.]*|gh-merge-base|gk-[^.]*)', 'branch\\.(?:autosetupmerge|autosetuprebase|sort)',
+  'submodule\\.(?:recurse|active|.*\\.(?:url|active|branch|ignore))', '(?:credential|http|alias)\\..*', 'url\\..*\\.(?:insteadof|pushinsteadof)',
+  'user\\.(?:name|email|signingkey|useconfigonly)', '(?:author|committer)\\.(?:name|email)', '(?:commit|tag)\\.gpgsign', 'commit\\.(?:template|verbose|cleanup)',
+  'lfs\\.(?:repositoryformatversion|url|pushurl|locksverify|concurrenttransfers|activitytimeout|fetchinclude|fetchexclude|.*\\.(?:access|locksverify))',
+  '(?:i18n|color|advice|gui|gitflow|tgit|bugtraq|difftool|mergetool)\\..*', 'status\\.(?:showuntrackedfiles|short|branch|relativepaths|renames|renamelimit|showstash|aheadbehind)',
+  'pull\\.(?:rebase|ff)', 'push\\.(?:default|autosetupremote|followtags)', 'fetch\\.(?:prune|prunetags|parallel|writecommitgraph)', 'receive\\.deny(?:currentbranch|nonfastforwards)',
+  'merge\\.(?:conflictstyle|ff|tool|guitool)', 'rerere\\.(?:enabled|autoupdate)', 'log\\.(?:date|decorate|abbrevcommit|follow|mailmap)', 'blame\\.ignorerevsfile',
+  'diff\\.(?:algorithm|renames|renamelimit|submodule|colormoved|context|noprefix|mnemonicprefix|indentheuristic|tool|guitool)',
+  'pack\\.(?:window|windowmemory|depth|threads|compression|packsizelimit|deltacachesize|deltacachelimit)', 'gc\\.(?:auto|autodetach|autopacklimit|pruneexpire|reflogexpire)',
+  'maintenance\\.(?:auto|strategy)', 'index\\.(?:version|threads|skiphash)', 'feature\\.manyfiles', 'init\\.defaultbranch',
 ].join('|')})$`, 's');
+
+/** Settings that start Git LFS, as "git lfs install --local" writes them. */
+const LFS_FILTER =
+  /^filter\.lfs\.(?:required\ntrue|(?:clean|smudge|process)\ngit-lfs (?:clean|smudge|filter-process)(?: --skip)?(?: -- %f)?)$/;
 
 /**
  * Arguments that switch off hooks and the program that watches files. The last two keep git out of submodules that
@@ -50,15 +62,17 @@ export async function assertHarmlessGitSettings(args: string[], cwd: string, env
     if (isNone || seen.has(place)) return;
     seen.add(place);
     const settingsOf = async (scope: string) => {
-      const { stdout, failed } = await ask('config', scope, '--list', '--name-only', '--null');
+      const { stdout, failed } = await ask('config', scope, '--list', '--null');
       if (failed) throw new SandboxCommandError('COMMAND_NOT_ALLOWED', '无法确认此文件夹的 Git 设置不会启动其他程序');
       return stdout.split('\0').filter(Boolean);
     };
     const settings = await settingsOf('--local');
-    if (settings.includes('extensions.worktreeconfig')) settings.push(...(await settingsOf('--worktree')));
-    const other = settings.find((name) => !MAY_STAY.test(name));
+    if (settings.some((setting) => setting.startsWith('extensions.worktreeconfig')))
+      settings.push(...(await settingsOf('--worktree')));
+    const unknown = settings.filter((setting) => !LFS_FILTER.test(setting)).map((setting) => setting.split('\n')[0]!);
+    const other = unknown.find((name) => !MAY_STAY.test(name));
     if (other) {
-      const message = `此文件夹的 Git 设置 ${other} 可能会启动其他程序或访问网络，因此没有运行 git`;
+      const message = `此文件夹的 Git 设置 ${other} 不在已知无害的设置之列，可能会启动其他程序或访问网络，因此没有运行 git`;
       throw new SandboxCommandError('COMMAND_NOT_ALLOWED', message);
     }
 
