@@ -65,7 +65,7 @@ export const projectApis: StudioApiDefinition[] = [
     title: '获取星路图故事线外观配置',
     description: '查看星路图与探索进度的配色、连线形态（直线、折线、曲线）以及防剧透隐藏方式。',
     execute: async (_, context) => getStarMapConfig(context.getSnapshot()),
-    toModel: (config) => ({ ...config, fullConfig: undefined }),
+    toModel: ({ fullConfig }) => fullConfig,
   }),
   defineStudioApi({
     ...EDIT,
