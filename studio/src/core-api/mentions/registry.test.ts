@@ -61,6 +61,15 @@ test('what a menu puts into the chat leads to the very node and sticker', async 
   }
 });
 
+test('a bare "@docs" means the outline, and no other document', async () => {
+  const found = async (files: Record<string, string>) => {
+    const { context } = openTestStudio(story({}), { 'docs/interactive.md': '别的', ...files });
+    return (await MentionRegistry.resolveMentionsFromText('按 @docs 续写，别用 @assets', context)).combinedMentionText;
+  };
+  expect(await found({})).toBe('');
+  expect(await found({ 'interactive.md': '雨一直下。' })).toContain('雨一直下。');
+});
+
 test('a message gets the context of its mentions, without those that lead nowhere', async () => {
   const { context } = await studioWithNamesakes();
   const readTree = vi.spyOn(context.fs, 'readTree');

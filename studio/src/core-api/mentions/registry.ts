@@ -61,11 +61,14 @@ const isOfWork = ({ kind }: MentionCandidate) => kind !== HelpMentionProvider.id
 
 async function resolveMention(match: string, context: StudioExecutionContext) {
   const unpunctuated = match.replace(/[?？!！，,。.]+$/, '');
-  // A bare "@" would find the first thing of the work, and "@docs/" its first document.
   const name = unpunctuated.slice(1).replace(/[/:]$/, '');
-  if (!name || getProvider(name.toLowerCase())) return null;
-  const found = await search(match, context);
-  if (!found.some(isOfWork) && unpunctuated !== match) found.push(...(await search(unpunctuated, context)));
+  const kind = getProvider(name.toLowerCase());
+  // A bare "@" or "@assets" would find just any thing of the work. A bare "@docs" means its outline.
+  if (!name || (kind && kind !== DocsMentionProvider)) return null;
+  const found = kind
+    ? (await search('@docs', context)).filter(({ id }) => id === 'docs:interactive.md')
+    : await search(match, context);
+  if (!kind && !found.some(isOfWork) && unpunctuated !== match) found.push(...(await search(unpunctuated, context)));
   const candidate = found.find(isOfWork) ?? found[0];
   if (!candidate) return null;
   const { estimatedTokens, content } = await resolve(candidate, context);
