@@ -165,7 +165,12 @@ export const graphApis: StudioApiDefinition[] = [
       chapterIndex,
       label: z.string().describe('交互节点标题'),
       choicePrompt: optionalText('画面上的提示文案，如「你会做出什么决定？」'),
-      timeoutSeconds: z.number().default(10).describe('选择倒计时（秒），默认 10；-1 表示无限等待'),
+      timeoutSeconds: z
+        .number()
+        .default(10)
+        .describe(
+          '选择倒计时（秒），默认 10；-1 表示无限等待；0 是条件分支（自动分流）：不问观众，直接走第一个条件成立的出口，条件用 stage_addOutput 的 requiredConditions 设置',
+        ),
       options: z
         .array(
           z.object({

@@ -154,12 +154,13 @@ export const SceneMentionProvider: MentionProvider<{ chapterIndex: number; nodeI
     if (!interaction) return noted(candidate, `节点 ${nodeId} 数据不存在`);
     const { label, prompt, timeoutSeconds } = interaction;
     const exits = interaction.exits.map(({ name, id }) => `- 出口 [${name}] (ID: ${id})`);
+    const unlimited = timeoutSeconds === 0 ? '自动分流（不显示选项，直接走第一个条件成立的出口）' : '无限等待';
     return describedAs('scene', `交互: ${label}`, [
       `### 🔘 交互选择节点：${label} (${nodeId})`,
       '',
       home,
       `- 提示文案：${prompt}`,
-      `- 倒计时：${timeoutSeconds > 0 ? `${timeoutSeconds}秒` : '无限等待'}`,
+      `- 倒计时：${timeoutSeconds > 0 ? `${timeoutSeconds}秒` : unlimited}`,
       '**舞台出口**：',
       ...orElse(exits, '（无）'),
     ]);
