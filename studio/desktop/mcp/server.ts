@@ -163,10 +163,11 @@ export class McpBridgeServerManager {
 
 /**
  * Whether a web page sends the request. Most say so by `Origin`. A page whose domain was pointed at 127.0.0.1 (DNS
- * rebinding) may not, but its `Host` header names that domain.
+ * rebinding) may not, but its `Host` header names that domain, which "localhost" can't be.
  */
 function isFromWebPage({ headers, socket }: IncomingMessage): boolean {
-  return headers.origin !== undefined || headers.host !== `127.0.0.1:${socket.localPort}`;
+  const own = [`127.0.0.1:${socket.localPort}`, `localhost:${socket.localPort}`];
+  return headers.origin !== undefined || !own.includes(headers.host ?? '');
 }
 
 function isSameSecret(given: string, secret: string): boolean {
