@@ -484,6 +484,8 @@ export interface McpApiCall {
   params: unknown;
   /** Null for a client that can't say which work it means. */
   knownWork: KnownWork | null;
+  /** Set for plain programs, which get the whole result. A model gets it shortened. */
+  isWhole?: boolean;
 }
 
 export interface McpApiAnswer {

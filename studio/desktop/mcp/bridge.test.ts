@@ -71,6 +71,7 @@ test('no web page and no program without the token is let in', async () => {
   const cases: [path: string, headers: Record<string, string>, status: number][] = [
     ['/api/workspace/state', withToken, 200],
     ['/health', {}, 200],
+    ['/health', { Host: `localhost:${port}` }, 200],
     ['/api/workspace/state', {}, 401],
     ['/api/workspace/state', { 'X-Vantoro-Bridge-Token': token.replace(/.$/, 'x') }, 401],
     ['/health?x', {}, 401],
@@ -201,8 +202,8 @@ test('a client keeps what it takes the open work for, also over a restart, until
   });
 
   const call = ask('/api/call-core-api', { apiId: 'a.b', knownWork: train });
-  const { callId, knownWork } = await nextRequest();
-  expect(knownWork).toEqual(train);
+  const { callId, ...request } = await nextRequest();
+  expect(request).toMatchObject({ knownWork: train, isWhole: false });
   reply({ callId, success: true, data: { data: 1, knownWork: { title: '别的作品' } } });
   expect(await call).toMatchObject({ data: 1, knownWork: { title: '别的作品' } });
 
@@ -212,7 +213,7 @@ test('a client keeps what it takes the open work for, also over a restart, until
   for (const [headers, meant] of [[undefined, openOne] as const, [old, null] as const]) {
     const asked = ask('/api/call-core-api', { apiId: 'a.b' }, headers);
     const request = await nextRequest();
-    expect(request.knownWork).toEqual(meant);
+    expect(request).toMatchObject({ knownWork: meant, isWhole: meant === openOne });
     reply({ callId: request.callId, success: true, data: {} });
     await asked;
   }

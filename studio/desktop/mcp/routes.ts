@@ -133,8 +133,10 @@ async function callCoreApi(needs: RouteNeeds, { apiId, params }: Fields, from: S
   const { workspaces } = needs;
   if (!text(apiId)) throw refusal(400, '缺少 apiId 参数');
   if (workspaces.activeState().status !== 'ready') throw refusal(409, NO_PROJECT);
+  // The MCP server script always says what its client knows, and plain programs never do.
+  const isWhole = from.knownWork === undefined;
   const knownWork = from.knownWork === undefined ? workspaces.knownAfter(null) : from.knownWork;
-  const request = { apiId: text(apiId), params: params ?? {}, knownWork };
+  const request = { apiId: text(apiId), params: params ?? {}, knownWork, isWhole };
   const answer = (await ask(needs, 'vts:mcp-call-api', request, LONG_MS)) as McpApiAnswer;
   from.knownWork = answer.knownWork;
   return answer.data;

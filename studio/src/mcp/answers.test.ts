@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { openTestStudio } from '#studio/core-api/testStudio.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { reorderChaptersInSnapshot } from '#studio/state/edits/chapters.ts';
-import { story } from '#studio/state/edits/testStory.ts';
+import { scene, story } from '#studio/state/edits/testStory.ts';
 import type { KnownWork } from '#studio/platform/desktopBridge.ts';
 import type { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { selectChapter } from '#studio/state/view/viewState.ts';
@@ -20,6 +20,24 @@ test('a call that would change a work which the client takes for another is refu
   });
   expect(work()).toBe(before);
   expect(await call('graph.listChapters', {})).toMatchObject({ data: expect.anything(), knownWork });
+});
+
+test('a plain program gets records whole; a model gets a long chapter in parts that it can hold', async () => {
+  openTestStudio(story({ scenes: Array.from({ length: 567 }, (_, index) => scene(`s${index}`)) }));
+  const read = async (startNode: number, isWhole?: boolean) => {
+    const call = { apiId: 'graph.getChapter', params: { startNode }, knownWork: null, isWhole };
+    const { data } = await callApi(openDocument.work, call);
+    return data as { scenes: { id: string; endingType?: string }[]; hint?: string };
+  };
+  const whole = await read(0, true);
+  expect(whole.scenes[0]).toMatchObject({ isEntry: expect.any(Boolean), endingType: 'failure' });
+  const ids: string[] = [];
+  while (ids.length < 567) {
+    const part = await read(ids.length);
+    expect(JSON.stringify(part).length).toBeLessThan(30_000);
+    ids.push(...part.scenes.map(({ id }) => id));
+  }
+  expect(ids).toEqual(whole.scenes.map(({ id }) => id));
 });
 
 /** Calls as one client, which keeps what it knows, and answers how the studio refuses. */

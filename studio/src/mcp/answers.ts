@@ -13,13 +13,11 @@ import { paidFeaturePayload } from '../../desktop/bridge/mcp.ts';
 const contextOf = (work: OpenWork) =>
   createStudioExecutionContext(work, { caller: { source: 'agent', id: 'mcp-external', name: 'MCP Client' } });
 
-/**
- * The longest answer, apart from pictures. The protocol's own client hangs up at 10 MiB, and a character may take
- * several bytes.
- */
-const MAX_ANSWER_CHARS = 1_000_000;
+/** The longest answer to a model, apart from pictures. Many clients refuse more than 25,000 tokens. */
+const MAX_ANSWER_CHARS = 30_000;
 
-export async function callApi(work: OpenWork, { apiId, params, knownWork }: McpApiCall): Promise<McpApiAnswer> {
+export async function callApi(work: OpenWork, call: McpApiCall): Promise<McpApiAnswer> {
+  const { apiId, params, knownWork, isWhole } = call;
   const registry = await loadStudioApis();
   const definition = registry.get(apiId);
   if (!definition) throw new StudioApiError('API_NOT_FOUND', `未找到注册的领域 API: ${apiId}`);
@@ -32,7 +30,10 @@ export async function callApi(work: OpenWork, { apiId, params, knownWork }: McpA
       assertSameChapter(knownWork?.shownChapterId, index, context.getSnapshot().chapters);
     return index;
   };
-  const data = await registry.answer(apiId, params, { ...context, getActiveChapterIndex }, MAX_ANSWER_CHARS);
+  const inChapter = { ...context, getActiveChapterIndex };
+  const data = await (isWhole
+    ? registry.execute(apiId, params, inChapter)
+    : registry.answer(apiId, params, inChapter, MAX_ANSWER_CHARS));
   return { data, knownWork: knownAfter(knownWork, apiId, before, describeOpenWork(context)) };
 }
 
