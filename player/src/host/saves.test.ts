@@ -1,8 +1,14 @@
 import { expect, test } from 'vitest';
 import { ingestPloqEntries } from '#schema';
-import { buildChapter, buildConnection, buildScene, buildWork } from '#schema/testing/work-builder.ts';
+import {
+  buildChapter,
+  buildConnection,
+  buildInteraction,
+  buildScene,
+  buildWork,
+} from '#schema/testing/work-builder.ts';
 import { describeStory, wayOf } from '../story/dataSource.ts';
-import { EMPTY_PROGRESS } from '../story/progress.ts';
+import { EMPTY_PROGRESS, type Progress } from '../story/progress.ts';
 import { StoryRunner } from '../story/runner.ts';
 import { Saves } from './saves.ts';
 
@@ -151,6 +157,29 @@ test('who had won the whole work goes on in the chapter that the author adds to 
   expect(later.journey.openNewChapters()).toMatchObject({ sceneId: 'two', variables: { trust: 1, coins: 5 } });
   expect(wayOf(later).unlockedChapters).toEqual([0, 1]);
   expect(later.journey.openNewChapters()).toBeUndefined();
+});
+
+test('a last scene that asks something midway is won at its end, with what the answers have changed', () => {
+  const handles = [{ id: 'mid', timestamp: 1, label: '' }];
+  const variableEffects = [{ variableName: 'trust', operator: '+', value: 1 }];
+  const only = buildChapter({
+    unitId: 'only',
+    scenes: [buildScene('film', { isEntry: true, endingType: 'victory', handles })],
+    interactions: [buildInteraction('q', { stage: { outputs: [{ id: 'x', name: 'x', variableEffects }] } })],
+    connections: [buildConnection('film', 'mid', 'q')],
+  });
+  const open = (progress: Progress, ...more: ReturnType<typeof chapter>[]) => {
+    const work = ingestPloqEntries(buildWork({ chapters: [only, ...more], variables: { importantInfo, props } }));
+    return new StoryRunner(work, { progress, onEvent: ignore });
+  };
+  const runner = open(EMPTY_PROGRESS);
+  const nextStart = () => open(runner.journey.progress, chapter('two')).journey.openNewChapters();
+  runner.start();
+  runner.mediaTime(1);
+  expect([runner.view?.node.id, nextStart()]).toEqual(['q', undefined]);
+  runner.takeExit('x', 'output');
+  runner.mediaEnded();
+  expect(nextStart()).toMatchObject({ sceneId: 'two', variables: { trust: 1, coins: 1 } });
 });
 
 test('who was about to begin a chapter begins in the one that the author has put before it, anyone else goes on', () => {

@@ -73,6 +73,12 @@ export class Journey {
     this.progress = withCompleted(this.progress, sceneId);
   }
 
+  winChapter(chapterIndex: number): void {
+    const { variables, graph } = this.#story;
+    const victories = { ...this.progress.victories, [graph.unitIdOf(chapterIndex)]: toRecord(variables) };
+    this.progress = { ...this.progress, victories };
+  }
+
   openChapter(chapterIndex: number): void {
     const { variables, graph } = this.#story;
     this.progress = withChapterWon(this.progress, graph.unitIdOf(chapterIndex), toRecord(variables));
@@ -218,15 +224,16 @@ export class Journey {
    */
   openNewChapters(auto: SavedPlace | null = null): SavedPlace | undefined {
     const { graph, snapshot } = this.#story;
-    const { completedSceneIds, openUnitIds, lastEntries } = this.progress;
-    const [first] = snapshot.chapters.flatMap(({ scenes }, index) => {
-      // In older works, a scene that leads on may be marked as a victory too.
+    const { completedSceneIds, openUnitIds, lastEntries, victories } = this.progress;
+    const [first] = snapshot.chapters.flatMap(({ unitId: before, scenes }, index) => {
+      // Saves of earlier exports lack victories, and a scene is completed there as soon as it is left for a question.
       const isWon = ({ id, endingType }: PloqScene) =>
         endingType === 'victory' && completedSceneIds.includes(id) && graph.nextNodes(id).length === 0;
-      const won = scenes.find(isWon);
+      const last = scenes.find(isWon);
+      const variables = victories[before] ?? (last && (lastEntries[last.id]?.variables ?? {}));
       const unitId = graph.unitIdOf(index + 1);
-      if (!won || !graph.entryOf(index + 1) || openUnitIds.includes(unitId)) return [];
-      this.progress = withChapterWon(this.progress, unitId, lastEntries[won.id]?.variables ?? {});
+      if (!variables || !graph.entryOf(index + 1) || openUnitIds.includes(unitId)) return [];
+      this.progress = withChapterWon(this.progress, unitId, variables);
       return index + 1;
     });
     const next = snapshot.chapters.slice(first).find(({ unitId }) => openUnitIds.includes(unitId));

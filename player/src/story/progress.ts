@@ -40,6 +40,8 @@ export interface Progress {
    * it was won, or when the story last began in it.
    */
   chapterStarts: Record<string, Record<string, VariableValue>>;
+  /** The variables with which each chapter was last won, by `unitId`. */
+  victories: Record<string, Record<string, VariableValue>>;
   /** Each node's latest entry, so that the viewer can also go back to nodes outside the present path. */
   lastEntries: Record<string, Checkpoint>;
 }
@@ -50,6 +52,7 @@ export const EMPTY_PROGRESS: Progress = {
   completedSceneIds: [],
   openUnitIds: [],
   chapterStarts: {},
+  victories: {},
   lastEntries: {},
 };
 
@@ -97,6 +100,7 @@ export function joinProgress(first: Progress, second: Progress): Progress {
     completedSceneIds: both((progress) => progress.completedSceneIds),
     openUnitIds: both((progress) => progress.openUnitIds),
     chapterStarts: { ...first.chapterStarts, ...second.chapterStarts },
+    victories: { ...first.victories, ...second.victories },
     lastEntries: { ...first.lastEntries, ...second.lastEntries },
   };
 }

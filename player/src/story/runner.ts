@@ -386,6 +386,7 @@ export class StoryRunner {
     const outcome: Outcome = node.scene.endingType === 'victory' ? 'completion' : 'failure';
     const next = outcome === 'completion' ? this.graph.entryOf(node.chapterIndex + 1) : undefined;
     this.journey.completeScene(node.id);
+    if (outcome === 'completion') this.journey.winChapter(node.chapterIndex);
     if (next) {
       this.journey.openChapter(next.chapterIndex);
       if (this.autoTour) return this.#enter(next, {});
