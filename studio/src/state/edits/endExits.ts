@@ -1,5 +1,5 @@
 /** The end exit of a scene, taken when its clip has ended. New connections use it unless they name another. */
-import { isEndHandle } from '#core';
+import { hasReached, isEndHandle } from '#core';
 import type { PloqConnection, PloqHandle, PloqScene } from '#schema';
 import { joined, translate } from '#studio/i18n/language.tsx';
 
@@ -19,12 +19,14 @@ export function createEndExit(sceneId: string, duration: number): PloqHandle {
 export function findEndExit(
   sceneId: string,
   exits: readonly PloqHandle[] | undefined,
-  duration: number | undefined,
+  duration = NaN,
 ): PloqHandle | undefined {
-  const isAtEnd = ({ timestamp }: PloqHandle) =>
-    duration !== undefined && Math.abs(timestamp - duration) <= TIME_EPSILON;
-  const atEnd = exits?.filter(isAtEnd);
-  return exits?.find(({ id }) => id === endExitId(sceneId)) ?? atEnd?.find(isEndHandle) ?? atEnd?.[0];
+  return (
+    exits?.find(({ id }) => id === endExitId(sceneId)) ??
+    // Imported works round times, so a length may differ more from its end exit.
+    exits?.find((exit) => isEndHandle(exit) && hasReached(exit.timestamp, duration)) ??
+    exits?.find(({ timestamp }) => Math.abs(timestamp - duration) <= TIME_EPSILON)
+  );
 }
 
 export function round2(seconds: number): number {
