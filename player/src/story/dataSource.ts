@@ -1,6 +1,14 @@
 /** Describes a work and the viewer's progress as plain data, for star charts and extensions. */
 import type { StoryDataSource, StoryDataSourceEdge, StoryDataSourceNode } from 'vts-runtime-sdk';
-import { createConnectivityEdgeId, findConnectionExit, optionHandleId, TIMEOUT_HANDLE_ID } from '#core';
+import {
+  canEndStory,
+  createConnectivityEdgeId,
+  findConnectionExit,
+  hasReached,
+  optionHandleId,
+  sceneLength,
+  TIMEOUT_HANDLE_ID,
+} from '#core';
 import { givenStickerName, type PloqConnection, type PloqSnapshot } from '#schema';
 import { type InteractionNode, StoryGraph, type StoryNode } from './graph.ts';
 import type { StoryRunner } from './runner.ts';
@@ -44,9 +52,9 @@ function readTopology(snapshot: PloqSnapshot, graph: StoryGraph): StoryTopology 
     sceneExits: Object.fromEntries(
       ways.filter(({ node }) => node.kind === 'scene').map(({ node, edges }) => [node.id, chainOf(node.id, edges)]),
     ),
-    endings: ways
-      .filter(({ edges }) => edges.length === 0)
-      .map(({ node }) => ({
+    endings: nodes
+      .filter((node) => (node.kind === 'scene' ? canEndStory(snapshot, node.scene) : isLastPage(node, graph)))
+      .map((node) => ({
         nodeId: node.id,
         chapterIndex: node.chapterIndex,
         variant: node.kind === 'scene' && node.scene.endingType === 'victory' ? 'completion' : 'failure',
@@ -59,6 +67,14 @@ function readTopology(snapshot: PloqSnapshot, graph: StoryGraph): StoryTopology 
       stage: {},
     },
   };
+}
+
+/** Whether nothing follows an interaction. One in mid-film returns to the film. */
+function isLastPage({ id }: InteractionNode, graph: StoryGraph): boolean {
+  if (graph.connectionsFrom(id).length > 0) return false;
+  const origin = graph.originOf(id);
+  const film = origin && graph.find(origin.sceneId);
+  return film?.kind !== 'scene' || hasReached(origin!.time, sceneLength(film.scene) ?? 0);
 }
 
 function describeNode(node: StoryNode, entries: ReadonlySet<string | undefined>): StoryDataSourceNode {

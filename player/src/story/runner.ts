@@ -5,6 +5,7 @@ import {
   createInitialVars,
   findConnectionExit,
   type Lock,
+  type SceneExit,
   type StoryVariables,
   TIMEOUT_HANDLE_ID,
 } from '#core';
@@ -17,7 +18,6 @@ import { type InteractionNode, type Origin, type SceneNode, StoryGraph, type Sto
 import { type Entry, Journey } from './journey.ts';
 import { EMPTY_PROGRESS, type Progress } from './progress.ts';
 import { SceneCourse } from './sceneCourse.ts';
-import type { SceneExit } from './sceneExits.ts';
 import { type DeclaredVariables, listChanges, NONE_DECLARED, withDeclared } from './variables.ts';
 
 export interface RunnerOptions {

@@ -1,7 +1,6 @@
 import type { PloqConnection } from '#schema';
-import { hasReached, sceneLength } from '#core';
+import { defaultConnection, hasReached, listSceneExits, type SceneExit, sceneLength } from '#core';
 import type { SceneNode, StoryGraph } from './graph.ts';
-import { defaultConnection, describeTimeline, listSceneExits, type SceneExit, type Timeline } from './sceneExits.ts';
 
 /** Where a scene begins or goes on. */
 export interface Cue {
@@ -94,4 +93,20 @@ export class SceneCourse {
   get timeline(): Timeline {
     return describeTimeline(this.#exits, this.#next, this.length);
   }
+}
+
+interface Timeline {
+  /** 0 while the length is unknown. */
+  length: number;
+  /** Marks on the progress bar: one for each connected exit before the scene's end. */
+  decisions: { at: number; state: 'past' | 'next' | 'future' }[];
+}
+
+function describeTimeline(exits: readonly SceneExit[], passed: number, length = 0): Timeline {
+  const next = exits.findIndex(({ connection }, index) => connection && index >= passed);
+  const decisions = exits.flatMap(({ at, connection }, index): Timeline['decisions'] => {
+    if (!connection || hasReached(at, length)) return [];
+    return [{ at, state: index < passed ? 'past' : index === next ? 'next' : 'future' }];
+  });
+  return { length, decisions };
 }

@@ -10,11 +10,19 @@ import {
   type PloqSnapshot,
   resolveSceneVideoUrl,
 } from '#schema';
-import { createConnectivityEdgeId, listTimedHandles, sceneLength, TIMEOUT_HANDLE_ID } from '#core';
+import {
+  type ChapterGraph,
+  connectionsFrom,
+  createConnectivityEdgeId,
+  getChapterGraph,
+  getWaysOut,
+  listTimedHandles,
+  sceneLength,
+  TIMEOUT_HANDLE_ID,
+} from '#core';
 import { atOnce, type Steps } from '#studio/platform/inPieces.ts';
 import { STUDIO_TOKEN } from '#studio/components/studioToken.ts';
 import { type Budget, consumeBudget } from './budget.ts';
-import { type ChapterGraph, connectionsFrom, getChapterGraph, getWaysOut } from './chapterGraph.ts';
 import { ChangingVariables, type VariableChanges } from './variableChanges.ts';
 
 const HANDLE_EDGE_COLOR = STUDIO_TOKEN.muted;

@@ -6,8 +6,8 @@ import {
   isOptionEnabled,
   storyVariableKey,
   type StoryVariables,
+  type WayByExit,
 } from '#core';
-import type { WayByExit } from './chapterGraph.ts';
 
 /** The variables whose values differ from those at the beginning of the story. */
 export type VariableChanges = ReadonlyMap<string, VariableValue>;

@@ -1,7 +1,8 @@
+import { readExits } from '#core';
 import type { PloqSnapshot } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import { chapterHeading } from '#studio/layout/chapters/chapterTexts.ts';
-import { isScene, readExits } from '#studio/state/edits/connections.ts';
+import { isScene } from '#studio/state/edits/connections.ts';
 
 /** Gives the name of a thing by its id, or of a chapter by its index; undefined when it has none. */
 export type NameOf = (id: string | number) => string | undefined;

@@ -87,7 +87,7 @@ function handleCanvasNodeDoubleClick({ id, data }: Pick<StoryCanvasNode, 'id' | 
       targetId: id,
       targetLabel: data.label || translate('canvas.interaction', '交互节点'),
     });
-  } else if (!data.isEntry && !data.hasOutgoingConnections) {
+  } else if (!data.isEntry && data.canEndStory) {
     const endingVariant = data.endingType === 'victory' ? 'victory' : 'failure';
     const name =
       endingVariant === 'victory'

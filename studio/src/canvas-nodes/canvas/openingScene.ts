@@ -1,6 +1,5 @@
 import type { PloqChapter } from '#schema';
-import { type BranchEdge, findConnectionExit, layoutNodes, TIMEOUT_HANDLE_ID } from '#core';
-import { readExits } from '#studio/state/edits/connections.ts';
+import { type BranchEdge, findConnectionExit, layoutNodes, readExits, TIMEOUT_HANDLE_ID } from '#core';
 
 /**
  * Finds the scene that the canvas shows first: the leftmost of the connected ones, or of all if none is connected. If

@@ -10,7 +10,14 @@ import {
   resolveAssetUrl,
   resolveSceneVideoUrl,
 } from '#schema';
-import { CANVAS_NODE_SIZE, collectRewindEdgeKeys, createConnectivityEdgeId, edgeKey, TIMEOUT_HANDLE_ID } from '#core';
+import {
+  canEndStory,
+  CANVAS_NODE_SIZE,
+  collectRewindEdgeKeys,
+  createConnectivityEdgeId,
+  edgeKey,
+  TIMEOUT_HANDLE_ID,
+} from '#core';
 import { CONNECTIVITY_UNREACHABLE_COLOR } from '#studio/connectivity/analyze.ts';
 import { type CommercialSummaries, interactionCommercialSummaries } from '#studio/state/commercial/summaries.ts';
 import { buildNodeExtensionMountCounts } from '#studio/player-extensibility/mounts/nodeMounts.ts';
@@ -28,7 +35,7 @@ export type SceneNodeData = PloqScene & {
   /** Empty without a video. */
   videoUrl: string;
   coverUrl: string;
-  hasOutgoingConnections: boolean;
+  canEndStory: boolean;
 };
 
 export type InteractionNodeData = PloqInteraction & {
@@ -119,7 +126,6 @@ export function buildGraph(
     data,
     selected: data.id === selectedNodeId,
   });
-  const sources = new Set(derived.map(({ source }) => source));
   const timedOut = new Set(
     derived.filter((edge) => edge.sourceHandle === TIMEOUT_HANDLE_ID).map(({ source }) => source),
   );
@@ -127,7 +133,7 @@ export function buildGraph(
   const rewinds = collectRewindEdgeKeys(nodeIds, derived, entryIds);
   return {
     nodes: [
-      ...scenes.map((scene) => toNode(sceneData(snapshot, scene, sources.has(scene.id)))),
+      ...scenes.map((scene) => toNode(sceneData(snapshot, scene))),
       ...interactions.map((interaction) =>
         toNode(
           interactionData(snapshot, interaction, timedOut.has(interaction.id), mountCounts.get(interaction.id) ?? 0),
@@ -147,14 +153,15 @@ function withDerived<T extends StoryNode, Derived extends object>(node: T, deriv
   return data as T & Derived;
 }
 
-function sceneData({ resources }: PloqSnapshot, scene: PloqScene, hasOutgoingConnections: boolean): SceneNodeData {
+function sceneData(snapshot: PloqSnapshot, scene: PloqScene): SceneNodeData {
+  const { resources } = snapshot;
   return withDerived(scene, {
     kind: 'scene' as const,
     duration: scene.totalDuration,
     videoUrl: resolveSceneVideoUrl(resources, scene.videoAssetId ?? ''),
     videoVolume: scene.videoVolume ?? 100,
     coverUrl: resolveAssetUrl(resources, 'images', scene.coverAssetId ?? ''),
-    hasOutgoingConnections,
+    canEndStory: canEndStory(snapshot, scene),
   });
 }
 

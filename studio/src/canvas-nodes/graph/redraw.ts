@@ -39,7 +39,7 @@ const SCENE_FIELDS = [
   'isEntry',
   'endingType',
   'groupName',
-  'hasOutgoingConnections',
+  'canEndStory',
   'summary',
   'inheritEndingTheme',
 ] as const satisfies readonly (keyof SceneNodeData)[];

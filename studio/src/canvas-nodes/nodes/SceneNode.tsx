@@ -92,9 +92,9 @@ function SceneCard({ id, data, exits }: SceneNodeProps & { exits: readonly PloqH
 type StoryMark = 'start' | 'ending' | 'failure';
 
 /** The mark on a scene's card. A chapter's entry is marked as the start, even if the story ends there. */
-function storyMark({ isEntry, hasOutgoingConnections, endingType }: SceneNodeData): StoryMark | null {
+function storyMark({ isEntry, canEndStory, endingType }: SceneNodeData): StoryMark | null {
   if (isEntry) return 'start';
-  if (hasOutgoingConnections) return null;
+  if (!canEndStory) return null;
   if (endingType === 'victory') return 'ending';
   return endingType === 'failure' ? 'failure' : null;
 }

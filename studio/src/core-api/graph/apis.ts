@@ -1,3 +1,4 @@
+import { readExits } from '#core';
 import { z } from 'zod';
 import {
   CoverScaleModeSchema,
@@ -7,7 +8,6 @@ import {
   PloqConditionSchema,
   PloqSceneSchema,
 } from '#schema';
-import { readExits } from '#studio/state/edits/connections.ts';
 import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
 import { GUIDE_NOTE } from '../help/catalog.ts';
 import { startItem } from '../parameters.ts';
@@ -378,7 +378,7 @@ export const graphApis: StudioApiDefinition[] = [
     id: 'graph.listEndingScenes',
     title: '列出全剧终局场景',
     description:
-      '列出结局配置的候选：没有出边或标为 victory 的非入口场景，附所在章节及是否有自定义舞台。这只是按配置筛选，不能证明作者已完成结局设计；未连线的 failure 场景可能尚待续写，请结合 sceneRole、连线与作者意图判断。',
+      '列出结局配置的候选：片尾没有后续的非入口场景，附所在章节及是否有自定义舞台。这只是按配置筛选，不能证明作者已完成结局设计；未连线的 failure 场景可能尚待续写，请结合 sceneRole、连线与作者意图判断。',
     parameters: z.object({
       type: z.enum(['victory', 'failure', 'all']).default('all').describe('按结局类型筛选，默认 all'),
       startItem,

@@ -1,7 +1,7 @@
 /** Creates scenes, a choice and their connections in one undo step, or nothing if a part fails. */
+import { readExits } from '#core';
 import type { EndingType, PloqChapter, PloqScene, PloqSnapshot } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
-import { readExits } from '#studio/state/edits/connections.ts';
 import { enforceSingleEntry, ensureFallbackEntry } from '#studio/state/edits/sceneRoles.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';

@@ -1,7 +1,7 @@
 /** Adds one node: alone, after an existing node, or between two others. */
+import { readExits } from '#core';
 import type { PloqCanvasPosition } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
-import { readExits } from '#studio/state/edits/connections.ts';
 import { applyPlacementMoves, type PlacementPlan, planNodePlacement } from '#studio/state/edits/insertion.ts';
 import { withNewScene } from '#studio/state/edits/newNodes.ts';
 import { interactionNodeSize, type NodeSize, sceneNodeSize } from '#studio/state/edits/placement.ts';

@@ -1,9 +1,9 @@
 /** Changes, connects, deletes and arranges existing nodes. */
 import type { EndingType, PloqCanvasPosition } from '#schema';
+import { leadsOn } from '#core';
 import { isScene } from '#studio/state/edits/connections.ts';
 import {
   buildDeletedNodesSnapshot,
-  leadsOnFrom,
   removeNodesFromSnapshot,
   updateNodeDataInSnapshot,
   updateNodePositionsInSnapshot,
@@ -86,8 +86,8 @@ export function updateNode(params: NodeUpdate, context: StudioExecutionContext) 
     description: `修改节点 ${node.id} 属性`,
     chapterUnitId: found.chapter.unitId,
   });
-  const leadsOn = isScene(node) && leadsOnFrom(node, found.chapter.connections);
-  const isRefused = (name: string) => name === 'endingType' && endingType === 'victory' && leadsOn;
+  const isMidStory = isScene(node) && leadsOn(node, found.chapter.connections);
+  const isRefused = (name: string) => name === 'endingType' && endingType === 'victory' && isMidStory;
   const names = Object.keys(given);
   return {
     nodeId: node.id,

@@ -279,3 +279,24 @@ test('a video is cut only at a time that fits, and never into the work that was 
   sliceVideoSegment.mockImplementationOnce(async () => ({ outputPath: 'x.mp4', next: openTestStudio(filmed) }));
   expect(await refusal('graph.splitScene', { sceneId: 'a', splitTime: 2 })).toMatch('NO_ACTIVE_SNAPSHOT');
 });
+
+test('a last scene that asks something midway is an ending for every tool, one that is always left before is none', async () => {
+  const endingStage = { failure: { entities: [{ id: 'title', type: 'text' }] } };
+  const scenes = [entry('a'), ...['left', 'last'].map((id) => scene(id, [5, 10], { isEntry: false, endingStage }))];
+  const interactions = [choice('q', ['x']), choice('p', ['x', 'y'])];
+  const connections = ['a at-10 left', 'left at-5 q', 'q option-x last', 'last at-5 p', 'p option-x a'];
+  const { call, work } = openTestStudio(story({ scenes, interactions, connections }));
+  const roleOf = async (nodeId: string) => (await call('graph.getNode', { nodeId })).sceneRole;
+  expect([await roleOf('left'), await roleOf('last')]).toEqual(['continuation', 'terminal-candidate']);
+  expect(await call('graph.listEndingScenes')).toMatchObject([{ id: 'last', isCustom: true }]);
+  const { issues } = await call('project.getPloqExportSummary');
+  const warned = (issues as { message: string; nodeId: string }[]).filter(({ message }) =>
+    /不会在正常播放/.test(message),
+  );
+  expect(warned.map(({ nodeId }) => nodeId)).toEqual(['left']);
+
+  const reset = (id: string) => call('themes.applyDefaultEndingStage', { variant: 'failure', sceneIds: [id] });
+  await expect(reset('left')).rejects.toThrow('不是所选类型的终局场景');
+  await reset('last');
+  expect(work().chapters[0]!.scenes[2]!.endingStage?.failure).toBeUndefined();
+});

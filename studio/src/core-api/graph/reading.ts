@@ -8,16 +8,17 @@ import {
   type PloqSnapshot,
   resolveActiveTheme,
 } from '#schema';
-import { sceneLength } from '#core';
-import { isScene, readExits } from '#studio/state/edits/connections.ts';
+import { canEndStory, readExits, sceneLength } from '#core';
+import { isScene } from '#studio/state/edits/connections.ts';
 import { estimateNodeSize } from '#studio/state/edits/placement.ts';
+import { isEndingOf } from '#studio/state/stages/endings.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { type InChapter, requireChapter, requireListedNode } from './chapterAccess.ts';
 import { connectionsOf, type OutgoingBySource, outgoingBySource, summarizeChapterTopology } from './topology.ts';
 
 export const SCENE_ROLE_GUIDANCE =
   '场景角色是创作期的拓扑摘要，不是实时播放状态：entry 是章节入口，continuation 是有后续连线的普通场景，' +
-  'terminal-candidate 是没有出边的非入口末端。末端可能仍在创作中，不能仅凭 endingType 或缺少出边就认定作者设计了结局，' +
+  'terminal-candidate 是片尾没有后续的非入口末端。末端可能仍在创作中，不能仅凭 endingType 或缺少出边就认定作者设计了结局，' +
   '也不要据此告警或擅自修改。结束配置在播放进入结束流程后才生效。';
 
 const ROLE_LABELS = {
@@ -30,6 +31,7 @@ const TOPOLOGY_NOTES = {
   entry: '当前为入口且无出边；不是画布结局标记，但播放仍可能进入结束流程',
   continuation: '当前有后续连线；正常跳转优先，不能仅凭结束配置认定为结局',
   'terminal-candidate': '当前无出边；可能是结局，也可能尚待续写，需结合创作者意图确认',
+  asking: '片中有互动，但可以继续播到片尾，片尾没有后续；可能是结局，也可能尚待续写，需结合创作者意图确认',
 };
 
 const ENDING_OUTCOMES = {
@@ -37,17 +39,19 @@ const ENDING_OUTCOMES = {
   failure: '进入结束流程后，无可执行后续时失败',
 };
 
-export function summarizeSceneSemantics({ id, isEntry, endingType }: PloqScene, outgoing: OutgoingBySource) {
+export function summarizeSceneSemantics(work: PloqSnapshot, scene: PloqScene, outgoing: OutgoingBySource) {
+  const { id, isEntry, endingType } = scene;
   const count = outgoing.get(id)?.length ?? 0;
-  const ordinaryRole = count > 0 ? 'continuation' : 'terminal-candidate';
+  const ordinaryRole = canEndStory(work, scene) ? 'terminal-candidate' : 'continuation';
   const sceneRole = isEntry ? 'entry' : ordinaryRole;
+  const lastRole = count > 0 ? 'asking' : sceneRole;
   return {
     sceneRole,
     roleLabel: ROLE_LABELS[sceneRole],
     hasOutgoingConnections: count > 0,
     outgoingConnectionCount: count,
     isTerminalCandidate: sceneRole === 'terminal-candidate',
-    endingBehavior: `${TOPOLOGY_NOTES[count > 0 ? 'continuation' : sceneRole]}。${ENDING_OUTCOMES[endingType]}。`,
+    endingBehavior: `${TOPOLOGY_NOTES[ordinaryRole === 'continuation' ? ordinaryRole : lastRole]}。${ENDING_OUTCOMES[endingType]}。`,
   };
 }
 
@@ -59,10 +63,18 @@ export const healedInteraction = (interaction: PloqInteraction, snapshot: PloqSn
     ? PloqInteractionSchema.parse(normalizeInteractionNode(interaction, themeLayoutOf(snapshot)))
     : interaction;
 
-function sceneFacts(scene: PloqScene, outgoing: OutgoingBySource) {
+function sceneFacts(work: PloqSnapshot, scene: PloqScene, outgoing: OutgoingBySource) {
   const { label, summary, videoAssetId, isEntry, endingType } = scene;
   const duration = sceneLength(scene) ?? 0;
-  return { label, summary, duration, videoAssetId, isEntry, endingType, ...summarizeSceneSemantics(scene, outgoing) };
+  return {
+    label,
+    summary,
+    duration,
+    videoAssetId,
+    isEntry,
+    endingType,
+    ...summarizeSceneSemantics(work, scene, outgoing),
+  };
 }
 
 function interactionFacts(interaction: PloqInteraction, snapshot: PloqSnapshot) {
@@ -103,7 +115,7 @@ export function getChapter(chapterIndex: number | undefined, context: StudioExec
     sceneRoleGuidance: SCENE_ROLE_GUIDANCE,
     scenes: chapter.scenes.map((scene) => ({
       id: scene.id,
-      ...sceneFacts(scene, outgoing),
+      ...sceneFacts(snapshot, scene, outgoing),
       canvasPosition: scene.canvasPosition,
       canvasSize: estimateNodeSize(scene),
       handles: scene.handles,
@@ -127,17 +139,15 @@ export function getNode({ chapterIndex, nodeId }: InChapter & { nodeId: string }
     return { id: node.id, kind: 'interaction' as const, connections, ...interactionFacts(node, found.snapshot) };
   }
   const { id, handles } = node;
-  const facts = sceneFacts(node, outgoingBySource(all));
+  const facts = sceneFacts(found.snapshot, node, outgoingBySource(all));
   return { id, kind: 'scene' as const, connections, ...facts, sceneRoleGuidance: SCENE_ROLE_GUIDANCE, handles };
 }
 
 export function listEndingScenes(type: EndingType | 'all', context: StudioExecutionContext) {
   const snapshot = context.getSnapshot();
-  return snapshot.chapters.flatMap((chapter, chapterIndex) => {
-    const outgoing = outgoingBySource(connectionsOf(snapshot, chapter));
-    return chapter.scenes
-      .filter(({ id, isEntry, endingType }) => !isEntry && (!outgoing.has(id) || endingType === 'victory'))
-      .filter(({ endingType }) => type === 'all' || endingType === type)
+  return snapshot.chapters.flatMap((chapter, chapterIndex) =>
+    chapter.scenes
+      .filter((scene) => isEndingOf(snapshot, scene, type === 'all' ? scene.endingType : type))
       .map(({ id, label, endingType, endingStage }) => ({
         id,
         label,
@@ -146,6 +156,6 @@ export function listEndingScenes(type: EndingType | 'all', context: StudioExecut
         chapterTitle: chapter.title || chapter.label || `第 ${chapterIndex + 1} 章`,
         endingType,
         isCustom: endingStage?.[endingType] !== undefined,
-      }));
-  });
+      })),
+  );
 }

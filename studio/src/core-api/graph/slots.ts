@@ -1,10 +1,9 @@
 /** Connects nodes through slots. A slot is an exit of a node, and leads to one node. */
-import { handleTime, TIMEOUT_HANDLE_ID } from '#core';
+import { handleTime, readExits, TIMEOUT_HANDLE_ID } from '#core';
 import type { PloqChapter, PloqConnection, PloqHandle, PloqInteraction } from '#schema';
 import {
   findStoryNode,
   isScene,
-  readExits,
   replaceVisibleCanvasConnection,
   resolveRenderHandle,
   type StoryNode,

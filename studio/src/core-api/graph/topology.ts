@@ -1,7 +1,7 @@
 /** Finds where a chapter's story can be continued. */
-import { groupBy } from '#core';
+import { groupBy, readExits } from '#core';
 import type { PloqCanvasPosition, PloqChapter, PloqConnection, PloqSnapshot } from '#schema';
-import { isScene, readExits, type StoryNode } from '#studio/state/edits/connections.ts';
+import { isScene, type StoryNode } from '#studio/state/edits/connections.ts';
 import { findEndExit } from '#studio/state/edits/endExits.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { type FoundChapter, requireNode } from './chapterAccess.ts';

@@ -8,7 +8,7 @@ import {
   type UniversalStageData,
 } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
-import { endingScenesOf, resolveEditorEndingStage, type StageAddress } from '#studio/state/stages/endings.ts';
+import { isEndingOf, resolveEditorEndingStage, type StageAddress } from '#studio/state/stages/endings.ts';
 import { withMentionKeys } from './keys.ts';
 import { describedAs, fenced, firstThose, type MentionProvider, needleOf, noted } from './provider.ts';
 import { normalizeStickerMentionToken, type StickerScope, stickerScopeLabel } from './stickers.ts';
@@ -66,18 +66,17 @@ function collectStickerLocations(snapshot: PloqSnapshot): StickerLocation[] {
   return [
     ...chapters.flatMap((chapter, chapterIndex) => {
       const hostOf = (nodeId: string) => ({ chapterIndex, chapterLabel: chapter.label, nodeId });
-      const onEnding = ({ id, label, endingStage }: PloqScene, variant: EndingType, isEnding: boolean) => {
-        const stage = endingStage?.[variant] ?? (isEnding ? shownEnding('ending', id, variant) : undefined);
+      const onEnding = (scene: PloqScene, variant: EndingType) => {
+        const { id, label, endingStage } = scene;
+        const isShown = isEndingOf(snapshot, scene, variant);
+        const stage = endingStage?.[variant] ?? (isShown ? shownEnding('ending', id, variant) : undefined);
         return on(stage, hostOf(id), `ending-${variant}`, { kind: 'ending', label, variant });
       };
-      const endings = variants.map((variant) => endingScenesOf(chapter, variant));
       return [
         ...chapter.interactions.flatMap(({ id, label, stage }) =>
           on(stage, hostOf(id), 'interaction', { kind: 'interaction', label }),
         ),
-        ...chapter.scenes.flatMap((scene) =>
-          variants.flatMap((variant, index) => onEnding(scene, variant, endings[index]!.includes(scene))),
-        ),
+        ...chapter.scenes.flatMap((scene) => variants.flatMap((variant) => onEnding(scene, variant))),
       ];
     }),
     ...variants.flatMap((variant) =>

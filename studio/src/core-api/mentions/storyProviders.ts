@@ -1,8 +1,8 @@
 /** Mentions of chapters, nodes, variables and props. */
-import { sceneLength } from '#core';
+import { readExits, sceneLength } from '#core';
 import type { PloqScene } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
-import { isScene, readExits } from '#studio/state/edits/connections.ts';
+import { isScene } from '#studio/state/edits/connections.ts';
 import { getChapter, listChapters, SCENE_ROLE_GUIDANCE, summarizeSceneSemantics } from '../graph/reading.ts';
 import { connectionsOf, outgoingBySource } from '../graph/topology.ts';
 import { findUsages, listAll } from '../variables/variables.ts';
@@ -104,7 +104,7 @@ export const SceneMentionProvider: MentionProvider<{ chapterIndex: number; nodeI
         const { id, label: name } = node;
         const shown = isScene(node)
           ? {
-              ...sceneOffer(node, summarizeSceneSemantics(node, outgoing), where),
+              ...sceneOffer(node, summarizeSceneSemantics(snapshot, node, outgoing), where),
               texts: [name, id, node.summary, node.videoAssetId],
             }
           : {

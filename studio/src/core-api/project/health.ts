@@ -10,6 +10,7 @@ import {
   stageVariableScope,
   type UniversalStageData,
 } from '#schema';
+import { canEndStory } from '#core';
 import type { StoryNode } from '#studio/state/edits/connections.ts';
 import { collectLocalAssetReferences } from '#studio/state/export/assetReferences.ts';
 import { withoutUnreachable } from '#studio/state/export/buildPayload.ts';
@@ -81,13 +82,13 @@ function* looseEnds(connections: readonly PloqConnection[], chapters: readonly P
 function* checkScenes(snapshot: PloqSnapshot, chapter: PloqChapter): Generator<HealthIssue> {
   const connections = connectionsOf(snapshot, chapter);
   const reached = new Set(connections.map(({ target }) => target));
-  const leadingOn = new Set(connections.map(({ source }) => source));
-  for (const { id, label, videoAssetId, isEntry, endingStage } of chapter.scenes) {
+  for (const scene of chapter.scenes) {
+    const { id, label, videoAssetId, isEntry, endingStage } = scene;
     const name = label || id;
     if (!videoAssetId) yield warn(id, `场景节点 [${name}] 未关联视频素材`);
     if (!isEntry && !reached.has(id)) yield warn(id, `场景节点 [${name}] 为不可达孤儿节点`);
     const dressed = EndingTypeSchema.options.filter((slot) => endingStage?.[slot]?.entities.length).join('/');
-    if (dressed && leadingOn.has(id)) {
+    if (dressed && !canEndStory(snapshot, scene)) {
       yield warn(
         id,
         `场景 [${name}] 有后续连线（非终点），其结局结算舞台（${dressed}）上的贴片不会在正常播放中出现；播放期可见的线索/文字请放在交互节点舞台`,

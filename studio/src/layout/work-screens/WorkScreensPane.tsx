@@ -4,7 +4,7 @@ import type { EndingType } from '#schema';
 import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
-import { useWork } from '#studio/state/document/openWork.ts';
+import { useShownWork, useWork } from '#studio/state/document/openWork.ts';
 import { resolveLoadingScreenCoverUrl } from '#studio/state/export/loadingScreen.ts';
 import { openStageEditor } from '#studio/state/view/openStageEditor.ts';
 import { consumePendingWorkScreen, subscribeWorkScreenFocus, type WorkScreen } from '#studio/state/view/workScreens.ts';
@@ -91,8 +91,8 @@ function ScreenCard({
 
 function EndingCard({ variant, ...card }: CardProps & { variant: EndingType }) {
   const { t } = useLanguage();
-  const chapters = useWork((work) => work.chapters);
-  const scenes = useMemo(() => listEndingScenes(chapters ?? [], variant), [chapters, variant]);
+  const work = useShownWork();
+  const scenes = useMemo(() => (work ? listEndingScenes(work, variant) : []), [work, variant]);
   return (
     <ScreenCard {...card} meta={t('left_sidebar.work_screens.scene_count', '{n} 个场景', { n: scenes.length })}>
       <EndingScreenSection variant={variant} typeLabel={card.title} scenes={scenes} />

@@ -3,13 +3,12 @@ import {
   ENDING_COPY_KEYS,
   type EndingThemePresentation,
   type EndingType,
-  type PloqChapter,
   type PloqSnapshot,
 } from '#schema';
 import {
   copyVariantOf,
-  endingScenesOf,
   getActiveEndingTheme,
+  isEndingOf,
   patchActiveEndingTheme,
 } from '#studio/state/stages/endings.ts';
 
@@ -21,14 +20,16 @@ export interface EndingSceneEntry {
   isCustom: boolean;
 }
 
-export const listEndingScenes = (chapters: readonly PloqChapter[], variant: EndingType): EndingSceneEntry[] =>
-  chapters.flatMap((chapter) =>
-    endingScenesOf(chapter, variant).map(({ id, label, endingStage }) => ({
-      id,
-      label,
-      chapterTitle: chapter.title || chapter.label,
-      isCustom: Boolean(endingStage?.[variant]),
-    })),
+export const listEndingScenes = (work: PloqSnapshot, variant: EndingType): EndingSceneEntry[] =>
+  work.chapters.flatMap(({ scenes, title, label: name }) =>
+    scenes
+      .filter((scene) => isEndingOf(work, scene, variant))
+      .map(({ id, label, endingStage }) => ({
+        id,
+        label,
+        chapterTitle: title || name,
+        isCustom: Boolean(endingStage?.[variant]),
+      })),
   );
 
 export function endingPresentationOf(

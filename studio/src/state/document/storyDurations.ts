@@ -1,14 +1,15 @@
 /** Measures how long a work runs: all its scenes together, and the longest path that a viewer can take. */
 import type { PloqChapter, PloqConnection, PloqInteraction, PloqScene, PloqSnapshot } from '#schema';
-import { listTimedHandles, sceneLength } from '#core';
-import { type Budget, consumeBudget } from '#studio/connectivity/budget.ts';
 import {
   type ChapterGraph,
   connectionsFrom,
   getChapterGraph,
   getWaysOut,
   leadsBack,
-} from '#studio/connectivity/chapterGraph.ts';
+  listTimedHandles,
+  sceneLength,
+} from '#core';
+import { type Budget, consumeBudget } from '#studio/connectivity/budget.ts';
 import { atOnce, type Steps } from '#studio/platform/inPieces.ts';
 
 export interface BlueprintDurations {

@@ -1,35 +1,12 @@
 /** Finds the exit from which a connection leaves its node, and edits connections. */
-import {
-  normalizeInteractionExits,
-  normalizeInteractionNode,
-  type PloqChapter,
-  type PloqConnection,
-  type PloqInteraction,
-  type PloqScene,
-  type PloqSnapshot,
-  type UnifiedLogicalExit,
-} from '#schema';
-import { findConnectionExit, optionHandleId, TIMEOUT_HANDLE_ID } from '#core';
+import type { PloqChapter, PloqConnection, PloqInteraction, PloqScene, PloqSnapshot } from '#schema';
+import { findConnectionExit, optionHandleId, readExits, TIMEOUT_HANDLE_ID } from '#core';
 import { filterChanged, mapChanged, withFields } from './records.ts';
 
 export type StoryNode = PloqScene | PloqInteraction;
 
 export function isScene(node: StoryNode): node is PloqScene {
   return 'handles' in node;
-}
-
-/** A cache by record. Edits make new records, so no entry gets outdated. */
-const exitsOf = new WeakMap<PloqInteraction, readonly UnifiedLogicalExit[]>();
-
-/** Returns an interaction's exits, also for old works that store them as `options`. */
-export function readExits(interaction: PloqInteraction): readonly UnifiedLogicalExit[] {
-  const known = exitsOf.get(interaction);
-  if (known) return known;
-  const isOld = interaction.options?.length > 0;
-  const healed = isOld ? (normalizeInteractionNode(interaction) as Pick<PloqInteraction, 'stage'>) : interaction;
-  const exits = normalizeInteractionExits(healed);
-  exitsOf.set(interaction, exits);
-  return exits;
 }
 
 /** Turns a stored handle into the exit's current one; undefined when the node has no such exit. */

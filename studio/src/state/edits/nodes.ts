@@ -130,11 +130,11 @@ export function updateChapterConnectionsInSnapshot(
   connections: readonly PloqConnection[],
   globalConnections?: PloqConnection[] | null,
 ): PloqSnapshot {
-  const chapters = mapChanged(snapshot.chapters, (chapter) =>
-    chapter === snapshot.chapters[chapterIndex]
-      ? { ...chapter, ...attachEndExits(withoutVictories(chapter.scenes, connections), connections) }
-      : chapter,
-  );
+  const chapters = mapChanged(snapshot.chapters, (chapter) => {
+    if (chapter !== snapshot.chapters[chapterIndex]) return chapter;
+    const attached = attachEndExits(chapter.scenes, connections);
+    return { ...chapter, ...attached, scenes: withoutVictories(attached.scenes, attached.connections) };
+  });
   const main = globalConnections ? { ...snapshot.main, globalConnections } : snapshot.main;
   return { ...snapshot, main, chapters };
 }

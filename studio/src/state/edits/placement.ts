@@ -9,9 +9,10 @@ import {
   INTERACTION_MEDIA_SLOT_HEIGHT,
   interactionExitCount,
   layoutBlueprintNodes,
+  readExits,
   TIMEOUT_HANDLE_ID,
 } from '#core';
-import { findStoryNode, isScene, readExits, resolveExitHandle, type StoryNode } from './connections.ts';
+import { findStoryNode, isScene, resolveExitHandle, type StoryNode } from './connections.ts';
 
 /** The distance from one column of nodes to the next. */
 export const NODE_GAP_X = 360;

@@ -1,6 +1,7 @@
 /** An ending shows the scene's own stage, else the theme's, else one built from a template. */
 import {
   buildDefaultEndingTemplate,
+  canEndStory,
   resolveAuthoredEndingStage,
   resolvePlaybackEndingTheme,
   withWorkOrientation,
@@ -123,13 +124,9 @@ export function setDefaultEndingStage(snapshot: PloqSnapshot, variant: EndingTyp
   return { ...snapshot, main };
 }
 
-/** Returns the scenes with this ending, except entries. A failure counts only if the scene leads nowhere. */
-export function endingScenesOf({ scenes, connections }: PloqChapter, variant: EndingType): PloqScene[] {
-  const sources = new Set(connections.map(({ source }) => source));
-  return scenes.filter(
-    ({ id, isEntry, endingType }) => !isEntry && endingType === variant && (variant === 'victory' || !sources.has(id)),
-  );
-}
+/** Whether the story can end in the scene, and ends this way. A chapter's entry doesn't count as an ending here. */
+export const isEndingOf = (work: PloqSnapshot, scene: PloqScene, variant: EndingType): boolean =>
+  !scene.isEntry && scene.endingType === variant && canEndStory(work, scene);
 
 /** Removes the scenes' own ending stages, so that the scenes show the default one again. */
 export function applyDefaultEndingStage(
@@ -141,10 +138,9 @@ export function applyDefaultEndingStage(
   if (chosen.size === 0) throw new Error(translate('ending_defaults.choose_least_one', '必须选择至少一个终局场景'));
   const missing = new Set(chosen);
   const chapters = mapChanged(snapshot.chapters, (chapter) => {
-    const endings = new Set(endingScenesOf(chapter, variant));
     const scenes = mapChanged(chapter.scenes, (scene) => {
       if (!chosen.has(scene.id)) return scene;
-      if (!endings.has(scene))
+      if (!isEndingOf(snapshot, scene, variant))
         throw new Error(
           translate('ending_defaults.scene_has_no', '场景 {id} 不是所选类型的终局场景', { id: scene.id }),
         );

@@ -1,6 +1,5 @@
 import { AudioLines, FolderTree, Timer, WandSparkles } from 'lucide-react';
-import { useMemo } from 'react';
-import { sceneLength } from '#core';
+import { canEndStory, sceneLength } from '#core';
 import type { PloqChapter, PloqHandle, PloqResources, PloqScene, PloqSnapshot } from '#schema';
 import type { ComponentSchema } from '#studio/components/inspector/schema.ts';
 import { UnityComponent } from '#studio/components/inspector/UnityComponent.tsx';
@@ -8,7 +7,6 @@ import { ViewBoundary } from '#studio/components/ViewBoundary.tsx';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { isScene } from '#studio/state/edits/connections.ts';
 import { withoutField } from '#studio/state/edits/records.ts';
-import { leadsOnFrom } from '#studio/state/edits/sceneRoles.ts';
 import { openStageEditor } from '#studio/state/view/openStageEditor.ts';
 import { focusWorkScreen } from '#studio/state/view/workScreens.ts';
 import { InspectorSchemaRenderer } from '../InspectorSchemaRenderer.tsx';
@@ -41,7 +39,6 @@ export interface SceneNodeComponentProps {
 export function SceneNodeComponent({ data, onUpdateNode, ...surroundings }: SceneNodeComponentProps) {
   const { t } = useLanguage();
   const { snapshot } = surroundings;
-  const leadsOn = useLeadsOn(data, snapshot);
 
   const editHandles = (change: (scene: PloqScene) => PloqHandle[]) =>
     onUpdateNode((node) => (isScene(node) ? { handles: change(node) } : null));
@@ -59,7 +56,9 @@ export function SceneNodeComponent({ data, onUpdateNode, ...surroundings }: Scen
     <>
       <SceneBasicFields data={data} {...surroundings} onUpdateNode={onUpdateNode} />
       {/* A chapter may end with its first scene, so that one has the card too. */}
-      {!leadsOn && <SceneEnding data={data} snapshot={snapshot} onUpdateNode={onUpdateNode} />}
+      {(!snapshot || canEndStory(snapshot, data)) && (
+        <SceneEnding data={data} snapshot={snapshot} onUpdateNode={onUpdateNode} />
+      )}
       <TimelineHandleList
         handles={midVideoHandles(data)}
         duration={sceneLength(data) ?? 0}
@@ -88,15 +87,6 @@ export function SceneNodeComponent({ data, onUpdateNode, ...surroundings }: Scen
         onAddHandle={() => editHandles((scene) => [...scene.handles, createTimelineHandle(scene)])}
       />
     </>
-  );
-}
-
-/** Whether a connection within a chapter leads on from the scene's end. */
-function useLeadsOn(scene: PloqScene, snapshot: PloqSnapshot | undefined) {
-  const chapters = snapshot?.chapters;
-  return useMemo(
-    () => chapters?.some(({ connections }) => leadsOnFrom(scene, connections)) ?? false,
-    [chapters, scene],
   );
 }
 

@@ -1,5 +1,5 @@
 import type { PloqConnection, PloqScene } from '#schema';
-import { hasReached, listTimedHandles, type TimedHandle } from '#core';
+import { listTimedHandles, type TimedHandle } from './sceneTimes.ts';
 
 export interface SceneExit extends TimedHandle {
   connection: PloqConnection | undefined;
@@ -27,20 +27,4 @@ export function defaultConnection(
 ): PloqConnection | undefined {
   if (exits.some(({ connection }) => connection)) return undefined;
   return connections.find(({ sourceHandle }) => !sourceHandle || !scene.handles.some(({ id }) => id === sourceHandle));
-}
-
-export interface Timeline {
-  /** 0 while the length is unknown. */
-  length: number;
-  /** Marks on the progress bar: one for each connected exit before the scene's end. */
-  decisions: { at: number; state: 'past' | 'next' | 'future' }[];
-}
-
-export function describeTimeline(exits: readonly SceneExit[], passed: number, length = 0): Timeline {
-  const next = exits.findIndex(({ connection }, index) => connection && index >= passed);
-  const decisions = exits.flatMap(({ at, connection }, index): Timeline['decisions'] => {
-    if (!connection || hasReached(at, length)) return [];
-    return [{ at, state: index < passed ? 'past' : index === next ? 'next' : 'future' }];
-  });
-  return { length, decisions };
 }

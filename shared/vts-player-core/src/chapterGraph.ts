@@ -9,7 +9,7 @@ import {
   stageVariableScope,
   type UnifiedLogicalExit,
 } from '#schema';
-import { findOptionConnection, TIMEOUT_HANDLE_ID } from '#core';
+import { findOptionConnection, TIMEOUT_HANDLE_ID } from './engine/index.ts';
 
 export interface ChapterGraph {
   scenes: ReadonlyMap<string, PloqScene>;
@@ -77,7 +77,7 @@ export function getWaysOut(graph: ChapterGraph, interaction: PloqInteraction): W
     const { name, scope } = stageVariableScope(variableName);
     return scope === 'global' || (scope === undefined && !localNames.has(name));
   };
-  const exits = exitsOf(interaction);
+  const exits = readExits(interaction);
   const ways: WaysOut = {
     exits: exits.map((exit) => ({
       exit,
@@ -97,10 +97,10 @@ export function getWaysOut(graph: ChapterGraph, interaction: PloqInteraction): W
 }
 
 /** A cache by interaction. An edit replaces the interaction that it changes, so the others keep their exits. */
-const exitLists = new WeakMap<PloqInteraction, UnifiedLogicalExit[]>();
+const exitLists = new WeakMap<PloqInteraction, readonly UnifiedLogicalExit[]>();
 
 /** The exits of an interaction. Older works may still store them as options. */
-export function exitsOf(interaction: PloqInteraction): UnifiedLogicalExit[] {
+export function readExits(interaction: PloqInteraction): readonly UnifiedLogicalExit[] {
   const known = exitLists.get(interaction);
   if (known) return known;
   const isOld = interaction.options?.length > 0;
@@ -124,6 +124,7 @@ function findWayBack(graph: ChapterGraph, interactionId: string): boolean {
   for (const id of passed) {
     const interaction = graph.interactions.get(id);
     if (!interaction) continue;
+    if (interaction.timeoutSeconds >= 0 && connectionsFrom(graph, id).length === 0) return true;
     const { exits, timeout } = getWaysOut(graph, interaction);
     for (const { connection } of exits) {
       if (!connection) return true;
