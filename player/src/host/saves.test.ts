@@ -177,7 +177,7 @@ test('a last scene that asks something midway is won at its end, with what the a
   runner.start();
   runner.mediaTime(1);
   expect([runner.view?.node.id, nextStart()]).toEqual(['q', undefined]);
-  runner.takeExit('x', 'output');
+  runner.takeExit('x', 'stage');
   runner.mediaEnded();
   expect(nextStart()).toMatchObject({ sceneId: 'two', variables: { trust: 1, coins: 1 } });
 });

@@ -13,7 +13,7 @@ import { StoryRunner } from './runner.ts';
 const handles = (...times: [id: string, timestamp: number][]) =>
   times.map(([id, timestamp]) => ({ id, timestamp, label: id }));
 const ask = (id: string, exits: string, timeoutSeconds = -1) =>
-  buildInteraction(id, { timeoutSeconds, stage: { outputs: [...exits].map((exit) => ({ id: exit, name: exit })) } });
+  buildInteraction(id, { timeoutSeconds, stage: { outputs: Array.from(exits, (exit) => ({ id: exit, name: exit })) } });
 
 /** Plays the chapter once for each way to answer, and tells whether the story has ended at the film's end. */
 function endsAtFilm(work: ReturnType<typeof ingestPloqEntries>): boolean {
@@ -22,7 +22,7 @@ function endsAtFilm(work: ReturnType<typeof ingestPloqEntries>): boolean {
     runner.start();
     for (let step = 0; step < 9 && runner.view?.kind !== 'ending'; step++) {
       if (runner.view?.kind === 'scene') runner.mediaEnded();
-      else if (answer) runner.takeExit(answer, 'output');
+      else if (answer) runner.takeExit(answer, 'stage');
       else runner.tick(60);
     }
     return runner.view?.kind === 'ending' && runner.view.node.id === 'film';
