@@ -40,10 +40,10 @@ export function keepPixelPreview(editor: ImageEditor): void {
       pen.clearRect(x, y, canvas.width, canvas.height);
       pen.drawImage(canvas, x, y);
     }
-    // The page shows a canvas that is much too large without smoothing it. Twice the size leaves room for a larger window.
+    // The page shrinks a canvas smoothly only to half its size.
     const shown = shownSize(state);
-    const shownSide = 2 * devicePixelRatio * Math.max(shown.width, shown.height);
-    if (!signal.aborted) editor.set({ bakedPreview: shrinkPicture(pen.canvas, shownSide) });
+    const mostPixels = 2 * devicePixelRatio * Math.max(shown.width, shown.height);
+    if (!signal.aborted) editor.set({ bakedPreview: shrinkPicture(pen.canvas, mostPixels) });
   }
 
   editor.subscribe(() => {

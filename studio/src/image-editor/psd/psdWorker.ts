@@ -61,11 +61,10 @@ function inGroup(leaf: Layer, group: Layer): Layer {
 /** "Fill" is a second opacity, which only layer effects are exempt from. */
 const opacityOf = ({ opacity = 1, fillOpacity = 1 }: Layer) => opacity * fillOpacity;
 
-const hasEffects = ({ effects = {} }: Layer) =>
-  !effects.disabled &&
-  Object.values(effects)
-    .flat()
-    .some((effect) => typeof effect === 'object' && effect.enabled);
+function hasEffects({ effects = {} }: Layer): boolean {
+  const all = Object.values(effects).flat();
+  return !effects.disabled && all.some((effect) => typeof effect === 'object' && effect.enabled);
+}
 
 const isBlended = ({ blendMode = 'normal' }: Layer) => blendMode !== 'normal' && blendMode !== 'pass through';
 

@@ -158,10 +158,7 @@ export const isOnItsSide = ({ rotation }: TransformSettings): boolean => rotatio
 export const flipAsShown = (transform: TransformSettings, direction: 'across' | 'upDown'): 'flipH' | 'flipV' =>
   (direction === 'across') === isOnItsSide(transform) ? 'flipV' : 'flipH';
 
-/**
- * The unit of lengths such as the blur radius. With it, effects look the same at every size of the opened picture. Below 500
- * pixels it gets no smaller, so that the strongest blur still hides a face.
- */
+/** The unit of lengths such as the blur radius. With it, effects look the same in all opened pictures above 500 pixels. */
 export const lengthUnitOf = ({ width, height }: Size): number => Math.max(500, width, height) / 1000;
 
 /** Returns the blur radius in pixels. */
