@@ -1,4 +1,5 @@
 import {
+  BOOT_PLUGIN_ID,
   pressMotion,
   StageMotionSpecSchema,
   type StageActionType,
@@ -15,6 +16,7 @@ import {
   type ConditionGroupJudge,
   type ConditionJudge,
 } from './conditions.ts';
+import { cleanName } from './runtimeHelpers.ts';
 
 /** The data and callbacks that the actions of a triggered receiver use. Absent callbacks are skipped. */
 export interface StageActionContext extends StageHostCallbacks {
@@ -65,6 +67,23 @@ export function executeStageReceiverAction(context: StageReceiverContext): void 
   }
   onLog?.('info', `[Stage:接收器] 贴片【${entity.name}】接收器动作将在 ${delaySec}s 后执行`);
   onScheduleDelay(uniqueKey(`receiver_delay_${rc.id || 'rc'}_${entity.id}`), delaySec, () => runPipeline(context));
+}
+
+/**
+ * What a receiver does again after each change while its conditions go on holding: the ways on, which may have been
+ * locked before, and the limit of a variable that it watches. All else would count, sound or move again.
+ */
+export function repeatedPart(receiver: RunnableReceiver): RunnableReceiver | undefined {
+  const conditions = [receiver.variableCondition, ...(receiver.variableConditions?.conditions ?? [])];
+  const watches = (name: string) => conditions.some((one) => cleanName(one?.variableName ?? '') === cleanName(name));
+  const isRepeated = ({ actionType, pluginId, variableMutation: mutation }: ActionItem) =>
+    actionType === 'trigger_output' ||
+    actionType === 'emit_signal' ||
+    (actionType === 'plugin_action' && pluginId === BOOT_PLUGIN_ID) ||
+    (actionType === 'modify_variable' && mutation?.operator === 'set' && watches(mutation.variableName));
+  if (!receiver.actions?.length) return isRepeated(receiver) ? receiver : undefined;
+  const actions = receiver.actions.filter(isRepeated);
+  return actions.length > 0 ? { ...receiver, actions } : undefined;
 }
 
 /** Starts the actions one after the other without waiting. A receiver without a list is itself the only action. */

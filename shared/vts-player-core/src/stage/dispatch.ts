@@ -16,6 +16,7 @@ import {
   type ConditionJudge,
 } from './conditions.ts';
 import { dispatchContinuousMotionStream, type TakeoverHandler } from './streams.ts';
+import { receiverKey } from './time.ts';
 
 /** The built-in signal to which each of these receiver sources listens. Time and variable receivers listen to none. */
 const SIGNAL_OF_SOURCE: Partial<Record<StageListenSourceType, string>> = {
@@ -55,19 +56,24 @@ export function broadcastStageSignal(
   for (const { entity, receiver } of reached) runReceiver(entity, receiver, true);
 }
 
-/** Runs every variable receiver whose conditions hold now, whether or not they held before. */
+/** Runs every variable receiver whose conditions hold now. `held` keeps which of them held at the last check. */
 export function checkStageVariableWatchers(
   entities: readonly StageEntity[],
   evaluateCondition: ConditionJudge,
-  runReceiver: ReceiverRunner,
+  runReceiver: (entity: StageEntity, receiver: StageSignalReceiver, isRepeat: boolean) => void,
+  held: Set<string>,
 ): void {
   for (const entity of entities) {
-    for (const receiver of entity.receivers ?? []) {
+    for (const [position, receiver] of (entity.receivers ?? []).entries()) {
       if (receiver.listenSourceType !== 'variable') continue;
       const { variableConditions: group, variableCondition: single } = receiver;
       const passes =
         judgeNamedConditions(group, evaluateCondition) ?? (namesVariable(single) && evaluateCondition(single));
-      if (passes) runReceiver(entity, receiver);
+      const key = receiverKey(entity, position);
+      const isRepeat = held.has(key);
+      if (passes) held.add(key);
+      else held.delete(key);
+      if (passes) runReceiver(entity, receiver, isRepeat);
     }
   }
 }

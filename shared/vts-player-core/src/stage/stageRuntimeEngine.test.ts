@@ -264,7 +264,7 @@ test('receivers that trigger themselves for ever are stopped with one warning; c
         id: 'e',
         receivers: [
           on('loop', { actions: [add('runs'), ...Array(2).fill({ actionType: 'emit_signal', signalName: 'loop' })] }),
-          { listenSourceType: 'variable', ...when('count', '<', 100), actions: [], ...add('count', -1) },
+          { listenSourceType: 'variable', ...when('count', '<', 100), ...add('count', -1) },
           { listenSourceType: 'variable', ...when('never', '==', 1), ...sound('never') },
         ],
       },
@@ -274,7 +274,46 @@ test('receivers that trigger themselves for ever are stopped with one warning; c
   expect(events).toEqual([expect.stringContaining('触发链')]);
   expect(engine.getVariableValue('runs')).toBe(10_000);
   engine.setVariable('count', 99);
+  expect(engine.getVariableValue('count')).toBe(98);
+  engine.emitSignal('loop');
   expect(events).toHaveLength(2);
+});
+
+test('a rule for a variable acts once while it holds, keeps its limit, and tries locked ways on after every change', () => {
+  const rule = (receiver: ReceiverInput): ReceiverInput => ({
+    listenSourceType: 'variable',
+    ...when('hits', '>', 2),
+    ...receiver,
+  });
+  const limit = { variableMutation: { variableName: 'local:hits', operator: 'set' as const, value: 3 } };
+  const { engine, click } = play({
+    localVariables: ['hits', 'bonus', 'late', 'keys'].map((name) => ({ name })),
+    outputs: [{ id: 'door', name: '', requiredConditions: [{ variableName: 'keys', operator: '==', value: 1 }] }],
+    entities: [
+      { id: 'target', emitters: [{ mutation: { variableName: 'hits' } }] },
+      {
+        id: 'rules',
+        receivers: [
+          rule({ actions: [add('bonus'), { actionType: 'modify_variable', ...limit }, sound('won')] }),
+          rule({ ...add('late'), delaySec: 1 }),
+          rule({ actionType: 'emit_signal', signalName: 'open' }),
+          on('open', { actions: [sound('knock'), { actionType: 'trigger_output', targetOutputId: 'door' }] }),
+        ],
+      },
+    ],
+  });
+  engine.start();
+  for (let press = 0; press < 5; press++) click('target');
+  engine.updateGlobalVariables({ __countdown_remaining: 9 });
+  vi.advanceTimersByTime(2000);
+  expect(['hits', 'bonus', 'late'].map((name) => engine.getVariableValue(name))).toEqual([3, 1, 1]);
+  expect(events.filter((event) => /^[a-z]+$/.test(event))).toEqual(['knock', 'won']);
+  events = [];
+  engine.setVariable('keys', 1);
+  expect(events.at(-1)).toBe('output door');
+  engine.setVariable('hits', 0);
+  engine.setVariable('hits', 3);
+  expect(engine.getVariableValue('bonus')).toBe(2);
 });
 
 test('media and countdown events reach their own receivers once, and those that listen for the signal by name', () => {

@@ -10,7 +10,7 @@ import type {
   VariableValue,
 } from '#schema';
 import { SystemClock, TimerScheduler } from '../clock/index.ts';
-import { entityExitKey, executeStageReceiverAction, type StageReceiverContext } from './actions.ts';
+import { entityExitKey, executeStageReceiverAction, repeatedPart, type StageReceiverContext } from './actions.ts';
 import type { RunnableReceiver } from './callbacks.ts';
 import { evaluateStageCondition, evaluateStageMultiCondition } from './conditions.ts';
 import { broadcastStageSignal, checkStageVariableWatchers, dispatchEntityGestureEmitters } from './dispatch.ts';
@@ -55,6 +55,8 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
   /** Counts changes of the time, so that a tick notices a seek or rewind that happened during it. */
   private timeMoves = 0;
   private readonly triggeredTimeReceivers = new Set<string>();
+  /** The variable receivers whose conditions held at the last check. */
+  private readonly heldReceivers = new Set<string>();
   /** Visibility that actions have set. It counts before everything but a running exit animation. */
   private readonly visibilityOverrides = new Map<string, boolean>();
   private readonly stateOverrides = new Map<string, StageEntityState>();
@@ -72,7 +74,9 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     this.applyMutation(name, operator, operand);
   private readonly scheduleDelay = (key: string, delaySec: number, handler: () => void) => {
     if (this.isDisposed) return;
-    this.scheduler.setTimeout(key, handler, Math.round(delaySec * 1000), this.options.gameClock ? 'gameplay' : 'wall');
+    const { isRepeat } = this.chain;
+    const run = () => this.chain.run(handler, isRepeat);
+    this.scheduler.setTimeout(key, run, Math.round(delaySec * 1000), this.options.gameClock ? 'gameplay' : 'wall');
   };
 
   constructor(protected readonly options: StageRuntimeEngineOptions) {
@@ -245,6 +249,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
   private forgetRun(): void {
     this.exitingEntities.clear();
     this.triggeredTimeReceivers.clear();
+    this.heldReceivers.clear();
     this.visibilityOverrides.clear();
     this.stateOverrides.clear();
   }
@@ -277,14 +282,16 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     return evaluateStageCondition(condition, this.readVariable);
   }
 
-  /** Runs every variable receiver whose conditions hold now. */
+  /**
+   * Runs the variable receivers whose conditions have begun to hold, and repeats the others that hold. What a repeat
+   * changes causes no further repeats.
+   */
   checkVariableWatchers(): void {
-    this.chain.enter();
-    try {
-      checkStageVariableWatchers(this.entities, this.judgeCondition, this.runReceiver);
-    } finally {
-      this.chain.leave();
-    }
+    const isCausedByRepeat = this.chain.isRepeat;
+    const run = (entity: StageEntity, receiver: StageSignalReceiver, isRepeat: boolean) => {
+      if (!isRepeat || !isCausedByRepeat) this.executeReceiverAction(entity, receiver, false, isRepeat);
+    };
+    this.chain.run(() => checkStageVariableWatchers(this.entities, this.judgeCondition, run, this.heldReceivers));
   }
 
   isOutputEnabled(outputId: string): boolean {
@@ -298,22 +305,21 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     if (this.isDisposed || !signal) return;
     const sender = senderEntityName ? `贴片【${senderEntityName}】` : '';
     this.options.onLog?.('info', `[Stage:信号] ${sender}广播信号: [${signal}]`);
-    this.chain.enter();
-    try {
-      broadcastStageSignal(this.entities, signal, this.judgeCondition, this.runReceiver, this.judgeGroup);
-    } finally {
-      this.chain.leave();
-    }
+    this.chain.run(() =>
+      broadcastStageSignal(this.entities, signal, this.judgeCondition, this.runReceiver, this.judgeGroup),
+    );
   }
 
-  executeReceiverAction(entity: StageEntity, receiver: RunnableReceiver, skipGuard?: boolean): void {
-    if (this.isDisposed || !this.chain.admitReceiver()) return;
-    this.chain.enter();
-    try {
-      executeStageReceiverAction(this.receiverContext(entity, receiver, skipGuard));
-    } finally {
-      this.chain.leave();
-    }
+  /** A repeat does only the receiver's repeated part, and so do the receivers that its signals reach. */
+  executeReceiverAction(
+    entity: StageEntity,
+    receiver: RunnableReceiver,
+    skipGuard?: boolean,
+    isRepeat = this.chain.isRepeat,
+  ): void {
+    const part = isRepeat ? repeatedPart(receiver) : receiver;
+    if (this.isDisposed || !part || !this.chain.admitReceiver()) return;
+    this.chain.run(() => executeStageReceiverAction(this.receiverContext(entity, part, skipGuard)), isRepeat);
   }
 
   handleEntityGesture(entity: StageEntity, gesture: StageEmitterEvent): void {

@@ -11,19 +11,27 @@ export class TriggerChain {
   private depth = 0;
   private receiverRuns = 0;
   private isCut = false;
+  /** Whether all this repeats a variable receiver, whose conditions have gone on holding. */
+  isRepeat = false;
 
   /** `onCut` is called if receivers were held back, once per outside event. */
   constructor(private readonly onCut: () => void) {}
 
-  enter(): void {
+  /** Runs a part of the chain. What it sets off is a repeat if the part is one. */
+  run(part: () => void, isRepeat = this.isRepeat): void {
+    const isRepeatAround = this.isRepeat;
+    this.isRepeat = isRepeat;
     this.depth++;
-  }
-
-  leave(): void {
-    this.depth--;
-    if (this.depth > 0) return;
-    this.receiverRuns = 0;
-    this.isCut = false;
+    try {
+      part();
+    } finally {
+      this.isRepeat = isRepeatAround;
+      this.depth--;
+      if (this.depth === 0) {
+        this.receiverRuns = 0;
+        this.isCut = false;
+      }
+    }
   }
 
   /** Whether one more receiver may run. */
