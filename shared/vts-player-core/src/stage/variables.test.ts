@@ -6,6 +6,7 @@ test.each<[VariableValue, StageVariableMutationOperator, VariableValue, Variable
   ['4', 'add', true, 5],
   [0.2, 'add', '0.1', 0.3],
   [7, 'div', 2, 3.5],
+  [0.6, 'div', 0.2, 3],
   ['x', 'div', '', 'x'],
   [34, 'append', 5, '345'],
   [345, 'truncate', '2.9', '34'],

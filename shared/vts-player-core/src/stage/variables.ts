@@ -10,7 +10,7 @@ import { cleanName, getStageVariableValue } from './runtimeHelpers.ts';
 
 export type StageVariableMap = Map<string, VariableValue>;
 
-/** Drops the binary error of a sum, so that viewers and conditions get 0.3 for 0.1 + 0.2. */
+/** Drops the binary error of a result, so that viewers and conditions get 0.3 for 0.1 + 0.2. */
 export const toDecimal = (sum: number): number => Number(sum.toFixed(9));
 
 /** The value that an operator makes of a variable; arithmetic on a text that is no number gives NaN. */
@@ -29,7 +29,7 @@ export function computeMutatedValue(
     case 'mul':
       return toDecimal(Number(current) * Number(operand));
     case 'div':
-      return Number(operand) === 0 ? current : Number(current) / Number(operand);
+      return Number(operand) === 0 ? current : toDecimal(Number(current) / Number(operand));
     case 'append':
       return String(current) + String(operand);
     case 'backspace':
