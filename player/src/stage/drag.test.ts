@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest';
+import type { StageMotionPayload } from '#core';
 import { StageEntitySchema } from '#schema';
 import { AT_HOME, beginDrag, reboundOf, restingHand } from './drag.ts';
+import { HandDrag } from './handDrag.ts';
+import { Mover } from './motion/mover.ts';
 
 /** A square of 20 pixels in the middle of a surface of 200. */
 function field(draggable: object) {
@@ -50,6 +53,29 @@ test('a lever turns about its pivot, no farther than it may, across the point wh
 
   const hinged = field({ type: 'rotate', radialPivot: { pivotX: -0.5, pivotY: 0, startAngleDeg: 90 } });
   expect(restingHand(hinged)).toEqual({ x: expect.closeTo(-10), y: expect.closeTo(10), rotation: 90 });
+});
+
+test.each([
+  ['that can be turned back arrives only once', true, ['reached_target', 'snapped']],
+  ['that stays there arrives with each touch', false, ['reached_target', 'reached_target']],
+])('a lever at its target %s', (_, allowReverse, expected) => {
+  const ends: string[] = [];
+  const surface = { closest: () => null, getBoundingClientRect: () => ({ left: 0, top: 0, right: 200 }) };
+  const lever = field({ type: 'rotate', radialPivot: { pivotX: 0, targetAngleDeg: 45, allowReverse } });
+  const options = {
+    field: lever,
+    draggable: lever.entity.draggable!,
+    mover: new Mover(),
+    tell: ({ phase }: StageMotionPayload) => void (/start|moving/.test(phase) || ends.push(phase)),
+    letMove: () => undefined,
+  };
+  const at = (clientX: number, clientY: number) => ({ clientX, clientY, currentTarget: surface }) as never;
+  for (let touch = 0; touch < 2; touch++) {
+    const drag = new HandDrag(options, at(150, 100));
+    drag.move(at(100, 150));
+    drag.end();
+  }
+  expect(ends).toEqual(expected);
 });
 
 test('an entity goes home as its author chose', () => {

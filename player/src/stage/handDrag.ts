@@ -59,7 +59,9 @@ export class HandDrag implements EntityDrag {
     // An entity that is only touched at its target doesn't arrive again.
     if (isTargetReached) this.#tell(mover.isAtGoal ? 'snapped' : 'reached_target');
     else this.#tell(rebound === undefined ? 'idle' : 'rebounding');
-    mover.isAtGoal = isTargetReached && rebound === undefined;
+    // A lever that can't be turned back arrives with each touch, or what it does could never be tried again.
+    const canLeave = draggable.type !== 'rotate' || draggable.radialPivot?.allowReverse !== false;
+    mover.isAtGoal = isTargetReached && rebound === undefined && canLeave;
   }
 
   #tell(phase: StageMotionPhase, before = this.#sample): void {
