@@ -126,7 +126,7 @@ export class StageRun implements MountedStage {
     if (!this.engine.isRunning || this.#isFrozen) return 'NOT_READY';
     const entity = this.#entityOf(entityId);
     if (!entity) return 'NOT_FOUND';
-    if (!this.engine.isEntityVisible(entity)) return 'HIDDEN';
+    if (!this.engine.isEntityVisible(entity) || this.engine.isEntityExiting(entityId)) return 'HIDDEN';
     if (entity.ignoreEvents) return 'IGNORES_EVENTS';
     this.#gesture(entity, 'press');
     this.#gesture(entity, 'release');
