@@ -79,6 +79,8 @@ test('a choice gives, comes back into its scene, and closed exits refuse', () =>
   expect(runner.takeExit('shop', 'stage')).toBe(true);
   expect(tell()).toEqual(['out', 'gold=3']);
   expect(runner.view).toMatchObject({ kind: 'scene', startAt: 4 });
+  // Who has seen the scene up to a question hasn't completed it.
+  expect(runner.journey.progress.completedSceneIds).toEqual([]);
   runner.mediaTime(4);
   runner.mediaTime(9.98);
   runner.mediaEnded();
@@ -86,6 +88,7 @@ test('a choice gives, comes back into its scene, and closed exits refuse', () =>
 
   runner.journey.retry();
   expect(tell()).toEqual(['gold=0', 'choice ask']);
+  expect(runner.journey.progress.completedSceneIds).toEqual(['start', 'lost']);
 });
 
 test('a condition reads the variable of the stage before that of the story, unless it says "global:"', () => {

@@ -373,11 +373,12 @@ export class StoryRunner {
     const edgeId = createConnectivityEdgeId(from.chapterIndex, from.id, target.id, connection.sourceHandle);
     let { origin } = this.#entry;
     if (from.kind === 'scene') {
-      this.journey.completeScene(from.id);
       origin = { sceneId: from.id, handleId: exit?.handle.id ?? '', time: exit?.at ?? this.time };
     } else if (origin && this.filmTime !== undefined) {
       origin = { ...origin, film: { interactionId: from.id, time: this.filmTime } };
     }
+    // A question over a scene doesn't complete it, since its answer may lead back.
+    if (target.kind === 'scene' && origin && origin.sceneId !== target.id) this.journey.completeScene(origin.sceneId);
     this.#enter(target, { edgeId, origin: target.kind === 'interaction' ? origin : undefined });
     return true;
   }
