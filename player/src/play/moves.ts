@@ -45,8 +45,9 @@ export class Moves {
   #goBack(move: (held?: StoryVariables) => void, keepsMusic = false): void {
     if (this.#entrance.holds(() => this.#goBack(move))) return;
     const { runner, pages, sounds, saves } = this.#session;
-    // Before the story begins, what the viewer holds is only in the last save.
-    const held = this.#entrance.pass() ? saves.game.auto?.variables : undefined;
+    // Before the story begins, what the viewer holds is only in the saved game.
+    const { auto, progress } = saves.game;
+    const held = this.#entrance.pass() ? (auto?.variables ?? progress.lastVariables) : undefined;
     pages.closeAll();
     this.restore(() => move(held && new Map(Object.entries(held))));
     if (!runner.lock && !keepsMusic) sounds.leaveZone();

@@ -66,7 +66,7 @@ function makeWork(runtimeExtensions: Raw[], more: Raw = {}) {
   });
   const stage = { outputs: [scoring('win', 30), scoring('lose', 1)] };
   const chapter = buildChapter({
-    scenes: [buildScene('a', { isEntry: true }), buildScene('won'), buildScene('lost')],
+    scenes: [buildScene('a', { isEntry: true }), buildScene('won', { endingType: 'victory' }), buildScene('lost')],
     interactions: [buildInteraction('ask', { stage, timeoutSeconds: -1 })],
     connections: [
       buildConnection('a', 'a-end', 'ask'),
@@ -186,6 +186,13 @@ test('a chapter that is begun anew from the start page leaves viewers their last
     move();
     expect(session.variables.key).toBe(true);
   }
+  // After the whole work is won, no place is saved.
+  session.moves.jump('won');
+  session.runner.mediaEnded();
+  expect(session.runner.view).toMatchObject({ outcome: 'completion' });
+  session.openEntry();
+  session.moves.restartChapter(0);
+  expect(session.variables.key).toBe(true);
 });
 
 test('registered variables are bounded, saved and rewound like the work’s own, and outlive an edit', async () => {
