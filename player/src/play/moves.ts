@@ -83,11 +83,12 @@ export class Moves {
     return place && !runner.lock ? saves.create(place, label) : undefined;
   }
 
-  /** Goes on at a save, or just before it if its node has gone. */
+  /** Goes on at a save, or just before it if its node has gone. If that fails too, a story not yet begun begins anew. */
   loadSave(id: string): void {
     const { runner, saves } = this.#session;
+    const { journey } = runner;
     const save = saves.find(id);
-    if (save) this.#goBack(() => runner.journey.resume(save) || runner.journey.resumeBefore(save));
+    if (save) this.#goBack(() => journey.resume(save) || journey.resumeBefore(save) || runner.view || runner.start());
   }
 
   /** Goes on at another node with the variables as they are. */

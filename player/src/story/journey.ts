@@ -266,9 +266,10 @@ export class Journey {
     const saved = new Map(Object.entries(variables));
     const last = history.findLastIndex(({ nodeId }) => graph.find(nodeId));
     if (last < 0) {
-      const unitIds = snapshot.chapters.map((chapter) => chapter.unitId);
+      // A chapter without scenes can't begin.
+      const unitIds = snapshot.chapters.map((chapter, index) => graph.entryOf(index) && chapter.unitId);
       // If the saved chapter is gone, the last one that the viewer has reached takes its place.
-      const reached = unitIds.findLastIndex((id) => this.progress.openUnitIds.includes(id));
+      const reached = unitIds.findLastIndex((id) => id !== undefined && this.progress.openUnitIds.includes(id));
       return this.restartChapter(unitIds.includes(unitId) ? unitIds.indexOf(unitId) : reached, saved);
     }
     this.#way = history.slice(0, last + 1);

@@ -195,6 +195,18 @@ test('a chapter that is begun anew from the start page leaves viewers their last
   expect(session.variables.key).toBe(true);
 });
 
+test('a save whose chapter has lost its last scene begins the story anew', async () => {
+  const session = await play([]);
+  const { id } = session.moves.createSave()!;
+  session.openEntry();
+  const { snapshot } = session.work;
+  const other = { ...snapshot.chapters[0]!, unitId: 'new', scenes: [{ ...snapshot.chapters[0]!.scenes[1]!, id: 'b' }] };
+  const chapters = [{ ...snapshot.chapters[0]!, scenes: [] }, other];
+  session.edit({ ...session.work, snapshot: { ...snapshot, chapters } });
+  session.moves.loadSave(id);
+  expect(session.runner.view?.node.id).toBe('b');
+});
+
 test('registered variables are bounded, saved and rewound like the work’s own, and outlive an edit', async () => {
   probe.activate = ({ variables }) => {
     variables.register([
