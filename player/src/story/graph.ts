@@ -122,7 +122,8 @@ export class StoryGraph {
       if (node?.kind === 'interaction' && !seen.has(source)) before.push(node);
       if (!connection || node?.kind !== 'scene') continue;
       const { handles } = node.scene;
-      const end = sceneLength(node.scene) ?? 0;
+      // If the length is unknown, a huge time leads to the last frame, too.
+      const end = sceneLength(node.scene) ?? Number.MAX_SAFE_INTEGER;
       const handle = handles.find(({ id }) => id === connection.sourceHandle) ?? handles[0];
       return { sceneId: source, handleId: handle?.id ?? '', time: handle ? handleTime(node.scene, handle, end) : end };
     }

@@ -412,6 +412,20 @@ test('a saved question stands where the author has moved it since, and so does t
   expect(later.time).toBe(3);
 });
 
+test('an answer to a question at the end of a film without a stored length leads back to that end', () => {
+  const scenes = [film('a', [handle('h-end-a', 0)], { totalDuration: 0 })];
+  const interactions = [choice('ask', [output('back')])];
+  const { runner, tell } = play(
+    load([buildChapter({ scenes, interactions, connections: [buildConnection('a', 'h-end-a', 'ask')] })]),
+  );
+  runner.start('ask');
+  runner.takeExit('back', 'stage');
+  expect(runner.time).toBeGreaterThan(1e6);
+  runner.course!.setMediaLength(10);
+  runner.mediaTime(10);
+  expect([runner.view?.kind, tell()]).toEqual(['ending', ['choice ask', 'out', 'failure']]);
+});
+
 test('a viewer whose place the author has taken out goes on just before it, over a scene that is still there', () => {
   const ask = choice('ask', [output('find', givesGold)]);
   const chapter = (scenes: Raw[], connections: Raw[]) =>

@@ -67,6 +67,12 @@ test.each([
   },
 );
 
+test('a question at the end of a film without a stored length is edited over the last frame', () => {
+  const handles = [{ id: 'exit', timestamp: 0, label: '' }];
+  const work = workWith({ videoAssetId: 'v', totalDuration: 0, handles });
+  expect(resolveNodeStageMedia(interactionAt, work, work.resources).startOffset).toBeGreaterThan(1e6);
+});
+
 test.each([
   [{}, { mode: 'scene_loop_slice', assetId: 'v' }],
   [{ videoAssetId: 'own' }, { mode: 'scene_freeze_frame', assetId: 'own' }],

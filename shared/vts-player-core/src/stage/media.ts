@@ -18,7 +18,7 @@ import {
   UniversalStageDataSchema,
 } from '#schema';
 import { resolveEndingStage, resolvePlaybackEndingTheme } from '../endings/index.ts';
-import { sceneLength } from '../sceneTimes.ts';
+import { handleTime, sceneLength } from '../sceneTimes.ts';
 
 /** Which of a work's stages is being edited. */
 export interface StageEditingContext {
@@ -132,6 +132,7 @@ function mediaOfUpstreamScene(
   resources: Resources,
 ): StageMedia | undefined {
   const { id: handleId = '', timestamp = 0, loopDuration = 0 } = handle ?? {};
+  const start = handle ? handleTime(scene, handle, sceneLength(scene) ?? Number.MAX_SAFE_INTEGER) : 0;
   const label = sceneName(scene);
   const shared = {
     ...EMPTY_STAGE_MEDIA,
@@ -150,13 +151,13 @@ function mediaOfUpstreamScene(
       : undefined;
   }
   const isLoop = loopDuration > 0;
-  const end = isLoop ? timestamp + loopDuration : timestamp;
+  const end = isLoop ? start + loopDuration : start;
   return {
     ...shared,
     mode: isLoop ? 'scene_loop_slice' : 'scene_freeze_frame',
     ...videoOf(scene, resources),
-    timeRange: { start: timestamp, end, duration: end - timestamp },
-    startOffset: timestamp,
+    timeRange: { start, end, duration: end - start },
+    startOffset: start,
     mediaDuration: isLoop ? loopDuration : 0,
     sourceDescription: isLoop
       ? `上游场景「${label}」切片循环 (${seconds(timestamp)} ~ ${seconds(end)})`
