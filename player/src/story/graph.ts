@@ -100,13 +100,17 @@ export class StoryGraph {
     return undefined;
   }
 
-  /** Brings an interaction's origin up to date: in a newer export, the exit of a saved one may lie elsewhere. */
+  /**
+   * Brings an interaction's origin up to date: in a newer export, the exit of a saved one may lie elsewhere, or have been
+   * drawn anew.
+   */
   originNow(interactionId: string, origin?: Origin): Origin | undefined {
     const node = origin && this.find(origin.sceneId);
     if (node?.kind !== 'scene') return this.originOf(interactionId);
-    const handle = node.scene.handles.find(({ id }) => id === origin!.handleId);
-    if (!handle) return origin!.handleId ? this.originOf(interactionId) : origin;
-    return { ...origin!, time: handleTime(node.scene, handle, origin!.time) };
+    const find = (handleId?: string) => node.scene.handles.find(({ id }) => id === handleId);
+    const way = this.connectionsFrom(node.id).find(({ target }) => target === interactionId);
+    const handle = find(origin!.handleId) ?? find(way?.sourceHandle);
+    return handle ? { ...origin!, handleId: handle.id, time: handleTime(node.scene, handle, origin!.time) } : origin;
   }
 
   /**

@@ -412,6 +412,24 @@ test('a saved question stands where the author has moved it since, and so does t
   expect(later.time).toBe(3);
 });
 
+test.each([
+  ['drawn anew', [handle('new', 6)], [buildConnection('b', 'new', 'ask')], 6],
+  ['removed', [], [], 4],
+])('a saved question leads back into the scene that it came from, whose exit was %s', (_, handles, connections, at) => {
+  const work = (exits: Raw[], ways: Raw[]) => {
+    const scenes = [film('a', [handle('in-a', 2)]), film('b', exits)];
+    const interactions = [choice('ask', [output('back')])];
+    return load([buildChapter({ scenes, interactions, connections: [buildConnection('a', 'in-a', 'ask'), ...ways] })]);
+  };
+  const { runner } = play(work([handle('old', 4)], [buildConnection('b', 'old', 'ask')]));
+  runner.start('b');
+  runner.mediaTime(4);
+  const later = play(work(handles, connections)).runner;
+  later.journey.resume(runner.journey.capture()!);
+  later.takeExit('back', 'stage');
+  expect([later.view?.node.id, later.time]).toEqual(['b', at]);
+});
+
 test('an answer to a question at the end of a film without a stored length leads back to that end', () => {
   const scenes = [film('a', [handle('h-end-a', 0)], { totalDuration: 0 })];
   const interactions = [choice('ask', [output('back')])];
