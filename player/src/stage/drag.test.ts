@@ -66,7 +66,7 @@ test.each([
     field: lever,
     draggable: lever.entity.draggable!,
     mover: new Mover(),
-    tell: ({ phase }: StageMotionPayload) => void (/start|moving/.test(phase) || ends.push(phase)),
+    tell: ({ phase }: StageMotionPayload) => void ends.push(phase),
     letMove: () => undefined,
   };
   const at = (clientX: number, clientY: number) => ({ clientX, clientY, currentTarget: surface }) as never;
@@ -75,7 +75,7 @@ test.each([
     drag.move(at(100, 150));
     drag.end();
   }
-  expect(ends).toEqual(expected);
+  expect(ends.filter((phase) => phase !== 'start')).toEqual(expected);
 });
 
 test('an entity goes home as its author chose', () => {
