@@ -51,6 +51,12 @@ test('footage of every make comes out as films that all targets play', async () 
       /opus.*stereo/,
     ],
     ['50%d off.png', 'testsrc=64x64', '-frames:v 1', /Video: webp/],
+    [
+      'with cover.mp4',
+      'color=red:16x16:d=0.1[out0];sine=d=0.3[out1]',
+      '-map 0 -c:v png -frames:v 1 -disposition:v attached_pic',
+      /Audio: aac/,
+    ],
     ['tone.wav', 'sine=d=0.3', '-metadata title=location', /Audio: aac.*44100 Hz, stereo/],
     ['voice.webm', 'sine=d=0.3', '-c:a libopus', /Audio: aac/],
     ['two sounds.mov', 'testsrc=16x16:d=0.3[out0];sine=d=0.3[out1];anullsrc=cl=5.1:d=0.3[out2]', '-map 0', /aac/],
@@ -63,7 +69,7 @@ test('footage of every make comes out as films that all targets play', async () 
   expect(described[0]).toMatch(/Duration: 00:00:01\.8/);
   expect(described.join()).not.toContain('location');
   // As loud as the source.
-  for (const file of files.slice(5)) expect(analysed(file, '-af', 'volumedetect')).toMatch(/max_volume: -1[78]/);
+  for (const file of files.slice(6)) expect(analysed(file, '-af', 'volumedetect')).toMatch(/max_volume: -1[78]/);
   const decoding = ['-v', 'error', '-c:v', 'libvpx-vp9', '-i', files[2]!, '-frames:v', '1', '-pix_fmt', 'rgba'];
   expect(execFileSync('ffmpeg', [...decoding, '-f', 'rawvideo', '-'])[3]).toBeCloseTo(128, -1);
 

@@ -86,8 +86,8 @@ const andLook = (scale: string): string =>
   `[0:v]${scale},split[picture][copy];[copy]scale=64:-2,format=yuv420p,signalstats,metadata=print:key=lavfi.signalstats.YMAX,nullsink`;
 const isBlack = (log: string): boolean => Number(/YMAX=(\d+)/.exec(log)?.[1] ?? 255) <= DARKEST_PICTURE;
 
-/** Matches the log of a cut-off JPEG. A missing end mark isn't enough, since some whole JPEGs lack it too. */
-const CUT_PICTURE = /(?:overread \d|error y=)[^]*EOI missing/;
+/** Matches the log of a damaged or cut-off JPEG. A missing end mark isn't enough: some whole JPEGs lack it too. */
+const DAMAGED_PICTURE = /overread \d|error y=/;
 
 /** An opaque film that begins black gives the 25th frame that isn't black, from its first ten seconds. */
 const OPENING = ['-t', '10'];
@@ -170,8 +170,8 @@ export async function transcodeImage(
       ? takeFromFilm()
       : takePicture());
   if (!result.success) return result;
-  if (!FILM.test(inputPath) && CUT_PICTURE.test(log)) {
-    return { ...result, success: false, error: '文件不完整，请重新复制或导入该文件。' };
+  if (!FILM.test(inputPath) && DAMAGED_PICTURE.test(log)) {
+    return { ...result, success: false, error: '文件不完整或已损坏，请重新复制，或用其他软件另存后再导入。' };
   }
   return { ...result, duration: parseDurationFromFfmpegOutput(log), ...parseDimensionsFromFfmpegOutput(log) };
 }
@@ -246,9 +246,13 @@ export async function transcodeAudio(
 /** A size in a WAV header that is at least this large counts as a placeholder. */
 const UNKNOWN_SIZE = 0x7f_ff_00_00;
 
-/** Length in seconds by the file's header, 0 if that has none. A cut-off OGG file looks like a shorter recording. */
+/**
+ * Length in seconds by the file's header, 0 if that has none. A cut-off OGG file looks like a shorter recording, and a
+ * whole one may be shorter than ffmpeg says, since its header can skip the start.
+ */
 async function readSoundLength(path: string, log: string): Promise<number> {
   const length = parseDurationFromFfmpegOutput(log) ?? 0;
+  if (log.includes('Input #0, ogg')) return 0;
   if (!length || !log.includes('Estimating duration')) return length;
   const header = Buffer.from(await readMediaHeader(path, 8));
   const size = header.toString('latin1', 0, 4) === 'RIFF' ? header.readUInt32LE(4) : UNKNOWN_SIZE;

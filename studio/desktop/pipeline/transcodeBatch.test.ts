@@ -91,25 +91,36 @@ test('nothing is written over a source, or outside the allowed folders', async (
   await expect(run(items, { outputMode: 'target_dir', targetDir: '..' })).rejects.toThrow('转码输出目录 越出');
 });
 
-test('half a sound is refused, but not a whole one whose length ffmpeg only guesses', async () => {
+test('half a sound is refused, but not a whole one that ffmpeg takes for longer', async () => {
   const { projectRoot, run, halve } = await workWithMedia();
   const sounds = ['a.wav', 'b.mp3', 'c.flac', 'd.m4a'];
   // Silence after noise: by its bitrate the sound would be much longer.
   const source = ['-f', 'lavfi', '-i', 'anoisesrc=d=2,apad=pad_dur=4'];
   const outputs = [...sounds.slice(0, 3), '-movflags', '+faststart', sounds[3]!, '-write_xing', '0', '-q:a', '4'];
-  execFileSync('ffmpeg', ['-v', 'error', ...source, ...outputs, 'guessed.mp3'], { cwd: projectRoot });
-  const names = [...sounds, 'guessed.mp3', ...(await halve(sounds))];
+  const late = ['-c:a', 'libopus', '-output_ts_offset', '2', 'late.ogg'];
+  execFileSync('ffmpeg', ['-v', 'error', ...source, ...outputs, 'guessed.mp3', ...late], { cwd: projectRoot });
+  const names = [...sounds, 'guessed.mp3', 'late.ogg', ...(await halve(sounds))];
   const { failures } = await run(names.map((sourcePath) => ({ sourcePath, mediaKind: 'audio' })));
-  expect(failures.map(({ sourcePath }) => sourcePath)).toEqual(names.slice(5));
+  expect(failures.map(({ sourcePath }) => sourcePath)).toEqual(names.slice(6));
   expect(failures.every(({ error }) => error.includes('文件不完整：应有 6.0 秒'))).toBe(true);
+
+  // ffmpeg skips frames of a kind that it doesn't know, such as those with 32 bits.
+  const flac = await readFile(join(projectRoot, 'c.flac'));
+  await writeFile(join(projectRoot, 'unknown.flac'), flac.fill(0, flac.indexOf('fff8', 8192, 'hex')));
+  const { failures: unknown } = await run([{ sourcePath: 'unknown.flac', mediaKind: 'audio' }]);
+  expect(unknown[0]!.error).toContain('无法解码这种格式（flac）');
 });
 
-test('half a photo is refused, but not one that lacks only the mark at its end', async () => {
+test('half a photo and a damaged one are refused, but not one that lacks only the mark at its end', async () => {
   const { projectRoot, run, halve } = await workWithMedia();
-  await writeFile(join(projectRoot, 'odd.jpg'), (await readFile(join(projectRoot, 'sea.jpg'))).subarray(0, -2));
-  const names = ['sea.jpg', 'odd.jpg', ...(await halve(['sea.jpg']))];
+  const photo = await readFile(join(projectRoot, 'sea.jpg'));
+  await writeFile(join(projectRoot, 'odd.jpg'), photo.subarray(0, -2));
+  photo.writeUInt16BE(0xff_d3, photo.length - 400);
+  await writeFile(join(projectRoot, 'damaged.jpg'), photo);
+  const names = ['sea.jpg', 'odd.jpg', 'damaged.jpg', ...(await halve(['sea.jpg']))];
   const { failures } = await run(names.map((sourcePath) => ({ sourcePath, mediaKind: 'image' })));
-  expect(failures).toEqual([{ sourcePath: 'half-sea.jpg', error: expect.stringContaining('文件不完整，') }]);
+  const error = expect.stringContaining('文件不完整或已损坏');
+  expect(failures).toEqual(names.slice(2).map((sourcePath) => ({ sourcePath, error })));
 });
 
 test('after a cancel only what the cache holds is still placed', async () => {

@@ -94,7 +94,8 @@ function assumeMatrix(line: string, height = 0): VideoStream['assumedMatrix'] {
   return storedLines >= 720 ? 'bt709' : height >= 720 ? 'bt601' : undefined;
 }
 
-export const videoLine = (log: string): string => /Stream.*Video:.*/.exec(log)?.[0] ?? '';
+/** ffmpeg's line about a film's picture. Music may hold a cover, which is none. */
+export const videoLine = (log: string): string => /Stream.*Video:(?!.*attached pic).*/.exec(log)?.[0] ?? '';
 
 export function parseFpsFromFfmpegOutput(log: string): number | undefined {
   const fps = Number((/([\d.]+)\s+fps\b/.exec(videoLine(log)) ?? /([\d.]+)\s+tbr\b/.exec(log))?.[1]);
@@ -133,7 +134,6 @@ const MISSED_SECONDS = 0.5;
 
 /** What ffmpeg logs for a cut-off film. A whole film can seem cut off too, if an unused track is longer. */
 const CUT_FILM = /: partial file|File ended prematurely|invalid as first byte of an EBML number/;
-const HAS_FILM = /Stream.*Video:(?!.*attached pic)/;
 
 /** Returns an error message if the source is incomplete. ffmpeg converts what there is and reports success. */
 export function describeCutOff(
@@ -142,10 +142,12 @@ export function describeCutOff(
   length = parseDurationFromFfmpegOutput(log),
 ): string | undefined {
   const lastTime = [...log.matchAll(/time=(\d+):(\d+):(\d+\.\d+)/g)].at(-1);
-  if (!length || !lastTime || (HAS_FILM.test(log) && !CUT_FILM.test(log))) return undefined;
+  if (!length || !lastTime || (videoLine(log) && !CUT_FILM.test(log))) return undefined;
   const [, hours, minutes, seconds] = lastTime.map(Number);
   const read = Math.max(0, hours! * 3600 + minutes! * 60 + seconds! - tailPadSec);
   if (length - read <= MISSED_SECONDS) return undefined;
+  const format = /Audio: (\w+)/.exec(log)?.[1];
+  if (!read && format && !CUT_FILM.test(log)) return `无法解码这种格式（${format}），请另存为 MP3 或 WAV 后重新导入。`;
   return `文件不完整：应有 ${length.toFixed(1)} 秒，只能读出 ${read.toFixed(1)} 秒，请重新复制或导入该文件。`;
 }
 
