@@ -26,13 +26,23 @@ export function MediaPreview({ kind, ...medium }: MediumProps & { kind: MediaKin
   // The address is set here and not as a prop: React misses an `error` event from before the element is mounted, as
   // when the tab first loads.
   const load = useCallback((element: HTMLElement | null) => element?.setAttribute('src', url), [url]);
+  // Browsers play the sound of a film whose picture they can't decode, and report no error.
+  const [isBlack, setIsBlack] = useState(false);
   if (kind === 'webm') return <WebmMediaPreview {...medium} />;
   const [key, failure] = FAILURES[kind];
   const source = { ref: load, onError: () => onError(t(key, failure)) };
   return (
     <div className="viewer-medium">
       {kind === 'image' && <PicturePreview url={url} name={fileNameOf(relativePath)} onError={source.onError} />}
-      {kind === 'video' && <video controls controlsList="nodownload" {...source} />}
+      {kind === 'video' && (
+        <video
+          controls
+          controlsList="nodownload"
+          {...source}
+          onLoadedMetadata={({ currentTarget }) => setIsBlack(currentTarget.videoWidth === 0)}
+        />
+      )}
+      {isBlack && <p role="status">{t('canvas.card.undecodable', '本机无法解码画面，转码为 H.264 后即可播放')}</p>}
       {kind === 'audio' && (
         <>
           <Music size={28} strokeWidth={1.5} className="text-faint" />
