@@ -7,7 +7,9 @@ import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import type { CustomControlProps } from '#studio/components/inspector/schema.ts';
 import { StudioButton } from '#studio/components/StudioButton.tsx';
 import type { TranslateFn } from '#studio/i18n/language.tsx';
-import { detectVideoDuration, roundVideoDurationSeconds } from '#studio/state/media/durationProbe.ts';
+import { useProjectRoot } from '#studio/state/files/projectRoot.tsx';
+import { roundVideoDurationSeconds } from '#studio/state/media/durationProbe.ts';
+import { measureSceneVideo } from '#studio/state/media/sceneVideo.ts';
 import { asText, firstNumber } from '../declarative/controls/fieldControl.ts';
 import { PresetChipRow } from '../declarative/controls/PresetChipRow.tsx';
 
@@ -30,14 +32,15 @@ const oneDecimal = (seconds: number): number => Math.round(seconds * 10) / 10;
 function useVideoDuration(videoAssetId: string, resources: PloqResources | undefined): number | null | undefined {
   const [probe, setProbe] = useState<{ videoAssetId: string; address: string; seconds: number | null }>();
   const address = videoAssetId ? resolveSceneVideoUrl(resources, videoAssetId) : '';
+  const projectRoot = useProjectRoot();
   useEffect(() => {
     if (!address) return undefined;
     let isCurrent = true;
-    void detectVideoDuration(address).then((seconds) => {
-      if (isCurrent) setProbe({ videoAssetId, address, seconds: seconds && roundVideoDurationSeconds(seconds) });
+    void measureSceneVideo(resources, projectRoot, videoAssetId).then((seconds) => {
+      if (isCurrent) setProbe({ videoAssetId, address, seconds: roundVideoDurationSeconds(seconds) || null });
     });
     return () => void (isCurrent = false);
-  }, [videoAssetId, address, resources]);
+  }, [videoAssetId, address, resources, projectRoot]);
   if (!videoAssetId) return undefined;
   if (!address) return null;
   return probe?.videoAssetId === videoAssetId && probe.address === address ? probe.seconds : undefined;
