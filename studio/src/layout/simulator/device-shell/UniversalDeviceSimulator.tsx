@@ -98,8 +98,8 @@ export const UniversalDeviceSimulator = memo(function UniversalDeviceSimulator({
             height,
             margin: `${-height / 2}px 0 0 ${-width / 2}px`,
             transform: `translate(${pan.x}px, ${pan.y}px) scale(${scale})`,
-            // Hides the device until the room is measured; else it would first be painted at another size.
-            visibility: measuredRoom ? undefined : 'hidden',
+            // Leaves the device out until the room is measured; a hidden one would glide from an assumed size to its own.
+            display: measuredRoom ? undefined : 'none',
           }}
         >
           {/* All devices use the same elements: a frame that is moved to another element loads its page again. */}
