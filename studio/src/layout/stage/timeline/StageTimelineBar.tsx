@@ -22,9 +22,10 @@ const SPLIT_SHORTCUT = formatChord(SPLIT_CHORD);
 const HEIGHT_KEY = 'hv_stage_timeline_height';
 const HEIGHT = { least: 160, usual: 280, most: 520 };
 
-function readHeight(): number {
+/** The height that the author chose. Without one, the style sheet leaves the picture more room in a low window. */
+function readHeight(): number | undefined {
   const stored = Number.parseInt(readStoredText(HEIGHT_KEY) ?? '', 10);
-  return stored >= HEIGHT.least && stored <= HEIGHT.most ? stored : HEIGHT.usual;
+  return stored >= HEIGHT.least && stored <= HEIGHT.most ? stored : undefined;
 }
 
 const split = () => void splitSceneAtPlayhead(getStageSession());
@@ -48,10 +49,10 @@ export function StageTimelineBar({
     if (press.button !== 0) return;
     // In a low window the strip may be lower than chosen, so the drag starts from the shown height.
     const shown = press.currentTarget.parentElement!.offsetHeight;
-    let dragged = height;
+    let dragged: number | undefined;
     followPointer(press, {
       move: (_dx, dy) => setHeight((dragged = clamp(Math.round(shown - dy), HEIGHT.least, HEIGHT.most))),
-      end: () => keepHeight(dragged),
+      end: () => dragged && keepHeight(dragged),
     });
   }
 
