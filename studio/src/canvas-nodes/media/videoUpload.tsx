@@ -61,7 +61,7 @@ export function NodeVideoUploadButton({ nodeId }: { nodeId: string }) {
     <>
       <button
         type="button"
-        className="sn-title-button nodrag nopan"
+        className="sn-title-button is-upload nodrag nopan"
         title={label}
         onClick={(event) => {
           event.stopPropagation();
