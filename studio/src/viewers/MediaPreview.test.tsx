@@ -1,6 +1,7 @@
 import { lazy, Suspense } from 'react';
 import { expect, test, vi } from 'vitest';
 import { createRoot } from 'react-dom/client';
+import { render } from 'vitest-browser-react/pure';
 import { MediaPreview } from './MediaPreview.tsx';
 
 test('a broken film is reported also when it is the first that the lazy viewer shows', async () => {
@@ -15,4 +16,12 @@ test('a broken film is reported also when it is the first that the lazy viewer s
   );
   await expect.poll(() => onError.mock.calls).toEqual([['视频文件已被移动、删除或无法解码播放']]);
   root.unmount();
+});
+
+test('a film of which the browser plays only the sound says why it is black', async () => {
+  // A sound without samples stands for the film.
+  const wav = 'UklGRiQAAABXQVZFZm10IBAAAAABAAEARKwAAIhYAQACABAAZGF0YQAAAAA=';
+  const medium = { url: `data:audio/wav;base64,${wav}`, relativePath: 'a.mp4', onError: vi.fn<() => void>() };
+  const screen = await render(<MediaPreview kind="video" {...medium} />);
+  await expect.element(screen.getByText('本机无法解码画面')).toBeVisible();
 });
