@@ -10,6 +10,7 @@ import { fileNameOf } from '#studio/state/files/assetKinds.ts';
 import { toPosixRelative } from '#studio/state/files/projectPaths.ts';
 import { measureSceneVideo } from '#studio/state/media/sceneVideo.ts';
 import { getVisibleCanvasChapter, NODE_H, NODE_W } from '../graph/model.ts';
+import { adviseFormat } from '../media/assetDrop.ts';
 import { attachCloudAsset, readCloudAsset } from '../media/cloudAsset.ts';
 import { classifyCloudMedia } from '../media/mediaKinds.ts';
 import type { LiveCanvas } from './liveCanvas.ts';
@@ -153,7 +154,7 @@ function tellOfLeftOut(paths: readonly string[], description = ''): void {
   if (paths.length === 0) return;
   const names = firstNames(paths.map(fileNameOf), 8);
   notify('warning', translate('canvas.drop.left_out', '画布只接受视频和图片，已跳过：{names}', { names }), {
-    description,
+    description: adviseFormat(paths) || description,
     duration: 15_000,
   });
 }

@@ -63,6 +63,12 @@ export function useAssetDropOnNode(nodeId: string, nodeKind: NodeKind = 'scene')
       if (failed.length > 0) notifyImportFailure(joined(failed));
       const kind = classifyCloudMedia(paths[0]!);
       const fields = first && bindMedia(nodeKind, kind, first);
+      if (first && !fields) {
+        const text = translate('canvas.card.not_usable', '已放入作品，但这张卡片不能使用：{name}', {
+          name: fileNameOf(first),
+        });
+        notify('warning', text, { description: adviseFormat(paths) });
+      }
       if (!fields) return;
       update(fields);
       notify('success', `${importedText(kind)}${fileNameOf(paths[0]!)}`);
@@ -142,6 +148,18 @@ function importedText(kind: MediaKind): string {
   if (kind === 'image') return translate('canvas.card.imported_cover', '已导入并绑定封面: ');
   return translate('canvas.card.imported_music', '已导入并关联背景音乐: ');
 }
+
+/** Pictures and films in formats that browsers don't show, or exports don't convert. */
+const FOREIGN = /\.(?:hei[cf]|tiff?|bmp|avif|3gp|m?ts|m2ts|mpe?g|wmv|flv)$/i;
+
+/** Says what to save files as whose format the canvas can't use. Empty if there are none. */
+export const adviseFormat = (paths: readonly string[]): string =>
+  paths.some((path) => FOREIGN.test(path))
+    ? translate(
+        'canvas.card.save_as',
+        '这种格式不能使用，请先另存：HEIC、TIFF 等图片存为 JPEG，3GP、TS 等视频存为 MP4。',
+      )
+    : '';
 
 export function notifyImportFailure(reason: string): void {
   notify(
