@@ -307,7 +307,7 @@ test('a rule for a variable acts once while it holds, keeps its limit, and tries
   engine.updateGlobalVariables({ __countdown_remaining: 9 });
   vi.advanceTimersByTime(2000);
   expect(['hits', 'bonus', 'late'].map((name) => engine.getVariableValue(name))).toEqual([3, 1, 1]);
-  expect(events.filter((event) => /^[a-z]+$/.test(event))).toEqual(['knock', 'won']);
+  expect(events.filter((event) => !event.startsWith('warn'))).toEqual(['knock', '未满足出口【door】的前置条件', 'won']);
   events = [];
   engine.setVariable('keys', 1);
   expect(events.at(-1)).toBe('output door');

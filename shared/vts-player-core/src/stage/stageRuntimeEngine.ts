@@ -505,7 +505,8 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
       onOutputTriggered: options.onOutputTriggered,
       onSystemAction: options.onSystemAction,
       onPluginAction: options.onPluginAction,
-      onToast: options.onToast,
+      // Viewers need to hear only once that an exit is closed.
+      onToast: this.chain.isRepeat ? undefined : options.onToast,
       onPlayAudio: options.onPlayAudio,
     };
   }
