@@ -7,10 +7,9 @@ import {
   type StageMedia,
   type UpstreamScene,
 } from '#core';
-import type { PloqResources, PloqScene, PloqSnapshot, StageEntity } from '#schema';
+import type { PloqResources, PloqSnapshot, StageEntity } from '#schema';
 import { withLoopDuration, withTriggerTime } from '#studio/layout/inspector/scene/timelineHandles.ts';
 import { round2, withoutLoop } from '#studio/state/edits/endExits.ts';
-import { findScene } from '#studio/state/edits/nodes.ts';
 import { mapChanged, withFields } from '#studio/state/edits/records.ts';
 import { releaseVideo } from '#studio/state/media/decodeFirstFrame.ts';
 import { findTargetChapter, type StageAddress } from '#studio/state/stages/endings.ts';
@@ -65,16 +64,6 @@ export function withPreviewUpstream(target: Target, snapshot: PloqSnapshot, pref
     ),
   }));
   return { ...snapshot, chapters };
-}
-
-/** The scene that leads into an interaction, or that an ending page belongs to. */
-export function findSceneUnderStage(
-  target: Target,
-  snapshot: Snapshot,
-  { upstreamScene }: StageMedia,
-): PloqScene | undefined {
-  const sceneId = upstreamScene?.sceneId ?? (target?.targetType === 'ending' ? target.targetId : undefined);
-  return sceneId === undefined ? undefined : findScene(snapshot, sceneId);
 }
 
 export const isSliceOfScene = ({ mode }: StageMedia) => mode === 'scene_loop_slice' || mode === 'scene_freeze_frame';

@@ -2,6 +2,7 @@ import { EMPTY_STAGE_MEDIA, resolveStageLayoutBoxes, roundTo, sceneLength } from
 import type { UniversalStageData } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
 import type { OpenWork, WorkChange } from '#studio/state/document/openWork.ts';
+import { findScene } from '#studio/state/edits/nodes.ts';
 import { shareUnchanged } from '#studio/state/edits/records.ts';
 import { pathFollowers } from '#studio/state/files/pathFollowers.ts';
 import type { PathChange } from '#studio/state/files/renamedPaths.ts';
@@ -17,7 +18,6 @@ import { themeLayoutOfStage } from '#studio/state/stages/stickers.ts';
 import { getView, setView, type StageTarget } from '#studio/state/view/viewState.ts';
 import {
   collectUpstreamSceneCandidates,
-  findSceneUnderStage,
   isSliceOfScene,
   lengthOfEndingPage,
   measureNaturalRatio,
@@ -194,7 +194,8 @@ export function openStage(work: OpenWork, target: StageTarget | null, onChange: 
       const device = deviceOf(stage);
       const { width: deviceW, height: deviceH } = deviceSizeOf(device);
       const timeout = (target && snapshot && findTargetInteraction(snapshot, target)?.timeoutSeconds) || 0;
-      const sceneUnderStage = findSceneUnderStage(target, snapshot, background);
+      const endingId = target?.targetType === 'ending' ? target.targetId : '';
+      const sceneUnderStage = findScene(snapshot, background.upstreamScene?.sceneId ?? endingId);
       const isLoop = background.mode === 'scene_loop_slice';
       const filmSpan = (!isLoop && sceneUnderStage && sceneLength(sceneUnderStage)) || 0;
       const stageLength =
@@ -224,6 +225,7 @@ export function openStage(work: OpenWork, target: StageTarget | null, onChange: 
         bgMediaType: background.bgMediaType,
         bgNaturalRatio: measuredRatio ?? (stage.bgNaturalRatio || null),
         previewUpstreamKey,
+        /** The scene before an interaction, or that of an ending page. */
         sceneUnderStage,
         /** How much of the timeline lies over the scene's whole film, which the razor can cut there. */
         filmSpan,

@@ -205,7 +205,7 @@ export class StageTransportController {
 
   #moveTo(seconds: number, isForced: boolean): void {
     if (!Number.isFinite(seconds)) return;
-    this.#isBrowsing = !isForced;
+    this.#isBrowsing = !isForced && !this.isPlaying();
     this.#setTime(roundTo(clamp(seconds, 0, this.#duration), 3));
     this.#syncMedia(isForced);
   }
