@@ -100,10 +100,7 @@ export class StoryGraph {
     return undefined;
   }
 
-  /**
-   * Brings an interaction's origin up to date: in a newer export, the exit of a saved one may lie elsewhere, or have been
-   * drawn anew.
-   */
+  /** Brings a saved origin up to date: in a newer export, its exit may lie elsewhere, or have been drawn anew. */
   originNow(interactionId: string, origin?: Origin): Origin | undefined {
     const node = origin && this.find(origin.sceneId);
     if (node?.kind !== 'scene') return this.originOf(interactionId);
