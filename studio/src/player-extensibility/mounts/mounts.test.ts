@@ -19,6 +19,7 @@ import {
   removeBinding,
   setArtifactEnabled,
   setEnabled,
+  setOfficialViewEnabled,
   status,
   unmountInteractionLayer,
   updateBindingConfig,
@@ -81,12 +82,19 @@ test('a node has one game layer: the next takes its place, whoever it comes from
 });
 
 test('a removed official layer makes room, and keeps off where another took its place when it comes back', () => {
-  replaceWithOfficialLayer(OFFICIAL_VOICE_ID, 'a', context);
-  remove(OFFICIAL_VOICE_ID, context);
+  const comeBack = {
+    'with a layer on another node': () => replaceWithOfficialLayer(OFFICIAL_DETECTIVE_ID, 'b', context),
+    'with another of its views': () => setOfficialViewEnabled(OFFICIAL_DETECTIVE_ID, 'handbook', true, context),
+  };
+  replaceWithOfficialLayer(OFFICIAL_DETECTIVE_ID, 'a', context);
+  remove(OFFICIAL_DETECTIVE_ID, context);
   mount('cards', 'deal', 'a');
-  replaceWithOfficialLayer(OFFICIAL_VOICE_ID, 'b', context);
-  expect(layers('a')).toEqual([`${OFFICIAL_VOICE_ID}/input conflict`, 'cards/deal mounted']);
-  expect(layers('b')).toEqual([`${OFFICIAL_VOICE_ID}/input mounted`]);
+  const without = work;
+  for (const [way, run] of Object.entries(comeBack)) {
+    work = without;
+    run();
+    expect(layers('a'), way).toEqual([`${OFFICIAL_DETECTIVE_ID}/present conflict`, 'cards/deal mounted']);
+  }
 });
 
 test('what is refused changes nothing, also not what it would have replaced', () => {

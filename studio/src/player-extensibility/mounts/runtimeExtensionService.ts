@@ -175,13 +175,14 @@ export function setOfficialViewEnabled(extensionId: string, viewId: string, enab
   changeOfficialView(
     extensionId,
     viewId,
-    (binding, managed, { main, runtimeExtensions }) => {
+    (binding, managed, draft) => {
+      const { main, runtimeExtensions } = draft;
       const { slot } = findBindingView(managed, binding);
       if (slot === 'interaction') {
         const message = `交互视图 ${extensionId}/${viewId} 必须从交互节点面板挂载（需要 nodeId），不支持全局启停`;
         throw new StudioApiError('RUNTIME_INTERACTION_MOUNT_REQUIRED', message);
       }
-      if (enabled) managed.extension.enabled = true;
+      if (enabled) switchOn(managed.extension, draft);
       if (enabled && slot === 'hudItem') {
         // Gives the button a place in the row.
         const { controlLayout } = healControlLayout(main, runtimeExtensions);
@@ -226,6 +227,14 @@ function requireOfficial(managed: ManagedExtension, advice: string) {
   throw new StudioApiError('RUNTIME_MOUNT_TYPE_MISMATCH', message);
 }
 
+/** Switches an official extension on, but not its game layers where others have taken their places meanwhile. */
+function switchOn(extension: ManagedExtension['extension'], draft: PloqSnapshot): void {
+  const isTaken = ({ nodeId }: PloqExtensionBinding) =>
+    nodeId && findSlotOccupiers(draft, 'interaction', nodeId).length > 0;
+  if (!extension.enabled) for (const binding of extension.bindings.filter(isTaken)) binding.enabled = false;
+  extension.enabled = true;
+}
+
 /** Mounts an official extension's interaction view on a node. A view that is already there keeps its settings. */
 export function mountInteractionLayer(extensionId: string, nodeId: string, context: EditContext): void {
   commit(context, extensionId, (managed, draft) => {
@@ -242,12 +251,8 @@ export function mountInteractionLayer(extensionId: string, nodeId: string, conte
     const config = (earlier ?? findViewBinding(extension.bindings, view.id))?.config ?? {};
     const binding = { id, viewId: view.id, nodeId, config, enabled: true };
     assertBindingTarget(view, binding, interactionNodeIds(draft));
-    const stored = extension.bindings.length > 0 ? extension.bindings : defaultOfficialBindingsFor(definition);
-    // Mounting a disabled extension on a node enables it again, but not where another one took its place meanwhile.
-    const isTaken = (other: PloqExtensionBinding) =>
-      !extension.enabled && other.nodeId && findSlotOccupiers(draft, view.slot, other.nodeId).length > 0;
-    const others = stored.map((other) => (isTaken(other) ? { ...other, enabled: false } : other));
-    extension.enabled = true;
+    switchOn(extension, draft);
+    const others = extension.bindings.length > 0 ? extension.bindings : defaultOfficialBindingsFor(definition);
     return [...others.filter((other) => other.id !== id), sanitize(draft, managed, binding)];
   });
 }
