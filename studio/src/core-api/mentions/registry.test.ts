@@ -16,6 +16,7 @@ async function studioWithNamesakes() {
     { scenes: labels.map((label, index) => scene(`s${index}`, [10], { label })) },
     { interactions: [choice('q', [], { label: '村口 · 选择', stage })] },
     ...copies,
+    { scenes: [scene('only', [10], { isEntry: true })] },
   );
   snapshot.chapters.forEach((chapter, index) => (chapter.label = `第 ${index + 1} 集`));
   const studio = openTestStudio(snapshot, {
@@ -51,12 +52,13 @@ test('what a menu puts into the chat leads to the very node and sticker', async 
   }
   // Ending pages that show the default one, so the work doesn't store them.
   for (const target of [
+    { targetType: 'ending', targetId: 'only', endingVariant: 'failure' },
     { targetType: 'ending', targetId: 's2', endingVariant: 'failure' },
     { targetType: 'ending-default', targetId: 'failure', endingVariant: 'failure' },
   ] as const) {
     const title = resolveEditorEndingStage(work(), target, (key) => key).entities[0]!.id;
     expect(await found(stickerMention(work(), target, title))).toMatch(
-      new RegExp(`^sticker:(s2|default-ending):.*:${title}$`),
+      new RegExp(`^sticker:(only|s2|default-ending):.*:${title}$`),
     );
   }
 });

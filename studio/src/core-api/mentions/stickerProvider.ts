@@ -1,4 +1,5 @@
 /** Mentions of the stickers on a work's stages. */
+import { canEndStory } from '#core';
 import {
   type EndingType,
   EndingTypeSchema,
@@ -8,7 +9,7 @@ import {
   type UniversalStageData,
 } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
-import { isEndingOf, resolveEditorEndingStage, type StageAddress } from '#studio/state/stages/endings.ts';
+import { resolveEditorEndingStage, type StageAddress } from '#studio/state/stages/endings.ts';
 import { withMentionKeys } from './keys.ts';
 import { describedAs, fenced, firstThose, type MentionProvider, needleOf, noted } from './provider.ts';
 import { normalizeStickerMentionToken, type StickerScope, stickerScopeLabel } from './stickers.ts';
@@ -68,7 +69,7 @@ function collectStickerLocations(snapshot: PloqSnapshot): StickerLocation[] {
       const hostOf = (nodeId: string) => ({ chapterIndex, chapterLabel: chapter.label, nodeId });
       const onEnding = (scene: PloqScene, variant: EndingType) => {
         const { id, label, endingStage } = scene;
-        const isShown = isEndingOf(snapshot, scene, variant);
+        const isShown = scene.endingType === variant && canEndStory(snapshot, scene);
         const stage = endingStage?.[variant] ?? (isShown ? shownEnding('ending', id, variant) : undefined);
         return on(stage, hostOf(id), `ending-${variant}`, { kind: 'ending', label, variant });
       };
