@@ -59,14 +59,15 @@ test('a group clips and is clipped, and faint layers and masks stay faint', asyn
   const children = [
     { children: group },
     { children: [{ name: 'cut', imageData: filled(20), fillOpacity: 0.2 }], clipping: true },
-    { imageData: filled(20), hidden: true },
+    { imageData: filled(10), hidden: true },
     { name: 'unseen', imageData: filled(20), clipping: true },
     { name: 'masked', imageData: filled(20), mask },
   ];
   await importPsd(editor, new Blob([writePsd({ width: 20, height: 10, children })]), '…');
   const byName = Object.fromEntries(editor.state.psdPicker!.layers.map((layer) => [layer.name, layer]));
   expect(byName).toMatchObject({ cut: { opacity: 0.2, visible: true }, unseen: { visible: false } });
-  expect(await coloursAt(byName.cut!.image, [25, 50], [75, 50])).toEqual(['fff', '-']);
+  for (const { image } of [byName.cut!, byName.unseen!])
+    expect(await coloursAt(image, [25, 50], [75, 50])).toEqual(['fff', '-']);
   const masked = shrinkPicture(await loadBlobImage(byName.masked!.image)).getContext('2d')!;
   expect(masked.getImageData(0, 0, 1, 1).data[3]).toBeCloseTo(128, -1);
 });
@@ -100,6 +101,8 @@ test.each<[string, LayerTextData, number, string | undefined]>([
     undefined,
   ],
   ['two lines', { text: '标题\n标题' }, 55, undefined],
+  ['a column', { text: '标题', orientation: 'vertical' }, 55, undefined],
+  ['an arched line', { text: '标题', warp: { style: 'arc' } }, 55, undefined],
 ])('%s comes in as it was seen', async (_, text, height, color) => {
   const { editor } = await stubEditors().open();
   const imageData = new ImageData(60, height);

@@ -72,9 +72,10 @@ const penOn = ({ canvas }: Layer) => offscreen(canvas!).getContext('2d')!;
 
 /** Cuts a layer to the shape of the layers that it is clipped to. It fades and hides with them. */
 function clippedTo(base: Layer[], layer: Layer): Layer {
-  const shown = base.filter(({ canvas, hidden }) => canvas && !hidden);
-  if (!layer.canvas || shown.length === 0)
-    return { ...layer, hidden: layer.hidden || base.some(({ hidden }) => hidden) };
+  const isSeen = base.length === 0 || base.some(({ hidden }) => !hidden);
+  const clipped = { ...layer, hidden: layer.hidden || !isSeen };
+  const shown = base.filter(({ canvas, hidden }) => canvas && !(isSeen && hidden));
+  if (!layer.canvas || shown.length === 0) return clipped;
   const pen = penOn(layer);
   const shape = offscreenPen(pen.canvas.width, pen.canvas.height);
   for (const { canvas, left = 0, top = 0, ...each } of shown) {
@@ -83,7 +84,7 @@ function clippedTo(base: Layer[], layer: Layer): Layer {
   }
   pen.globalCompositeOperation = 'destination-in';
   pen.drawImage(shape.canvas, 0, 0);
-  return layer;
+  return clipped;
 }
 
 /** Applies a mask to a layer's pixels. A mask is a grey picture, white where the layer is visible. */
@@ -141,9 +142,10 @@ async function toImportLayer(layer: Layer): Promise<PsdImportLayer> {
   };
 }
 
-/** Returns the text of a layer that the editor can show as text. It has only one line, so others stay pictures. */
+/** Returns the text of a layer that the editor can show as text: one straight line. Others stay pictures. */
 function textOf({ text: data, canvas }: Layer): PsdLayerText | undefined {
   if (typeof data?.text !== 'string' || /\p{Cc}/u.test(data.text.trim())) return undefined;
+  if (data.orientation === 'vertical' || (data.warp?.style ?? 'none') !== 'none') return undefined;
   const { font, fontSize, fillColor, fauxBold, fauxItalic } = { ...data.styleRuns?.[0]?.style, ...data.style };
   // The font size doesn't include scaling by the transform tool.
   const [xx = 1, xy = 0, yx = 0, yy = 1] = data.transform ?? [];
