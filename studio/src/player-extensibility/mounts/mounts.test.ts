@@ -81,20 +81,15 @@ test('a node has one game layer: the next takes its place, whoever it comes from
   expect(work.chapters[0]!.interactions[0]!.stage!.localVariables).toEqual([]);
 });
 
-test('a removed official layer makes room, and keeps off where another took its place when it comes back', () => {
-  const comeBack = {
-    'with a layer on another node': () => replaceWithOfficialLayer(OFFICIAL_DETECTIVE_ID, 'b', context),
-    'with another of its views': () => setOfficialViewEnabled(OFFICIAL_DETECTIVE_ID, 'handbook', true, context),
-  };
+test.each([
+  ['a layer on another node', () => replaceWithOfficialLayer(OFFICIAL_DETECTIVE_ID, 'b', context)],
+  ['another of its views', () => setOfficialViewEnabled(OFFICIAL_DETECTIVE_ID, 'handbook', true, context)],
+])('a removed official layer makes room, and stays off when its extension comes back with %s', (_, comeBack) => {
   replaceWithOfficialLayer(OFFICIAL_DETECTIVE_ID, 'a', context);
   remove(OFFICIAL_DETECTIVE_ID, context);
   mount('cards', 'deal', 'a');
-  const without = work;
-  for (const [way, run] of Object.entries(comeBack)) {
-    work = without;
-    run();
-    expect(layers('a'), way).toEqual([`${OFFICIAL_DETECTIVE_ID}/present conflict`, 'cards/deal mounted']);
-  }
+  comeBack();
+  expect(layers('a')).toEqual([`${OFFICIAL_DETECTIVE_ID}/present conflict`, 'cards/deal mounted']);
 });
 
 test('what is refused changes nothing, also not what it would have replaced', () => {
