@@ -10,6 +10,7 @@ import {
   type UnifiedLogicalExit,
 } from '#schema';
 import { findOptionConnection, TIMEOUT_HANDLE_ID } from './engine/index.ts';
+import { groupBy } from './groupBy.ts';
 
 export interface ChapterGraph {
   scenes: ReadonlyMap<string, PloqScene>;
@@ -41,16 +42,10 @@ const graphs = new WeakMap<PloqChapter, ChapterGraph>();
 export function getChapterGraph(chapter: PloqChapter): ChapterGraph {
   const known = graphs.get(chapter);
   if (known) return known;
-  const connections = new Map<string, PloqConnection[]>();
-  for (const connection of chapter.connections) {
-    const siblings = connections.get(connection.source);
-    if (siblings) siblings.push(connection);
-    else connections.set(connection.source, [connection]);
-  }
   const graph: ChapterGraph = {
     scenes: byId(chapter.scenes),
     interactions: byId(chapter.interactions),
-    connections,
+    connections: groupBy(chapter.connections, ({ source }) => source),
     waysOut: new Map(),
     leadingBack: new Map(),
   };

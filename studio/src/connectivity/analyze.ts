@@ -16,7 +16,7 @@ import {
   createConnectivityEdgeId,
   getChapterGraph,
   getWaysOut,
-  listTimedHandles,
+  listSceneExits,
   sceneLength,
   TIMEOUT_HANDLE_ID,
 } from '#core';
@@ -129,14 +129,9 @@ function playScene(search: Search, state: PlayState): void {
 
   const connections = connectionsFrom(graph, sceneId);
   // The length of the video may be unknown here. Then all the scene's handles count as reached.
-  const handles = listTimedHandles(scene, sceneLength(scene) ?? Number.MAX_VALUE);
-  for (let index = nextHandleIndex; index < handles.length; index++) {
-    const { id } = handles[index]!.handle;
-    const exit = connections.find(({ sourceHandle }) => sourceHandle === id || (index === 0 && !sourceHandle));
-    if (!exit) continue;
-    followFromScene(search, graph, state, exit, index + 1);
-    return;
-  }
+  const exits = listSceneExits(scene, connections, sceneLength(scene) ?? Number.MAX_VALUE);
+  const next = exits.findIndex(({ connection }, index) => connection && index >= nextHandleIndex);
+  if (next >= 0) return followFromScene(search, graph, state, exits[next]!.connection!, next + 1);
   const defaults =
     nextHandleIndex === 0
       ? connections.filter(({ sourceHandle }) => !scene.handles.some(({ id }) => id === sourceHandle))
