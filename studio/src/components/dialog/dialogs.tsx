@@ -114,9 +114,9 @@ function DialogLayer({ instance }: { instance: DialogInstance }) {
       <AskedAgain value={instance.askedAgain}>
         <Suspense fallback={<KeysOnHold />}>
           <View
+            isUnasked={instance.isUnasked}
             {...props}
             open
-            isUnasked={instance.isUnasked}
             onCancel={thenClose(props.onCancel)}
             onConfirm={thenClose(props.onConfirm)}
             onAlwaysAllow={props.onAlwaysAllow ? thenClose(props.onAlwaysAllow) : undefined}

@@ -271,6 +271,8 @@ export async function confirmDelete(
     confirmLabel: t('common.delete', '删除'),
     cancelLabel: t('common.cancel', '取消'),
     danger: true,
+    // The author has asked for this, though the packaging settings had to be read first.
+    isUnasked: false,
     onConfirm: () => void attempt(pool, 'delete_failed', remove),
   });
 }
