@@ -369,10 +369,13 @@ export class FilmScreen implements Screen {
   }
 }
 
-/** Waits for the page's next frame, but no longer than 50 ms, since hidden pages draw none. */
+/**
+ * Waits for the page's next frame, which takes a busy browser up to a quarter of a second. Hidden pages draw none, so the
+ * wait ends then.
+ */
 function nextFrame(): Promise<void> {
   return new Promise((resolve) => {
-    const timer = setTimeout(resolve, 50);
+    const timer = setTimeout(resolve, 250);
     requestAnimationFrame(() => {
       clearTimeout(timer);
       resolve();
