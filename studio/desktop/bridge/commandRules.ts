@@ -11,7 +11,7 @@ const ALLOWED_GIT_SUBCOMMANDS = new Set([
   'add', 'blame', 'branch', 'cat-file', 'check-ignore', 'commit', 'describe', 'diff', 'diff-index', 'diff-tree', 'for-each-ref', 'grep', 'init',
   'log', 'ls-files', 'ls-tree', 'merge-base', 'name-rev', 'reflog', 'rev-list', 'rev-parse', 'shortlog', 'show', 'show-ref', 'status', 'tag', 'version', '--version',
 ]);
-const DENIED_GIT_SUBCOMMANDS =
+const CHANGES_HISTORY =
   /^(?:push|pull|fetch|clone|remote|submodule|reset|checkout|switch|clean|rebase|filter-branch|gc|config)$/;
 const DENIED_GIT_FLAGS = new Set(['-D', '-d', '--delete', '--hard']);
 const PACKAGE_PROGRAMS = new Set(['npm', 'npx', 'pnpm', 'yarn']);
@@ -104,9 +104,8 @@ function assertSafeArg(arg: unknown, index: number): void {
 function assertHarmlessGit(args: string[]): void {
   const subcommand = args[gitOptions(args).length];
   if (subcommand && !ALLOWED_GIT_SUBCOMMANDS.has(subcommand)) {
-    const isDenied = DENIED_GIT_SUBCOMMANDS.test(subcommand);
-    const reason = isDenied ? '会改远端、历史或检出' : `不在可用之列：${[...ALLOWED_GIT_SUBCOMMANDS].join('、')}`;
-    throw notAllowed(`禁止 git ${subcommand}（${reason}）`);
+    const others = `不在可用之列：${[...ALLOWED_GIT_SUBCOMMANDS].join('、')}`;
+    throw notAllowed(`禁止 git ${subcommand}（${CHANGES_HISTORY.test(subcommand) ? '会改远端、历史或检出' : others}）`);
   }
   const has = (option: RegExp) => args.some((arg) => option.test(arg));
   const namesCommits = subcommand === 'branch' || subcommand === 'tag';

@@ -46,10 +46,7 @@ export async function keepUnwrittenStory(): Promise<boolean> {
   return isAll;
 }
 
-/**
- * Copies unsaved edits to `.HV/originals` before a newer version is loaded, since saving them would replace it. If the
- * author decides to stay in the open version, which aborts `staying`, its edits are saved as usual.
- */
+/** Copies unsaved edits to `.HV/originals` before a newer version is loaded, since saving them would replace it. */
 export async function makeWayForNewerStory(staying: AbortSignal): Promise<void> {
   const { work } = openDocument;
   const { projectRoot } = work;
@@ -59,6 +56,7 @@ export async function makeWayForNewerStory(staying: AbortSignal): Promise<void> 
   if (!current) return;
   // Stop the pending save first: it may fall due while the copy is written, and would replace the newer version.
   projectSaveController.giveUp(projectRoot);
+  // The author may stay in the open version instead, when the folder takes too long.
   const goOnSaving = () => work.current && projectSaveController.schedule(projectRoot, work.current);
   staying.addEventListener('abort', goOnSaving);
   const folder = await keepStory(projectRoot, current).catch((error: unknown) => {

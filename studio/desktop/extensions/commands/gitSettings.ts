@@ -5,10 +5,7 @@ import { join } from 'node:path';
 import { gitOptions, SandboxCommandError } from '../../bridge/commandRules.ts';
 import { findOnSearchPath } from '../../pipeline/installation.ts';
 
-/**
- * The settings that a folder may have when git runs there. Some name programs or servers, but only for connections, which
- * `GIT_OFFLINE` prevents, and for subcommands that agents may not run.
- */
+/** The settings that a folder may have. Programs in them serve only connections and subcommands that are ruled out. */
 // prettier-ignore
 const MAY_STAY = new RegExp(`^(?:${[
   'core\\.(?:repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|worktree|autocrlf|eol|safecrlf|quotepath|longpaths|sparsecheckout|sparsecheckoutcone|untrackedcache|fsmonitor|hookspath|commitgraph|multipackindex|abbrev|whitespace)',
@@ -23,8 +20,7 @@ const MAY_STAY = new RegExp(`^(?:${[
   'pull\\.(?:rebase|ff)', 'push\\.(?:default|autosetupremote|followtags)', 'fetch\\.(?:prune|prunetags|parallel|writecommitgraph)', 'receive\\.deny(?:currentbranch|nonfastforwards)',
   'merge\\.(?:conflictstyle|ff|tool|guitool)', 'rerere\\.(?:enabled|autoupdate)', 'log\\.(?:date|decorate|abbrevcommit|follow|mailmap)', 'blame\\.ignorerevsfile',
   'diff\\.(?:algorithm|renames|renamelimit|submodule|colormoved|context|noprefix|mnemonicprefix|indentheuristic|tool|guitool)',
-  'pack\\.(?:window|windowmemory|depth|threads|compression|packsizelimit|deltacachesize|deltacachelimit)', 'gc\\.(?:auto|autodetach|autopacklimit|pruneexpire|reflogexpire)',
-  'maintenance\\.(?:auto|strategy)', 'index\\.(?:version|threads|skiphash)', 'feature\\.manyfiles', 'init\\.defaultbranch',
+  'pack\\.(?:window|windowmemory|depth|threads|compression|packsizelimit)', 'gc\\.(?:auto|autodetach|pruneexpire|reflogexpire)', 'maintenance\\.(?:auto|strategy)', 'index\\.(?:version|threads|skiphash)', 'feature\\.manyfiles', 'init\\.defaultbranch',
 ].join('|')})$`, 's');
 
 /** Settings that start Git LFS, as "git lfs install --local" writes them. */
