@@ -149,7 +149,6 @@ export function registerLocalAssetProtocol(
   served: ServedFiles,
   windows: Pick<StudioWindows, 'allWindows'>,
 ): void {
-  const told = new Set<string>();
   schemes.handle('vantoro-local', async ({ address, method, headers, ...from }) => {
     if (method === 'OPTIONS') return RANGES_ALLOWED;
     try {
@@ -158,9 +157,8 @@ export function registerLocalAssetProtocol(
       if (file) return await answerFile(file, LOCAL_ASSET_MIME_MAP, headers.range);
       console.warn('[main] vantoro-local 协议拒绝读取作品以外的文件:', path);
       const reason = await served.explainMissing(path, from.windowId);
-      if (!reason || told.has(reason)) return MISSING;
-      told.add(reason);
-      [...windows.allWindows].find(({ id }) => id === from.windowId)?.send('app:failure', reason);
+      const window = [...windows.allWindows].find(({ id }) => id === from.windowId);
+      if (reason) window?.send('app:failure', reason);
     } catch (error) {
       console.warn('[main] vantoro-local 协议读取本地文件失败:', error);
     }

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { dropOwn } from '../project/authorFiles.ts';
-import { explainLink, staysInProject } from '../project/projectFs.ts';
+import { staysInProject } from '../project/projectFs.ts';
 import type { ProjectServices } from '../project/services.ts';
 import type { PageJobs } from '../pageJobs.ts';
 import type { DesktopRuntime } from '../runtime/index.ts';
@@ -36,9 +36,7 @@ export async function prepareMediaEngine(): Promise<void> {
 /** Refuses files outside the project, which a story from elsewhere could name. */
 async function ownMedium(projectRoot: string, path: string, label: string): Promise<string> {
   const source = resolve(projectRoot, path);
-  if (!(await staysInProject(projectRoot, source))) {
-    throw new Error((await explainLink(projectRoot, source)) ?? `${label} 越出允许的作品目录`);
-  }
+  if (!(await staysInProject(projectRoot, source))) throw new Error(`${label} 越出允许的作品目录`);
   return source;
 }
 

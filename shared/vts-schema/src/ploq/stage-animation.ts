@@ -28,33 +28,27 @@ export const StageDampingConfigSchema = z.object({
   maxStretch: clampedNumber(0.01, 5).default(3),
 });
 
-const RawStageRadialPivotSchema = z.object({
-  pivotX: clampedNumber(-5, 5).default(-0.5),
-  pivotY: clampedNumber(-5, 5).default(0),
-  direction: z.enum(['clockwise', 'counter_clockwise']).default('clockwise'),
-  maxAngleDeg: clampedNumber(1, 360).default(90),
-  startAngleDeg: clampedNumber(-360, 360).default(0),
-  targetAngleDeg: clampedNumber(-360, 360).default(90),
-  allowReverse: z.boolean().default(true),
-});
-type StoredPivot = z.input<typeof RawStageRadialPivotSchema>;
-
 /** How a dragged entity turns. Its pivot is given in entity widths and heights from its own centre. */
-export const StageRadialPivotSchema = z.preprocess<unknown, typeof RawStageRadialPivotSchema, StoredPivot>(
+export const StageRadialPivotSchema = z.preprocess(
   migrateTurn,
-  RawStageRadialPivotSchema,
+  z.object({
+    pivotX: clampedNumber(-5, 5).default(-0.5),
+    pivotY: clampedNumber(-5, 5).default(0),
+    direction: z.enum(['clockwise', 'counter_clockwise']).default('clockwise'),
+    maxAngleDeg: clampedNumber(1, 360).default(90),
+    startAngleDeg: clampedNumber(-360, 360).default(0),
+    targetAngleDeg: clampedNumber(-360, 360).default(90),
+    allowReverse: z.boolean().default(true),
+  }),
 );
 
-/**
- * Derives the direction and the largest angle of older works from the target angle. Those that were saved with the
- * defaults of both have "clockwise" beside a negative target.
- */
+/** Older works have only the target angle. Some were saved since, with "clockwise" beside a negative target. */
 function migrateTurn(raw: unknown): unknown {
   if (!isPlainObject(raw) || raw.targetAngleDeg === undefined) return raw;
-  const target = Number(raw.targetAngleDeg);
-  const turn = target - Number(raw.startAngleDeg ?? 0);
+  const turn = Number(raw.targetAngleDeg) - Number(raw.startAngleDeg ?? 0);
   const derived = { ...(turn < 0 && { direction: 'counter_clockwise' }), ...(turn && { maxAngleDeg: Math.abs(turn) }) };
-  return raw.direction === 'clockwise' && target < 0 && turn < 0 ? { ...raw, ...derived } : { ...derived, ...raw };
+  const isMisread = raw.direction === 'clockwise' && turn < 0 && Number(raw.targetAngleDeg) < 0;
+  return isMisread ? { ...raw, ...derived } : { ...derived, ...raw };
 }
 
 export const StageDraggableConfigSchema = z

@@ -1,9 +1,7 @@
 /** Packages the work as a background task, since it takes minutes. A model starts it and asks for its progress. */
 import type { PloqSnapshot } from '#schema';
-import { translate } from '#studio/i18n/language.tsx';
 import type { DesktopApplication, DesktopPlatform, PackagingLogLine } from '#studio/platform/desktopBridge.ts';
 import { errorText } from '#studio/platform/errorText.ts';
-import { lockWarning } from '#studio/state/export/lockWarning.ts';
 import { type DesktopSection, loadPackagingConfig } from '#studio/state/export/packagingConfig.ts';
 import { isAndroidPackageCancelled, type ReportPackaging } from '#studio/state/export/packagingJob.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
@@ -51,7 +49,7 @@ export function startDesktopPackaging(
   const task = { ...started, stage: null, percent: 0, title: '正在准备打包...', logs: [], startedAt: Date.now() };
   packagingTasks.set(task.taskId, task);
   void run(task, context.projectRoot, snapshot, params).then(() => notifyAgent(task, context));
-  return { ...started, ...givenFields({ warning: lockWarning(translate, snapshot) }) };
+  return started;
 }
 
 export function getDesktopPackagingTask({ taskId }: { taskId: string }): DesktopPackagingTask {

@@ -2,12 +2,14 @@
 import clsx from 'clsx';
 import { ArrowRight, Film, RefreshCw, Sparkles } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { findLocks } from '#core';
+import type { PloqSnapshot } from '#schema';
 import { DebouncedNumberField, DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
 import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
 import { InspectorHelpPopover } from '#studio/components/inspector/InspectorHelpPopover.tsx';
 import { PropertyRow } from '#studio/components/inspector/PropertyRow.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
-import { useLanguage } from '#studio/i18n/language.tsx';
+import { firstNames, useLanguage } from '#studio/i18n/language.tsx';
 import { WorkAssetPicker } from '#studio/layout/assets/WorkAssetPicker.tsx';
 import {
   type PackagingSplash,
@@ -54,6 +56,25 @@ export function Fact({ label, tone, code, children }: FactProps) {
       <span>{label}</span>
       <div className={clsx(tone && `is-${tone}`, code && 'font-mono')}>{children}</div>
     </div>
+  );
+}
+
+/** Shown before exports that run by themselves: nobody sells there what the work has priced. */
+export function LockNote({ snapshot }: { snapshot: PloqSnapshot }) {
+  const { t } = useLanguage();
+  const names = firstNames(findLocks(snapshot).map(({ label }) => label));
+  return (
+    names && (
+      <Card>
+        <Fact label={t('left_sidebar.manifest.access_tab', '访问解锁')} tone="warn">
+          {t(
+            'runtimeExport.locked',
+            '导出的作品无法付费解锁，观众将打不开：{names}。要让观众进入，请先把访问规则改为免费。',
+            { names },
+          )}
+        </Fact>
+      </Card>
+    )
   );
 }
 

@@ -16,9 +16,8 @@ import {
 import { PACKAGE_NAME_REGEX, transcodeSelectionOf } from '#studio/state/export/packagingConfig.ts';
 import { saveSharedTranscodeRecipe } from '#studio/state/export/recipes.ts';
 import { ExtensionLoadingNote } from '../ExtensionLoadingNote.tsx';
-import { LockNote } from '../LockNote.tsx';
 import { PackageActions, PackagingDialogShell, type SetupTab } from '../PackagingDialogShell.tsx';
-import { ToDetails, TranscodeCard } from '../sections.tsx';
+import { LockNote, ToDetails, TranscodeCard } from '../sections.tsx';
 import { type ExportDialogProps, useExportedWork, usePackagingConfig } from '../usePackagingConfig.ts';
 import { cancelledPackage, success, usePackagingRun } from '../usePackagingRun.ts';
 import { AndroidPackageOverviewCard } from './AndroidPackageOverviewCard.tsx';

@@ -10,9 +10,8 @@ import { DESKTOP_PACKAGING_STEPS, runDesktopPackagingPipeline } from '#studio/st
 import { type DesktopSection, transcodeSelectionOf } from '#studio/state/export/packagingConfig.ts';
 import { saveSharedTranscodeRecipe } from '#studio/state/export/recipes.ts';
 import { ExtensionLoadingNote } from '../ExtensionLoadingNote.tsx';
-import { LockNote } from '../LockNote.tsx';
 import { PackageActions, PackagingDialogShell, type SetupTab } from '../PackagingDialogShell.tsx';
-import { Card, Fact, PackagingSplashSection, ToDetails, TranscodeCard } from '../sections.tsx';
+import { Card, Fact, LockNote, PackagingSplashSection, ToDetails, TranscodeCard } from '../sections.tsx';
 import { useAnswer } from '#studio/components/useAnswer.ts';
 import { type ExportDialogProps, useExportedWork, usePackagingConfig } from '../usePackagingConfig.ts';
 import { cancelledPackage, success, usePackagingRun } from '../usePackagingRun.ts';

@@ -16,8 +16,7 @@ import { buildTranscodePreset, type BuildTranscodeSelection } from '#studio/stat
 import { normalizeNativePath } from '#studio/state/files/projectPaths.ts';
 import { BuildTranscodeHelp, BuildTranscodePicker } from '../BuildTranscodePicker.tsx';
 import { ExtensionLoadingNote } from '../ExtensionLoadingNote.tsx';
-import { LockNote } from '../LockNote.tsx';
-import { Card, Fact, ToDetails } from '../sections.tsx';
+import { Card, Fact, LockNote, ToDetails } from '../sections.tsx';
 
 export interface WebChoices {
   target: BuildTarget;
