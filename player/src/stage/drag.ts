@@ -1,6 +1,6 @@
 /** Computes where an entity goes when the viewer drags it. Lengths are pixels of the surface. */
 import { centreOf, clamp, resolveCorridorRadii, type StageBox, type StagePoint } from '#core';
-import type { StageDraggableConfig, StageEntity } from '#schema';
+import { type StageDraggableConfig, type StageEntity, StageRadialPivotSchema } from '#schema';
 import type { HandOffset } from './motion/mover.ts';
 
 export interface DragField {
@@ -114,15 +114,7 @@ function corridorOf(
   };
 }
 
-const DEFAULT_PIVOT = {
-  pivotX: -0.5,
-  pivotY: 0,
-  direction: 'clockwise',
-  maxAngleDeg: 90,
-  startAngleDeg: 0,
-  targetAngleDeg: 90,
-  allowReverse: true,
-} as const;
+const DEFAULT_PIVOT = StageRadialPivotSchema.parse({});
 
 function turnOf({ radialPivot = DEFAULT_PIVOT }: StageDraggableConfig) {
   return { ...radialPivot, sign: radialPivot.direction === 'clockwise' ? 1 : -1 };

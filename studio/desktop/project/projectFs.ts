@@ -173,13 +173,11 @@ export async function staysInProject(projectRoot: string, path: string, folder =
 }
 
 /** Names the link that leads a path out of its project. Undefined if none does. */
-export async function explainLink(projectRoot: string, path: string): Promise<string | undefined> {
-  const root = await resolveLinks(projectRoot);
+export async function explainLink(project: string, path: string): Promise<string | undefined> {
+  const root = await resolveLinks(project);
+  const leaves = async (at: string) => isPathInsideRoot(project, at) && !isPathInsideRoot(root, await resolveLinks(at));
   let link: string | undefined;
-  for (let at = path; isPathInsideRoot(projectRoot, at) && !isPathInsideRoot(root, await resolveLinks(at));) {
-    link = relative(projectRoot, at);
-    at = dirname(at);
-  }
+  for (let at = path; await leaves(at); at = dirname(at)) link = relative(project, at);
   return link && `「${link}」是链接，其中的文件越出允许的作品目录。请把这些文件复制到作品中，代替链接`;
 }
 

@@ -1,9 +1,10 @@
 // Rows and cards for the settings of all exports.
 import clsx from 'clsx';
-import { ArrowRight, Film, RefreshCw, Sparkles } from 'lucide-react';
+import { ArrowRight, Film, Lock, RefreshCw, Sparkles } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { findLocks } from '#core';
 import type { PloqSnapshot } from '#schema';
+import { Banner } from '#studio/components/Banner.tsx';
 import { DebouncedNumberField, DebouncedTextField } from '#studio/components/inputs/DebouncedFields.tsx';
 import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
 import { InspectorHelpPopover } from '#studio/components/inspector/InspectorHelpPopover.tsx';
@@ -59,21 +60,21 @@ export function Fact({ label, tone, code, children }: FactProps) {
   );
 }
 
-/** Shown before exports that run by themselves: nobody sells there what the work has priced. */
+/** Names what the work has priced: an export that runs by itself sells nothing, so nobody can open it there. */
 export function LockNote({ snapshot }: { snapshot: PloqSnapshot }) {
   const { t } = useLanguage();
   const names = firstNames(findLocks(snapshot).map(({ label }) => label));
   return (
     names && (
-      <Card>
-        <Fact label={t('left_sidebar.manifest.access_tab', '访问解锁')} tone="warn">
-          {t(
-            'runtimeExport.locked',
-            '导出的作品无法付费解锁，观众将打不开：{names}。要让观众进入，请先把访问规则改为免费。',
-            { names },
-          )}
-        </Fact>
-      </Card>
+      <Banner
+        tone="err"
+        icon={Lock}
+        text={t(
+          'runtimeExport.locked',
+          '导出的作品无法付费解锁，观众将打不开：{names}。要让观众进入，请先把访问规则改为免费。',
+          { names },
+        )}
+      />
     )
   );
 }
