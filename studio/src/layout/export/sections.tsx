@@ -64,19 +64,8 @@ export function Fact({ label, tone, code, children }: FactProps) {
 export function LockNote({ snapshot }: { snapshot: PloqSnapshot }) {
   const { t } = useLanguage();
   const names = firstNames(findLocks(snapshot).map(({ label }) => label));
-  return (
-    names && (
-      <Banner
-        tone="err"
-        icon={Lock}
-        text={t(
-          'runtimeExport.locked',
-          '导出的作品无法付费解锁，观众将打不开：{names}。要让观众进入，请先把访问规则改为免费。',
-          { names },
-        )}
-      />
-    )
-  );
+  const text = t('runtimeExport.locked', '导出后无法付费解锁，观众打不开：{names}。可先改为免费', { names });
+  return names && <Banner tone="err" icon={Lock} text={text} />;
 }
 
 export function ToDetails({ hint, label, onClick }: { hint: string; label: string; onClick: () => void }) {
