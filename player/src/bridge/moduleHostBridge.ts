@@ -25,6 +25,7 @@ export interface ModulePageHost {
   describe(): Promise<object>;
 }
 
+const READY = { type: 'PREVIEW_READY', capabilities: [WORK_CHANGES] } as const;
 type Unsigned<Event> = Event extends unknown ? Omit<Event, 'sessionId'> : never;
 
 /** Lets the studio's skin preview show one module of the player on this page. */
@@ -43,7 +44,7 @@ export class ModuleHostBridge {
       if (typeof message.sessionId === 'string') this.#sessionId = message.sessionId;
       this.#receive(message as ModuleHostCommand);
     });
-    this.send({ type: 'PREVIEW_READY', capabilities: [WORK_CHANGES] });
+    this.send(READY);
   }
 
   send(event: Unsigned<PreviewEvent>): void {
@@ -59,9 +60,7 @@ export class ModuleHostBridge {
     switch (command.type) {
       case 'PATCH_STORY': {
         const snapshot = this.#work.take(command);
-        return snapshot
-          ? this.#host.onStory(snapshot)
-          : this.send({ type: 'PREVIEW_READY', capabilities: [WORK_CHANGES] });
+        return snapshot ? this.#host.onStory(snapshot) : this.send(READY);
       }
       case 'MOUNT_MODULE':
         setLocalPathResolver(projectFiles(command.projectRoot));

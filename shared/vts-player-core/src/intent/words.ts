@@ -36,17 +36,12 @@ const readWords = (text: string) => readClauses(text).flat();
 const isLight = (word?: string) => LIGHT_WORDS.includes(` ${word} `);
 const withoutLight = (words: readonly string[]) => words.filter((word) => !isLight(word));
 
-/** An "e" at the end of a word gives way to them: "leaving". */
-const ENDINGS = ['e', 'es', 'ed', 'en', 'ing'];
-/** Short words like "run" and "stop" double their last letter. If it stays single, the word is another: "hated". */
-const DOUBLED = /^[^aeiou]+[aeiou][bdgmnprt]$/;
-
 /** Whether a word is the wanted one, with or without a usual ending: "keys", "opened", "llaves", "Briefe". */
 function isForm(word: string, wanted: string): boolean {
-  if (word === wanted) return true;
-  if (wanted.length < 3 || isLight(wanted) || wanted === 'not') return false;
-  const stem = DOUBLED.test(wanted) ? wanted + wanted.at(-1) : wanted.replace(/e$/, '');
-  return word === `${wanted}s` || ENDINGS.some((ending) => word === stem + ending);
+  if (word === wanted || wanted.length < 3 || isLight(wanted) || wanted === 'not') return word === wanted;
+  // Short words like "run" double their last letter. If it stays single, the word is another: "hat" and "hated".
+  const stem = /^[^aeiou]+[aeiou][bdgmnprt]$/.test(wanted) ? wanted + wanted.at(-1) : wanted.replace(/e$/, '');
+  return word === `${wanted}s` || ['e', 'es', 'ed', 'en', 'ing'].some((ending) => word === stem + ending);
 }
 
 const denies = (clause: readonly string[]) => clause.includes('not');
