@@ -38,12 +38,14 @@ export const askAuthor = (key: string, question: string, request?: LeavingReques
     request?.signal,
   );
 
-/** Turns and mirrors the picture together with its layers. */
+/** Turns and mirrors the picture together with its layers. Texts ignore a turn, so that a title stays on top and fits. */
 export const transformPicture = (editor: ImageEditor, transform: TransformSettings): void =>
-  editor.change((edit) => ({
-    ...reframed(edit, frameOf(editor.state), frameOf({ ...editor.state, edit: { ...edit, transform } })),
-    transform,
-  }));
+  editor.change((edit) => {
+    const after = frameOf({ ...editor.state, edit: { ...edit, transform } });
+    const { textLayers, ...others } = reframed(edit, frameOf(editor.state), after);
+    const isTurned = transform.rotation !== edit.transform.rotation;
+    return { ...others, textLayers: isTurned ? edit.textLayers : textLayers, transform };
+  });
 
 /** Fits the picture into an area of another size. The drawing is measured in screen pixels, so it is scaled with it. */
 export function fitPictureInto(editor: ImageEditor, bounds: EditorState['bounds']): void {

@@ -158,7 +158,7 @@ test('layers are turned and mirrored with the picture, also when its background 
   expect(await coloursAt(await renderEdit(editor), ...mirrored)).toEqual(before);
 });
 
-test('a text stays upright when the picture is turned, and follows a slope when it is mirrored', async () => {
+test('a text stays as it is when the picture is turned, and follows a slope when it is mirrored', async () => {
   const { editor } = await stubEditors().open();
   appendTextLayers(
     editor,
@@ -169,8 +169,8 @@ test('a text stays upright when the picture is turned, and follows a slope when 
     return editor.state.edit.textLayers.map((text) => text.rotation);
   };
   expect(angles(90, false)).toEqual([0, 30, 90]);
-  expect(editor.state.edit.textLayers[0]).toMatchObject({ xPct: 90, yPct: 50 });
-  expect(angles(0, true)).toEqual([0, -30, 90]);
+  expect(editor.state.edit.textLayers[0]).toMatchObject({ xPct: 50, yPct: 10, fontSizePct: 6 });
+  expect(angles(90, true)).toEqual([0, -30, 90]);
 });
 
 test('a pending crop shows on the other tabs as it will be saved', async () => {
