@@ -62,7 +62,8 @@ export function withRoomForTexts(
     Math.max(0, ...labels.map((label) => heightOf(label.text, label.fontSize, roomIn(width, label))));
   const fits = (label: StageVisualConfig) => {
     const height = heightOf(label.text, label.fontSize, roomIn(optionWidth, label));
-    return height + (height > label.fontSize * LINE_HEIGHT ? AIR : 0) <= optionHeight;
+    const isWrapped = height > heightOf(label.text, label.fontSize, Infinity);
+    return height + (isWrapped ? AIR : 0) <= optionHeight;
   };
   if (hasOwnWay || labels.every(fits)) return layout;
 

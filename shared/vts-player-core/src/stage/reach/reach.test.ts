@@ -89,7 +89,8 @@ test('a choice that is too long for the theme’s buttons makes them wider, and 
       right - left,
       bottom - top,
     ]);
-  expect(sizes([1920, 1080], 'Stay')).toEqual([fixedPair, fixedPair]);
+  for (const fitting of ['Stay', 'Stay at\nthe lake'])
+    expect(sizes([1920, 1080], fitting)).toEqual([fixedPair, fixedPair]);
   // Two lines would fit, but without any space around them.
   const [[width, height] = []] = sizes([1920, 1080], 'Walk around the whole lake');
   expect([width! > fixedPair[0]!, height]).toEqual([true, fixedPair[1]]);
