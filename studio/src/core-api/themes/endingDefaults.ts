@@ -2,7 +2,11 @@
 import { z } from 'zod';
 import { EndingTypeSchema } from '#schema';
 import { defineStudioApi, type StudioApiDefinition } from '#studio/state/operations/studioApi.ts';
-import { applyDefaultEndingStage, setDefaultEndingStage } from '#studio/state/stages/endings.ts';
+import {
+  applyDefaultEndingStage,
+  resolveEditorEndingStage,
+  setDefaultEndingStage,
+} from '#studio/state/stages/endings.ts';
 import { withCheckedMedia } from '../parameters.ts';
 import { replaceStage } from '../readings.ts';
 import { wholeStageSchema } from '../stage/entitySchemas.ts';
@@ -22,8 +26,13 @@ export const endingDefaultsApis: StudioApiDefinition[] = [
     }),
     execute: async ({ variant, stage }, context) => {
       const meta = { description: `设置默认结局舞台: ${variant}` };
+      const target = { targetType: 'ending-default', targetId: variant, endingVariant: variant } as const;
       replaceStage(variant, context, () =>
-        context.edit((work) => setDefaultEndingStage(work, variant, withCheckedMedia(stage)), meta),
+        context.edit((work) => {
+          // Unless the new stage names its screen, its lengths are meant for the screen of the stage that it replaces.
+          const { orientation, deviceType } = resolveEditorEndingStage(work, target, String);
+          return setDefaultEndingStage(work, variant, { orientation, deviceType, ...withCheckedMedia(stage) });
+        }, meta),
       );
       return { success: true, variant };
     },

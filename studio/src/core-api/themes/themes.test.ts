@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
-import { createMinimalPloqSnapshot, type PloqTheme } from '#schema';
+import { resolveStageBaseDimensions } from '#core';
+import { createMinimalPloqSnapshot, type PloqTheme, UniversalStageDataSchema } from '#schema';
 import { scene, story } from '#studio/state/edits/testStory.ts';
+import { resolveEditorEndingStage } from '#studio/state/stages/endings.ts';
 import { openTestStudio } from '../testStudio.ts';
 
 function setUp() {
@@ -57,4 +59,23 @@ test('a new background reaches the default stage of that ending alone', async ()
     failure: { entities: [{ id: 'ending-bg', visual: { opacity: 0, backgroundType: 'image' } }, { id: 'title' }] },
     victory: { entities: [{ id: 'title' }] },
   });
+});
+
+test('a default ending that a tool writes anew is made for the screen of the one that it replaces', async () => {
+  const { main, ...rest } = story({ scenes: [scene('a')] });
+  const earlier = { victory: UniversalStageDataSchema.parse({}) };
+  const themes = main.themes.map((theme) => (theme.nodeType === 'ending' ? { ...theme, endingStage: earlier } : theme));
+  const meta = { ...main.meta, screenOrientation: 'landscape' as const };
+  const { call, work } = openTestStudio({ ...rest, main: { ...main, themes, meta } });
+  await call('themes.getTheme', { themeId: 'basic-ending' });
+  const screenOf = async (variant: 'victory' | 'failure') => {
+    await call('themes.setDefaultEndingStage', { variant, stage: { entities: [{ id: 'title' }] } });
+    const target = { targetType: 'ending-default', targetId: variant, endingVariant: variant } as const;
+    const { baseW, baseH } = resolveStageBaseDimensions(resolveEditorEndingStage(work(), target, String));
+    return [baseW, baseH];
+  };
+  expect([await screenOf('victory'), await screenOf('failure')]).toEqual([
+    [390, 844],
+    [844, 390],
+  ]);
 });
