@@ -70,20 +70,35 @@ export function executeStageReceiverAction(context: StageReceiverContext): void 
 }
 
 /**
- * What a receiver does again after each change while its conditions go on holding: the ways on, which may have been
- * locked before, and the limit of a variable that it watches. All else would count, sound or move again.
+ * What a receiver does again after each change while its conditions go on holding: it tries the ways on, which may have
+ * been locked before, and keeps its sticker's state and the limit of a variable that it watches. All else would count,
+ * sound or move again.
  */
 export function repeatedPart(receiver: RunnableReceiver): RunnableReceiver | undefined {
-  const conditions = [receiver.variableCondition, ...(receiver.variableConditions?.conditions ?? [])];
-  const watches = (name: string) => conditions.some((one) => cleanName(one?.variableName ?? '') === cleanName(name));
   const isRepeated = ({ actionType, pluginId, variableMutation: mutation }: ActionItem) =>
-    actionType === 'trigger_output' ||
-    actionType === 'emit_signal' ||
+    ['trigger_output', 'emit_signal', 'set_entity_state'].includes(actionType ?? '') ||
     (actionType === 'plugin_action' && pluginId === BOOT_PLUGIN_ID) ||
-    (actionType === 'modify_variable' && mutation?.operator === 'set' && watches(mutation.variableName));
+    (actionType === 'modify_variable' && mutation?.operator === 'set' && watches(receiver, mutation.variableName));
   if (!receiver.actions?.length) return isRepeated(receiver) ? receiver : undefined;
   const actions = receiver.actions.filter(isRepeated);
   return actions.length > 0 ? { ...receiver, actions } : undefined;
+}
+
+/** Whether a rule uses up what it waits for, such as 100 points for each level. It then acts until too little is left. */
+export function usesUp(receiver: RunnableReceiver): boolean {
+  const actions: ActionItem[] = receiver.actions?.length ? receiver.actions : [receiver];
+  return actions.some(({ actionType, variableMutation: mutation }) => {
+    if (actionType !== 'modify_variable' || !mutation || !['add', 'sub'].includes(mutation.operator)) return false;
+    const change = Number(mutation.value) * (mutation.operator === 'sub' ? -1 : 1);
+    return watches(receiver, mutation.variableName, change < 0 ? '>' : '<');
+  });
+}
+
+function watches({ variableCondition, variableConditions }: RunnableReceiver, name: string, comparison = ''): boolean {
+  const conditions = [variableCondition, ...(variableConditions?.conditions ?? [])];
+  return conditions.some(
+    (one) => cleanName(one?.variableName ?? '') === cleanName(name) && one?.operator.startsWith(comparison),
+  );
 }
 
 /** Starts the actions one after the other without waiting. A receiver without a list is itself the only action. */
@@ -257,7 +272,7 @@ function showEntity(item: ActionItem, context: StageActionContext): void {
 
 function hideEntity(item: ActionItem, context: StageActionContext): void {
   const { entity, isEntityVisible, isEntityExiting, setVisibilityOverride, onLog, onScheduleDelay } = context;
-  // A rule for a variable hides the entity after every change. Only the first time starts its exit and reports it.
+  // Several rules may hide the entity. Only the first one starts its exit and reports it.
   if (isEntityExiting?.(entity.id) || !isEntityVisible(entity)) return setVisibilityOverride(entity.id, false);
   const preset = item.exitAnimationPreset || 'fade_out';
   const duration = item.exitDurationSec ?? 0.3;

@@ -7,6 +7,7 @@ import {
   type StageSignalReceiver,
   type UniversalStageData,
 } from '#schema';
+import { usesUp } from './actions.ts';
 import type { DelayHandler, LogHandler, MutationHandler, ReceiverRunner } from './callbacks.ts';
 import {
   evaluateStageReceiverGuard,
@@ -71,7 +72,7 @@ export function checkStageVariableWatchers(
         judgeNamedConditions(group, evaluateCondition) ?? (namesVariable(single) && evaluateCondition(single));
       const key = receiverKey(entity, position);
       const isRepeat = held.has(key);
-      if (passes) held.add(key);
+      if (passes && !usesUp(receiver)) held.add(key);
       else held.delete(key);
       if (passes) runReceiver(entity, receiver, isRepeat);
     }

@@ -298,6 +298,7 @@ test('a rule for a variable acts once while it holds, keeps its limit, and tries
           rule({ ...add('late'), delaySec: 1 }),
           rule({ actionType: 'emit_signal', signalName: 'open' }),
           on('open', { actions: [sound('knock'), { actionType: 'trigger_output', targetOutputId: 'door' }] }),
+          rule({ actionType: 'set_entity_state', entityState: { opacity: 0.5 } }),
         ],
       },
     ],
@@ -309,12 +310,31 @@ test('a rule for a variable acts once while it holds, keeps its limit, and tries
   expect(['hits', 'bonus', 'late'].map((name) => engine.getVariableValue(name))).toEqual([3, 1, 1]);
   expect(events.filter((event) => !event.startsWith('warn'))).toEqual(['knock', '未满足出口【door】的前置条件', 'won']);
   events = [];
+  engine.resetEntityState('rules');
   engine.setVariable('keys', 1);
+  expect(engine.getEntityStateOverride('rules')).toEqual({ opacity: 0.5 });
   expect(events.at(-1)).toBe('output door');
   engine.setVariable('hits', 0);
   engine.setVariable('hits', 3);
   expect(engine.getVariableValue('bonus')).toBe(2);
 });
+
+test.each([
+  ['points for levels', '>' as const, 99, -100, 250, [50, 2]],
+  ['money for fuel', '<' as const, 20, 10, -5, [25, 3]],
+])(
+  'a rule that uses up what it waits for acts until too little is left: %s',
+  (_, operator, limit, change, start, end) => {
+    const rule = { listenSourceType: 'variable' as const, ...when('left', operator, limit) };
+    const receivers = [{ ...rule, actions: [add('left', change), add('times')] }];
+    const { engine } = play({
+      localVariables: [{ name: 'left', defaultValue: 50 }, { name: 'times' }],
+      entities: [{ id: 'e', receivers }],
+    });
+    engine.setVariable('left', start);
+    expect([engine.getVariableValue('left'), engine.getVariableValue('times')]).toEqual(end);
+  },
+);
 
 test('media and countdown events reach their own receivers once, and those that listen for the signal by name', () => {
   const takeover = vi.fn<NonNullable<StageRuntimeEngineOptions['onTakeoverAnimation']>>();
