@@ -105,23 +105,22 @@ export class StoryGraph {
     const node = origin && this.find(origin.sceneId);
     if (node?.kind !== 'scene') return this.originOf(interactionId);
     const find = (handleId?: string) => node.scene.handles.find(({ id }) => id === handleId);
-    const way = this.connectionsFrom(node.id).find(({ target }) => target === interactionId);
-    const handle = find(origin!.handleId) ?? find(way?.sourceHandle);
+    const handle = find(origin!.handleId) ?? find(origin!.handleId && this.originOf(interactionId, node.id)?.handleId);
     return handle ? { ...origin!, handleId: handle.id, time: handleTime(node.scene, handle, origin!.time) } : origin;
   }
 
   /**
    * Finds an origin for an interaction that was entered without one, so that it has a background: the first scene that
-   * leads to it, else the origin of an interaction before it.
+   * leads to it, else the origin of an interaction before it. With `sceneId`, only that scene counts.
    */
-  originOf(interactionId: string, seen = new Set<string>()): Origin | undefined {
+  originOf(interactionId: string, sceneId?: string, seen = new Set<string>()): Origin | undefined {
     seen.add(interactionId);
     const before: InteractionNode[] = [];
     for (const [source, connections] of this.#parts.flatMap((part) => [...part.connections])) {
       const connection = connections.find(({ target }) => target === interactionId);
       const node = connection && this.find(source);
       if (node?.kind === 'interaction' && !seen.has(source)) before.push(node);
-      if (!connection || node?.kind !== 'scene') continue;
+      if (!connection || node?.kind !== 'scene' || source !== (sceneId ?? source)) continue;
       const { handles } = node.scene;
       // If the length is unknown, a huge time leads to the last frame, too.
       const end = sceneLength(node.scene) ?? Number.MAX_SAFE_INTEGER;
@@ -129,7 +128,7 @@ export class StoryGraph {
       return { sceneId: source, handleId: handle?.id ?? '', time: handle ? handleTime(node.scene, handle, end) : end };
     }
     for (const { id, interaction } of before) {
-      const origin = this.originOf(id, seen);
+      const origin = this.originOf(id, sceneId, seen);
       if (origin) return interaction.videoAssetId ? { ...origin, film: { interactionId: id, time: 0 } } : origin;
     }
     return undefined;

@@ -430,6 +430,23 @@ test.each([
   expect([later.view?.node.id, later.time]).toEqual(['b', at]);
 });
 
+test('a saved question behind another one leads back past the first one, whose exit was drawn anew', () => {
+  const work = (exit: string, at: number) => {
+    const interactions = [choice('first', [output('on')]), choice('second', [output('back')])];
+    const connections = [buildConnection('a', exit, 'first'), buildConnection('first', 'option-on', 'second')];
+    return load([buildChapter({ scenes: [film('a', [handle(exit, at)])], interactions, connections })]);
+  };
+  const { runner } = play(work('old', 4));
+  runner.start('a');
+  runner.mediaTime(4);
+  runner.takeExit('on', 'stage');
+  const later = play(work('new', 6)).runner;
+  later.journey.resume(runner.journey.capture()!);
+  later.takeExit('back', 'stage');
+  later.mediaTime(6.1);
+  expect(later.view).toMatchObject({ kind: 'scene', startAt: 6 });
+});
+
 test('an answer to a question at the end of a film without a stored length leads back to that end', () => {
   const scenes = [film('a', [handle('h-end-a', 0)], { totalDuration: 0 })];
   const interactions = [choice('ask', [output('back')])];
