@@ -530,7 +530,7 @@ declare module 'vts-runtime-sdk' {
         }
       >
     >;
-    /** Nodes that nothing leaves: "completion" when marked as a victory. */
+    /** Nodes where the story can end: "completion" when marked as a victory. */
     readonly endings: readonly {
       readonly nodeId: string;
       readonly chapterIndex: number;

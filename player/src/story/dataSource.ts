@@ -74,7 +74,7 @@ function isLastPage({ id }: InteractionNode, graph: StoryGraph): boolean {
   if (graph.connectionsFrom(id).length > 0) return false;
   const origin = graph.originOf(id);
   const film = origin && graph.find(origin.sceneId);
-  return film?.kind !== 'scene' || hasReached(origin!.time, sceneLength(film.scene) ?? 0);
+  return film?.kind !== 'scene' || hasReached(origin!.time, sceneLength(film.scene) ?? Number.MAX_SAFE_INTEGER);
 }
 
 function describeNode(node: StoryNode, entries: ReadonlySet<string | undefined>): StoryDataSourceNode {

@@ -58,4 +58,8 @@ test('connections that name no exit of their scene share its one end exit', () =
   ]);
   expect(attached.scenes[1]).toBe(scenes[1]);
   expect(ensureEndExit(attached.scenes, 'a')).toEqual({ scenes: attached.scenes, handleId: 'h-default-a' });
+  // Made elsewhere, an end exit may lie a little behind the end. Further on, the film never reaches it.
+  const endExitAt = (time: number) =>
+    ensureEndExit([{ ...scenes[1]!, handles: [exit('h-end-1', time)] }], 'b').handleId;
+  expect([10.04, 10.2].map(endExitAt)).toEqual(['h-end-1', 'h-default-b']);
 });

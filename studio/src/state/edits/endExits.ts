@@ -21,10 +21,11 @@ export function findEndExit(
   exits: readonly PloqHandle[] | undefined,
   duration = NaN,
 ): PloqHandle | undefined {
+  // Imported works round times, so a length may differ more from its end exit. An exit far behind it is never reached.
+  const isNearEnd = (time: number) => hasReached(time, duration) && hasReached(duration, time);
   return (
     exits?.find(({ id }) => id === endExitId(sceneId)) ??
-    // Imported works round times, so a length may differ more from its end exit.
-    exits?.find((exit) => isEndHandle(exit) && hasReached(exit.timestamp, duration)) ??
+    exits?.find((exit) => isEndHandle(exit) && isNearEnd(exit.timestamp)) ??
     exits?.find(({ timestamp }) => Math.abs(timestamp - duration) <= TIME_EPSILON)
   );
 }
