@@ -247,15 +247,17 @@ export async function transcodeAudio(
 const UNKNOWN_SIZE = 0x7f_ff_00_00;
 
 /**
- * Length in seconds by the file's header, 0 if that has none. A cut-off OGG file looks like a shorter recording, and a
- * whole one may be shorter than ffmpeg says, since its header can skip the start.
+ * Length in seconds by the file's header, 0 if that has none. ffmpeg's length counts the time before a late start, and
+ * what an Opus file tells players to skip. A cut-off OGG file looks like a shorter recording.
  */
 async function readSoundLength(path: string, log: string): Promise<number> {
-  const length = parseDurationFromFfmpegOutput(log) ?? 0;
-  if (log.includes('Input #0, ogg')) return 0;
+  const start = Number(/Duration:.* start: ([\d.]+)/.exec(log)?.[1] ?? 0);
+  const head = Buffer.from(await readMediaHeader(path));
+  const opus = head.indexOf('OpusHead');
+  const skipped = opus < 0 ? 0 : head.readUInt16LE(opus + 10) / 48_000;
+  const length = Math.max(0, (parseDurationFromFfmpegOutput(log) ?? 0) - start - skipped);
   if (!length || !log.includes('Estimating duration')) return length;
-  const header = Buffer.from(await readMediaHeader(path, 8));
-  const size = header.toString('latin1', 0, 4) === 'RIFF' ? header.readUInt32LE(4) : UNKNOWN_SIZE;
+  const size = head.toString('latin1', 0, 4) === 'RIFF' ? head.readUInt32LE(4) : UNKNOWN_SIZE;
   return size < UNKNOWN_SIZE ? (length * size) / (await stat(path)).size : 0;
 }
 

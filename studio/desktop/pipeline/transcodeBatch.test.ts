@@ -97,11 +97,18 @@ test('half a sound is refused, but not a whole one that ffmpeg takes for longer'
   // Silence after noise: by its bitrate the sound would be much longer.
   const source = ['-f', 'lavfi', '-i', 'anoisesrc=d=2,apad=pad_dur=4'];
   const outputs = [...sounds.slice(0, 3), '-movflags', '+faststart', sounds[3]!, '-write_xing', '0', '-q:a', '4'];
-  const late = ['-c:a', 'libopus', '-output_ts_offset', '2', 'late.ogg'];
+  const late = ['-output_ts_offset', '2', 'late.m4a', '-c:a', 'libopus', 'skips.ogg'];
   execFileSync('ffmpeg', ['-v', 'error', ...source, ...outputs, 'guessed.mp3', ...late], { cwd: projectRoot });
-  const names = [...sounds, 'guessed.mp3', 'late.ogg', ...(await halve(sounds))];
+  const ogg = await readFile(join(projectRoot, 'skips.ogg'));
+  const hole = Buffer.from(ogg).fill(0, 5000, ogg.lastIndexOf('OggS'));
+  await writeFile(join(projectRoot, 'hole.ogg'), hole);
+  // The header now tells players to skip 1.4 s. Its checksum changes by these bits.
+  ogg.writeUInt16LE(65_520, 38);
+  ogg.writeInt32BE(ogg.readInt32BE(22) ^ 0x07_bc_bf_11, 22);
+  await writeFile(join(projectRoot, 'skips.ogg'), ogg);
+  const names = [...sounds, 'guessed.mp3', 'late.m4a', 'skips.ogg', 'hole.ogg', ...(await halve(sounds))];
   const { failures } = await run(names.map((sourcePath) => ({ sourcePath, mediaKind: 'audio' })));
-  expect(failures.map(({ sourcePath }) => sourcePath)).toEqual(names.slice(6));
+  expect(failures.map(({ sourcePath }) => sourcePath)).toEqual(names.slice(7));
   expect(failures.every(({ error }) => error.includes('文件不完整：应有 6.0 秒'))).toBe(true);
 
   // ffmpeg skips frames of a kind that it doesn't know, such as those with 32 bits.
