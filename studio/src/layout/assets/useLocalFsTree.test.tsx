@@ -1,12 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { render } from 'vitest-browser-react';
-import { page } from 'vitest/browser';
-import { createEmptyPloqResources } from '#schema';
-import { Notices } from '#studio/components/notice.tsx';
-import { scene, story } from '#studio/state/edits/testStory.ts';
-import { TEST_VIDEO } from '#studio/state/media/testVideo.ts';
 import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
-import { openTestWork } from '#studio/state/saving/testWork.ts';
 import { treeOf } from './useLocalFsTree.ts';
 
 test('a film that another program replaces has another address, also when the old one was deleted first', async () => {
@@ -44,26 +37,4 @@ test('a film that another program replaces has another address, also when the ol
   notifyChange();
   await vi.waitFor(() => expect(addresses()[0]).not.toBe(before[0]));
   expect(addresses()[1]).toBe(before[1]);
-});
-
-test('a recording that an earlier version took for 15 seconds is offered its own length', async () => {
-  const resources = createEmptyPloqResources();
-  const films = ['guess.webm', 'film.mp4'];
-  for (const id of films) resources.videos.assets.push({ id, name: id, ossKey: '', url: TEST_VIDEO, createdAt: 0 });
-  const scenes = films.map((videoAssetId) => scene(videoAssetId, [15], { videoAssetId, totalDuration: 15 }));
-  openTestWork({ ...story({ scenes }), resources }, '/guess');
-  const children = films.map((name) => ({
-    name,
-    path: `/guess/${name}`,
-    relativePath: name,
-    isDir: false,
-    mtimeMs: 1,
-  }));
-  const story1 = { name: 'main.json', path: '/guess/main.json', relativePath: 'main.json', isDir: false, mtimeMs: 2 };
-  const readDirTree = async () => ({ isDir: true, path: '/guess', children: [...children, story1] });
-  vi.stubGlobal('vantoroDesktop', { project: { readDirTree, onDirChanged: () => () => undefined } });
-  await render(<Notices />);
-  treeOf('/guess').subscribe(() => undefined);
-  await expect.element(page.getByText('「guess.webm」的视频现在长 2s')).toBeVisible();
-  expect(page.getByText('film.mp4').elements()).toEqual([]);
 });

@@ -66,18 +66,15 @@ class ProjectTree {
 
   /**
    * Asks the author about scenes whose video is newer than the story and has another length, as after a change while
-   * the work was closed. Also about recordings from a browser, for which works of earlier versions hold a guess.
+   * the work was closed.
    */
   async #followUnseenCuts(tree: FsFolder): Promise<void> {
     const files = flattenFiles(tree);
     const savedAt = Math.max(...files.map(({ relativePath, mtimeMs = 0 }) => (STORY.test(relativePath) ? mtimeMs : 0)));
     const { work } = openDocument;
     if (work.projectRoot !== this.#projectRoot) return;
-    const scenes = work.current?.chapters.flatMap((chapter) => chapter.scenes) ?? [];
-    const guessed = scenes.filter(({ totalDuration, handles }) => totalDuration === 15 && handles.length === 1);
-    const isGuessed = (path: string) => /\.webm$/i.test(path) && guessed.some((scene) => scene.videoAssetId === path);
     for (const { name, relativePath, mtimeMs = 0 } of files)
-      if ((mtimeMs > savedAt && isMediaFile(name)) || isGuessed(relativePath)) await followNewCut(work, relativePath);
+      if (mtimeMs > savedAt && isMediaFile(name)) await followNewCut(work, relativePath);
   }
 
   /** Gives replaced media a new address. Under the old one the page would go on showing its cached copy. */
