@@ -42,10 +42,10 @@ test('tells how far the import is, how it ended and which files are missing', as
 });
 
 test('a file whose name was taken is named, since scenes still show the old one', async () => {
-  const importPaths = async () => ({ paths: ['/work/bread-2.mp4', '/work/sea.mp4'], failures: [] });
+  const importPaths = async () => ({ paths: ['/work/bread-2.mp4', '/work/sea-.mp4'], failures: [] });
   vi.stubGlobal('vantoroDesktop', { project: { importPaths } });
   const screen = await render(<Notices />);
-  await new AssetImportQueue().importFiles(['/disk/bread.mp4', '/disk/sea.mp4'], '/work');
+  await new AssetImportQueue().importFiles(['/disk/bread.mp4', '/disk/sea?.mp4'], '/work');
   await expect.element(page.getByText('新文件名为「bread-2.mp4」')).toBeVisible();
   await screen.unmount();
 });

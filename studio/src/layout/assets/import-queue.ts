@@ -141,7 +141,8 @@ export class AssetImportQueue {
 /** Scenes go on showing a file whose name was taken, though the author may mean to replace it. */
 function tellOfNewNames(sources: readonly string[], copies: readonly string[]): void {
   const former = new Set(sources.map(fileNameOf));
-  const renamed = copies.map(fileNameOf).filter((name) => !former.has(name));
+  // A name may also differ because a character in it isn't allowed everywhere. Only a taken name gets a number.
+  const renamed = copies.map(fileNameOf).filter((name) => !former.has(name) && /-\d+(?:\.[^.]+)?$/.test(name));
   if (renamed.length === 0) return;
   notify(
     'info',
