@@ -30,11 +30,13 @@ export function listInteractionLayers(snapshot: PloqSnapshot | undefined, nodeId
   ) => {
     const layers = new Map<string, InteractionLayer>();
     const hasRival = claims.some(({ extensionId }) => extensionId !== id);
-    const status = enabled === false ? 'unmounted' : hasRival ? 'conflict' : 'mounted';
+    const statusOf = (binding: PloqExtensionBinding) =>
+      enabled === false ? 'unmounted' : hasRival ? 'conflict' : binding.enabled ? 'mounted' : 'unmounted';
     for (const binding of bindings.filter((other) => other.nodeId === nodeId)) {
       const layer = describe(binding);
       if (!layer || layers.has(layer.viewId)) continue;
-      layers.set(layer.viewId, { ...layer, extensionId: id, bindingId: binding.id, status, config: binding.config });
+      const { id: bindingId, config } = binding;
+      layers.set(layer.viewId, { ...layer, extensionId: id, bindingId, status: statusOf(binding), config });
     }
     return [...layers.values()];
   };

@@ -151,6 +151,10 @@ test('a layer says why players do not see it', () => {
   );
   work.officialExtensions = [{ id: 'ext.vantoro.unknown', version: '1.0.0', enabled: true, bindings: [here('x')] }];
   expect(layers('a')).toEqual(['dice/roll conflict', 'cards/deal conflict', 'wheel/spin unmounted']);
+  setEnabled('dice', false, undefined, context);
+  expect(layers('a')).toEqual(['dice/roll conflict', 'cards/deal mounted', 'wheel/spin unmounted']);
+  setEnabled('cards', false, undefined, context);
+  expect(layers('a')).toEqual(['dice/roll unmounted', 'cards/deal unmounted', 'wheel/spin unmounted']);
 });
 
 test('settings are read leniently, and from the manifest where the record has none', () => {

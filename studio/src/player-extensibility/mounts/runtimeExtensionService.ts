@@ -176,7 +176,6 @@ export function setOfficialViewEnabled(extensionId: string, viewId: string, enab
     extensionId,
     viewId,
     (binding, managed, draft) => {
-      const { main, runtimeExtensions } = draft;
       const { slot } = findBindingView(managed, binding);
       if (slot === 'interaction') {
         const message = `交互视图 ${extensionId}/${viewId} 必须从交互节点面板挂载（需要 nodeId），不支持全局启停`;
@@ -185,9 +184,9 @@ export function setOfficialViewEnabled(extensionId: string, viewId: string, enab
       if (enabled) switchOn(managed.extension, draft);
       if (enabled && slot === 'hudItem') {
         // Gives the button a place in the row.
-        const { controlLayout } = healControlLayout(main, runtimeExtensions);
+        const { controlLayout } = healControlLayout(draft.main, draft.runtimeExtensions);
         const hudItems = [...new Set([...controlLayout.hudItems, extControlItemId(extensionId, viewId)])];
-        main.controlLayout = { ...controlLayout, hudItems };
+        draft.main.controlLayout = { ...controlLayout, hudItems };
       }
       return { ...binding, enabled };
     },
