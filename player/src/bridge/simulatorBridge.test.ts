@@ -178,10 +178,14 @@ test('film and music follow what the author makes of them while they play', asyn
   expect(enterZone).toHaveBeenLastCalledWith(zoneMusic);
 });
 
-test('music fades out before a choice that waits for the interaction’s film', async () => {
+test.each([
+  ['on', 2],
+  ['back', 1],
+])('music fades out before a choice that waits for the interaction’s film and leads %s', async (_, connections) => {
   const frame = vi.spyOn(SILENCE, 'frame');
   const page = openPage();
   const work = makeWork();
+  work.chapters[0]!.connections.splice(connections);
   const zoneMusic = PloqZoneMusicSchema.parse({ audioAssetId: 'sea' });
   const own = { videoAssetId: 'own.mp4', transitionTiming: 'after_video_ends', zoneMusic };
   Object.assign(work.chapters[0]!.interactions[0]!, own);

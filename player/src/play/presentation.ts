@@ -328,11 +328,14 @@ export class Presentation {
 
   /** The film's seconds until another music begins, if that moment is known in advance. */
   #untilZoneEnds({ node }: StoryView): number | undefined {
-    const { course, graph, pendingExit, time } = this.#runner;
-    // A choice that waits for the interaction's film is taken when the film ends.
+    const { course, graph, origin, pendingExit, time } = this.#runner;
+    // A choice that waits for the interaction's film is taken when the film ends. Without a connection it leads back.
     const turn =
       node.kind === 'interaction' && pendingExit !== undefined
-        ? { at: this.screen.length ?? Infinity, connection: graph.exitConnection(node, pendingExit) }
+        ? {
+            at: this.screen.length ?? Infinity,
+            connection: graph.exitConnection(node, pendingExit) ?? { target: origin?.sceneId ?? '' },
+          }
         : course?.nextTurn;
     const target = turn?.connection && graph.find(turn.connection.target);
     if (!turn || !target || isSameZone(target, node)) return undefined;
