@@ -585,7 +585,7 @@ declare module 'vts-runtime-sdk' {
     /** The view's only source of time: no wall clock, no animation-frame loop of its own. It is not reactive. */
     readonly gameClock: {
       readonly active: boolean;
-      /** Seconds of active presentation, for frame animation. Stands under surfaces, in the background and in a pause. */
+      /** Seconds of active presentation, for frame animation. Stands in the background and while the story waits. */
       readonly activeTime: number;
       /** Seconds since the view was mounted; never frozen. */
       readonly totalTime: number;
