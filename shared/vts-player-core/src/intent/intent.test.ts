@@ -94,14 +94,16 @@ test.each([
 );
 
 test('a word also counts with a usual ending, but not inside another word', () => {
-  const hears = (text: string, keyword: string) => keywordScore(text, [keyword]).score > 0;
-  const heard = { key: 'those keys', open: 'I opened it', run: 'I’m running', leave: 'leaving', llave: 'las llaves' };
-  for (const [keyword, text] of Object.entries({ ...heard, Brief: 'die Briefe' }))
-    expect(hears(text, keyword)).toBe(true);
-  const others = { key: 'a monkey', hat: 'he hates me', go: 'going', her: 'here', 'do not': 'do notes' };
-  for (const [keyword, text] of Object.entries(others)) expect(hears(text, keyword)).toBe(false);
-  expect(isNegatedAtMatch('I do not take the keys', 'key')).toBe(true);
-  expect(diceSimilarity('opening the doors', 'Open the door')).toBe(1);
+  const meant = (text: string, ...wordings: string[]) =>
+    matchIntentLocally({ text, candidates: wordings.map((id) => ({ id, text: id })), hints: {} }).optionId;
+  const heard = { Key: 'those keys', Open: 'I opened it', Run: 'I’m running', Flee: 'fleeing', Letters: 'the letter' };
+  for (const [word, text] of Object.entries({ ...heard, Leave: 'leaving', Llave: 'las llaves', Brief: 'die Briefe' }))
+    expect(meant(text, word)).toBe(word);
+  const others = { Key: 'a monkey', Hat: 'he hates me', Go: 'gone', Her: 'here', Doe: 'what does he say', List: 'listen' };
+  for (const [word, text] of Object.entries(others)) expect(meant(text, word)).toBe(null);
+  expect(meant('I do not take the keys', 'Key')).toBe(null);
+  expect(meant('opening the doors', 'Open the window', 'Open the door')).toBe('Open the door');
+  expect(meant('save the kitten', 'Kit', 'Kitten')).toBe('Kitten');
 });
 
 const candidates = [

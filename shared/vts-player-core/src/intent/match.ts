@@ -1,4 +1,5 @@
 import { diceSimilarity, hasKeyword, hasNegationConflict, isNegatedAtMatch, normalizeUtterance } from './text.ts';
+import { adoptForms } from './words.ts';
 
 /** The author's hints for recognising an option in what a viewer says. */
 export interface OptionIntentHints {
@@ -97,8 +98,22 @@ function scoreCandidate(sentence: string, { id, text = '' }: IntentCandidate, hi
   return { optionId: id, optionText: text || id, ...best };
 }
 
-/** Finds the option that a typed or spoken sentence means, by plain rules and without the network. */
-export function matchIntentLocally({ text, candidates, hints }: IntentMatchInput): IntentMatch {
+/**
+ * Finds the option that a typed or spoken sentence means, by plain rules and without the network. Words as they were
+ * said come before their other forms: "news" means "new" only if no option knows it.
+ */
+export function matchIntentLocally(input: IntentMatchInput): IntentMatch {
+  const { text, candidates, hints } = input;
+  const known = candidates.flatMap(({ id, text: wording = '' }) => [
+    wording,
+    ...(hints[id]?.keywords ?? []),
+    ...(hints[id]?.utterances ?? []),
+  ]);
+  const [asSaid, adopted] = [match(input), match({ ...input, text: adoptForms(text, known) })];
+  return adopted.confidence > asSaid.confidence ? adopted : asSaid;
+}
+
+function match({ text, candidates, hints }: IntentMatchInput): IntentMatch {
   const details = normalizeUtterance(text)
     ? candidates
         .map((candidate): IntentMatchDetail => scoreCandidate(text, candidate, hints[candidate.id]))

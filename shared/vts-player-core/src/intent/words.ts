@@ -36,12 +36,22 @@ const readWords = (text: string) => readClauses(text).flat();
 const isLight = (word?: string) => LIGHT_WORDS.includes(` ${word} `);
 const withoutLight = (words: readonly string[]) => words.filter((word) => !isLight(word));
 
-/** Whether a word is the wanted one, with or without a usual ending: "keys", "opened", "llaves", "Briefe". */
-function isForm(word: string, wanted: string): boolean {
-  if (word === wanted || wanted.length < 3 || isLight(wanted) || wanted === 'not') return word === wanted;
+/** Whether a word is another one with a usual ending: "keys", "opened", "llaves", "Briefe". */
+function isForm(word: string, base: string): boolean {
+  // "Note" is no form of "not", nor "listen" of "list".
+  if (base.length < 3 || isLight(base) || isLight(word) || base === 'not' || word === 'listen') return false;
   // Short words like "run" double their last letter. If it stays single, the word is another: "hat" and "hated".
-  const stem = /^[^aeiou]+[aeiou][bdgmnprt]$/.test(wanted) ? wanted + wanted.at(-1) : wanted.replace(/e$/, '');
-  return word === `${wanted}s` || ['e', 'es', 'ed', 'en', 'ing'].some((ending) => word === stem + ending);
+  const stem = /^[^aeiou]+[aeiou][bdgmnprt]$/.test(base) ? base + base.at(-1) : base.replace(/(?<!e)e$/, '');
+  return word === `${base}s` || ['e', 'es', 'ed', 'en', 'ing'].some((ending) => word === stem + ending);
+}
+
+/** Gives the words of a sentence the form that they have in other texts: "the keys" becomes "the key". */
+export function adoptForms(text: string, others: readonly string[]): string {
+  const known = others.flatMap(readWords);
+  return text.replace(/\p{Script=Latin}+/gu, (word) => {
+    const said = word.toLowerCase();
+    return known.find((one) => isForm(said, one) || (one.endsWith('s') && isForm(one, said))) ?? word;
+  });
 }
 
 const denies = (clause: readonly string[]) => clause.includes('not');
@@ -74,7 +84,7 @@ export function findWords(text: string, keyword: string): { isNegated: boolean }
   for (const [index, clause] of clauses.entries()) {
     // A keyword may run on into the next clause, since a name may have a dot inside: "Dr. Miller".
     const rest = clauses.slice(index).flat();
-    const at = clause.findIndex((_, start) => wanted.every((word, place) => isForm(rest[start + place] ?? '', word)));
+    const at = clause.findIndex((_, start) => wanted.every((word, place) => rest[start + place] === word));
     if (at < 0) continue;
     const before = withoutLight(clause.slice(0, at)).slice(-NEGATION_REACH);
     return { isNegated: !wanted.includes('not') && before.includes('not') };
@@ -92,6 +102,5 @@ export function weighWords(said: string, meant: string): [said: string[], meant:
   const clauses = isNo(meant) ? splitClauses(said).filter(answersNo) : splitClauses(said);
   const all = clauses.map((clause) => clause.flatMap(readWord)).filter(isMeant);
   const heavy = withoutLight(wanted.flat());
-  if (heavy.length === 0) return [all.flat(), wanted.flat()];
-  return [withoutLight(all.flat()).map((word) => heavy.find((form) => isForm(word, form)) ?? word), heavy];
+  return heavy.length > 0 ? [withoutLight(all.flat()), heavy] : [all.flat(), wanted.flat()];
 }
