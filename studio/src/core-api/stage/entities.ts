@@ -249,6 +249,7 @@ function showingColors(given: VisualPatch, { visual, styleInherit }: StageEntity
 /** Merges a model's patch into some nested records, since the stage editor would replace them whole. */
 function toStickerPatch(entity: StageEntity, given: z.output<typeof entityPatchSchema>): StickerPatch {
   const { name, transform, visual, video, progress, dataBinding, draggable, polygonConfig } = given;
+  const rebound = draggable?.reboundMode && { reboundOnRelease: draggable.reboundMode !== 'none' };
   const glow = polygonConfig?.glowEffect;
   const glowEffect = glow && FlowGlowConfigSchema.parse({ ...entity.polygonConfig?.glowEffect, ...givenFields(glow) });
   return givenFields({
@@ -259,7 +260,7 @@ function toStickerPatch(entity: StageEntity, given: z.output<typeof entityPatchS
     video: video && { sourceType: 'asset', ...entity.video, ...givenFields(video) },
     progress: progress && { ...entity.progress, ...givenFields(progress) },
     dataBinding: dataBinding && { ...entity.dataBinding, ...givenFields(dataBinding) },
-    draggable: draggable && { ...entity.draggable, ...givenFields(draggable) },
+    draggable: draggable && { ...entity.draggable, ...rebound, ...givenFields(draggable) },
     polygonConfig: polygonConfig && { ...entity.polygonConfig, ...givenFields({ ...polygonConfig, glowEffect }) },
   }) as StickerPatch;
 }

@@ -159,6 +159,9 @@ test('a patch changes what it names and nothing else', async () => {
   await update('film', { polygonConfig: { glowEffect: { enabled: true } } });
   const { polygonConfig } = await update('film', { polygonConfig: { glowEffect: {} } });
   expect(polygonConfig?.glowEffect?.enabled).toBe(true);
+  await update('film', { draggable: { reboundMode: 'none', reboundOnRelease: false } });
+  const { draggable } = await update('film', { draggable: { reboundMode: 'on_miss' } });
+  expect(draggable).toMatchObject({ reboundMode: 'on_miss', reboundOnRelease: true });
 });
 
 test('a fixed size is captured with a warning, follows a new width, and turns back into shares', async () => {
