@@ -52,6 +52,7 @@ test('an author gives a work its look, sees each change at once, and finds it in
     await page.getByRole('menuitem', { name: 'Language' }).click();
     await expect(shown.getByText(progress)).toBeVisible();
   }
+  await shown.locator('html').evaluate(() => location.reload());
   await button('胶片暖调').click();
   await expect(card).toHaveCSS('border-top-color', 'rgb(245, 158, 11)');
   await button('自由排版').click();
@@ -77,6 +78,7 @@ test('an author gives a work its look, sees each change at once, and finds it in
   await expect(page.getByRole('menu')).toBeHidden();
   await page.getByTitle('选择此视口渲染的模块').click();
   await page.getByRole('menuitem', { name: '控制按钮' }).click();
+  await shown.locator('html').evaluate(() => location.reload());
   await button('超大').click();
   await expect(shown.locator('.player-hud')).toHaveCSS('height', '50px');
   await page

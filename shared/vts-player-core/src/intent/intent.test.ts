@@ -99,7 +99,14 @@ test('a word also counts with a usual ending, but not inside another word', () =
   const heard = { Key: 'those keys', Open: 'I opened it', Run: 'I’m running', Flee: 'fleeing', Letters: 'the letter' };
   for (const [word, text] of Object.entries({ ...heard, Leave: 'leaving', Llave: 'las llaves', Brief: 'die Briefe' }))
     expect(meant(text, word)).toBe(word);
-  const others = { Key: 'a monkey', Hat: 'he hates me', Go: 'gone', Her: 'here', Doe: 'what does he say', List: 'listen' };
+  const others = {
+    Key: 'a monkey',
+    Hat: 'he hates me',
+    Go: 'gone',
+    Her: 'here',
+    Doe: 'what does he say',
+    List: 'listen',
+  };
   for (const [word, text] of Object.entries(others)) expect(meant(text, word)).toBe(null);
   expect(meant('I do not take the keys', 'Key')).toBe(null);
   expect(meant('opening the doors', 'Open the window', 'Open the door')).toBe('Open the door');

@@ -99,7 +99,9 @@ const sharedFields = z.object({
 export const newEntitySchema = sharedFields.extend({
   id: z.string().optional().describe('省略则自动生成；不能与舞台上已有的贴片重复'),
   type: stored.type.describe('默认 button'),
-  draggable: stored.draggable.describe('手势物理：平移目标区、阻尼、旋转支点与回弹。逆时针旋转的 targetAngleDeg 为负，顺时针为正'),
+  draggable: stored.draggable.describe(
+    '手势物理：平移目标区、阻尼、旋转支点与回弹。逆时针旋转的 targetAngleDeg 为负，顺时针为正',
+  ),
   polygonConfig: stored.polygonConfig.describe('多边形顶点与流光效果'),
   triggerBinding: patchOf(StageTriggerBindingSchema)
     .optional()

@@ -26,7 +26,8 @@ export function ModuleHostFrame({ ref, snapshot, address, settings, projectRoot 
   const { t } = useLanguage();
   const frame = useRef<HTMLIFrameElement>(null);
   const client = useRef<ModuleHostClient>(null);
-  const [isReady, setReady] = useState(false);
+  /** How often the page has asked for the work. It does so whenever it loads. */
+  const [asked, setAsked] = useState(0);
   const [isDrawn, setDrawn] = useState(false);
   // The module that the page shows. A tool operation may have mounted another than `address`.
   const [mounted, setMounted] = useState(address);
@@ -36,7 +37,7 @@ export function ModuleHostFrame({ ref, snapshot, address, settings, projectRoot 
   useEffect(() => {
     const element = frame.current!;
     const opened = new ModuleHostClient(element, projectRoot, {
-      onReady: () => setReady(true),
+      onReady: () => setAsked((times) => times + 1),
       onMount: setMounted,
       onDrawn: () => setDrawn(true),
     });
@@ -56,15 +57,15 @@ export function ModuleHostFrame({ ref, snapshot, address, settings, projectRoot 
 
   // This effect comes first, since the page needs the story before the module that shows it.
   useEffect(() => {
-    if (isReady) client.current?.followStory(snapshot);
-  }, [isReady, snapshot]);
+    if (asked) client.current?.followStory(snapshot);
+  }, [asked, snapshot]);
   const addressText = JSON.stringify(address);
   useEffect(() => {
-    if (isReady) client.current?.mountModule(JSON.parse(addressText) as ModuleAddress);
-  }, [isReady, addressText]);
+    if (asked) client.current?.mountModule(JSON.parse(addressText) as ModuleAddress);
+  }, [asked, addressText]);
   useEffect(() => {
-    if (isReady && settings) client.current?.updateModuleProps(JSON.parse(addressText) as ModuleAddress, settings);
-  }, [isReady, addressText, settings]);
+    if (asked && settings) client.current?.updateModuleProps(JSON.parse(addressText) as ModuleAddress, settings);
+  }, [asked, addressText, settings]);
 
   const token = parseExtensionModuleToken(mounted.module);
   return (
@@ -81,7 +82,7 @@ export function ModuleHostFrame({ ref, snapshot, address, settings, projectRoot 
         data-preview-view-id={token?.viewId ?? ''}
         data-preview-target-kind={mounted.target.kind}
         data-preview-target-id={previewTargetId(mounted.target)}
-        data-preview-ready={isReady}
+        data-preview-ready={asked > 0}
       />
       {!isDrawn && <p role="status">{t('viewport.loading.module', '正在载入预览…')}</p>}
     </>

@@ -28,14 +28,16 @@ export function StarChartPlayerFrame({ ref, projectRoot, onEvent, ...chart }: St
   const link = useRef<ReturnType<typeof linkToPlayer<StarChartCommand>>>(null);
   const isStarted = useRef(false);
   const [work] = useState(() => new WorkSender());
-  const [isReady, setReady] = useState(false);
+  /** How often the page has asked for the work. It does so whenever it loads. */
+  const [asked, setAsked] = useState(0);
   usePlayerChords(frame);
   useImperativeHandle(ref, () => ({ zoom: (type) => link.current?.post({ type }) }), []);
 
   const receive = useEffectEvent((message: Record<string, unknown>) => {
     if (message.type === 'STARCHART_READY') {
       work.startAnew(message);
-      setReady(true);
+      isStarted.current = false;
+      setAsked((times) => times + 1);
     } else if (!message.sessionId || message.sessionId === link.current?.sessionId) onEvent(message as StarChartEvent);
   });
   useEffect(() => {
@@ -48,7 +50,7 @@ export function StarChartPlayerFrame({ ref, projectRoot, onEvent, ...chart }: St
   }, []);
 
   useEffect(() => {
-    if (!isReady) return;
+    if (!asked) return;
     const view = { chapterIndex, activeNodeId, previewMode, isEditingLayout, orientation };
     const props = { ...view, ...work.next(projectSnapshotForPlayback(snapshot, projectRoot)) };
     link.current?.post(
@@ -57,7 +59,7 @@ export function StarChartPlayerFrame({ ref, projectRoot, onEvent, ...chart }: St
         : { type: 'INIT_STARCHART', ...props, ...(projectRoot && { projectRoot }) },
     );
     isStarted.current = true;
-  }, [isReady, work, snapshot, projectRoot, chapterIndex, activeNodeId, previewMode, isEditingLayout, orientation]);
+  }, [asked, work, snapshot, projectRoot, chapterIndex, activeNodeId, previewMode, isEditingLayout, orientation]);
 
   return (
     <>
@@ -67,7 +69,7 @@ export function StarChartPlayerFrame({ ref, projectRoot, onEvent, ...chart }: St
         src={resolveModulePlayerUrl('starchart')}
         allow="autoplay"
       />
-      {!isReady && <p role="status">{t('starchart.viewport.loading', '正在启动播放器星路图引擎...')}</p>}
+      {!asked && <p role="status">{t('starchart.viewport.loading', '正在启动播放器星路图引擎...')}</p>}
     </>
   );
 }

@@ -97,6 +97,7 @@ export class ModuleHostClient implements PreviewHostBridge {
     const event = parsePreviewEvent(message);
     if (event?.type === 'PREVIEW_READY') {
       this.#isReady = true;
+      this.#revision = undefined;
       this.#work.startAnew(message);
       this.#listeners.onReady?.();
     } else if (event?.type === 'MODULE_EVENT') {
