@@ -83,6 +83,7 @@ test('a picture is edited, undone and saved as it was shown, and its layers outl
     await page.keyboard.press('Escape');
     studio.choose(join(studio.folder, 'work'));
     await page.keyboard.press('Control+O');
+    await expect(button('确认')).toBeFocused();
     await button('取消').click();
     const bridge = await page.evaluate(() => vantoroDesktop!.mcp.getBridgeInfo());
     const { launchCommand: command, serverScriptPath, launchEnv: env } = bridge;

@@ -34,6 +34,8 @@ export const askAuthor = (key: string, question: string, request?: LeavingReques
       title: translate('viewport.tab.media_edit', '素材编辑'),
       message: editorText(key, question),
       detail: request?.reason,
+      // Without a request, the author has asked for this, though a file or folder had to be read or chosen first.
+      isUnasked: request !== undefined,
     },
     request?.signal,
   );
