@@ -147,7 +147,9 @@ test('an import asks before it takes the place of the open work, and can be repe
   await wish();
   expect(requireLogin).toHaveBeenCalledOnce();
   for (const answer of ['取消', '继续选择文件']) {
+    page.getByRole('button', { name: '导出' }).element().focus();
     await wish();
+    await expect.element(page.getByRole('button', { name: '取消' })).toHaveFocus();
     await page.getByRole('button', { name: answer }).click();
   }
   await expect.poll(() => asked.mock.calls.length).toBe(1);

@@ -1,6 +1,7 @@
 import clsx from 'clsx';
 import { Search } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { DialogWindow } from '#studio/components/dialog/DialogWindow.tsx';
 import { useComposedText } from '#studio/components/inputs/composedText.ts';
 import { isComposing } from '#studio/components/keyboard.ts';
@@ -66,8 +67,9 @@ function OpenPalette({ items, onPick, onClose }: Omit<CommandPaletteProps, 'open
   }, [activeIndex]);
 
   const run = ({ id }: Command) => {
-    onClose();
-    onPick(id);
+    // The closed palette gives the focus back, which a dialog of the command would lose if it opened before.
+    flushSync(onClose);
+    queueMicrotask(() => onPick(id));
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (isComposing(event)) return;
