@@ -2,6 +2,7 @@ import { onMounted, onUnmounted, type ShallowRef } from 'vue';
 import { pointOn } from '../../shell/orientation.ts';
 
 const GAP = 12;
+const LEAST_NOTE = 130;
 
 interface Band {
   top: number;
@@ -17,6 +18,19 @@ export function liftOver(own: Band, others: readonly Band[]): number {
     if (isInTheWay) bottom = other.top - GAP;
   }
   return bottom < height ? 0 : own.bottom - bottom;
+}
+
+interface Span {
+  left: number;
+  right: number;
+}
+
+/** How wide a note may be that stands above the row of controls, beside all options. Undefined if it has no room there. */
+export function widthBeside(row: Span, options: readonly Span[]): number | undefined {
+  const right = row.right - Math.max(...options.map((option) => option.right));
+  const left = Math.min(...options.map((option) => option.left)) - row.left;
+  const width = Math.max(left, right) - 2 * GAP;
+  return options.length > 0 && width >= LEAST_NOTE ? width : undefined;
 }
 
 /** A position on the view, which may be rotated. */
@@ -36,11 +50,14 @@ export function useClearance(controls: Readonly<ShallowRef<HTMLElement | null>>)
     const view = root?.closest('.play-view');
     if (!row || !view) return;
     root.style.translate = 'none';
-    const options = [...view.querySelectorAll('.stage-entity.is-option')].map((option) => boxOn(view, option));
+    const options = [...view.querySelectorAll('.stage-entity.is-option')]
+      .map((option) => boxOn(view, option))
+      .filter(({ left, right }) => left < right);
+    const most = widthBeside(boxOn(view, row), options);
+    root.style.setProperty('--most-note', most === undefined ? 'none' : `${most}px`);
     const liftOf = (part: Element | Range) => {
       const own = boxOn(view, part);
-      const isInColumn = ({ left, right }: typeof own) =>
-        left < right && left < own.right + GAP && right > own.left - GAP;
+      const isInColumn = ({ left, right }: typeof own) => left < own.right + GAP && right > own.left - GAP;
       return liftOver(own, options.filter(isInColumn));
     };
     const rows = document.createRange();
