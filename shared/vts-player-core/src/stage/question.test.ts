@@ -8,7 +8,7 @@ test('the first sticker, which gives a stage its frame, changes no length of the
   const framed = { ...EMPTY_UNIVERSAL_STAGE, baseWidth: 1920, baseHeight: 1080 };
   expect(themeLengths(withWorkOrientation(EMPTY_UNIVERSAL_STAGE, 'landscape'))(54)).toBe('5cqmin');
   expect(themeLengths(framed)(54)).toBe('5cqmin');
-  expect(themeLengths(EMPTY_UNIVERSAL_STAGE)(39)).toBe('10cqmin');
+  expect(themeLengths(EMPTY_UNIVERSAL_STAGE)(39)).toBe('min(10cqmin, 5.625cqh)');
 });
 
 test('a question keeps its proportion to the choices: in pixels as the theme places them, or with the screen', () => {

@@ -15,7 +15,9 @@ import { resolveStageBaseDimensions } from './geometry.ts';
 export function themeLengths(stage: UniversalStageData) {
   const { baseW, baseH } = resolveStageBaseDimensions(stage);
   const unit = 100 / Math.min(baseW, baseH);
-  return (pixels: number): string => `${pixels * unit}cqmin`;
+  if (baseW >= baseH) return (pixels: number): string => `${pixels * unit}cqmin`;
+  // An upright 9:16 picture is only as high as a wide screen, and so are the choices that lie on it.
+  return (pixels: number): string => `min(${pixels * unit}cqmin, ${(pixels * unit * 9) / 16}cqh)`;
 }
 
 /** How far the player's buttons reach into the page from its right and from its top. */
