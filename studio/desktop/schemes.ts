@@ -43,7 +43,7 @@ const LOCAL_ASSET_MIME_MAP: Readonly<Record<string, string>> = {
   '.md': 'text/markdown',
   '.csv': 'text/csv',
 };
-const PLAYER_ASSET_MIME_MAP: Readonly<Record<string, string>> = {
+export const PLAYER_ASSET_MIME_MAP: Readonly<Record<string, string>> = {
   ...IMAGES,
   '.html': 'text/html; charset=utf-8',
   '.htm': 'text/html; charset=utf-8',

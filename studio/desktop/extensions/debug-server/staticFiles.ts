@@ -5,34 +5,15 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { extname, join } from 'node:path';
 import { pipeline } from 'node:stream';
 import { isPathInsideRoot } from '../../project/projectFs.ts';
+import { PLAYER_ASSET_MIME_MAP } from '../../schemes.ts';
 
 const utf8 = (type: string) => `${type}; charset=utf-8`;
 
 const MIME: Readonly<Record<string, string>> = {
-  '.html': utf8('text/html'),
+  ...PLAYER_ASSET_MIME_MAP,
   '.js': utf8('text/javascript'),
   '.mjs': utf8('text/javascript'),
-  '.css': utf8('text/css'),
-  '.json': utf8('application/json'),
-  '.map': utf8('application/json'),
   '.txt': utf8('text/plain'),
-  '.svg': 'image/svg+xml',
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.gif': 'image/gif',
-  '.webp': 'image/webp',
-  '.ico': 'image/x-icon',
-  '.wasm': 'application/wasm',
-  '.woff': 'font/woff',
-  '.woff2': 'font/woff2',
-  '.ttf': 'font/ttf',
-  '.otf': 'font/otf',
-  '.mp3': 'audio/mpeg',
-  '.ogg': 'audio/ogg',
-  '.wav': 'audio/wav',
-  '.mp4': 'video/mp4',
-  '.webm': 'video/webm',
   '.ploq': 'application/zip',
 };
 

@@ -66,15 +66,8 @@ export const healedInteraction = (interaction: PloqInteraction, snapshot: PloqSn
 function sceneFacts(work: PloqSnapshot, scene: PloqScene, outgoing: OutgoingBySource) {
   const { label, summary, videoAssetId, isEntry, endingType } = scene;
   const duration = sceneLength(scene) ?? 0;
-  return {
-    label,
-    summary,
-    duration,
-    videoAssetId,
-    isEntry,
-    endingType,
-    ...summarizeSceneSemantics(work, scene, outgoing),
-  };
+  const semantics = summarizeSceneSemantics(work, scene, outgoing);
+  return { label, summary, duration, videoAssetId, isEntry, endingType, ...semantics };
 }
 
 function interactionFacts(interaction: PloqInteraction, snapshot: PloqSnapshot) {
