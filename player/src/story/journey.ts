@@ -70,7 +70,7 @@ export class Journey {
   }
 
   completeScene(sceneId: string): void {
-    this.progress = withCompleted(this.progress, sceneId, toRecord(this.#story.variables));
+    this.progress = withCompleted(this.progress, sceneId);
   }
 
   winChapter(chapterIndex: number): void {

@@ -44,8 +44,6 @@ export interface Progress {
   victories: Record<string, Record<string, VariableValue>>;
   /** Each node's latest entry, so that the viewer can also go back to nodes outside the present path. */
   lastEntries: Record<string, Checkpoint>;
-  /** The variables when a scene was last completed. After the whole work is won, only these tell what the viewer holds. */
-  lastVariables: Record<string, VariableValue>;
 }
 
 export const EMPTY_PROGRESS: Progress = {
@@ -56,7 +54,6 @@ export const EMPTY_PROGRESS: Progress = {
   chapterStarts: {},
   victories: {},
   lastEntries: {},
-  lastVariables: {},
 };
 
 /** Adds the value, or returns the same list if it is in there already. */
@@ -78,14 +75,9 @@ export function withEntered(progress: Progress, checkpoint: Checkpoint, unitId: 
   };
 }
 
-export const withCompleted = (
-  progress: Progress,
-  sceneId: string,
-  lastVariables: Checkpoint['variables'],
-): Progress => ({
+export const withCompleted = (progress: Progress, sceneId: string): Progress => ({
   ...progress,
   completedSceneIds: withValue(progress.completedSceneIds, sceneId),
-  lastVariables,
 });
 
 /** A victory opens the next chapter, and the variables carry over into it. */
@@ -110,7 +102,6 @@ export function joinProgress(first: Progress, second: Progress): Progress {
     chapterStarts: { ...first.chapterStarts, ...second.chapterStarts },
     victories: { ...first.victories, ...second.victories },
     lastEntries: { ...first.lastEntries, ...second.lastEntries },
-    lastVariables: { ...first.lastVariables, ...second.lastVariables },
   };
 }
 

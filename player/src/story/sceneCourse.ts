@@ -90,23 +90,14 @@ export class SceneCourse {
     return this.#exits.slice(0, this.#next).findLast(({ connection }) => connection);
   }
 
-  get timeline(): Timeline {
-    return describeTimeline(this.#exits, this.#next, this.length);
+  /** What the progress bar shows: a length, 0 while unknown, and a mark for each connected exit before the scene's end. */
+  get timeline() {
+    const { length = 0 } = this;
+    const next = this.#exits.findIndex(({ connection }, index) => connection && index >= this.#next);
+    const decisions = this.#exits.flatMap(({ at, connection }, index) => {
+      if (!connection || hasReached(at, length)) return [];
+      return { at, state: index < this.#next ? 'past' : index === next ? 'next' : 'future' } as const;
+    });
+    return { length, decisions };
   }
-}
-
-interface Timeline {
-  /** 0 while the length is unknown. */
-  length: number;
-  /** Marks on the progress bar: one for each connected exit before the scene's end. */
-  decisions: { at: number; state: 'past' | 'next' | 'future' }[];
-}
-
-function describeTimeline(exits: readonly SceneExit[], passed: number, length = 0): Timeline {
-  const next = exits.findIndex(({ connection }, index) => connection && index >= passed);
-  const decisions = exits.flatMap(({ at, connection }, index): Timeline['decisions'] => {
-    if (!connection || hasReached(at, length)) return [];
-    return [{ at, state: index < passed ? 'past' : index === next ? 'next' : 'future' }];
-  });
-  return { length, decisions };
 }

@@ -4,10 +4,8 @@ import { pointOn } from '../../shell/orientation.ts';
 const GAP = 12;
 const LEAST_NOTE = 130;
 
-interface Band {
-  top: number;
-  bottom: number;
-}
+type Band = Pick<DOMRect, 'top' | 'bottom'>;
+type Span = Pick<DOMRect, 'left' | 'right'>;
 
 /** How far a box has to rise to cover none of the others in its column. 0 if there is no room above them. */
 export function liftOver(own: Band, others: readonly Band[]): number {
@@ -18,11 +16,6 @@ export function liftOver(own: Band, others: readonly Band[]): number {
     if (isInTheWay) bottom = other.top - GAP;
   }
   return bottom < height ? 0 : own.bottom - bottom;
-}
-
-interface Span {
-  left: number;
-  right: number;
 }
 
 /** How wide a note may be that stands above the row of controls, beside all options. Undefined if it has no room there. */
