@@ -7,7 +7,6 @@ import {
   type StageSignalReceiver,
   type UniversalStageData,
 } from '#schema';
-import { usesUp } from './actions.ts';
 import type { DelayHandler, LogHandler, MutationHandler, ReceiverRunner } from './callbacks.ts';
 import {
   evaluateStageReceiverGuard,
@@ -17,7 +16,6 @@ import {
   type ConditionJudge,
 } from './conditions.ts';
 import { dispatchContinuousMotionStream, type TakeoverHandler } from './streams.ts';
-import { receiverKey } from './time.ts';
 
 /** The built-in signal to which each of these receiver sources listens. Time and variable receivers listen to none. */
 const SIGNAL_OF_SOURCE: Partial<Record<StageListenSourceType, string>> = {
@@ -57,24 +55,19 @@ export function broadcastStageSignal(
   for (const { entity, receiver } of reached) runReceiver(entity, receiver, true);
 }
 
-/** Runs every variable receiver whose conditions hold now. `held` keeps which of them held at the last check. */
+/** Runs every variable receiver whose conditions hold now, whether or not they held before. */
 export function checkStageVariableWatchers(
   entities: readonly StageEntity[],
   evaluateCondition: ConditionJudge,
-  runReceiver: (entity: StageEntity, receiver: StageSignalReceiver, isRepeat: boolean) => void,
-  held: Set<string>,
+  runReceiver: ReceiverRunner,
 ): void {
   for (const entity of entities) {
-    for (const [position, receiver] of (entity.receivers ?? []).entries()) {
+    for (const receiver of entity.receivers ?? []) {
       if (receiver.listenSourceType !== 'variable') continue;
       const { variableConditions: group, variableCondition: single } = receiver;
       const passes =
         judgeNamedConditions(group, evaluateCondition) ?? (namesVariable(single) && evaluateCondition(single));
-      const key = receiverKey(entity, position);
-      const isRepeat = held.has(key);
-      if (passes && !usesUp(receiver)) held.add(key);
-      else held.delete(key);
-      if (passes) runReceiver(entity, receiver, isRepeat);
+      if (passes) runReceiver(entity, receiver);
     }
   }
 }

@@ -297,6 +297,7 @@ test('a rule for a variable acts once while it holds, keeps its limit, and tries
           rule({ actions: [add('bonus'), { actionType: 'modify_variable', ...limit }, sound('won')] }),
           rule({ ...add('late'), delaySec: 1 }),
           rule({ actionType: 'emit_signal', signalName: 'open' }),
+          on('open', { ...when('keys', '==', 1), ...sound('creak') }),
           on('open', { actions: [sound('knock'), { actionType: 'trigger_output', targetOutputId: 'door' }] }),
           rule({ actionType: 'set_entity_state', entityState: { opacity: 0.5 } }),
         ],
@@ -313,7 +314,8 @@ test('a rule for a variable acts once while it holds, keeps its limit, and tries
   engine.resetEntityState('rules');
   engine.setVariable('keys', 1);
   expect(engine.getEntityStateOverride('rules')).toEqual({ opacity: 0.5 });
-  expect(events.at(-1)).toBe('output door');
+  engine.updateGlobalVariables({ __countdown_remaining: 8 });
+  expect(events.filter((event) => /^[a-z ]+$/.test(event))).toEqual(['creak', 'output door', 'output door']);
   engine.setVariable('hits', 0);
   engine.setVariable('hits', 3);
   expect(engine.getVariableValue('bonus')).toBe(2);

@@ -10,9 +10,15 @@ import type {
   VariableValue,
 } from '#schema';
 import { SystemClock, TimerScheduler } from '../clock/index.ts';
-import { entityExitKey, executeStageReceiverAction, repeatedPart, type StageReceiverContext } from './actions.ts';
-import type { RunnableReceiver } from './callbacks.ts';
-import { evaluateStageCondition, evaluateStageMultiCondition } from './conditions.ts';
+import {
+  entityExitKey,
+  executeStageReceiverAction,
+  repeatedPart,
+  type StageReceiverContext,
+  usesUp,
+} from './actions.ts';
+import type { ReceiverRunner, RunnableReceiver } from './callbacks.ts';
+import { evaluateStageCondition, evaluateStageMultiCondition, evaluateStageReceiverGuard } from './conditions.ts';
 import { broadcastStageSignal, checkStageVariableWatchers, dispatchEntityGestureEmitters } from './dispatch.ts';
 import type { StageExitInfo, StageLifecycle, StageRuntimeEngineOptions, StageTimeParams } from './engineOptions.ts';
 import { StageRuntimeMediaCountdown } from './mediaCountdown.ts';
@@ -55,8 +61,8 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
   /** Counts changes of the time, so that a tick notices a seek or rewind that happened during it. */
   private timeMoves = 0;
   private readonly triggeredTimeReceivers = new Set<string>();
-  /** The variable receivers whose conditions held at the last check. */
-  private readonly heldReceivers = new Set<string>();
+  /** The receivers that have acted, and whose conditions have held since. */
+  private readonly heldReceivers = new Set<RunnableReceiver>();
   /** Visibility that actions have set. It counts before everything but a running exit animation. */
   private readonly visibilityOverrides = new Map<string, boolean>();
   private readonly stateOverrides = new Map<string, StageEntityState>();
@@ -287,11 +293,16 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
    * changes causes no further repeats.
    */
   checkVariableWatchers(): void {
+    const held = this.heldReceivers;
+    for (const receiver of held) {
+      if (!evaluateStageReceiverGuard(receiver, this.judgeCondition, this.judgeGroup)) held.delete(receiver);
+    }
     const isCausedByRepeat = this.chain.isRepeat;
-    const run = (entity: StageEntity, receiver: StageSignalReceiver, isRepeat: boolean) => {
-      if (!isRepeat || !isCausedByRepeat) this.executeReceiverAction(entity, receiver, false, isRepeat);
+    const run: ReceiverRunner = (entity, receiver) => {
+      if (usesUp(receiver)) held.delete(receiver);
+      if (!isCausedByRepeat || !held.has(receiver)) this.executeReceiverAction(entity, receiver);
     };
-    this.chain.run(() => checkStageVariableWatchers(this.entities, this.judgeCondition, run, this.heldReceivers));
+    this.chain.run(() => checkStageVariableWatchers(this.entities, this.judgeCondition, run), true);
   }
 
   isOutputEnabled(outputId: string): boolean {
@@ -310,15 +321,12 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     );
   }
 
-  /** A repeat does only the receiver's repeated part, and so do the receivers that its signals reach. */
-  executeReceiverAction(
-    entity: StageEntity,
-    receiver: RunnableReceiver,
-    skipGuard?: boolean,
-    isRepeat = this.chain.isRepeat,
-  ): void {
+  /** In a repeat, receivers that have acted before do only their repeated part, also those that its signals reach. */
+  executeReceiverAction(entity: StageEntity, receiver: RunnableReceiver, skipGuard?: boolean): void {
+    const isRepeat = this.chain.isRepeat && this.heldReceivers.has(receiver);
     const part = isRepeat ? repeatedPart(receiver) : receiver;
     if (this.isDisposed || !part || !this.chain.admitReceiver()) return;
+    this.heldReceivers.add(receiver);
     this.chain.run(() => executeStageReceiverAction(this.receiverContext(entity, part, skipGuard)), isRepeat);
   }
 

@@ -34,7 +34,7 @@ function isTimeReceiverEdgeTriggered(
   return previous === 0 && current === 0 && timeThreshold === 0;
 }
 
-export const receiverKey = (entity: StageEntity, position: number) => `${entity.id}_${position}`;
+const firedKey = (entity: StageEntity, position: number) => `${entity.id}_${position}`;
 
 /** After a jump back, lets the time receivers ahead fire once more. */
 function rearmTimeWatchers(
@@ -48,7 +48,7 @@ function rearmTimeWatchers(
     entity.receivers?.forEach(({ listenSourceType: source, timeThreshold }, position) => {
       const liesAhead =
         (source === 'time_elapsed' && timeThreshold > elapsed) || (source === 'time_video' && timeThreshold > videoRel);
-      if (liesAhead) triggeredTimeReceivers.delete(receiverKey(entity, position));
+      if (liesAhead) triggeredTimeReceivers.delete(firedKey(entity, position));
     });
   }
 }
@@ -68,7 +68,7 @@ export function evaluateTimeWatchers(
     for (let position = 0; position < (receivers?.length ?? 0); position++) {
       const receiver = receivers[position];
       if (!receiver || !isTimeReceiverEdgeTriggered(receiver, prevElapsed, elapsed, prevVideoRel, videoRel)) continue;
-      const key = receiverKey(entity, position);
+      const key = firedKey(entity, position);
       if (triggeredTimeReceivers.has(key)) continue;
       triggeredTimeReceivers.add(key);
       runReceiver(entity, receiver);

@@ -11,13 +11,13 @@ export class TriggerChain {
   private depth = 0;
   private receiverRuns = 0;
   private isCut = false;
-  /** Whether all this repeats a variable receiver, whose conditions have gone on holding. */
+  /** Whether this part comes from a check of the variable receivers: those that have acted before then only repeat. */
   isRepeat = false;
 
   /** `onCut` is called if receivers were held back, once per outside event. */
   constructor(private readonly onCut: () => void) {}
 
-  /** Runs a part of the chain. What it sets off is a repeat if the part is one. */
+  /** Runs a part of the chain. What it sets off is also a repeat, unless a receiver acts there for the first time. */
   run(part: () => void, isRepeat = this.isRepeat): void {
     const isRepeatAround = this.isRepeat;
     this.isRepeat = isRepeat;
