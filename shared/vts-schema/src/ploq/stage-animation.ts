@@ -43,15 +43,15 @@ export const StageRadialPivotSchema = z.preprocess(
 );
 
 /**
- * Older works have only the target angle. Some were saved since, with the defaults "clockwise" and 90° beside a negative
- * target.
+ * Older works have only the target angle. Some were saved since, with the defaults "clockwise" and 90° beside a target
+ * that is negative, or too far for them.
  */
 function migrateTurn(raw: unknown): unknown {
   if (!isPlainObject(raw) || raw.targetAngleDeg === undefined) return raw;
   const turn = Number(raw.targetAngleDeg) - Number(raw.startAngleDeg ?? 0);
   const derived = { ...(turn < 0 && { direction: 'counter_clockwise' }), ...(turn && { maxAngleDeg: Math.abs(turn) }) };
-  const hasDefaults = raw.direction === 'clockwise' && (raw.maxAngleDeg ?? 90) === 90;
-  const isMisread = hasDefaults && turn < 0 && Number(raw.targetAngleDeg) < 0;
+  const isNegative = raw.direction === 'clockwise' && turn < 0 && Number(raw.targetAngleDeg) < 0;
+  const isMisread = (raw.maxAngleDeg ?? 90) === 90 && (isNegative || Math.abs(turn) > 90);
   return isMisread ? { ...raw, ...derived } : { ...derived, ...raw };
 }
 

@@ -163,6 +163,7 @@ test('what older works say of a draggable sticker stands for the newer fields th
   expect(turn({ targetAngleDeg: -45, direction: 'clockwise', maxAngleDeg: 90 })).toEqual(['counter_clockwise', 45]);
   expect(turn({ targetAngleDeg: -90, direction: 'clockwise', maxAngleDeg: 270 })).toEqual(['clockwise', 270]);
   expect(turn({ targetAngleDeg: 120 })).toEqual(['clockwise', 120]);
+  expect(turn({ targetAngleDeg: 120, direction: 'clockwise', maxAngleDeg: 90 })).toEqual(['clockwise', 120]);
   expect(turn({ startAngleDeg: -90, targetAngleDeg: -30, direction: 'clockwise' })).toEqual(['clockwise', 60]);
   expect(turn({ targetAngleDeg: -90, direction: 'counter_clockwise', maxAngleDeg: 180 })).toEqual([
     'counter_clockwise',
