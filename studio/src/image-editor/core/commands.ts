@@ -3,7 +3,7 @@ import { translate } from '#studio/i18n/language.tsx';
 import { ask } from '#studio/registries/ask.ts';
 import type { TransformSettings } from '#studio/state/images/adjustments.ts';
 import type { LeavingRequest } from '#studio/state/saving/lastWrites.ts';
-import { canStepCrop, type HistoryStep, stepCrop } from './cropping.ts';
+import { canStepCrop, clearPart, type HistoryStep, stepCrop } from './cropping.ts';
 import { hasDrawing } from '../layers/drawing.ts';
 import { reframed } from '../layers/reframe.ts';
 import type { ImageEditor } from './ImageEditor.ts';
@@ -40,13 +40,25 @@ export const askAuthor = (key: string, question: string, request?: LeavingReques
     request?.signal,
   );
 
-/** Turns and mirrors the picture together with its layers. Texts ignore a turn, so that a title stays on top and fits. */
+/**
+ * Turns and mirrors the picture together with its layers. Texts ignore a turn, so that a title stays on top and fits,
+ * also within a pending crop.
+ */
 export const transformPicture = (editor: ImageEditor, transform: TransformSettings): void =>
   editor.change((edit) => {
-    const after = frameOf({ ...editor.state, edit: { ...edit, transform } });
-    const { textLayers, ...others } = reframed(edit, frameOf(editor.state), after);
-    const isTurned = transform.rotation !== edit.transform.rotation;
-    return { ...others, textLayers: isTurned ? edit.textLayers : textLayers, transform };
+    const { state } = editor;
+    const turned = { ...state, edit: { ...edit, transform } };
+    const changed = { ...reframed(edit, frameOf(state), frameOf(turned)), transform };
+    if (transform.rotation === edit.transform.rotation) return changed;
+    const [from, to] = [clearPart(state), clearPart(turned)];
+    const [across, down] = [to.width / from.width, to.height / from.height];
+    const textLayers = edit.textLayers.map((layer) => ({
+      ...layer,
+      xPct: to.x + (layer.xPct - from.x) * across,
+      yPct: to.y + (layer.yPct - from.y) * down,
+      fontSizePct: layer.fontSizePct * across,
+    }));
+    return { ...changed, textLayers };
   });
 
 /** Fits the picture into an area of another size. The drawing is measured in screen pixels, so it is scaled with it. */

@@ -173,6 +173,16 @@ test('a text stays as it is when the picture is turned, and follows a slope when
   expect(angles(90, true)).toEqual([0, -30, 90]);
 });
 
+test('a title on a pending crop stays on its top when the picture is turned', async () => {
+  const { editor } = await stubEditors().open();
+  setActiveTab(editor, 'transform');
+  editor.set({ cropRect: RIGHT_HALF });
+  appendTextLayers(editor, [{ ...createText(), xPct: 75, yPct: 10 }]);
+  transformPicture(editor, { ...DEFAULT_TRANSFORM, rotation: 90 });
+  // The right half has become the lower one.
+  expect(editor.state.edit.textLayers[0]).toMatchObject({ xPct: 50, yPct: 55 });
+});
+
 test('a pending crop shows on the other tabs as it will be saved', async () => {
   const { editor } = await stubEditors().open();
   editor.set({ cropRect: RIGHT_HALF });
