@@ -45,11 +45,9 @@ export class Moves {
   #goBack(move: (held?: StoryVariables) => void, keepsMusic = false): void {
     if (this.#entrance.holds(() => this.#goBack(move))) return;
     const { runner, pages, sounds, saves } = this.#session;
-    // Before the story begins, what the viewer holds is only in the saved game: after the whole work is won, in the last
-    // chapter's victory.
+    // Before the story begins, what the viewer holds is only in the saved game.
     const { auto, progress } = saves.game;
-    const victories = runner.snapshot.chapters.map(({ unitId }) => progress.victories[unitId]);
-    const held = this.#entrance.pass() ? (auto?.variables ?? victories.findLast(Boolean)) : undefined;
+    const held = this.#entrance.pass() ? (auto?.variables ?? progress.lastVariables) : undefined;
     pages.closeAll();
     this.restore(() => move(held && new Map(Object.entries(held))));
     if (!runner.lock && !keepsMusic) sounds.leaveZone();

@@ -70,7 +70,7 @@ export class Journey {
   }
 
   completeScene(sceneId: string): void {
-    this.progress = withCompleted(this.progress, sceneId);
+    this.progress = { ...withCompleted(this.progress, sceneId), lastVariables: toRecord(this.#story.variables) };
   }
 
   winChapter(chapterIndex: number): void {

@@ -44,6 +44,8 @@ export interface Progress {
   victories: Record<string, Record<string, VariableValue>>;
   /** Each node's latest entry, so that the viewer can also go back to nodes outside the present path. */
   lastEntries: Record<string, Checkpoint>;
+  /** The variables when a scene was last completed. After a finished story, only these tell what the viewer holds. */
+  lastVariables: Record<string, VariableValue>;
 }
 
 export const EMPTY_PROGRESS: Progress = {
@@ -54,6 +56,7 @@ export const EMPTY_PROGRESS: Progress = {
   chapterStarts: {},
   victories: {},
   lastEntries: {},
+  lastVariables: {},
 };
 
 /** Adds the value, or returns the same list if it is in there already. */
@@ -102,6 +105,7 @@ export function joinProgress(first: Progress, second: Progress): Progress {
     chapterStarts: { ...first.chapterStarts, ...second.chapterStarts },
     victories: { ...first.victories, ...second.victories },
     lastEntries: { ...first.lastEntries, ...second.lastEntries },
+    lastVariables: { ...first.lastVariables, ...second.lastVariables },
   };
 }
 

@@ -193,6 +193,13 @@ test('a chapter that is begun anew from the start page leaves viewers their last
   session.openEntry();
   session.moves.restartChapter(0);
   expect(session.variables.key).toBe(true);
+  // A new game begins without them, and they don't come back when it is lost.
+  session.moves.restart();
+  session.moves.jump('lost');
+  session.runner.mediaEnded();
+  session.openEntry();
+  session.moves.restartChapter(0);
+  expect(session.variables.key).toBe(false);
 });
 
 test('a save whose chapter has lost its last scene begins the story anew', async () => {
