@@ -192,7 +192,7 @@ test('a cloud asset comes into the open project before the node has it', async (
   finish({ bytes: 100, relativePath: 'assets/music/rain.ogg' });
   await expect
     .poll(() => onUpdateNode.mock.calls)
-    .toMatchObject([['c', { bgm: { audioAssetId: 'assets/music/rain.ogg' } }]]);
+    .toEqual([['c', { inheritThemeBgm: false, bgm: { audioAssetId: 'assets/music/rain.ogg' } }]]);
   await expect.element(page.getByRole('progressbar')).not.toBeInTheDocument();
   expect(download).toHaveBeenCalledTimes(1);
 });

@@ -68,7 +68,7 @@ export class StageTransportController {
   }
 
   getTime = (): number => this.#time;
-  /** The moment of the film that is shown. Instead of a still, the author sees the film where he moves the playhead. */
+  /** The moment of the film that is shown. A playhead moved by hand shows the film at its place instead of the still. */
   getFilmTime = (): number =>
     this.#isBrowsing && !this.#remote && this.#time > 0 && this.#time < this.#filmSpan
       ? this.#time
