@@ -3,6 +3,7 @@ import { UniversalStageDataSchema } from '#schema';
 import { StageRun } from './stageRun.ts';
 
 test('a sticker that is leaving takes no second press from the keyboard', () => {
+  vi.useFakeTimers();
   vi.stubGlobal('requestAnimationFrame', () => 0);
   const [emitter, hides] = [
     { signalName: 'taken', mutation: { variableName: 'coins' } },
