@@ -12,8 +12,12 @@ import { StoryRunner } from './runner.ts';
 
 const handles = (...times: [id: string, timestamp: number][]) =>
   times.map(([id, timestamp]) => ({ id, timestamp, label: id }));
-const ask = (id: string, exits: string, timeoutSeconds = -1) =>
-  buildInteraction(id, { timeoutSeconds, stage: { outputs: Array.from(exits, (exit) => ({ id: exit, name: exit })) } });
+const ask = (id: string, exits: string, timeoutSeconds = -1, requiredConditions: object[] = []) =>
+  buildInteraction(id, {
+    timeoutSeconds,
+    stage: { outputs: Array.from(exits, (exit) => ({ id: exit, name: exit, requiredConditions })) },
+  });
+const locked = [{ variableName: 'keys', operator: '>=', value: 1 }];
 
 /** Plays the chapter once for each way to answer, and tells whether the story has ended at the film's end. */
 function endsAtFilm(work: ReturnType<typeof ingestPloqEntries>): boolean {
@@ -40,6 +44,8 @@ test.each<[string, boolean, string[], object[]?, ReturnType<typeof handles>?]>([
   ['each answer returns, but the end leads on', false, ['film mid q', 'film end next'], [ask('q', 'xy')]],
   ['only the time-out leads on', true, ['film mid q', 'q timeout next'], [ask('q', 'x', 5)]],
   ['the time-out takes the only answer', false, ['film mid q', 'q option-x next'], [ask('q', 'x', 5)]],
+  ['the time-out finds no exit open', true, ['film mid q', 'q option-x next'], [ask('q', 'x', 5, locked)]],
+  ['nobody is asked, and no exit is open', true, ['film mid q', 'q option-x next'], [ask('q', 'x', 0, locked)]],
   ['a second question returns', true, ['film mid q', 'q option-x p'], [ask('q', 'x'), ask('p', 'xy')]],
   ['a page is shown for a while', true, ['film mid q'], [ask('q', '', 5)]],
 ])('%s: the story can end there is %s, as it plays', (_, canEnd, lines, interactions = [], exits) => {

@@ -106,9 +106,7 @@ export function readExits(interaction: PloqInteraction): readonly UnifiedLogical
 
 /** Whether a viewer may return from an interaction to the scene before it, directly or through further interactions. */
 export function leadsBack(graph: ChapterGraph, interactionId: string): boolean {
-  const known = graph.leadingBack.get(interactionId);
-  if (known !== undefined) return known;
-  const result = findWayBack(graph, interactionId);
+  const result = graph.leadingBack.get(interactionId) ?? findWayBack(graph, interactionId);
   graph.leadingBack.set(interactionId, result);
   return result;
 }
@@ -119,8 +117,11 @@ function findWayBack(graph: ChapterGraph, interactionId: string): boolean {
   for (const id of passed) {
     const interaction = graph.interactions.get(id);
     if (!interaction) continue;
-    if (interaction.timeoutSeconds >= 0 && connectionsFrom(graph, id).length === 0) return true;
     const { exits, timeout } = getWaysOut(graph, interaction);
+    // Without an open exit, an interaction is left for the film when its time is up.
+    const mayBeClosed = exits.every(({ exit }) => exit.requiredConditions.length > 0);
+    const hasOnlyExits = connectionsFrom(graph, id).length <= exits.length;
+    if (interaction.timeoutSeconds >= 0 && mayBeClosed && hasOnlyExits) return true;
     for (const { connection } of exits) {
       if (!connection) return true;
       passed.add(connection.target);

@@ -154,13 +154,12 @@ function withDerived<T extends StoryNode, Derived extends object>(node: T, deriv
 }
 
 function sceneData(snapshot: PloqSnapshot, scene: PloqScene): SceneNodeData {
-  const { resources } = snapshot;
   return withDerived(scene, {
     kind: 'scene' as const,
     duration: scene.totalDuration,
-    videoUrl: resolveSceneVideoUrl(resources, scene.videoAssetId ?? ''),
+    videoUrl: resolveSceneVideoUrl(snapshot.resources, scene.videoAssetId ?? ''),
     videoVolume: scene.videoVolume ?? 100,
-    coverUrl: resolveAssetUrl(resources, 'images', scene.coverAssetId ?? ''),
+    coverUrl: resolveAssetUrl(snapshot.resources, 'images', scene.coverAssetId ?? ''),
     canEndStory: canEndStory(snapshot, scene),
   });
 }
