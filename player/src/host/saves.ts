@@ -55,8 +55,6 @@ export class Saves {
   #game: SavedGame;
   /** The record as this page has last read or written it. */
   #text: string | null = null;
-  /** What another page with the same work has explored. */
-  #elsewhere: Progress | undefined;
   #hasFailed = false;
   #hasToldLoss = false;
 
@@ -74,7 +72,7 @@ export class Saves {
   }
 
   get game(): SavedGame {
-    return this.#game;
+    return this.#catchUp();
   }
 
   /** Reads the stored saves. Undefined if there are none, or none that are new, or if they can't be read. */
@@ -85,24 +83,26 @@ export class Saves {
       this.#text = text;
       return readGame(text, this.#chapters());
     } catch (error) {
+      this.#hasFailed = true;
       this.#events.onWarning(`存档无法读取，从头开始：${(error as Error).message}`);
       return undefined;
     }
   }
 
-  /** Takes over what a second tab with the same work has saved. Called before every write, which would overwrite it. */
+  /** Takes over what a second tab with the same work has saved. Any later write would overwrite that. */
   #catchUp(): SavedGame {
     // Where storage can neither be read nor written, another attempt would only repeat the warning.
     const stored = this.#hasFailed && this.#text === null ? undefined : this.#read();
-    if (stored) [this.#game, this.#elsewhere] = [stored, stored.progress];
-    return this.#game;
+    return (this.#game = stored ?? this.#game);
   }
 
-  keepPlace(explored: Progress, place: SavedPlace | null): void {
+  /** Returns what was explored here and in a second tab. */
+  keepPlace(explored: Progress, place: SavedPlace | null): Progress {
     const game = this.#catchUp();
-    const progress = this.#elsewhere ? joinProgress(this.#elsewhere, explored) : explored;
+    const progress = joinProgress(game.progress, explored);
     const auto = place && { ...place, id: AUTO_ID, label: '自动存档', savedAt: new Date().toISOString() };
     this.#write({ ...game, progress, auto });
+    return progress;
   }
 
   get #all(): Save[] {

@@ -494,6 +494,7 @@ export class PlaySession {
     const { journey, view, lock } = this.runner;
     // Doesn't save at a lock, since a scene would then resume past its locked exit.
     if (!view || lock) return;
-    this.saves.keepPlace(journey.progress, this.#isReloading ? journey.place : journey.continuation());
+    const place = this.#isReloading ? journey.place : journey.continuation();
+    journey.progress = this.saves.keepPlace(journey.progress, place);
   }
 }

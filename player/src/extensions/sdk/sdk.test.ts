@@ -504,3 +504,11 @@ test('a work that is open twice keeps the slots and the explored ways of both pa
   expect(slots.map(({ label }) => label)).toEqual(['第一页', '第二页']);
   expect(progress.visitedNodeIds).toEqual(['a', 'won', 'lost']);
 });
+
+test('a page that was opened first, but begins last, goes on where the viewer left off in the other', async () => {
+  const waiting = open([]);
+  (await play([])).moves.jump('lost');
+  waiting.play();
+  expect(waiting.runner.view?.node.id).toBe('lost');
+  expect(waiting.runner.journey.progress.visitedNodeIds).toEqual(['a', 'lost']);
+});
