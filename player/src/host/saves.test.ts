@@ -129,6 +129,12 @@ test('after a while with an earlier player, what either has opened is open', () 
   });
 });
 
+test('a chapter that has lost its scenes is closed, and the one in which the work begins is open', () => {
+  const work = ingestPloqEntries(buildWork({ chapters: [buildChapter({ unitId: 'one' }), chapter('two')] }));
+  const progress = { ...EMPTY_PROGRESS, openUnitIds: ['one'] };
+  expect(wayOf(new StoryRunner(work, { progress, onEvent: ignore })).unlockedChapters).toEqual([1]);
+});
+
 test('a scene that leads on has won no chapter, whatever an older work calls it', () => {
   const scenes = [buildScene('x', { isEntry: true }), buildScene('y')];
   const first = buildChapter({ unitId: 'one', scenes, connections: [buildConnection('x', 'end', 'y')] });

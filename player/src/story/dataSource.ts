@@ -178,9 +178,10 @@ export function wayOf({ snapshot, graph, view, origin, journey }: StoryRunner): 
     // The lists are copies: a view that sorts a list in place must not reorder the viewer's saved progress.
     visitedNodeIds: [...visitedNodeIds],
     exploredEdgeIds: exploredEdgeIds.map((id) => graph.edgeIdNow(id)),
-    // The first chapter is always open.
+    // The chapter in which the work begins is always open. A chapter without scenes never is.
     unlockedChapters: [...snapshot.chapters.keys()].filter(
-      (index) => index === 0 || openUnitIds.includes(graph.unitIdOf(index)),
+      (index) =>
+        graph.entryOf(index) && (index === graph.start()!.chapterIndex || openUnitIds.includes(graph.unitIdOf(index))),
     ),
     liveEdgeIds: journey.liveEdgeIds,
     activeNodeIds: activeNodeIds.filter((id) => id !== undefined),
