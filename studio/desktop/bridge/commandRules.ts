@@ -25,7 +25,7 @@ const OPTIONS_WITH_VALUE = new Set(['-C', '--git-dir', '--work-tree', '--namespa
  * such as "-c" and "--exec-path", can make git start other programs.
  */
 const GIT_OPTIONS_ALONE =
-  /^(?:-[pP]|--(?:no-pager|paginate|bare|no-optional-locks|literal-pathspecs)|--(?:git-dir|work-tree|namespace)=.*)$/s;
+  /^(?:-[pP]|--(?:no-pager|paginate|bare|no-optional-locks)|--(?:git-dir|work-tree|namespace)=.*)$/s;
 
 const MAX_ARGV = 32;
 const MAX_ARG_LEN = 8192;

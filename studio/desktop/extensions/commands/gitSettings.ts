@@ -57,14 +57,15 @@ export async function assertHarmlessGitSettings(args: string[], cwd: string, env
     const place = `${repository}\n${top}`;
     if (isNone || seen.has(place)) return;
     seen.add(place);
-    const settingsOf = async (scope: string) => {
-      const { stdout, failed } = await ask('config', scope, '--list', '--null');
-      if (failed) throw new SandboxCommandError('COMMAND_NOT_ALLOWED', '无法确认此文件夹的 Git 设置不会启动其他程序');
+    const unsure = new SandboxCommandError('COMMAND_NOT_ALLOWED', '无法确认此文件夹的 Git 设置不会启动其他程序');
+    const list = async (...query: string[]) => {
+      const { stdout, failed } = await ask(...query);
+      if (failed) throw unsure;
       return stdout.split('\0').filter(Boolean);
     };
-    const settings = await settingsOf('--local');
+    const settings = await list('config', '--local', '--list', '--null');
     if (settings.some((setting) => setting.startsWith('extensions.worktreeconfig')))
-      settings.push(...(await settingsOf('--worktree')));
+      settings.push(...(await list('config', '--worktree', '--list', '--null')));
     const unknown = settings.filter((setting) => !LFS_FILTER.test(setting)).map((setting) => setting.split('\n')[0]!);
     const other = unknown.find((name) => !MAY_STAY.test(name));
     if (other) {
@@ -73,9 +74,14 @@ export async function assertHarmlessGitSettings(args: string[], cwd: string, env
     }
 
     if (!top) return;
-    const files = (await ask('ls-files', '--stage', '--full-name', '-z', ':/')).stdout.split('\0');
-    const inner = files.filter((line) => line.startsWith('160000 ')).map((line) => join(top, line.split('\t')[1]!));
-    for (const repository of inner) if (existsSync(join(repository, '.git'))) await look([], repository);
+    const files = await list('ls-files', '--stage', '--full-name', '-z', ':/');
+    for (const file of files.filter((line) => line.startsWith('160000 '))) {
+      const repository = join(top, file.slice(file.indexOf('\t') + 1));
+      // A name that isn't UTF-8 can't be opened here.
+      if (repository.includes('\uFFFD')) throw unsure;
+      // Git uses "--git-dir" for submodules itself, and so doesn't ask who owns them.
+      if (existsSync(join(repository, '.git'))) await look(['--git-dir=.git'], repository);
+    }
   }
 
   await look(gitOptions(args), cwd);
