@@ -6,7 +6,7 @@ import type * as Psd from 'ag-psd';
 import { writePsdBuffer } from 'ag-psd';
 import sharp from 'sharp';
 import { centreOf, drag, dropFiles } from '../e2e/hand.ts';
-import { copySampleWork, editPicture, onPicture, openEditorTab } from '../e2e/image-editor.ts';
+import { editPicture, onPicture, openEditorTab } from '../e2e/image-editor.ts';
 import { StudioApp } from '../e2e/studio-app.ts';
 import { type BenchRow, fastest } from './row.ts';
 import { scriptTime } from './scriptTime.ts';
@@ -68,7 +68,7 @@ const photograph = async (width: number, height: number) => {
 
 async function inEditor(size: [number, number], measure: (page: Page, work: string) => Promise<number>) {
   const studio = new StudioApp();
-  const work = copySampleWork(studio);
+  const work = studio.copySample();
   await (await photograph(...size)).toFile(join(work, 'photo.jpg'));
   try {
     const { page } = await studio.start({ args: ['--project', 'work'] });

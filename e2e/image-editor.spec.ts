@@ -6,7 +6,7 @@ import sharp from 'sharp';
 import { ELEMENT_CUTS, type ImageTaskMode } from '../tools/dev-backend/imageTasks.ts';
 import { DEV_TOKEN, startDevBackend } from '../tools/dev-backend/server.ts';
 import { centreOf, drag, dropFiles } from './hand.ts';
-import { copySampleWork, differenceOf, editPicture, onPicture, openEditorTab, saveMenu } from './image-editor.ts';
+import { differenceOf, editPicture, onPicture, openEditorTab, saveMenu } from './image-editor.ts';
 import { connectMcpClient } from './mcp-client.ts';
 import { test as base, expect, StudioApp } from './studio-app.ts';
 
@@ -16,7 +16,7 @@ sharp.cache(false);
 const test = base.extend({
   studio: async ({}, provide) => {
     const studio = new StudioApp();
-    copySampleWork(studio);
+    studio.copySample();
     await provide(studio);
     await studio.end();
   },

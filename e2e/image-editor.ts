@@ -1,13 +1,6 @@
 /** The way into the image editor, and pictures to compare with what it shows. */
 import type { Page } from '@playwright/test';
 import sharp from 'sharp';
-import type { StudioApp } from './studio-app.ts';
-
-/** A copy of the sample work in the studio's folder, to be opened with `--project work`. */
-export function copySampleWork(studio: StudioApp): string {
-  const work = studio.copySample();
-  return work;
-}
 
 async function previewPicture(page: Page, name: string): Promise<void> {
   const search = page.getByPlaceholder('搜索素材文件名...');

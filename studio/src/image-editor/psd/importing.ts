@@ -12,7 +12,6 @@ import {
   createText,
   FONT_FAMILIES,
   sanitizeImageEditorTextInput,
-  type StickerLayer,
   type TextLayer,
 } from '../layers/records.ts';
 import { turnedSize } from '../layers/reframe.ts';
@@ -63,7 +62,6 @@ export function importPsdLayers(editor: ImageEditor, picked: readonly PsdImportL
   const scale = Math.min(picture.width / canvas.width, picture.height / canvas.height);
   /** The picture's size in pixels of the PSD file. */
   const frame = { width: picture.width / scale, height: picture.height / scale };
-  const [stickers, texts]: [StickerLayer[], TextLayer[]] = [[], []];
   for (const layer of picked) {
     const { name, left, top, width, height } = layer;
     const place = {
@@ -73,11 +71,13 @@ export function importPsdLayers(editor: ImageEditor, picked: readonly PsdImportL
     };
     const text = toTextLayer(layer, frame);
     const widthPct = clamp((width / frame.width) * 100, STICKER_TRANSFORM_BOUNDS.minScale, 200);
-    if (text) texts.push({ ...text, ...place });
-    else stickers.push({ ...createSticker(editor.hold(layer.image), width / height), name, ...place, widthPct });
+    // One by one, so that pictures and texts keep their common order.
+    if (text) appendTextLayers(editor, [{ ...text, ...place }]);
+    else {
+      const sticker = createSticker(editor.hold(layer.image), width / height);
+      appendStickerLayers(editor, [{ ...sticker, name, ...place, widthPct }]);
+    }
   }
-  appendStickerLayers(editor, stickers);
-  appendTextLayers(editor, texts);
   editor.set({ psdPicker: null });
 }
 

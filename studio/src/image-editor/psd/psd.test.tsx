@@ -43,8 +43,8 @@ test('what a mask or a clipping hides stays hidden', async () => {
     new ImageData(new Uint8ClampedArray(new Uint32Array(width * 10).fill(colour).buffer), width);
   const mask = { left: 0, top: 0, defaultColor: 0, imageData: filled(10, 0xffffffff) };
   const children = [
-    { imageData: filled(20, 0xff00ff00), mask },
-    { imageData: filled(20, 0xffffff00), left: 5, clipping: true },
+    { imageData: filled(20, 0xff00ff00), mask, text: { text: '字' } },
+    { imageData: filled(20, 0xffffff00), left: 5, clipping: true, text: { text: '字' } },
   ];
   await importPsd(editor, new Blob([writePsd({ width: 20, height: 10, children })]), '…');
   importPsdLayers(editor, editor.state.psdPicker!.layers, editor.state.psdPicker!);
@@ -98,6 +98,12 @@ test.each<[string, LayerTextData, number, string | undefined]>([
     'a paragraph that wraps in its box',
     { text: '标题 标题', shapeType: 'box', style: { fontSize: 25 } },
     55,
+    undefined,
+  ],
+  [
+    'a line in two colours',
+    { text: '标题', styleRuns: [0, 255].map((r) => ({ length: 1, style: { fillColor: { r, g: 0, b: 0 } } })) },
+    30,
     undefined,
   ],
   ['two lines', { text: '标题\n标题' }, 55, undefined],
@@ -180,6 +186,7 @@ test('an export holds the visible layers in their order and a merged picture, an
     color: '#ff8000',
     bold: true,
   });
+  expect(editor.state.edit.layerOrder.at(-1)).toMatch('sticker');
 
   transformPicture(editor, { rotation: 90, flipH: false, flipV: false });
   const turned = readPsd(await (await exportToPsd(editor)).arrayBuffer(), { useImageData: true });

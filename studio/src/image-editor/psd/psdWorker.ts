@@ -76,6 +76,8 @@ function clippedTo(base: Layer[], layer: Layer): Layer {
   const clipped = { ...layer, hidden: layer.hidden || !isSeen };
   const shown = base.filter(({ canvas, hidden }) => canvas && !(isSeen && hidden));
   if (!layer.canvas || shown.length === 0) return clipped;
+  // The editor's letters may have another shape, so both stay pictures.
+  for (const each of [clipped, ...shown]) delete each.text;
   const pen = penOn(layer);
   const shape = offscreenPen(pen.canvas.width, pen.canvas.height);
   for (const { canvas, left = 0, top = 0, ...each } of shown) {
@@ -91,6 +93,7 @@ function clippedTo(base: Layer[], layer: Layer): Layer {
 function applyMask(layer: Layer, mask: Layer['mask']): void {
   const { left = 0, top = 0 } = layer;
   if (!layer.canvas || !mask || mask.disabled) return;
+  delete layer.text;
   const pen = penOn(layer);
   const { width, height } = pen.canvas;
   const cover = offscreenPen(width, height);
@@ -142,10 +145,12 @@ async function toImportLayer(layer: Layer): Promise<PsdImportLayer> {
   };
 }
 
-/** Returns the text of a layer that the editor can show as text: one straight line. Others stay pictures. */
+/** Returns the text of a layer if the editor can show it: one straight line in one size and colour. */
 function textOf({ text: data, canvas }: Layer): PsdLayerText | undefined {
   if (typeof data?.text !== 'string' || /\p{Cc}/u.test(data.text.trim())) return undefined;
   if (data.orientation === 'vertical' || (data.warp?.style ?? 'none') !== 'none') return undefined;
+  // The runs of a text hold only what differs between them.
+  if (data.styleRuns?.some(({ style }) => style.fontSize ?? style.fillColor)) return undefined;
   const { font, fontSize, fillColor, fauxBold, fauxItalic } = { ...data.styleRuns?.[0]?.style, ...data.style };
   // The font size doesn't include scaling by the transform tool.
   const [xx = 1, xy = 0, yx = 0, yy = 1] = data.transform ?? [];
